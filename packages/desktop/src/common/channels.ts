@@ -1,0 +1,254 @@
+/**
+ * Every message that crosses between the main process and a page: one typed table that both sides
+ * read names, payloads and answers from. `data/channels.json` says what each is for; a test compares
+ * that list, these types and the handlers that are registered.
+ */
+import type {
+  ApplicationMenuState,
+  BootInfo,
+  BufferedState,
+  EditorBootstrapConfig,
+  ExportRequest,
+  ExportType,
+  FileStat,
+  ImagePathItem,
+  ImagePathRequest,
+  Keybindings,
+  KeyboardLayoutInfo,
+  LineEnding,
+  LinkClickRequest,
+  NotificationOptions,
+  PathnameChange,
+  PopupMenuItem,
+  RawDocument,
+  SaveArguments,
+  SaveRequest,
+  SearchFileResult,
+  SearchRequest,
+  SelectionFormatState,
+  TabOptions,
+  UploadRequest,
+  ViewLayout,
+  ViewMode,
+  WatcherChange,
+} from './records'
+
+type Position = { x: number; y: number }
+type Settings = Record<string, unknown>
+
+/** Page to main process, one way: the arguments. */
+export interface SendChannels {
+  'ov::rg::cancel': [searchId: string]
+  'ov::shell::open-external': [url: string]
+  'ov::shell::show-item': [path: string]
+  'ov::clipboard::write-text': [text: string]
+  'ov::win::minimize': []
+  'ov::win::maximize': []
+  'ov::win::unmaximize': []
+  'ov::win::toggle-maximize': []
+  'ov::win::close': []
+  'ov::win::set-fullscreen': [on: boolean]
+  'ov::win::toggle-fullscreen': []
+  'ov::menu::popup': [items: PopupMenuItem[], position: Position]
+  'ov::menu::popup-application': [position: Position]
+  'ov::window-initialized': []
+  'ov::close-window': []
+  'ov::open-file': [path: string, options: TabOptions]
+  'ov::window-tab-closed': [path: string]
+  'ov::window-add-file-path': [path: string]
+  'ov::window-toggle-always-on-top': []
+  'ov::response-file-save': SaveArguments
+  'ov::response-file-save-as': SaveArguments
+  'ov::save-tabs': [documents: SaveRequest[]]
+  'ov::save-and-close-tabs': [documents: SaveRequest[]]
+  'ov::close-window-confirm': [documents: SaveRequest[]]
+  'ov::rename': [request: { id: string; pathname: string; newPathname: string; currentFile?: unknown }]
+  'ov::response-file-move-to': [request: { id: string; pathname: string }]
+  'ov::window::drop': [paths: string[]]
+  'ov::ask-for-open-project-in-sidebar': []
+  'ov::format-link-click': [request: LinkClickRequest]
+  'ov::cmd-open-file': []
+  'ov::cmd-open-folder': []
+  'ov::cmd-new-editor-window': []
+  'ov::cmd-close-window': []
+  'ov::cmd-import-file': []
+  'ov::response-export': [request: ExportRequest]
+  'ov::response-print': []
+  'ov::ask-for-image-auto-path': [request: ImagePathRequest & { currentFile?: unknown }]
+  'ov::ask-for-user-preference': []
+  'ov::set-user-preference': [settings: Settings]
+  'ov::cmd-toggle-autosave': []
+  'ov::ask-for-pandoc-path': [path?: string]
+  'ov::ask-for-export-reference-docx': [path?: string]
+  'ov::create-export-reference-docx': []
+  'ov::ask-for-user-data': []
+  'ov::set-user-data': [data: Settings]
+  'ov::ask-for-modify-image-folder-path': [path?: string]
+  'ov::request-keybindings': []
+  'ov::open-keybindings-config': []
+  'ov::keybinding-debug-dump-keyboard-info': []
+  'ov::add-recently-used-document': [path: string]
+  'ov::update-line-ending-menu': [windowId: number, lineEnding: LineEnding]
+  'ov::update-format-menu': [windowId: number, formats: SelectionFormatState]
+  'ov::editor-selection-changed': [windowId: number, state: ApplicationMenuState]
+  'ov::update-sidebar-menu': [windowId: number, shown: boolean]
+  'ov::view-layout-changed': [
+    windowId: number,
+    change: Partial<Record<'showSideBar' | 'showTabBar' | ViewMode, boolean>>,
+  ]
+  'ov::set-editor-format-menus-enabled': [windowId: number, enabled: boolean]
+  'ov::check-for-update': []
+  'ov::NEED_UPDATE': [answer: { needUpdate: boolean }]
+  'ov::get-current-language': []
+  'ov::app-try-quit': []
+  'ov::open-file-by-window-id': [windowId: number, path: string]
+  'ov::select-default-directory-to-open': []
+  'ov::open-setting-window': []
+  'ov::make-screenshot': []
+  'ov::handle-renderer-error': [error: { message: string; name: string; stack: string }]
+}
+
+/** Page to main process and back: arguments and answer. */
+export interface InvokeChannels {
+  'ov::boot-info-async': [args: [], answer: BootInfo]
+  'ov::paths::is-image': [args: [path: string], answer: boolean]
+  'ov::fs::is-file': [args: [path: string], answer: boolean]
+  'ov::fs::is-directory': [args: [path: string], answer: boolean]
+  'ov::fs::empty-dir': [args: [path: string], answer: void]
+  'ov::fs::copy': [args: [source: string, target: string], answer: void]
+  'ov::fs::ensure-dir': [args: [path: string], answer: void]
+  'ov::fs::output-file': [args: [path: string, data: string | Uint8Array], answer: void]
+  'ov::fs::move': [args: [source: string, target: string], answer: void]
+  'ov::fs::stat': [args: [path: string], answer: FileStat]
+  'ov::fs::write-file': [args: [path: string, data: string | Uint8Array], answer: void]
+  'ov::fs::read-file': [args: [path: string, encoding?: string], answer: string | Uint8Array]
+  'ov::fs::path-exists': [args: [path: string], answer: boolean]
+  'ov::fs::unlink': [args: [path: string], answer: void]
+  'ov::fs::readdir': [args: [path: string], answer: string[]]
+  'ov::fs::is-executable': [args: [path: string], answer: boolean]
+  'ov::rg::start': [args: [request: SearchRequest], answer: boolean]
+  'ov::uploader::upload': [args: [request: UploadRequest], answer: string]
+  'ov::fonts::list': [args: [], answer: string[]]
+  'ov::cmd::exists': [args: [command: string], answer: boolean]
+  'ov::i18n::load': [args: [language: string], answer: Record<string, unknown> | null]
+  'ov::i18n::supported': [args: [], answer: string[]]
+  'ov::i18n::is-supported': [args: [language: string], answer: boolean]
+  'ov::shell::open-external': [args: [url: string], answer: boolean]
+  'ov::shell::open-path': [args: [path: string], answer: string]
+  'ov::clipboard::read-text': [args: [], answer: string]
+  'ov::clipboard::guess-file-path': [args: [], answer: string]
+  'ov::win::is-maximized': [args: [], answer: boolean]
+  'ov::win::is-fullscreen': [args: [], answer: boolean]
+  'ov::ask-for-image-path': [args: [], answer: string]
+  'update-buffer-state': [args: [state: BufferedState], answer: boolean]
+  'ov::keybinding-get-pref-keybindings': [
+    args: [],
+    answer: { defaultKeybindings: Map<string, string>; userKeybindings: Map<string, string> },
+  ]
+  'ov::keybinding-save-user-keybindings': [args: [bindings: Map<string, string>], answer: boolean]
+  'ov::keybinding-get-keyboard-info': [args: [], answer: KeyboardLayoutInfo]
+  'ov::fs-trash-item': [args: [path: string], answer: void]
+  'ov::default-app-status': [args: [], answer: { support: 'none' | 'set' | 'settings'; isDefault: boolean | null }]
+  'ov::default-app-set': [args: [], answer: boolean | null]
+  'ov::spellchecker-remove-word': [args: [word: string], answer: boolean]
+  'ov::spellchecker-switch-language': [args: [language: string], answer: null]
+  'ov::spellchecker-get-available-dictionaries': [args: [], answer: string[]]
+  'ov::spellchecker-set-enabled': [args: [enabled: boolean], answer: boolean]
+  'ov::spellchecker-get-custom-dictionary-words': [args: [], answer: string[]]
+}
+
+/** The page stops until the answer is there. */
+export interface SyncChannels {
+  'ov::boot-info': [args: [], answer: BootInfo]
+  'ov::paths::is-same-sync': [args: [a: string, b: string], answer: boolean]
+}
+
+export type EditAction =
+  | 'undo'
+  | 'redo'
+  | 'copyAsRich'
+  | 'copyAsHtml'
+  | 'pasteAsPlainText'
+  | 'selectAll'
+  | 'duplicate'
+  | 'createParagraph'
+  | 'deleteParagraph'
+  | 'find'
+  | 'findNext'
+  | 'findPrev'
+  | 'replace'
+  | 'findInFolder'
+export type ReviewAction =
+  'toggle-suggest' | 'accept-change' | 'reject-change' | 'accept-all' | 'reject-all' | 'delete-comments' | 'finalize'
+
+/** Main process to a page: the arguments. */
+export interface PushChannels {
+  'ov::rg::progress': [{ searchId: string; num: number }]
+  'ov::rg::match': [{ searchId: string; payload: SearchFileResult | string }]
+  'ov::rg::done': [{ searchId: string }]
+  'ov::rg::error': [{ searchId: string; error: string }]
+  'ov::rg::cancelled': [{ searchId: string }]
+  'ov::menu::click': [{ windowId: number; id: string }]
+  'ov::menu::closed': [{ windowId: number }]
+  'ov::bootstrap-editor': [config: EditorBootstrapConfig]
+  'ov::open-new-tab': [document: RawDocument, options: TabOptions, selected: boolean]
+  'ov::new-untitled-tab': [selected?: boolean, markdown?: string]
+  'ov::switch-tab-by-file_path': [path: string]
+  'ov::open-directory': [path: string]
+  'ov::load-state': [state: BufferedState]
+  'ov::ask-for-close': []
+  'ov::window-active-status': [{ status: boolean }]
+  'ov::window-maximize': []
+  'ov::window-unmaximize': []
+  'ov::window-enter-full-screen': []
+  'ov::window-leave-full-screen': []
+  'ov::window-zoom': [factor: number]
+  'ov::tab-saved': [id: string]
+  'ov::set-pathname': [change: PathnameChange]
+  'ov::tab-save-failure': [id: string, message: string]
+  'ov::force-close-tabs-by-id': [ids: string[]]
+  'ov::export-success': [{ type: ExportType; filePath: string }]
+  'ov::print-service-clearup': []
+  'ov::update-file': [change: WatcherChange]
+  'ov::update-object-tree': [change: WatcherChange]
+  'ov::user-preference': [settings: Settings]
+  'ov::keybindings-response': [bindings: Keybindings]
+  'ov::editor-edit-action': [action: EditAction]
+  'ov::editor-format-action': [{ type: string }]
+  'ov::editor-paragraph-action': [{ type: string }]
+  'ov::editor-review-action': [{ action: ReviewAction }]
+  'ov::editor-ask-file-save': []
+  'ov::editor-ask-file-save-as': []
+  'ov::editor-close-tab': []
+  'ov::editor-move-file': []
+  'ov::editor-rename-file': []
+  'ov::tabs-cycle-left': []
+  'ov::tabs-cycle-right': []
+  'ov::switch-tab-by-index': [index: number]
+  'ov::set-line-ending': [lineEnding: LineEnding]
+  'ov::toggle-view-mode-entry': [mode: ViewMode]
+  'ov::toggle-view-layout-entry': [entry: 'showSideBar' | 'showTabBar']
+  'ov::set-view-layout': [layout: ViewLayout]
+  'ov::show-command-palette': []
+  'ov::execute-command-by-id': [id: string]
+  'ov::show-export-dialog': [type: ExportType | 'print']
+  'ov::about-dialog': []
+  'ov::invalidate-image-cache': []
+  'ov::UPDATE_ERROR': [message: string]
+  'ov::UPDATE_AVAILABLE': [message: string]
+  'ov::UPDATE_NOT_AVAILABLE': [message: string]
+  'ov::UPDATE_DOWNLOADED': [message: string]
+  'ov::current-language': [language: string]
+  'language-changed': [language: string]
+  'settings::change-tab': [category?: string]
+  'ov::screenshot-captured': [path: string]
+  'ov::spelling-show-switch-language': []
+  'ov::spelling-replace-misspelling': [{ word: string; replacement: string }]
+  'ov::cm-insert-paragraph': [location: 'before' | 'after']
+  'ov::cm-copy-as-rich': []
+  'ov::cm-copy-as-html': []
+  'ov::cm-paste-as-plain-text': []
+  'ov::show-notification': [options: NotificationOptions]
+  /** One answer per request, on a channel of its own. */
+  [imagePaths: `ov::response-of-image-path-${string}`]: [items: ImagePathItem[]]
+}

@@ -1,0 +1,335 @@
+/**
+ * The records that the main process and the pages hand each other. Everything here is plain data:
+ * it crosses between processes as a copy.
+ */
+import type { IBlockState, IIndexCursor, IPublicCursorInput } from 'vorna'
+
+export type LineEnding = 'lf' | 'crlf'
+/** 0 trim all, 1 ensure one, 2 preserve, 3 do nothing. */
+export type TrailingNewline = 0 | 1 | 2 | 3
+
+export interface EncodingInfo {
+  /** Lower case, without hyphens: "utf8", "utf16le", "gb2312". */
+  encoding: string
+  isBom: boolean
+}
+
+/** A document as it was read from disk. `markdown` has LF line endings and no byte-order mark. */
+export interface RawDocument {
+  markdown: string
+  filename: string
+  pathname: string
+  encoding: EncodingInfo
+  lineEnding: LineEnding
+  /** The text must be converted from LF to `lineEnding` when it is written. */
+  adjustLineEndingOnSave: boolean
+  trimTrailingNewline: TrailingNewline
+  isMixedLineEndings: boolean
+}
+
+export interface SaveOptions {
+  encoding: EncodingInfo
+  lineEnding: LineEnding
+  adjustLineEndingOnSave: boolean
+  trimTrailingNewline: TrailingNewline
+}
+
+export interface SaveRequest {
+  id: string
+  filename: string
+  /** Empty when the document was never saved. */
+  pathname: string
+  markdown: string
+  options: SaveOptions
+  /** Where a save dialog starts: the project folder. */
+  defaultPath?: string
+}
+export type SaveArguments = [
+  id: string,
+  filename: string,
+  pathname: string,
+  markdown: string,
+  options: SaveOptions,
+  defaultPath: string,
+]
+export interface PathnameChange {
+  id: string
+  pathname: string
+  filename: string
+}
+
+export type TabCursor = IPublicCursorInput | (IIndexCursor & { isCollapsed?: boolean })
+/** What a request to open a document may say of its new tab. */
+export interface TabOptions {
+  cursor?: TabCursor
+}
+export interface WordCount {
+  paragraph: number
+  word: number
+  character: number
+  all: number
+}
+
+export interface FileOpenRequest {
+  filePath: string
+  options: TabOptions
+  selected: boolean
+}
+export interface OpenPathInfo {
+  isDir: boolean
+  path: string
+}
+
+export interface EditorBootstrapConfig {
+  addBlankTab: boolean
+  markdownList: string[]
+  lineEnding: LineEnding
+  sideBarVisibility: boolean
+  tabBarVisibility: boolean
+  sourceCodeModeEnabled: boolean
+}
+
+// The window's state as it is kept for the next start
+
+export interface BufferedTabState {
+  id: string
+  pathname: string
+  filename: string
+  markdown: string
+  isSaved: boolean
+  encoding: EncodingInfo
+  lineEnding: LineEnding
+  trimTrailingNewline: TrailingNewline
+  adjustLineEndingOnSave: boolean
+  cursor: TabCursor | null
+  wordCount: WordCount
+  vornaIndexCursor: IIndexCursor | null
+  scrollTop: number
+}
+export interface BufferedRestoreWarning {
+  tabId: string | null
+  pathname: string
+  msg: string
+  showConfirm: boolean
+  style: 'info' | 'warn' | 'crit'
+  exclusiveType: string
+}
+export type RightColumn = 'files' | 'search' | 'toc' | 'review' | ''
+export interface BufferedState {
+  version: 1
+  currentFileId: string | null
+  tabs: BufferedTabState[]
+  restoreWarnings: BufferedRestoreWarning[]
+  project: { rootDirectory: string } | null
+  layout: { rightColumn: RightColumn; showSideBar: boolean; showTabBar: boolean; sideBarWidth: number } | null
+}
+
+// Changes on disk
+
+export interface WatcherFileEntry {
+  pathname: string
+  name: string
+  isFile: true
+  isDirectory: false
+  birthTime: number
+  mtimeMs: number
+  isMarkdown: true
+  /** Missing when a folder watch could not load the file. */
+  data?: RawDocument
+}
+export interface WatcherDirectoryEntry {
+  pathname: string
+  name: string
+  isCollapsed: true
+  isDirectory: true
+  isFile: false
+  isMarkdown: false
+  folders: never[]
+  files: never[]
+}
+export type WatcherChange =
+  | { type: 'add'; change: WatcherFileEntry }
+  /** `data` comes from the watch of an open document only. */
+  | { type: 'change'; change: { pathname: string; mtimeMs: number; data?: RawDocument } }
+  | { type: 'unlink'; change: { pathname: string } }
+  | { type: 'addDir'; change: WatcherDirectoryEntry }
+  | { type: 'unlinkDir'; change: { pathname: string } }
+
+// Services
+
+export interface FileStat {
+  size: number
+  mtimeMs: number
+  ctimeMs: number
+  isFile: boolean
+  isDirectory: boolean
+  isSymbolicLink: boolean
+}
+
+export interface BootInfo {
+  platform: string
+  arch: string
+  versions: Record<string, string>
+  env: Record<string, string>
+  paths: { ripgrepBinary: string; resources: string; userData: string; cwd: string }
+  isUpdatable: boolean
+  MARKDOWN_INCLUSIONS: string[]
+}
+
+export interface SearchOptions {
+  isRegexp?: boolean
+  isCaseSensitive?: boolean
+  isWholeWord?: boolean
+  followSymlinks?: boolean
+  maxFileSize?: number | string | null
+  includeHidden?: boolean
+  noIgnore?: boolean
+  leadingContextLineCount?: number
+  trailingContextLineCount?: number
+  inclusions?: string[]
+  exclusions?: string[]
+}
+export interface SearchRequest {
+  searchId: string
+  mode: 'files' | 'text'
+  directories: string[]
+  pattern: string
+  options?: SearchOptions
+}
+export interface SearchMatch {
+  matchText: string
+  lineText: string
+  range: [[number, number], [number, number]]
+  leadingContextLines: string[]
+  trailingContextLines: string[]
+}
+export interface SearchFileResult {
+  filePath: string
+  matches: SearchMatch[]
+}
+
+export interface UploadRequest {
+  pathname: string
+  image: string | { data: Uint8Array; name: string }
+  isPath: boolean
+  preferences: { currentUploader: 'picgo' | 'cliScript'; cliScript: string }
+}
+
+export interface PopupMenuItem {
+  id?: string
+  label?: string
+  type?: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  accelerator?: string
+  enabled?: boolean
+  checked?: boolean
+  submenu?: PopupMenuItem[]
+}
+
+export interface LinkClickRequest {
+  data: { href: string | null; text?: string }
+  dirname: string
+}
+export interface ImagePathRequest {
+  pathname: string
+  src: string
+  id: string
+}
+export interface ImagePathItem {
+  file: string
+  type: 'directory' | 'image'
+}
+
+export type PandocExportType = 'docx' | 'rtf' | 'odt' | 'latex' | 'mediawiki' | 'epub'
+export type ExportType = 'styledHtml' | 'pdf' | PandocExportType
+export interface PdfPageOptions {
+  pageSize?: 'A3' | 'A4' | 'A5' | 'Legal' | 'Letter' | 'Tabloid' | 'custom'
+  pageSizeWidth?: number
+  pageSizeHeight?: number
+  isLandscape?: boolean
+}
+export interface ExportRequest {
+  type: ExportType
+  title: string
+  content: string
+  filename: string
+  pathname: string
+  pageOptions: PdfPageOptions
+  referenceDocx: string
+  review?: { marks: number; tracked: string; clean: string }
+}
+
+export interface NotificationOptions {
+  /** Fragments of HTML; sanitised before they are shown. */
+  title?: string
+  message?: string
+  type?: 'primary' | 'error' | 'warning' | 'info'
+  /** Anything but a number above 0 keeps the toast open. */
+  time?: number
+  showConfirm?: boolean
+}
+
+// Menu state
+
+export interface ApplicationMenuState {
+  isDisabled: boolean
+  isMultiline: boolean
+  isLooseListItem: boolean
+  isTaskList: boolean
+  isCodeFences: boolean
+  isCodeContent: boolean
+  isTable: boolean
+  hasFrontMatter: boolean
+  affiliation: Record<string, true>
+}
+export type SelectionFormatState = Record<string, true>
+
+// Settings
+
+export type Keybindings = Record<string, string>
+export interface KeyboardLayoutInfo {
+  layout: Record<string, unknown> | null
+  keymap: Record<string, unknown>
+}
+
+export interface ViewLayout {
+  showSideBar?: boolean
+  showTabBar?: boolean
+  rightColumn?: RightColumn
+}
+export type ViewMode = 'sourceCode' | 'typewriter' | 'focus'
+
+/** One open tab. The template and its constructors stand in the pages' `store/tabs`. */
+export interface IFileState {
+  id: string
+  isSaved: boolean
+  pathname: string
+  filename: string
+  markdown: string
+  encoding: EncodingInfo
+  lineEnding: LineEnding
+  trimTrailingNewline: TrailingNewline
+  adjustLineEndingOnSave: boolean
+  history: TabHistory
+  cursor: TabCursor | null
+  wordCount: WordCount
+  searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
+  scrollTop: number
+  vornaIndexCursor: IIndexCursor | null
+  notifications: TabNotification[]
+  /** Content id of the text that is on disk; -1 when none is known to be. */
+  lastSavedHistoryId: number
+  blocks?: IBlockState[]
+}
+export interface TabHistory {
+  stack: Array<{ id: number }>
+  index: number
+  lastEditIndex?: number
+  lastInitIndex?: number
+}
+export interface TabNotification {
+  msg: string
+  showConfirm: boolean
+  style: 'info' | 'warn' | 'crit'
+  exclusiveType: string
+  action: (confirmed: boolean) => void
+}

@@ -1,0 +1,20 @@
+import { resolve } from 'node:path'
+import { defineConfig } from 'vite'
+import { inlineScript } from '../../scripts/inlineScript'
+
+const root = import.meta.dirname
+
+/** The main process: one Node module, native add-ons and shipped binaries left outside it. */
+export default defineConfig({
+  root,
+  plugins: [inlineScript()],
+  build: {
+    ssr: 'src/main/index.ts',
+    outDir: resolve(root, 'dist/main'),
+    emptyOutDir: true,
+    target: 'node20',
+    sourcemap: true,
+    minify: false,
+  },
+  ssr: { noExternal: true, external: ['ced', 'native-keymap', '@vscode/ripgrep', 'hunspell-asm', 'font-list'] },
+})

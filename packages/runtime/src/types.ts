@@ -1,0 +1,321 @@
+/**
+ * The desktop as the main process sees it. Nothing here knows of browsers, pipes or protocols: an
+ * application that is written against these types can be moved to another desktop layer.
+ */
+import type { EventEmitter } from 'node:events'
+
+export interface Bounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+export interface Screen {
+  bounds: Bounds
+  workArea: Bounds
+  scaleFactor: number
+  isPrimary: boolean
+}
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp'
+  key: string
+  code: string
+  /** The legacy key code of the event, which some layouts need. */
+  keyCode: number
+  control: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+  /** The modifier state AltGraph. */
+  altGraph: boolean
+  isAutoRepeat: boolean
+  isComposing: boolean
+}
+
+// ---------------------------------------------------------------------------------------------
+// Menus
+
+/** Entries that the system provides: the layer does their work and needs no `click`. */
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'minimize'
+  | 'zoom'
+  | 'close'
+  | 'quit'
+  | 'togglefullscreen'
+  | 'about'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'front'
+  | 'services'
+  | 'window'
+  | 'help'
+  | 'toggleDevTools'
+  | 'reload'
+
+export interface MenuItemTemplate {
+  id?: string
+  /** An "&" marks the access key; "&&" is an ampersand. */
+  label?: string
+  sublabel?: string
+  type?: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  role?: MenuRole
+  /** Shown beside the label; the key itself reaches its command through `Win.onKey`. */
+  accelerator?: string
+  enabled?: boolean
+  checked?: boolean
+  visible?: boolean
+  submenu?: MenuItemTemplate[]
+  click?: (item: MenuItem, win: Win | null) => void
+}
+export type MenuTemplate = MenuItemTemplate[]
+
+/** A live entry: `checked`, `enabled`, `visible` and `label` change in place wherever the menu is shown. */
+export interface MenuItem {
+  readonly id: string
+  readonly type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  readonly role?: MenuRole
+  readonly accelerator?: string
+  readonly submenu?: Menu
+  readonly click?: (item: MenuItem, win: Win | null) => void
+  label: string
+  enabled: boolean
+  checked: boolean
+  visible: boolean
+}
+
+export interface Menu {
+  readonly items: MenuItem[]
+  /** Searches the submenus too. */
+  getMenuItemById(id: string): MenuItem | null
+}
+
+// ---------------------------------------------------------------------------------------------
+// Windows
+
+export interface WindowOptions {
+  /** Address of the page inside the application's folder, query and hash included. */
+  url: string
+  title: string
+  /** Colour of the window until its page has drawn. */
+  backgroundColor: string
+  width: number
+  height: number
+  x?: number
+  y?: number
+  minWidth?: number
+  minHeight?: number
+  state?: WindowState
+  /** Height and texts of the menu bar follow this factor from the start. */
+  zoom?: number
+}
+
+/**
+ * Events: `close-request` (a close was asked for and held back), `closed`, `focus`, `blur`, `resize`,
+ * `state` (WindowState), `ready` (the page's script said hello), `load-failed` (text), `crashed`,
+ * `unresponsive`, `navigate-request` (address), `new-window-request` (address),
+ * `context-menu` (ContextMenuInfo).
+ */
+export interface Win extends EventEmitter {
+  readonly id: number
+  readonly isDestroyed: boolean
+  readonly isFocused: boolean
+  /** The last known values, kept by the layer: for callers that cannot wait. */
+  readonly bounds: Bounds
+  readonly state: WindowState
+  /** Pushes wait until the page's script listens; their order is kept. */
+  send(channel: string, ...args: unknown[]): void
+  getBounds(): Promise<Bounds>
+  setBounds(b: Partial<Bounds>): Promise<void>
+  setState(s: WindowState): Promise<void>
+  setAlwaysOnTop(on: boolean): Promise<boolean>
+  focus(): Promise<void>
+  /** Asks: emits `close-request`. */
+  close(): void
+  /** Does not ask. */
+  destroy(): Promise<void>
+  reload(url?: string): Promise<void>
+  /** Before the page: true stops the key. Asked only for keys with Control, Alt or Meta and for function keys. */
+  onKey(f: (key: KeyInput) => boolean): void
+  /** The menu bar at the window's top; null removes it. */
+  setMenu(menu: Menu | null): void
+  /** A click arrives before `closed` is called. */
+  popup(menu: Menu, x: number, y: number, closed?: () => void): void
+  setZoom(factor: number): Promise<void>
+  getZoom(): Promise<number>
+  printToPDF(o: PdfOptions): Promise<Buffer>
+  print(): void
+  /** Runs an editing command of the page (cut, copy, paste, undo …) with a user's rights. */
+  editCommand(command: string): Promise<void>
+}
+
+export interface ContextMenuInfo {
+  x: number
+  y: number
+  isEditable: boolean
+  selectionText: string
+  /** Class names from the clicked element outwards, for callers that show a menu only in some places. */
+  classPath: string[]
+  hasImage: boolean
+  editFlags: {
+    canUndo: boolean
+    canRedo: boolean
+    canCut: boolean
+    canCopy: boolean
+    canPaste: boolean
+    canSelectAll: boolean
+  }
+}
+
+export interface PdfOptions {
+  /** Inches. */
+  paperWidth: number
+  paperHeight: number
+  marginTop: number
+  marginBottom: number
+  marginLeft: number
+  marginRight: number
+  landscape?: boolean
+  printBackground?: boolean
+  headerTemplate?: string
+  footerTemplate?: string
+  outline?: boolean
+}
+
+// ---------------------------------------------------------------------------------------------
+// Dialogs
+
+export interface FileFilter {
+  name: string
+  extensions: string[]
+}
+export interface OpenOptions {
+  title?: string
+  defaultPath?: string
+  filters?: FileFilter[]
+  directories?: boolean
+  multiple?: boolean
+}
+export interface SaveOptions {
+  title?: string
+  defaultPath?: string
+  filters?: FileFilter[]
+  buttonLabel?: string
+}
+export interface BoxOptions {
+  type: 'none' | 'info' | 'error' | 'question' | 'warning'
+  title?: string
+  message: string
+  detail?: string
+  buttons: string[]
+  /** Index of the button that Enter presses, and of the one that Escape or closing means. */
+  defaultId?: number
+  cancelId?: number
+  checkboxLabel?: string
+  checkboxChecked?: boolean
+}
+export interface BoxAnswer {
+  response: number
+  checkboxChecked: boolean
+}
+
+export interface Dialogs {
+  /** The chosen paths; an empty list when cancelled. */
+  open(w: Win | null, o: OpenOptions): Promise<string[]>
+  /** The chosen path; the empty text when cancelled. The user has confirmed replacing an existing file. */
+  save(w: Win | null, o: SaveOptions): Promise<string>
+  message(w: Win | null, o: BoxOptions): Promise<BoxAnswer>
+  /** Works before any window exists, and before `start`. */
+  errorBox(title: string, content: string): Promise<void>
+  /** Tests only: asked before anything is shown; undefined shows the dialog. */
+  answer?: (
+    kind: 'open' | 'save' | 'message' | 'error',
+    options: OpenOptions | SaveOptions | BoxOptions | { title: string; content: string },
+  ) => unknown
+}
+
+// ---------------------------------------------------------------------------------------------
+// The rest of the desktop
+
+export interface Clipboard {
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+  readHTML(): Promise<string>
+  write(data: { text?: string; html?: string }): Promise<void>
+  /** Path of a file copied in the file manager, or the empty text. */
+  readFilePath(): Promise<string>
+}
+
+export interface Shell {
+  /** False when it could not be opened. Arguments never pass through a command shell. */
+  openExternal(url: string): Promise<boolean>
+  /** The empty text on success, else the error. */
+  openPath(path: string): Promise<string>
+  showItemInFolder(path: string): Promise<void>
+  trashItem(path: string): Promise<void>
+}
+
+/** Emits `updated` when the system's appearance changed. */
+export interface Theme extends EventEmitter {
+  readonly shouldUseDarkColors: boolean
+}
+
+export type FolderName = 'home' | 'appData' | 'temp' | 'desktop' | 'documents' | 'downloads' | 'pictures'
+
+/** Handlers take what their channel carries; `never` lets each name its own argument types. */
+export interface Ipc {
+  on(channel: string, f: (win: Win, ...args: never[]) => void): void
+  handle(channel: string, f: (win: Win, ...args: never[]) => unknown): void
+  /** The page waits for the answer: be quick. */
+  onSync(channel: string, f: (win: Win, ...args: never[]) => unknown): void
+  /** Names with a handler, for the check of the channel table. */
+  channels(): { on: string[]; handle: string[]; sync: string[] }
+}
+
+export interface StartOptions {
+  /** Folder of the application's own state; the browser profile lives in it. */
+  userData: string
+  /** Folder of the built pages: nothing outside it may be loaded as page, script or request. */
+  appFolder: string
+  /** Source that runs in every page of the application before the page's own code. */
+  bridgeScript: string
+  /** Handed to the bridge script; plain data. */
+  boot: unknown
+  appName: string
+  icon?: string
+  browser?: string
+  headless?: boolean
+  disableGpu?: boolean
+}
+
+/** Emits `all-closed` after the last window has gone, and `exit` when the browser ended unasked. */
+export interface Runtime extends EventEmitter {
+  /** True for the first instance; a second one hands its arguments over and gets false. Call before `start`. */
+  lock(userData: string, onSecond: (argv: string[], cwd: string) => void): Promise<boolean>
+  start(o: StartOptions): Promise<void>
+  openWindow(o: WindowOptions): Promise<Win>
+  readonly windows: Win[]
+  readonly focusedWindow: Win | null
+  readonly ipc: Ipc
+  readonly dialog: Dialogs
+  readonly clipboard: Clipboard
+  readonly shell: Shell
+  readonly theme: Theme
+  /** The user's interface languages, most wanted first ("de-AT", "en"). Known before `start`. */
+  readonly languages: string[]
+  folder(name: FolderName): string
+  screens(): Promise<Screen[]>
+  buildMenu(template: MenuTemplate): Menu
+  /** Closes every window without asking and ends the browser. */
+  quit(): Promise<void>
+}
