@@ -1,0 +1,167 @@
+/**
+ * Makes a fresh clone ready: packages, build, browser. Plain Node without dependencies, because it runs
+ * before anything is installed. Each step does nothing when nothing has changed, so that the second
+ * start is quick and needs no network.
+ */
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, join, resolve } from 'node:path'
+
+export const root = resolve(import.meta.dirname, '..')
+
+const isRoot = process.getuid?.() === 0
+
+export function fail(message) {
+  console.error(message)
+  process.exit(1)
+}
+
+/** Runs a command in the repository; ends this process when it fails. */
+export function run(command, args, options = {}) {
+  const result = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  })
+  if (result.error) fail(`Could not run ${command}: ${result.error.message}`)
+  if (result.status !== 0) process.exit(result.status ?? 1)
+}
+
+function readStamp(file) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** True when packages were installed: the first run, or a changed lock file. */
+export function installPackages() {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19))
+    fail(`Folivane needs Node.js 20.19 or later; this is ${process.version}.`)
+  const stampFile = join(root, 'node_modules/.folivane-packages')
+  const stamp = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(`${process.platform}-${process.arch}-${major}`)
+    .digest('hex')
+  if (readStamp(stampFile) === stamp) return false
+  console.log('Installing packages …')
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  writeFileSync(stampFile, stamp)
+  return true
+}
+
+/** Changes when a file below one of the paths does. */
+function fingerprint(paths) {
+  const hash = createHash('sha256')
+  const visit = (path) => {
+    const stat = statSync(path)
+    if (stat.isDirectory()) {
+      for (const name of readdirSync(path).sort())
+        if (name !== 'dist' && name !== 'node_modules') visit(join(path, name))
+    } else hash.update(`${path}\0${stat.size}\0${stat.mtimeMs}\n`)
+  }
+  for (const path of paths) visit(join(root, path))
+  return hash.digest('hex')
+}
+
+const parts = [
+  {
+    name: 'the application',
+    script: 'build:main',
+    output: 'packages/desktop/dist/main/index.js',
+    sources: ['packages/runtime', 'packages/desktop', 'scripts', 'package-lock.json'],
+  },
+  {
+    name: 'the pages',
+    script: 'build:pages',
+    output: 'packages/desktop/dist/renderer/index.html',
+    sources: ['packages/vorna', 'packages/desktop', 'package-lock.json'],
+  },
+]
+
+export function build() {
+  for (const { name, script, output, sources } of parts) {
+    const stampFile = join(root, `packages/desktop/dist/.${script.replace(':', '-')}`)
+    const stamp = fingerprint(sources)
+    if (existsSync(join(root, output)) && readStamp(stampFile) === stamp) continue
+    console.log(`Building ${name} …`)
+    run('npm', ['run', '--silent', script, '--', '--logLevel', 'warn'])
+    writeFileSync(stampFile, stamp)
+  }
+}
+
+function onPath(command) {
+  return (process.env.PATH ?? '')
+    .split(delimiter)
+    .map((folder) => join(folder, command))
+    .find((file) => existsSync(file))
+}
+
+const browsers = JSON.parse(readFileSync(join(root, 'packages/runtime/src/browsers.json'), 'utf8'))
+
+/** Any Chromium-family browser will do; `FOLIVANE_BROWSER` names one. */
+function findBrowser() {
+  const { commands, files } = browsers[process.platform] ?? { commands: [], files: [] }
+  const home = process.env.HOME ?? process.env.LOCALAPPDATA ?? ''
+  return (
+    process.env.FOLIVANE_BROWSER ||
+    commands.map(onPath).find(Boolean) ||
+    files.map((file) => file.replace(/^~/, home)).find((file) => existsSync(file))
+  )
+}
+
+/** The system's package manager, and what it calls the things that we may miss. */
+const managers = [
+  { command: 'apt-get', install: ['apt-get', 'install', '-y'] },
+  { command: 'dnf', install: ['dnf', 'install', '-y'] },
+  { command: 'pacman', install: ['pacman', '-S', '--noconfirm'] },
+  { command: 'zypper', install: ['zypper', 'install', '-y'] },
+  { command: 'brew', install: ['brew', 'install', '--cask'] },
+  { command: 'winget', install: ['winget', 'install'] },
+]
+
+/** Installs packages of the system where that needs no question (root on Debian and Ubuntu); else says how. */
+function installFromSystem(what, packages, { required }) {
+  const manager = managers.find(({ command }) => onPath(command) || onPath(`${command}.exe`))
+  if (manager?.command === 'apt-get' && isRoot) {
+    console.log(`Installing ${what} …`)
+    const options = {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }
+    spawnSync('apt-get', ['update'], options)
+    const result = spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...packages], options)
+    if (result.status === 0) return
+  }
+  const sudo = isRoot || !manager || ['brew', 'winget'].includes(manager.command) ? '' : 'sudo '
+  const message = manager
+    ? `Folivane needs ${what}. Install it with:\n\n  ${sudo}${manager.install.join(' ')} ${packages.join(' ')}\n`
+    : `Folivane needs ${what}. Install it, then start again.`
+  if (required) fail(message)
+  console.warn(message)
+}
+
+export function ensureBrowser() {
+  const found = findBrowser()
+  if (found) return found
+  installFromSystem('a Chromium-family browser (Chromium, Chrome or Edge)', ['chromium'], { required: true })
+  return findBrowser() ?? fail('The browser was installed but cannot be found. Name its program in FOLIVANE_BROWSER.')
+}
+
+/** Tests that need a visible window draw it on a display of their own. */
+export function ensureVirtualDisplay() {
+  if (process.platform !== 'linux' || (onPath('Xvfb') && onPath('openbox'))) return
+  installFromSystem('a virtual display for the tests of visible windows', ['xvfb', 'openbox', 'xauth'], {
+    required: false,
+  })
+}
+
+/** Only the formats that pandoc reads and writes need it: the application runs without. */
+export function ensurePandoc() {
+  if (!onPath('pandoc'))
+    installFromSystem('pandoc to import and export other document formats', ['pandoc'], { required: false })
+}

@@ -1,0 +1,16 @@
+/** `npm start -- FILE…`: makes everything ready, then starts the application on files or folders. */
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { build, ensureBrowser, ensurePandoc, installPackages, root } from './setup.mjs'
+
+if (installPackages()) ensurePandoc()
+build()
+process.env.FOLIVANE_BROWSER ||= ensureBrowser()
+
+// npm runs scripts in the package's folder; the paths given are relative to where the user stands.
+const child = spawn(process.execPath, [join(root, 'bin/folivane'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  cwd: process.env.INIT_CWD ?? process.cwd(),
+})
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
+child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
