@@ -1,1 +1,3 @@
+export * from './i18n'
 export type * from './types'
+export { Vorna } from './vorna'

@@ -5,6 +5,7 @@
 import type { JSONOp } from 'ot-json1'
 import type { Content } from './block/base/content'
 import type { Parent } from './block/base/parent'
+import type { IFloatTool } from './ui/ui'
 import type { Vorna } from './vorna'
 
 // ---------------------------------------------------------------------------------------------
@@ -624,8 +625,8 @@ export interface IEngineEvents {
   blur: []
   'suggest-mode-change': [initials: string | null]
   'content-change': [change: { block: Content }]
-  'vorna-float': [tool: object, shown: boolean]
-  'vorna-float-button': [tool: object, shown: boolean]
+  'vorna-float': [tool: IFloatTool, shown: boolean]
+  'vorna-float-button': [tool: IFloatTool, shown: boolean]
   'vorna-format-picker': [Hide | { reference: Reference; block: Content }]
   'vorna-emoji-picker': [{ reference?: Reference; emojiText: string; block?: Content }]
   'vorna-link-tools': [Hide | { reference: Reference; linkInfo: ILinkInfo; block: Content }]

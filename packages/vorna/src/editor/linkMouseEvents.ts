@@ -1,0 +1,3 @@
+import type { Vorna } from '../vorna'
+
+export function attachLinkMouseHandlers(_vorna: Vorna) {}

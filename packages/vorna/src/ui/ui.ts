@@ -1,0 +1,47 @@
+import type { Vorna } from '../vorna'
+
+/** What the registry asks of a floating tool or button. */
+export interface IFloatTool {
+  hide(): void
+  /** The tool handles the keys of `CONTENT_NAV_KEYS` itself while it is shown. */
+  capturesContentKeydown?: boolean
+}
+
+export const CONTENT_NAV_KEYS = new Set(['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown'])
+
+/** The floating tools and buttons that are shown, in the order in which they appeared. */
+export class Ui {
+  shownFloat = new Set<IFloatTool>()
+  private shownButton = new Set<IFloatTool>()
+
+  constructor(public vorna: Vorna) {
+    const { eventCenter } = vorna
+    eventCenter.subscribe('vorna-float', (tool, shown) => {
+      if (shown) this.shownFloat.add(tool)
+      else this.shownFloat.delete(tool)
+    })
+    eventCenter.subscribe('vorna-float-button', (tool, shown) => {
+      if (shown) this.shownButton.add(tool)
+      else this.shownButton.delete(tool)
+    })
+  }
+
+  hideAllFloatTools() {
+    // Hiding a tool takes it out of its set, so walk over a copy.
+    for (const tool of [...this.shownFloat, ...this.shownButton]) tool.hide()
+  }
+
+  /** True when the key belongs to a shown tool: the content then leaves it alone. */
+  handleContentKeydown(event: KeyboardEvent): boolean {
+    if (this.shownFloat.size === 0 || !CONTENT_NAV_KEYS.has(event.key)) return false
+    // Extending the selection stays with the content.
+    if (event.shiftKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) return false
+    for (const tool of this.shownFloat) {
+      if (tool.capturesContentKeydown) {
+        event.preventDefault()
+        return true
+      }
+    }
+    return false
+  }
+}
