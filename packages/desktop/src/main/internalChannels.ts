@@ -1,0 +1,53 @@
+/**
+ * The main process's own message bus, by which its components stay apart. Pages never reach it.
+ * Listeners run at once, in the order in which they were registered, before `emitInternal` returns.
+ */
+import { EventEmitter } from 'node:events'
+import type { Win } from 'runtime'
+
+export interface InternalChannels {
+  'watcher-watch-file': [win: Win, path: string]
+  'watcher-watch-directory': [win: Win, path: string]
+  'watcher-unwatch-file': [win: Win, path: string]
+  'watcher-unwatch-directory': [win: Win, path: string]
+  'watcher-unwatch-all-by-id': [windowId: number]
+
+  'window-add-file-path': [windowId: number, path: string]
+  'window-change-file-path': [windowId: number, path: string, oldPath: string]
+  'window-file-saved': [windowId: number, path: string]
+  'window-close-by-id': [windowId: number]
+  'window-reload-by-id': [windowId: number]
+  'window-toggle-always-on-top': [win: Win]
+
+  'set-user-preference': [changes: Record<string, unknown>]
+  /** What changed, with the new values. Shared by all listeners: read only. */
+  'broadcast-preferences-changed': [changes: Readonly<Record<string, unknown>>]
+  'broadcast-user-data-changed': [changes: Readonly<Record<string, unknown>>]
+
+  'menu-add-recently-used': [path: string]
+  'menu-clear-recently-used': []
+
+  'app-create-editor-window': []
+  'app-create-settings-window': [category?: string]
+  'app-open-file-by-id': [windowId: number, path: string]
+  'app-open-files-by-id': [windowId: number, paths: string[]]
+  'app-open-markdown-by-id': [windowId: number, markdown: string]
+  'app-open-directory-by-id': [windowId: number, path: string, inSameWindow?: boolean]
+  'screen-capture': [win: Win]
+}
+
+const bus = new EventEmitter().setMaxListeners(0)
+
+/** Returns the way to stop listening. */
+export function onInternalChannel<C extends keyof InternalChannels>(
+  channel: C,
+  listener: (...args: InternalChannels[C]) => void,
+): () => void {
+  const call = (...args: unknown[]) => listener(...(args as InternalChannels[C]))
+  bus.on(channel, call)
+  return () => bus.off(channel, call)
+}
+
+export function emitInternal<C extends keyof InternalChannels>(channel: C, ...args: InternalChannels[C]): void {
+  bus.emit(channel, ...args)
+}
