@@ -603,7 +603,7 @@ export interface ILinkInfo {
   href: string | null
   raw?: string
   text?: string
-  range?: IRange
+  range?: IRange | null
 }
 
 type Reference = IFloatReference | Element

@@ -1,0 +1,113 @@
+/**
+ * The engine's shared vocabulary: option defaults, class names, tag lists, inline formats, key names,
+ * address patterns, and the settings of the sanitiser and of the HTML-to-Markdown converter. The tables
+ * themselves are data (`../data`).
+ */
+import type { Config as SanitizerProfile } from 'dompurify'
+import type { Options as ConverterOptions } from 'turndown'
+import addressPatterns from '../data/address-patterns.json'
+import classNames from '../data/class-names.json'
+import engineOptions from '../data/engine-options.json'
+import formatsAndPairs from '../data/formats-and-pairs.json'
+import htmlTags from '../data/html-tags.json'
+import english from '../i18n/locales/en.json'
+import type { IParagraphState, IThematicBreakState, IVornaDefaults } from '../types'
+
+export type { ConverterOptions, SanitizerProfile }
+
+const optionDefaults = Object.fromEntries(
+  Object.entries(engineOptions.options).flatMap(([key, option]) =>
+    'default' in option ? [[key, option.default] as const] : [],
+  ),
+)
+/**
+ * The options that the host does not set. The host's own lie over them, read live by every room. The
+ * table ships with the engine, so its shape is held by a test and not checked again at each start.
+ */
+export const VORNA_DEFAULT_OPTIONS = { ...optionDefaults, locale: english } as unknown as IVornaDefaults
+
+/** Options whose change makes the engine read its Markdown again. */
+export const PARSE_AFFECTING_OPTIONS: readonly string[] = engineOptions.parseAffecting
+
+export const CLASS_NAMES = classNames
+
+/** The property that leads from an element back to its block or content. */
+export const BLOCK_DOM_PROPERTY = '__VORNA_BLOCK__'
+
+export const ID_PREFIX = 'vn-'
+
+export const HTML_TAGS = htmlTags.htmlTags
+export const VOID_HTML_TAGS = htmlTags.voidHtmlTags
+/** The tags with which an HTML block begins. */
+export const BLOCK_TYPE6 = htmlTags.blockType6
+/** Tags that count as paragraphs when copying. */
+export const PARAGRAPH_TYPES = htmlTags.paragraphTypes
+
+export const FORMAT_MARKER_MAP = formatsAndPairs.formatMarkers
+export const FORMAT_TAG_MAP = formatsAndPairs.formatTags
+export const FORMAT_TYPES = formatsAndPairs.formatTypes
+
+/** Opening character → its partner. */
+export const BRACKET_HASH: Readonly<Record<string, string>> = formatsAndPairs.bracketPairs
+/** Closing character → its partner. */
+export const BACK_HASH: Readonly<Record<string, string>> = Object.fromEntries(
+  Object.entries(formatsAndPairs.bracketPairs).map(([open, close]) => [close, open]),
+)
+
+/** Templates for blocks made from typed text: copy them and give the copy its text. */
+export const PARAGRAPH_STATE: Readonly<IParagraphState> = { name: 'paragraph', text: 'paragraph example' }
+export const THEMATIC_BREAK_STATE: Readonly<IThematicBreakState> = { name: 'thematic-break', text: '---' }
+
+export const EVENT_KEYS = {
+  Enter: 'Enter',
+  Backspace: 'Backspace',
+  Space: 'Space',
+  Delete: 'Delete',
+  ArrowUp: 'ArrowUp',
+  ArrowDown: 'ArrowDown',
+  ArrowLeft: 'ArrowLeft',
+  ArrowRight: 'ArrowRight',
+  Tab: 'Tab',
+  Escape: 'Escape',
+} as const
+
+const pattern = ({ source, flags }: { source: string; flags: string }) => new RegExp(source, flags)
+
+export const IMAGE_EXT_REG = pattern(addressPatterns.imageExtension)
+/** A web address with a path: a bare host does not match. */
+export const URL_REG = pattern(addressPatterns.webAddressWithPath)
+export const DATA_URL_REG = pattern(addressPatterns.imageDataAddress)
+
+/** Read once; empty outside a page. */
+const userAgent = typeof navigator === 'undefined' ? '' : navigator.userAgent
+export const isFirefox = userAgent.includes('Firefox')
+export const isOsx = userAgent.includes('Mac')
+export const isWin = /win32|wow32|win64|wow64/i.test(userAgent)
+
+/** For HTML that the editor itself shows: HTML blocks, diagrams, pasted HTML. */
+export const PREVIEW_PROFILE: SanitizerProfile = {
+  FORBID_ATTR: ['contenteditable'],
+  ALLOW_DATA_ATTR: false,
+  USE_PROFILES: { html: true, svg: true, svgFilters: true, mathMl: false },
+  RETURN_TRUSTED_TYPE: false,
+}
+
+/** For exported pages: keeps an image's alignment, and links to files. */
+export const EXPORT_PROFILE: SanitizerProfile = {
+  ...PREVIEW_PROFILE,
+  ADD_ATTR: ['data-align'],
+  ALLOWED_URI_REGEXP: /^(?:(?:ftps?|https?|mailto|tel|callto|cid|xmpp|file):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+}
+
+/** `blankReplacement` is the converter's own business. */
+export const HTML_TO_MARKDOWN_OPTIONS: ConverterOptions = {
+  headingStyle: 'atx',
+  hr: '---',
+  bulletListMarker: '-',
+  codeBlockStyle: 'fenced',
+  fence: '```',
+  emDelimiter: '*',
+  strongDelimiter: '**',
+  linkStyle: 'inlined',
+  linkReferenceStyle: 'full',
+}

@@ -1,0 +1,64 @@
+/** Functions on elements and events. What turns page positions into text offsets stands in `selection/dom`. */
+
+import type { Content } from '../block/base/content'
+import type { TreeNode } from '../block/base/treeNode'
+import { BLOCK_DOM_PROPERTY } from '../config'
+
+declare global {
+  interface Node {
+    [BLOCK_DOM_PROPERTY]?: TreeNode
+  }
+}
+
+/** The block or content that drew an element. */
+export function getBlock(element: Node | null | undefined): TreeNode | undefined {
+  return element?.[BLOCK_DOM_PROPERTY]
+}
+
+export function query(selector: string, parent: ParentNode = document): Element | null {
+  return parent.querySelector(selector)
+}
+
+/** The node itself when nothing up to the body scrolls. */
+export function findScrollContainer(node: HTMLElement): HTMLElement {
+  let element: HTMLElement | null = node
+  while (element && element !== document.body && element !== document.documentElement) {
+    const { overflowY } = getComputedStyle(element)
+    if (overflowY === 'auto' || overflowY === 'scroll') return element
+    element = element.parentElement
+  }
+  return node
+}
+
+/** Touches the class list only when that changes something, so that observers stay quiet. */
+export function operateClassName(element: Element, operation: 'add' | 'remove', className: string): void {
+  if (element.classList.contains(className) !== (operation === 'add')) element.classList[operation](className)
+}
+
+export function insertAfter(node: Node, reference: Node): void {
+  reference.parentNode?.insertBefore(node, reference.nextSibling)
+}
+
+/** Moving down into an ATX heading lands behind its marker. */
+export function adjustOffset(offset: number, content: Content, event: Event): number {
+  if (!isKeyboardEvent(event) || event.key !== 'ArrowDown' || content.blockName !== 'atxheading.content') return offset
+  return /^ {0,3}#{1,6}(?:\s|$)/.exec(content.text)?.[0].length ?? offset
+}
+
+export function verticalPositionInRect({ clientY }: MouseEvent, { top, height }: DOMRect): 'up' | 'down' {
+  return clientY - top > height / 2 ? 'down' : 'up'
+}
+
+export const isKeyboardEvent = (event: Event): event is KeyboardEvent => 'key' in event
+export const isMouseEvent = (event: Event): event is MouseEvent => 'clientX' in event
+export const isInputEvent = (event: Event): event is InputEvent => 'inputType' in event
+export const isClipboardEvent = (event: Event): event is ClipboardEvent => 'clipboardData' in event
+
+export const isElement = (node: EventTarget | null | undefined): node is Element => node instanceof Element
+export const isHTMLElement = (node: EventTarget | null | undefined): node is HTMLElement => node instanceof HTMLElement
+export const isHTMLInputElement = (node: EventTarget | null | undefined): node is HTMLInputElement =>
+  node instanceof HTMLInputElement
+
+export function isContentDOM(node: Node | null | undefined): node is HTMLSpanElement {
+  return node instanceof HTMLSpanElement && node.classList.contains('vn-content')
+}

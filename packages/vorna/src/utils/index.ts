@@ -1,0 +1,7 @@
+export * from './dom'
+export * from './getLinkInfo'
+export * from './logger'
+export * from './mixins'
+export * from './ranges'
+export * from './sanitize'
+export * from './text'
