@@ -1,0 +1,26 @@
+import type { IHighlight } from '../../types'
+import type { Vorna } from '../../vorna'
+import type { IRenderCursor } from '../base/content'
+import { Format } from '../base/format'
+import type { Parent } from '../base/parent'
+
+export class ParagraphContent extends Format {
+  static override blockName = 'paragraph.content'
+
+  static create(vorna: Vorna, text: string): ParagraphContent {
+    return new ParagraphContent(vorna, text)
+  }
+
+  constructor(vorna: Vorna, text: string) {
+    super(vorna, text)
+    this.classList = [...this.classList, 'vn-paragraph-content']
+  }
+
+  override getAnchor(): Parent | null {
+    return this.parent
+  }
+
+  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
+    this.inlineRenderer.patch(this, cursor, highlights)
+  }
+}

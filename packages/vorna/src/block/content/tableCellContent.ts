@@ -1,0 +1,26 @@
+import type { IHighlight } from '../../types'
+import type { Vorna } from '../../vorna'
+import type { IRenderCursor } from '../base/content'
+import { Format } from '../base/format'
+import type { Parent } from '../base/parent'
+
+export class TableCellContent extends Format {
+  static override blockName = 'table.cell.content'
+
+  static create(vorna: Vorna, text: string): TableCellContent {
+    return new TableCellContent(vorna, text)
+  }
+
+  constructor(vorna: Vorna, text: string) {
+    super(vorna, text)
+    this.classList = [...this.classList, 'vn-table-cell-content']
+  }
+
+  override getAnchor(): Parent | null {
+    return this.parent
+  }
+
+  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
+    this.inlineRenderer.patch(this, cursor, highlights)
+  }
+}
