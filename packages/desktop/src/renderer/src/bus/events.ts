@@ -1,0 +1,188 @@
+/**
+ * Every event of the page's bus with its payload. Twins of main-process channels keep the channel's
+ * name, so that one handler serves the menu, the command palette and the toolbar.
+ */
+import type { IBlockState, IIndexCursor, SuggestBlockedReason } from 'vorna'
+import type { EditAction, ReviewAction } from '../../../common/channels'
+import type { ExportType, LineEnding, TabCursor, TabHistory, TrailingNewline, ViewMode } from '../../../common/records'
+
+/** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
+export interface FileChange {
+  id: string
+  /** Without a text only the caret is placed. */
+  markdown?: string
+  cursor?: TabCursor | null
+  vornaIndexCursor?: IIndexCursor | null
+  renderCursor?: true
+  history?: TabHistory
+  scrollTop?: number
+  blocks?: IBlockState[]
+  /** The text was read again from disk: it is the tab's new clean baseline. */
+  isReload?: true
+}
+
+/** Follows the "file-changed" of a tab that was just made: its text is the clean baseline. */
+export interface FileLoad {
+  id: string
+  markdown: string
+  cursor?: TabCursor | null
+}
+
+export interface SearchOption {
+  isCaseSensitive?: boolean
+  isWholeWord?: boolean
+  isRegexp?: boolean
+  /** Closing the find bar: the match that was active becomes the selection. */
+  selectHighlight?: boolean
+}
+export interface ReplaceOption extends SearchOption {
+  isSingle: boolean
+}
+
+/** One entry of the command palette, its root included. */
+export interface PaletteCommand {
+  id: string
+  description?: string
+  placeholder?: string
+  /** Display tokens, one key cap each. */
+  shortcut?: string[] | null
+  title?: string
+  subcommands?: PaletteCommand[]
+  /** -1 when none is preselected. */
+  subcommandSelectedIndex?: number
+  value?: unknown
+  run?(): Promise<void>
+  execute?(): Promise<void>
+  search?(query: string): Promise<PaletteCommand[]>
+  executeSubcommand?(id: string, value?: unknown): Promise<void>
+  unload?(): void
+}
+
+export interface HeaderFooter {
+  /** 1 shows the centre text only, 2 all three. */
+  type: 1 | 2
+  left: string
+  center: string
+  right: string
+}
+/** What the export dialog decided. Lengths are millimetres, font sizes pixels. */
+export interface ExportOptions {
+  type: ExportType | 'print'
+  pageSize: 'A3' | 'A4' | 'A5' | 'Legal' | 'Letter' | 'Tabloid' | 'custom'
+  pageSizeWidth: number
+  pageSizeHeight: number
+  isLandscape: boolean
+  pageMarginTop: number
+  pageMarginRight: number
+  pageMarginBottom: number
+  pageMarginLeft: number
+  autoNumberingHeadings: boolean
+  showFrontMatter: boolean
+  /** Null is the default theme; a user theme is named by its file. */
+  theme: string | null
+  tocTitle: string
+  tocIncludeTopHeading: boolean
+  htmlTitle?: string
+  fontSize?: number
+  lineHeight?: number
+  fontFamily?: string | null
+  header?: HeaderFooter
+  footer?: HeaderFooter
+  headerFooterStyled?: boolean
+  headerFooterFontSize?: number
+}
+
+type Nothing = undefined
+/** The menu relays an edit action under its own name, with the name as payload. */
+type EditActionEvents = { [Action in EditAction]: Action | Nothing }
+
+export type BusEvents = EditActionEvents & {
+  // Documents
+  'file-changed': FileChange
+  'file-loaded': FileLoad
+  /** The editor view applies what is queued and commits it before the emit returns. */
+  'flush-active-editor': Nothing
+
+  // Editing
+  paragraph: string
+  format: string
+  insertParagraph: 'before' | 'after'
+  'editor-focus': Nothing
+  'editor-blur': Nothing
+  'insert-image': string
+  'image-uploaded': { url: string; deletionUrl: string }
+  'screenshot-captured': string
+  'invalidate-image-cache': Nothing
+  'scroll-to-header': string
+  'scroll-to-anchor-element': Element
+
+  // Find and replace
+  searchValue: { value: string; opt: SearchOption }
+  replaceValue: { value: string; opt: ReplaceOption }
+  'find-action': 'prev' | 'next'
+  'search-blur': Nothing
+
+  // Review
+  review: ReviewAction
+  'review-select': number
+  'review-decide': { index: number; decision: 'accept' | 'reject' }
+  'review-initials-prompt': ((initials: string) => void) | Nothing
+  'suggest-blocked': SuggestBlockedReason | 'source-mode'
+
+  // Spelling
+  'replace-misspelling': { word: string; replacement: string }
+  'switch-spellchecker-language': string
+  'open-command-spellchecker-switch-language': Nothing
+
+  // Dialogs and export
+  aboutDialog: Nothing
+  rename: Nothing
+  importDialog: boolean
+  showExportDialog: ExportType | 'print'
+  export: ExportOptions
+  'print-service-clearup': Nothing
+
+  // Command palette
+  'show-command-palette': PaletteCommand | Nothing
+  'cmd::register-command': PaletteCommand
+  'cmd::sort-commands': Nothing
+  'cmd::execute': string
+
+  // Side bar and tab bar
+  'sidebar-focus-search': Nothing
+  'SIDEBAR::show-in-folder': Nothing
+  'SIDEBAR::new': 'file' | 'directory'
+  'SIDEBAR::remove': Nothing
+  'SIDEBAR::copy-cut': 'copy' | 'cut'
+  'SIDEBAR::paste': Nothing
+  'SIDEBAR::rename': Nothing
+  'SIDEBAR::show-new-input': Nothing
+  'SIDEBAR::show-rename-input': Nothing
+  'TABS::close-this': string
+  'TABS::close-others': string
+  'TABS::close-saved': Nothing
+  'TABS::close-all': Nothing
+  'TABS::rename': string
+  'TABS::copy-path': string
+  'TABS::show-in-folder': string
+
+  // Window
+  'language-changed': string
+  'view:toggle-view-entry': ViewMode
+  'view:toggle-layout-entry': 'showSideBar' | 'showTabBar'
+
+  // Twins of main-process channels
+  'ov::editor-edit-action': EditAction
+  'ov::new-untitled-tab': { selected?: boolean; markdown?: string } | Nothing
+  'ov::editor-ask-file-save': Nothing
+  'ov::editor-ask-file-save-as': Nothing
+  'ov::editor-close-tab': null | Nothing
+  'ov::editor-move-file': null | Nothing
+  'ov::editor-rename-file': null | Nothing
+  'ov::tabs-cycle-left': Nothing
+  'ov::tabs-cycle-right': Nothing
+  'ov::set-line-ending': LineEnding
+  'ov::set-file-encoding': string
+  'ov::set-final-newline': TrailingNewline
+  'ov::window-zoom': number
+}
