@@ -1,0 +1,19 @@
+/** Names, identifiers and outside addresses of the product. */
+export const PRODUCT = {
+  displayName: 'Folivane',
+  appId: 'com.carrowby.folivane',
+  /** Windows groups taskbar entry and jump list by it, so it must equal the packaging identifier. */
+  appUserModelId: 'com.carrowby.folivane',
+  homepage: 'https://folivane.example',
+  docsBase: 'https://folivane.example/docs',
+  repoUrl: 'https://folivane.example/source',
+  issuesUrl: 'https://folivane.example/source/issues',
+  releasesUrl: 'https://folivane.example/source/releases',
+  licenseUrl: 'https://folivane.example/source/licence',
+  discussionsUrl: 'https://folivane.example/discussions',
+} as const
+
+export const VERSION = '0.20.8'
+export const VERSION_STRING = `v${VERSION}`
+
+export const docsUrl = (slug: string): string => `${PRODUCT.docsBase}/${slug.replace(/^\/+/, '')}`

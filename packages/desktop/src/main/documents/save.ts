@@ -1,0 +1,3 @@
+export function registerSaveHandlers(): void {
+  throw new Error('Not there yet')
+}

@@ -1,0 +1,6 @@
+export * from './charset'
+export * from './lineEndings'
+export * from './markdown'
+export * from './paths'
+export * from './title'
+export * from './writeFile'

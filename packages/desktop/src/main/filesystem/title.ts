@@ -1,0 +1,3 @@
+export function getRecommendTitleFromMarkdownString(_markdown: string): string {
+  throw new Error('Not there yet')
+}

@@ -1,0 +1,3 @@
+export function registerRipgrepHandlers(): void {
+  throw new Error('Not there yet')
+}

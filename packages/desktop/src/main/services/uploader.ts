@@ -1,0 +1,3 @@
+export function registerUploaderHandlers(): void {
+  throw new Error('Not there yet')
+}
