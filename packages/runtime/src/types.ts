@@ -104,8 +104,8 @@ export interface Menu {
 // Windows
 
 export interface WindowOptions {
-  /** Address of the page inside the application's folder, query and hash included. */
-  url: string
+  /** Address of the page inside the application's folder, query and hash included; a function is told the window's id. */
+  url: string | ((id: number) => string)
   title: string
   /** Colour of the window until its page has drawn. */
   backgroundColor: string
