@@ -1,0 +1,22 @@
+import type { IContainerState, JSONPath } from '../../types'
+import { createBlock } from '../registry'
+import { Parent } from './parent'
+import type { TreeNode } from './treeNode'
+
+/** A block whose children are reached by their offset, after a step such as "children". */
+export abstract class IContainerQueryBlock<Child extends Parent = Parent> extends Parent<Child> {
+  override queryBlock(path: JSONPath): TreeNode | null {
+    if (typeof path[0] === 'string' && /children|meta|align|type|lang/.test(path[0])) path.shift()
+    const offset = path.shift()
+    if (offset === undefined) return this
+    const child = typeof offset === 'number' ? this.find(offset) : null
+    return child && path.length > 0 ? child.queryBlock(path) : child
+  }
+}
+
+/** A block that holds other blocks of whatever kind its state names. */
+export abstract class ContainerBlock extends IContainerQueryBlock {
+  protected override build({ children }: IContainerState) {
+    this.append(...children.map((child) => createBlock(this.vorna, child)))
+  }
+}

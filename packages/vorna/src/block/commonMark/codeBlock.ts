@@ -1,0 +1,49 @@
+import type { ICodeBlockState, JSONPath } from '../../types'
+import type { Vorna } from '../../vorna'
+import { Parent } from '../base/parent'
+import type { TreeNode } from '../base/treeNode'
+import { loadBlock } from '../registry'
+
+export class CodeBlock extends Parent {
+  static override blockName = 'code-block'
+
+  static create(vorna: Vorna, state: ICodeBlockState): CodeBlock {
+    return new CodeBlock(vorna, state)
+  }
+
+  meta: ICodeBlockState['meta']
+
+  constructor(vorna: Vorna, state: ICodeBlockState) {
+    super(vorna, state)
+    this.meta = { ...state.meta }
+  }
+
+  override get tagName() {
+    return 'pre'
+  }
+  override get classList() {
+    return ['vn-code-block', this.meta.type === 'fenced' ? 'vn-fenced-code' : 'vn-indented-code']
+  }
+
+  get lang(): string {
+    return this.meta.lang
+  }
+  set lang(lang: string) {
+    this.meta.lang = lang
+  }
+
+  protected override build(state: ICodeBlockState) {
+    this.append(loadBlock('language-input').create(this.vorna, state), loadBlock('code').create(this.vorna, state))
+  }
+
+  /** "meta" alone is the block, "meta", "lang" its language field. */
+  override queryBlock(path: JSONPath): TreeNode | null {
+    const step = path.at(path[0] === 'meta' ? -1 : 0)
+    if (step === undefined || step === 'meta' || step === 'type') return this
+    return step === 'lang' ? this.firstContentInDescendant() : this.lastContentInDescendant()
+  }
+
+  override getState(): ICodeBlockState {
+    return { name: 'code-block', meta: { ...this.meta }, text: this.lastContentInDescendant()?.text ?? '' }
+  }
+}

@@ -1,0 +1,42 @@
+import { CLASS_NAMES } from '../../config'
+import type { IOrderListState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { loadBlock } from '../registry'
+import type { ListItem } from './listItem'
+
+export class OrderList extends IContainerQueryBlock<ListItem> {
+  static override blockName = 'order-list'
+
+  static create(vorna: Vorna, state: IOrderListState): OrderList {
+    return new OrderList(vorna, state)
+  }
+
+  readonly meta: Readonly<IOrderListState['meta']>
+
+  constructor(vorna: Vorna, state: IOrderListState) {
+    super(vorna, state)
+    this.meta = state.meta
+  }
+
+  override get tagName() {
+    return 'ol'
+  }
+  override get classList() {
+    return [CLASS_NAMES.VN_ORDER_LIST, ...(this.meta.loose ? [] : ['vn-tight-list'])]
+  }
+  override get attributes() {
+    return { start: this.meta.start }
+  }
+  override get datasets() {
+    return { delimiter: this.meta.delimiter }
+  }
+
+  protected override build({ children }: IOrderListState) {
+    this.append(...children.map((item) => loadBlock('list-item').create(this.vorna, item)))
+  }
+
+  override getState(): IOrderListState {
+    return { name: 'order-list', meta: { ...this.meta }, children: this.map((item) => item.getState()) }
+  }
+}

@@ -1,0 +1,57 @@
+import { CLASS_NAMES } from '../../config'
+import type { IFootnoteState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { ContainerBlock } from '../base/containerQueryBlock'
+import type { Parent } from '../base/parent'
+import { createDomNode } from '../base/treeNode'
+
+export class Footnote extends ContainerBlock {
+  static override blockName = 'footnote'
+
+  static create(vorna: Vorna, state: IFootnoteState): Footnote {
+    return new Footnote(vorna, state)
+  }
+
+  readonly meta: Readonly<IFootnoteState['meta']>
+
+  constructor(vorna: Vorna, state: IFootnoteState) {
+    super(vorna, state)
+    this.meta = { identifier: state.meta.identifier }
+  }
+
+  override get isContainerBlock() {
+    return true
+  }
+  override get tagName() {
+    return 'figure'
+  }
+  override get classList() {
+    return [CLASS_NAMES.VN_FOOTNOTE]
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    const label = createDomNode('span', { classList: [CLASS_NAMES.VN_FOOTNOTE_INPUT] })
+    label.textContent = this.meta.identifier
+    const backlink = createDomNode('i', { classList: [CLASS_NAMES.VN_FOOTNOTE_BACKLINK] })
+    backlink.textContent = '\u21a9\ufe0e'
+    backlink.addEventListener('click', (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      document.getElementById(`noteref-${this.meta.identifier}`)?.scrollIntoView({ behavior: 'smooth' })
+    })
+    element.prepend(label)
+    element.append(backlink)
+    return element
+  }
+
+  /** The back link stays behind the last block. */
+  override place(node: Parent, next: Parent | null) {
+    if (!next && this.isDrawn) this.domNode.lastElementChild?.before(node.domNode)
+    else super.place(node, next)
+  }
+
+  override getState(): IFootnoteState {
+    return { name: 'footnote', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
+  }
+}

@@ -1,0 +1,66 @@
+import type { ITableCellState, JSONPath, TableAlign } from '../../types'
+import type { Vorna } from '../../vorna'
+import { LeafQueryBlock } from '../base/leafQueryBlock'
+import { loadBlock } from '../registry'
+import type { Table } from './table'
+import type { TableRow } from './tableRow'
+
+export class TableBodyCell extends LeafQueryBlock {
+  static override blockName = 'table.cell'
+
+  static create(vorna: Vorna, state: ITableCellState): TableBodyCell {
+    return new TableBodyCell(vorna, state)
+  }
+
+  meta: Readonly<ITableCellState['meta']>
+
+  constructor(vorna: Vorna, state: ITableCellState) {
+    super(vorna, state)
+    this.meta = state.meta
+  }
+
+  override get tagName() {
+    return 'td'
+  }
+  override get classList() {
+    return ['vn-table-cell']
+  }
+  override get datasets() {
+    return { align: this.meta.align }
+  }
+  /** A row's own path ends in its offset. */
+  override get path(): JSONPath {
+    return this.parent ? [...this.parent.path, 'children', this.parent.offset(this)] : []
+  }
+
+  // A cell is built inside its table and is never without one.
+  get table(): Table {
+    return this.closestBlock('table')!
+  }
+  get row(): TableRow {
+    return this.closestBlock('table.row')!
+  }
+  get rowOffset(): number {
+    return this.row.parent?.offset(this.row) ?? -1
+  }
+  get columnOffset(): number {
+    return this.row.offset(this)
+  }
+
+  get align(): TableAlign {
+    return this.meta.align
+  }
+  /** Records nothing: `alignColumn` does. */
+  set align(align: TableAlign) {
+    this.meta = { align }
+    if (this.isDrawn) this.domNode.dataset.align = align
+  }
+
+  protected override build({ text }: ITableCellState) {
+    this.append(loadBlock('table.cell.content').create(this.vorna, text))
+  }
+
+  override getState(): ITableCellState {
+    return { name: 'table.cell', meta: { ...this.meta }, text: this.firstChild?.text ?? '' }
+  }
+}

@@ -1,0 +1,31 @@
+import type { ITableState, JSONPath } from '../../types'
+import type { Vorna } from '../../vorna'
+import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { TableRow } from './tableRow'
+
+/** The grid inside a table's figure: holds the rows and has no state of its own. */
+export class TableInner extends IContainerQueryBlock<TableRow> {
+  static override blockName = 'table.inner'
+
+  static create(vorna: Vorna, state: ITableState): TableInner {
+    return new TableInner(vorna, state)
+  }
+
+  override get tagName() {
+    return 'table'
+  }
+  override get classList() {
+    return ['vn-table-inner']
+  }
+  override get path(): JSONPath {
+    return this.parent ? [...this.parent.path, 'children'] : []
+  }
+
+  protected override build({ children }: ITableState) {
+    this.append(...children.map((row) => TableRow.create(this.vorna, row)))
+  }
+
+  override getState(): ITableState {
+    return { name: 'table', children: this.map((row) => row.getState()) }
+  }
+}

@@ -1,0 +1,42 @@
+import { CLASS_NAMES } from '../../config'
+import type { ITaskListState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { loadBlock } from '../registry'
+import type { TaskListItem } from './taskListItem'
+
+export class TaskList extends IContainerQueryBlock<TaskListItem> {
+  static override blockName = 'task-list'
+
+  static create(vorna: Vorna, state: ITaskListState): TaskList {
+    return new TaskList(vorna, state)
+  }
+
+  readonly meta: Readonly<ITaskListState['meta']>
+
+  constructor(vorna: Vorna, state: ITaskListState) {
+    super(vorna, state)
+    this.meta = state.meta
+  }
+
+  override get tagName() {
+    return 'ul'
+  }
+  override get classList() {
+    return [CLASS_NAMES.VN_TASK_LIST, ...(this.meta.loose ? [] : ['vn-tight-list'])]
+  }
+  override get datasets() {
+    return { marker: this.meta.marker }
+  }
+
+  protected override build({ children }: ITaskListState) {
+    this.append(...children.map((item) => loadBlock('task-list-item').create(this.vorna, item)))
+  }
+
+  override getState(): ITaskListState {
+    return { name: 'task-list', meta: { ...this.meta }, children: this.map((item) => item.getState()) }
+  }
+
+  /** With the option `autoMoveCheckedToEnd`: the unchecked items first, each group in its order. */
+  orderIfNecessary() {}
+}

@@ -1,0 +1,47 @@
+import { CLASS_NAMES } from '../../config'
+import type { ITaskListItemState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { ContainerBlock } from '../base/containerQueryBlock'
+import { loadBlock } from '../registry'
+
+export class TaskListItem extends ContainerBlock {
+  static override blockName = 'task-list-item'
+
+  static create(vorna: Vorna, state: ITaskListItemState): TaskListItem {
+    return new TaskListItem(vorna, state)
+  }
+
+  meta: Readonly<ITaskListItemState['meta']>
+
+  constructor(vorna: Vorna, state: ITaskListItemState) {
+    super(vorna, state)
+    this.meta = state.meta
+  }
+
+  override get tagName() {
+    return 'li'
+  }
+  override get classList() {
+    return [CLASS_NAMES.VN_TASK_LIST_ITEM]
+  }
+
+  get checked(): boolean {
+    return this.meta.checked
+  }
+  /** Records the change. */
+  set checked(checked: boolean) {
+    const old = this.meta.checked
+    if (old === checked) return
+    this.meta = { checked }
+    this.jsonState.replaceOperation([...this._getJsonPath(), 'meta', 'checked'], old, checked)
+  }
+
+  protected override build(state: ITaskListItemState) {
+    this.appendAttachment(loadBlock('task-list-checkbox').create(this.vorna, state.meta))
+    super.build(state)
+  }
+
+  override getState(): ITaskListItemState {
+    return { name: 'task-list-item', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
+  }
+}

@@ -1,0 +1,15 @@
+import type { IBlockState } from '../types'
+
+/**
+ * A deep copy of plain data. Several times as fast as `structuredClone`, and it also takes what a host keeps
+ * in a reactive store, whose proxies the platform refuses to clone.
+ */
+export function copyOf<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(copyOf) as T
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copyOf(member)])) as T
+}
+
+export function copyStates(states: readonly IBlockState[]): IBlockState[] {
+  return states.map(copyOf)
+}

@@ -1,0 +1,256 @@
+import type { Diff } from 'fast-diff'
+import { type Doc, editOp, insertOp, removeOp, replaceOp, type } from 'ot-json1'
+import { getTOC } from '../block/toc'
+import type {
+  ChangeSource,
+  IBlockState,
+  IJsonChange,
+  IStateOperation,
+  ITextOperation,
+  ITocEntry,
+  JSONPath,
+} from '../types'
+import { namespace } from '../utils/logger'
+import type { Vorna } from '../vorna'
+import { copyOf, copyStates } from './copy'
+import { MarkdownToState } from './markdownToState'
+import { ExportMarkdown } from './stateToMarkdown'
+
+const debug = namespace('jsonState:')
+
+/** A character diff as a text operation, which counts code points and never ends in a retain. */
+export function diffToTextOp(diffs: readonly Diff[]): ITextOperation {
+  const operation = diffs.map(([kind, text]) => (kind === 0 ? codePoints(text) : kind < 0 ? { d: text } : text))
+  while (typeof operation.at(-1) === 'number') operation.pop()
+  return operation
+}
+
+function codePoints(text: string): number {
+  return text.length - (text.match(/[\ud800-\udbff][\udc00-\udfff]/g)?.length ?? 0)
+}
+
+/** By halves, so that thousands of edits in one frame do not compose against an ever longer operation. */
+function composeAll(operations: readonly IStateOperation[]): IStateOperation {
+  if (operations.length < 2) return operations[0] ?? null
+  const middle = operations.length >> 1
+  return type.compose(composeAll(operations.slice(0, middle)), composeAll(operations.slice(middle))) ?? null
+}
+
+/** States are plain JSON, which the library's type for it cannot see in an interface. */
+function asDoc(value: unknown): Doc {
+  return value as Doc
+}
+
+function apply(state: readonly IBlockState[], operation: IStateOperation): readonly IBlockState[] {
+  return type.apply(asDoc(state), operation) as readonly IBlockState[] & Doc
+}
+
+/** An operation without components is no change either, and the library refuses to apply it. */
+export function isEmptyOperation(operation: IStateOperation | undefined): operation is null | undefined | [] {
+  return !operation || operation.length === 0
+}
+
+class JsonChange implements IJsonChange {
+  #prevDoc?: IBlockState[]
+  #doc?: IBlockState[]
+
+  constructor(
+    readonly op: IStateOperation,
+    readonly source: ChangeSource,
+    readonly prevState: readonly IBlockState[],
+    readonly state: readonly IBlockState[],
+  ) {}
+
+  get prevDoc(): IBlockState[] {
+    this.#prevDoc ??= copyStates(this.prevState)
+    return this.#prevDoc
+  }
+  get doc(): IBlockState[] {
+    this.#doc ??= copyStates(this.state)
+    return this.#doc
+  }
+}
+
+/**
+ * The document of one engine, and the only place where it changes. Edits of the live tree are queued and
+ * applied once per animation frame; whoever reads the whole document in between flushes first.
+ *
+ * A state is never changed in place: the next one shares every block that an operation did not touch, and
+ * so do the live tree and the undo history. Whatever is derived from a block can therefore be kept under its
+ * state in a `WeakMap`. The price is a rule: nobody writes into `state`, into anything below it, or into a
+ * value that was handed to an operation. Whoever wants to change something takes a copy (`getState`).
+ */
+export class JSONState {
+  static compose(first: IStateOperation, second: IStateOperation): IStateOperation {
+    return type.compose(first, second) ?? null
+  }
+  /** Also undoes removals, whose values stand only in the document that the operation was applied to. */
+  static invert(operation: IStateOperation, doc: readonly IBlockState[]): IStateOperation {
+    return type.invertWithDoc(operation, asDoc(doc)) ?? null
+  }
+  static transform(operation: IStateOperation, other: IStateOperation, side: 'left' | 'right'): IStateOperation {
+    return type.transform(operation, other, side) ?? null
+  }
+
+  _state: readonly IBlockState[] = []
+  _operationCache: IStateOperation[] = []
+  _rafId: number | null = null
+  _revision = 0
+
+  constructor(
+    private readonly vorna: Vorna,
+    content: string | IBlockState[],
+  ) {
+    this.setContent(content)
+  }
+
+  /** The document itself, for reading: see the rule above. */
+  get state(): readonly IBlockState[] {
+    return this._state
+  }
+
+  /** Grows by one with every change. */
+  get revision(): number {
+    return this._revision
+  }
+
+  /** Edits that still wait belong to the outgoing document and go with it. */
+  setContent(content: string | IBlockState[]) {
+    if (this._rafId !== null) cancelAnimationFrame(this._rafId)
+    this._rafId = null
+    this._operationCache = []
+    this.#become(typeof content === 'string' ? this.markdownToState(content) : copyStates(content))
+  }
+
+  markdownToState(markdown: string): IBlockState[] {
+    const { footnote, isGitlabCompatibilityEnabled, trimUnnecessaryCodeBlockEmptyLines, frontMatter, math } =
+      this.vorna.options
+    return new MarkdownToState({
+      footnote,
+      isGitlabCompatibilityEnabled,
+      trimUnnecessaryCodeBlockEmptyLines,
+      frontMatter,
+      math,
+    }).generate(markdown)
+  }
+
+  /**
+   * One operation that turns the document into the given one, block by block and without moves, so that its
+   * inverse gives the old one back exactly. The empty list when nothing differs.
+   */
+  buildReplaceOp(content: string | IBlockState[]): {
+    op: IStateOperation
+    prevState: readonly IBlockState[]
+    nextState: readonly IBlockState[]
+  } {
+    this.flush()
+    const prevState = this._state
+    const nextState = typeof content === 'string' ? this.markdownToState(content) : copyStates(content)
+    return { op: replaceAll(prevState, nextState) ?? [], prevState, nextState }
+  }
+
+  insertOperation(path: JSONPath, state: IBlockState) {
+    this.#queue(insertOp(path, asDoc(copyOf(state))))
+  }
+  removeOperation(path: JSONPath) {
+    this.#queue(removeOp(path))
+  }
+  replaceOperation(path: JSONPath, oldValue: unknown, newValue: unknown) {
+    this.#queue(replaceOp(path, asDoc(copyOf(oldValue)), asDoc(copyOf(newValue))))
+  }
+  editOperation(path: JSONPath, textOperation: ITextOperation) {
+    this.#queue(editOp(path, 'text-unicode', textOperation))
+  }
+
+  #queue(operation: IStateOperation) {
+    this._operationCache.push(operation)
+    this._rafId ??= requestAnimationFrame(() => {
+      this._rafId = null
+      this.#applyQueue()
+    })
+  }
+
+  /** Applies what waits for the next frame now. */
+  flush() {
+    if (this._rafId === null) return
+    cancelAnimationFrame(this._rafId)
+    this._rafId = null
+    this.#applyQueue()
+  }
+
+  #applyQueue() {
+    // Taken out first: a failure must not leave edits behind that fail again at every later flush.
+    const operations = this._operationCache
+    this._operationCache = []
+    const prevState = this._state
+    let op: IStateOperation
+    try {
+      op = composeAll(operations)
+      if (isEmptyOperation(op)) return
+      this.#become(apply(prevState, op))
+    } catch (error) {
+      debug.error('queued edits do not fit the document; reading it from the live tree:', error)
+      const { scrollPage } = this.vorna.editor
+      if (!scrollPage) return
+      const nextState = scrollPage.map((block) => block.getState())
+      op = replaceAll(prevState, nextState)
+      if (isEmptyOperation(op)) return
+      this.#become(nextState)
+    }
+    this.#announce(op, 'user', prevState)
+  }
+
+  /**
+   * Applies a finished operation at once and announces it. The live tree is the caller's business. Queued
+   * edits go first: the operation was made for the document that the user sees.
+   */
+  dispatch(operation: IStateOperation, source: ChangeSource = 'user') {
+    this.flush()
+    const prevState = this._state
+    if (!isEmptyOperation(operation)) this.#become(apply(prevState, operation))
+    debug.log(operation)
+    this.#announce(operation, source, prevState)
+  }
+
+  #become(state: readonly IBlockState[]) {
+    this._state = state
+    this._revision += 1
+  }
+
+  #announce(op: IStateOperation, source: ChangeSource, prevState: readonly IBlockState[]) {
+    this.vorna.eventCenter.emit('json-change', new JsonChange(op, source, prevState, this._state))
+  }
+
+  /** A deep copy. For reading only, `state` costs nothing. */
+  getState(): IBlockState[] {
+    return copyStates(this._state)
+  }
+
+  getMarkdown(): string {
+    return this.getMarkdownFromState(this._state)
+  }
+
+  getMarkdownFromState(state: readonly IBlockState[]): string {
+    const { listIndentation } = this.vorna.options
+    return new ExportMarkdown({ listIndentation }).generate(state)
+  }
+
+  getTOC(): ITocEntry[] {
+    return getTOC(this.vorna)
+  }
+}
+
+function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
+  const operations: IStateOperation[] = []
+  for (const [index, next] of nextState.entries()) {
+    const previous = prevState[index]
+    if (!previous) operations.push(insertOp([index], asDoc(next)))
+    else if (!isEqualState(previous, next)) operations.push(replaceOp([index], asDoc(previous), asDoc(next)))
+  }
+  for (let index = prevState.length - 1; index >= nextState.length; index--) operations.push(removeOp([index]))
+  return composeAll(operations)
+}
+
+function isEqualState(a: IBlockState, b: IBlockState): boolean {
+  return a === b || JSON.stringify(a) === JSON.stringify(b)
+}
