@@ -19,7 +19,7 @@ interface ISubscription<K extends EngineEventName> {
   listener: EngineListener<K>
   once: boolean
 }
-type Subscriptions = { [K in EngineEventName]?: Array<ISubscription<K>> }
+type Subscriptions<Names extends EngineEventName = EngineEventName> = { [K in Names]?: Array<ISubscription<K>> }
 
 /** One sequence for all engines of the page, so that an id never names another engine's listener. */
 let registrations = 0
@@ -41,17 +41,14 @@ export class EventCenter {
   ): string {
     const isKnown = this.events.some(
       (known) =>
-        known.target === target &&
-        known.event === event &&
-        known.listener === listener &&
-        known.capture === capture,
+        known.target === target && known.event === event && known.listener === listener && known.capture === capture,
     )
     if (isKnown) return ''
 
-    target.addEventListener(event, listener, capture)
-    const eventId = `event-${registrations++}`
-    this.events.push({ eventId, target, event, listener, capture })
-    return eventId
+    const registration: IDOMRegistration = { eventId: `event-${registrations++}`, target, event, listener, capture }
+    target.addEventListener(event, registration.listener, capture)
+    this.events.push(registration)
+    return registration.eventId
   }
 
   /** False for an empty id; an unknown id does nothing. */
@@ -72,8 +69,8 @@ export class EventCenter {
   }
 
   subscribe<K extends EngineEventName>(event: K, listener: EngineListener<K>, once = false) {
-    const list: Array<ISubscription<K>> = this.listeners[event] ?? []
-    this.listeners[event] = [...list, { listener, once }] as Subscriptions[K]
+    const listeners: Subscriptions<K> = this.listeners
+    listeners[event] = [...(listeners[event] ?? []), { listener, once }]
   }
 
   on<K extends EngineEventName>(event: K, listener: EngineListener<K>) {
@@ -86,15 +83,16 @@ export class EventCenter {
 
   /** A listener that was subscribed twice needs two calls. */
   off<K extends EngineEventName>(event: K, listener: EngineListener<K>) {
-    const list: Array<ISubscription<K>> = this.listeners[event] ?? []
+    const listeners: Subscriptions<K> = this.listeners
+    const list = listeners[event] ?? []
     const index = list.findIndex((subscription) => subscription.listener === listener)
-    if (index >= 0) this.listeners[event] = list.toSpliced(index, 1) as Subscriptions[K]
+    if (index >= 0) listeners[event] = list.toSpliced(index, 1)
   }
 
   /** Whoever subscribes or leaves while an event is under way does so from the next one on. */
   emit<K extends EngineEventName>(event: K, ...args: IEngineEvents[K]) {
-    const list: Array<ISubscription<K>> = this.listeners[event] ?? []
-    for (const { listener, once } of list) {
+    const listeners: Subscriptions<K> = this.listeners
+    for (const { listener, once } of listeners[event] ?? []) {
       listener(...args)
       if (once) this.off(event, listener)
     }

@@ -144,12 +144,15 @@ export type ITextOperation = Array<number | string | { d: string | number }>
 
 export type ChangeSource = 'user' | 'api'
 
-/** `prevDoc` and `doc` are copies, made when they are first read. */
+/** `prevDoc` and `doc` are copies, made when they are first read: not at every key in a long document. */
 export interface IJsonChange {
-  op: IStateOperation
-  source: ChangeSource
+  readonly op: IStateOperation
+  readonly source: ChangeSource
   readonly prevDoc: IBlockState[]
   readonly doc: IBlockState[]
+  /** The same two states, shared with the engine: for reading only. */
+  readonly prevState: readonly IBlockState[]
+  readonly state: readonly IBlockState[]
 }
 
 // ---------------------------------------------------------------------------------------------
@@ -283,7 +286,8 @@ export interface IReferenceDefinitionToken extends ITokenBase {
   leftHrefMarker: string
   href: string
   rightHrefMarker: string
-  leftTitleSpace: string
+  /** Absent when nothing follows the address. */
+  leftTitleSpace?: string
   titleMarker: string
   title: string
   rightTitleSpace: string
@@ -544,6 +548,8 @@ export interface IUiPlugin {
 /** What a floating tool is placed against. */
 export interface IFloatReference {
   getBoundingClientRect(): DOMRect
+  width?: number
+  height?: number
   clientWidth?: number
   clientHeight?: number
   contextElement?: Element

@@ -1,58 +1,150 @@
-import { VORNA_DEFAULT_OPTIONS } from './config'
+import type { Content } from './block/base/content'
+import { PARSE_AFFECTING_OPTIONS, VORNA_DEFAULT_OPTIONS } from './config'
+import { applyAppearance, getContainer } from './container'
 import { Editor } from './editor'
-import { EventCenter, type EngineEventName, type EngineListener } from './eventCenter'
+import { type EngineEventName, type EngineListener, EventCenter } from './eventCenter'
 import { I18n } from './i18n'
-import type {
-  IBlockState,
-  ICriticMark,
-  IHistorySelection,
-  IHistorySnapshot,
-  IIndexCursor,
-  ILocale,
-  IPublicCursorInput,
-  ISelection,
-  ITocEntry,
-  IUiPlugin,
-  IUiPluginInstance,
-  IVornaOptions,
+import { findCriticAt, normalizeInitials, summarizeCritics } from './inlineRenderer/critic'
+import { tokenizer } from './inlineRenderer/tokenizer'
+import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
+import { comparePaths } from './selection/textSelection'
+import {
+  type IBlockState,
+  type ICriticMark,
+  type IHistorySelection,
+  type IHistorySnapshot,
+  type IIndexCursor,
+  type IInlineToken,
+  type ILocale,
+  type IPublicCursorInput,
+  type ISelection,
+  type ISelectionEndpoint,
+  type ITocEntry,
+  type IUiPlugin,
+  type IUiPluginInstance,
+  type IVornaOptions,
+  SelectionDirection,
 } from './types'
 import { Ui } from './ui/ui'
 
-/** The one object through which a page creates, configures, reads, commands and ends an engine. */
+/** Given by the page that bundles the engine. */
+declare const VORNA_VERSION: string | undefined
+
+/**
+ * The one object through which a page creates, configures, reads, commands and ends an engine. It holds
+ * little logic of its own: most operations belong to the part that they name.
+ */
 export class Vorna {
   static plugins: Array<{ plugin: IUiPlugin; options: Record<string, unknown> }> = []
 
-  /** Page-wide, and for engines that start afterwards: register each tool once. */
+  /** Page-wide, for every engine that starts afterwards: register each tool once. */
   static use(plugin: IUiPlugin, options: Record<string, unknown> = {}) {
     Vorna.plugins.push({ plugin, options })
   }
 
-  version = 'dev'
+  version = typeof VORNA_VERSION === 'undefined' ? 'dev' : VORNA_VERSION
   options: IVornaOptions
   eventCenter: EventCenter
+  /** The editable container, which also scrolls. */
   domNode: HTMLElement
   editor: Editor
   ui: Ui
   i18n: I18n
   /** The initials under which suggest mode records every edit; null while it is off. */
   suggestInitials: string | null = null
+  /** This engine's tools by their `pluginName`. */
+  _uiPlugins: Record<string, IUiPluginInstance> = {}
+  /** All of them: a tool need not have a name, and two may share one. */
+  private _tools: IUiPluginInstance[] = []
 
   constructor(element: HTMLElement, options: Partial<IVornaOptions> = {}) {
     this.options = { ...VORNA_DEFAULT_OPTIONS, ...options }
     this.eventCenter = new EventCenter()
-    this.domNode = element
+    this.domNode = getContainer(element, this.options)
     this.editor = new Editor(this)
     this.ui = new Ui(this)
     this.i18n = new I18n(this, this.options.locale)
+    this.eventCenter.attachDOMEvent(this.domNode, 'focus', () => this.eventCenter.emit('focus'))
+    this.eventCenter.attachDOMEvent(this.domNode, 'blur', () => this.eventCenter.emit('blur'))
   }
 
-  init() {}
-  destroy() {}
+  init() {
+    this.editor.init()
+    for (const { plugin: Tool, options } of Vorna.plugins) {
+      const tool = new Tool(this, options)
+      this._tools.push(tool)
+      if (Tool.pluginName) this._uiPlugins[Tool.pluginName] = tool
+    }
+  }
 
-  setOptions(_options: Partial<IVornaOptions>, _forceRender = false) {}
-  setListIndentation(_listIndentation: IVornaOptions['listIndentation']) {}
-  setFocusMode(_on: boolean) {}
-  locale(_locale: ILocale) {}
+  /** The engine is not used again. */
+  destroy() {
+    this.eventCenter.detachAllDomEvents()
+    this.eventCenter.unsubscribeAll()
+    this.domNode.remove()
+    this.ui.hideAllFloatTools()
+    for (const tool of this._tools) tool.destroy?.()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Options and language
+
+  /** `forceRender` shows the new values in what stands already, reading the Markdown again where it matters. */
+  setOptions(options: Partial<IVornaOptions>, forceRender = false) {
+    // What was typed before the change is read by the old rules.
+    if (forceRender) this.flush()
+    Object.assign(this.options, options)
+    const { domNode } = this
+    const { spellcheckEnabled, spellcheckHideMarks, hideQuickInsertHint } = options
+    if (spellcheckEnabled !== undefined) domNode.setAttribute('spellcheck', String(spellcheckEnabled))
+    if (spellcheckHideMarks !== undefined) domNode.classList.toggle('vn-hide-spelling-marks', spellcheckHideMarks)
+    if (hideQuickInsertHint !== undefined) {
+      domNode.classList.toggle('vn-show-quick-insert-hint', !hideQuickInsertHint)
+    }
+    applyAppearance(domNode, options)
+    if (!forceRender) return
+
+    if (PARSE_AFFECTING_OPTIONS.some((key) => key in options)) {
+      const { jsonState, history } = this.editor
+      const before = JSON.stringify(jsonState.state)
+      jsonState.setContent(jsonState.getMarkdown())
+      // The undo steps were made for the old structure.
+      if (JSON.stringify(jsonState.state) !== before) history.clear()
+    }
+    this._render()
+  }
+
+  setListIndentation(listIndentation: IVornaOptions['listIndentation']) {
+    this.setOptions({ listIndentation }, true)
+  }
+
+  setFocusMode(on: boolean) {
+    this.domNode.classList.toggle('vn-focus-mode', on)
+    this.options.focusMode = on
+  }
+
+  locale(locale: ILocale) {
+    this.i18n.locale(locale)
+    this.flush()
+    this._render()
+  }
+
+  /** Builds the live tree anew from the document state. A selection inside one content stays. */
+  private _render() {
+    const { scrollPage, jsonState, selection } = this.editor
+    if (!scrollPage) return
+    const live = selection.getSelection()
+    scrollPage.updateState(jsonState.state)
+    if (!live?.isSelectionInSameBlock) return
+    const block = scrollPage.queryBlock([...live.anchor.path])
+    const { anchor, focus } = live
+    if (block?.isContent()) {
+      block.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+    }
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Events
 
   on<K extends EngineEventName>(event: K, listener: EngineListener<K>) {
     this.eventCenter.on(event, listener)
@@ -64,65 +156,170 @@ export class Vorna {
     this.eventCenter.once(event, listener)
   }
 
+  // ---------------------------------------------------------------------------------------------
+  // The document
+
   getState(): IBlockState[] {
-    throw new Error('soon')
+    return this.editor.jsonState.getState()
   }
   getMarkdown(): string {
-    throw new Error('soon')
+    return this.editor.jsonState.getMarkdown()
   }
   getTOC(): ITocEntry[] {
-    throw new Error('soon')
+    return this.editor.jsonState.getTOC()
   }
-  flush() {}
-  setContent(_content: string | IBlockState[], _autoFocus = false) {}
-  replaceContent(_content: string | IBlockState[], _recordSelection?: IHistorySelection | null): boolean {
-    throw new Error('soon')
+  /** Applies the edits that wait for the next frame. */
+  flush() {
+    this.editor.jsonState.flush()
+  }
+  /** Another document, with an undo history of its own. */
+  setContent(content: string | IBlockState[], autoFocus = false) {
+    this.editor.setContent(content, autoFocus)
   }
 
-  undo() {}
-  redo() {}
+  /**
+   * Replaces the whole document as one undo step on top of the earlier ones; false when nothing differs.
+   * `recordSelection` is what undoing it restores: the live selection unless one, or null, is given.
+   */
+  replaceContent(content: string | IBlockState[], recordSelection?: IHistorySelection | null): boolean {
+    this.flush()
+    const { jsonState, history, selection } = this.editor
+    const { op, prevState } = jsonState.buildReplaceOp(content)
+    if (!op || op.length === 0) return false
+    const live = selection.getSelection()
+    history.recordRebuild(op, prevState, recordSelection === undefined ? live : recordSelection)
+    history.suppressRecording(() => this.editor.rebuildContents(op, live, 'api'))
+    return true
+  }
+
+  undo() {
+    this.flush()
+    this.editor.history.undo()
+  }
+  redo() {
+    this.flush()
+    this.editor.history.redo()
+  }
   getHistory(): IHistorySnapshot {
-    throw new Error('soon')
+    return this.editor.history.getHistory()
   }
-  setHistory(_history: IHistorySnapshot) {}
-  clearHistory() {}
+  setHistory(history: IHistorySnapshot) {
+    this.editor.history.setHistory(history)
+  }
+  clearHistory() {
+    this.editor.history.clear()
+  }
 
-  focus() {}
-  blur(_isRemoveAllRange = false, _unSelect = false) {}
+  // ---------------------------------------------------------------------------------------------
+  // Focus, caret and selection
+
+  focus() {
+    this.editor.focus()
+  }
+
+  blur(isRemoveAllRange = false, unSelect = false) {
+    if (isRemoveAllRange) document.getSelection()?.removeAllRanges()
+    if (unSelect) this.editor.selection.clearImage()
+    this.editor.activeContentBlock = null
+    this.hideAllFloatTools()
+    this.domNode.blur()
+  }
+
   hasFocus(): boolean {
-    throw new Error('soon')
+    return this.domNode.contains(document.activeElement)
   }
-  selectAll() {}
+  selectAll() {
+    this.editor.selection.selectAll()
+  }
   getSelection(): ISelection | null {
-    throw new Error('soon')
+    return this.editor.selection.getSelection()
   }
-  setCursor(_cursor: IPublicCursorInput) {}
-  setCursorByOffset(_cursor: IIndexCursor): boolean {
-    throw new Error('soon')
+  setCursor(cursor: IPublicCursorInput) {
+    setCursor(this, cursor)
+  }
+  setCursorByOffset(cursor: IIndexCursor): boolean {
+    return setCursorByOffset(this, cursor)
   }
   getCursorOffset(): IIndexCursor | null {
-    throw new Error('soon')
+    return getCursorOffset(this)
+  }
+  replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
+    return this.editor.activeContentBlock?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
   }
 
-  replaceCurrentWordInlineUnsafe(_word: string, _replacement: string): boolean {
-    throw new Error('soon')
+  // ---------------------------------------------------------------------------------------------
+  // Review
+
+  /** Null ends suggest mode; false when the initials are not one to four letters. */
+  setSuggestMode(initials: string | null): boolean {
+    const normalized = initials === null ? null : normalizeInitials(initials)
+    if (initials !== null && normalized === null) return false
+    this.suggestInitials = normalized
+    this.eventCenter.emit('suggest-mode-change', normalized)
+    return true
   }
 
+  /** The review marks of all formatted texts in document order; `index` is what selects one. */
   getCriticMarks(): ICriticMark[] {
-    throw new Error('soon')
+    const marks: ICriticMark[] = []
+    let content = this.editor.scrollPage?.firstContentInDescendant()
+    for (; content; content = content.nextContentInContext()) {
+      // Most texts hold none, and reading inline syntax is what costs.
+      if (!isFormat(content) || !content.text.includes('{')) continue
+      for (const mark of summarizeCritics(this._tokensOf(content))) marks.push({ ...mark, index: marks.length })
+    }
+    return marks
   }
+
   hasCriticAtCursor(): boolean {
-    throw new Error('soon')
+    const range = this._liveSelectionRange() ?? this._orderedSelectionRange()
+    if (!range || !isFormat(range.last)) return false
+    return findCriticAt(this._tokensOf(range.last), range.lastOffset) !== null
   }
-  setSuggestMode(_initials: string | null): boolean {
-    throw new Error('soon')
+
+  private _tokensOf({ text }: Content): IInlineToken[] {
+    return tokenizer(text, { options: this.options })
+  }
+
+  /** The live selection in document order. */
+  _liveSelectionRange(): IOrderedRange | null {
+    const selection = this.getSelection()
+    return selection && inOrder(selection.anchor, selection.focus, selection.direction === SelectionDirection.BACKWARD)
+  }
+
+  /**
+   * The committed selection in document order: it outlives a trip into a menu or a dialog, but can lag behind
+   * what the mouse selected last.
+   */
+  _orderedSelectionRange(): IOrderedRange | null {
+    const { anchor, focus, anchorBlock, focusBlock } = this.editor.selection
+    if (!anchorBlock || !focusBlock) return null
+    const from = { block: anchorBlock, offset: anchor?.offset ?? 0 }
+    const to = { block: focusBlock, offset: focus?.offset ?? 0 }
+    return inOrder(from, to, comparePaths(anchorBlock.path, focusBlock.path) > 0)
   }
 
   hideAllFloatTools() {
     this.ui.hideAllFloatTools()
   }
-  invalidateImageCache() {}
+  /** Loads every picture again. */
+  invalidateImageCache() {
+    this.editor.inlineRenderer.invalidateImageCache()
+  }
+}
 
-  /** The tools of this engine by their `pluginName`. */
-  _uiPlugins: Record<string, IUiPluginInstance> = {}
+const isFormat = (content: Content) => content.autoPairType === 'format'
+
+interface IOrderedRange {
+  first: Content
+  firstOffset: number
+  last: Content
+  lastOffset: number
+}
+type End = Pick<ISelectionEndpoint, 'block' | 'offset'>
+
+function inOrder(anchor: End, focus: End, isBackward: boolean): IOrderedRange {
+  const isSwapped = anchor.block === focus.block ? anchor.offset > focus.offset : isBackward
+  const [first, last] = isSwapped ? [focus, anchor] : [anchor, focus]
+  return { first: first.block, firstOffset: first.offset, last: last.block, lastOffset: last.offset }
 }

@@ -1,11 +1,19 @@
 import type { Content } from '../block/base/content'
-import type { ScrollPage } from '../block/scrollPage'
+import type { ParagraphContent } from '../block/content/paragraphContent'
+import { registerBlocks } from '../block/registerBlocks'
+import { ScrollPage } from '../block/scrollPage'
+import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
 import { Selection } from '../selection'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import type { ChangeSource, IBlockState, IHistorySelection, IStateOperation } from '../types'
+import { getBlock, isElement, namespace } from '../utils'
 import type { Vorna } from '../vorna'
+import { drop, pick } from './apply'
+import { attachLinkMouseHandlers } from './linkMouseEvents'
+
+const debug = namespace('editor:')
 
 /** The selection that an edit of the page is about to replace while suggest mode is on. */
 export interface IPendingSuggestRange {
@@ -14,6 +22,13 @@ export interface IPendingSuggestRange {
   to: number
 }
 
+const ROUTED_EVENTS = ['click', 'input', 'keydown', 'keyup', 'compositionend', 'compositionstart'] as const
+
+/**
+ * The core: owns the document state, the live tree and everything that works on them, hands the page's events
+ * to the content that holds the selection, and brings the tree in line when the state changed first (undo,
+ * redo, a replaced document).
+ */
 export class Editor {
   jsonState: JSONState
   inlineRenderer: InlineRenderer
@@ -32,6 +47,14 @@ export class Editor {
     this.history = new History(vorna)
   }
 
+  init() {
+    registerBlocks()
+    this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.state)
+    this._routeEvents()
+    attachLinkMouseHandlers(this.vorna)
+    this.focus()
+  }
+
   /** The content that receives the keys. */
   get activeContentBlock(): Content | null {
     return this._activeContentBlock
@@ -44,9 +67,124 @@ export class Editor {
     block?.focusHandler()
   }
 
-  init() {}
-  focus() {}
-  updateContents(_operation: IStateOperation, _selection: IHistorySelection | null, _source: ChangeSource) {}
-  rebuildContents(_operation: IStateOperation, _selection: IHistorySelection | null, _source: ChangeSource) {}
-  setContent(_content: string | IBlockState[], _autoFocus = false) {}
+  /**
+   * Attached to the container itself, not through the event center: these run after the selections' own
+   * listeners, and go with the container.
+   */
+  private _routeEvents() {
+    const { domNode } = this.vorna
+    for (const name of ROUTED_EVENTS) domNode.addEventListener(name, (event) => this._route(event))
+    domNode.addEventListener('beforeinput', (event) => this._guardInput(event))
+  }
+
+  private _route(event: Event) {
+    if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
+
+    const selection = this.selection.getSelection()
+    if (!selection?.isSelectionInSameBlock) {
+      this.activeContentBlock = null
+      return
+    }
+    const { block } = selection.anchor
+    this.activeContentBlock = block
+    switch (event.type) {
+      case 'click':
+        return block.clickHandler(event)
+      case 'input':
+        return block.inputHandler(event)
+      case 'keydown':
+        return block.keydownHandler(event)
+      case 'keyup':
+        return block.keyupHandler(event)
+      default:
+        return block.composeHandler(event)
+    }
+  }
+
+  /** Firefox sets no caret in an empty inline element. */
+  private _focusEmptyLanguage(target: EventTarget | null): boolean {
+    if (!isElement(target) || !target.classList.contains('vn-language-input') || target.textContent) return false
+    const block = getBlock(target)
+    if (!block?.isContent()) return false
+    block.setCursor(0, 0, true)
+    return true
+  }
+
+  /**
+   * The browser edits one content and nothing else: an edit across contents, or outside all of them, would
+   * change blocks behind the tree's back.
+   */
+  private _guardInput(event: InputEvent) {
+    if (!this.selection.getSelection()?.isSelectionInSameBlock) event.preventDefault()
+  }
+
+  focus() {
+    const { scrollPage } = this
+    if (!scrollPage) return
+    const { anchor, focus, anchorBlock, anchorPath } = this.selection
+    if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
+      anchorBlock.setCursor(anchor.offset, focus.offset, true)
+      return
+    }
+    const first = scrollPage.firstContentInDescendant()
+    if (!first) return
+    const start = { offset: 0 }
+    first.setCursor(0, 0, isParagraphContent(first) && first.checkNeedRender({ start, end: start }))
+  }
+
+  /** For ordinary undo steps: touches only what the operation names. */
+  updateContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
+    this.jsonState.dispatch(operation, source)
+    const { scrollPage } = this
+    if (!operation || !scrollPage) return
+    try {
+      drop(pick(scrollPage, operation), operation, this.vorna)
+      this._restoreSelection(selection)
+    } catch (error) {
+      debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
+      this._rebuild()
+      this._restoreSelection(selection, true)
+    }
+  }
+
+  /** For replaced documents, whose blocks may change kind and order at will. */
+  rebuildContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
+    this.jsonState.dispatch(operation, source)
+    this._rebuild()
+    this._restoreSelection(selection, true)
+  }
+
+  /** Another document: its own undo history begins empty, and edits that still waited are dropped. */
+  setContent(content: string | IBlockState[], autoFocus = false) {
+    this.jsonState.setContent(content)
+    this._rebuild()
+    this.history.clear()
+    if (autoFocus) this.focus()
+  }
+
+  private _rebuild() {
+    this.scrollPage?.updateState(this.jsonState.state)
+  }
+
+  private _restoreSelection(selection: IHistorySelection | null, isRebuilt = false) {
+    const { scrollPage } = this
+    if (!selection || !scrollPage) return
+    const { anchor, focus } = selection
+    const anchorBlock = scrollPage.queryBlock([...anchor.path])
+    const focusBlock = scrollPage.queryBlock([...focus.path])
+    if (anchorBlock?.isContent() && selection.isSelectionInSameBlock) {
+      anchorBlock.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+    } else if (anchorBlock?.isContent() && focusBlock?.isContent()) {
+      this.selection.setSelection(
+        { offset: anchor.offset, block: anchorBlock, path: anchor.path },
+        { offset: focus.offset, block: focusBlock, path: focus.path },
+      )
+    } else if (anchorBlock?.isContent() && isRebuilt) {
+      anchorBlock.setCursor(anchor.offset, anchor.offset, true)
+    } else {
+      this.focus()
+    }
+  }
 }
+
+const isParagraphContent = (content: Content): content is ParagraphContent => content.blockName === 'paragraph.content'

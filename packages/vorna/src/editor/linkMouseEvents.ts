@@ -1,3 +1,54 @@
+import { CLASS_NAMES } from '../config'
+import { findContentDOM } from '../selection/dom'
+import { findLinkWrapper, getBlock, getLinkInfo, isHTMLElement, isModifierClick } from '../utils'
 import type { Vorna } from '../vorna'
 
-export function attachLinkMouseHandlers(_vorna: Vorna) {}
+const ANCHORS = `a.${CLASS_NAMES.VN_INLINE_RULE}`
+const PREVIEW_LINKS = `.${CLASS_NAMES.VN_HTML_PREVIEW} a[href]`
+
+/** Whether hovering a link opens the link tools: not while its own syntax shows, and never for bare addresses. */
+export function isPopoverTarget({ classList, previousElementSibling }: Element): boolean {
+  if (classList.contains(CLASS_NAMES.VN_AUTO_LINK) || classList.contains(CLASS_NAMES.VN_AUTO_LINK_EXTENSION))
+    return false
+  if (classList.contains(CLASS_NAMES.VN_RAW_HTML)) return true
+  return previousElementSibling?.classList.contains(CLASS_NAMES.VN_HIDE) ?? false
+}
+
+/** Announces hovered links, and links that are clicked with Ctrl or Cmd. The page itself never follows one. */
+export function attachLinkMouseHandlers(vorna: Vorna) {
+  const { eventCenter, domNode } = vorna
+
+  eventCenter.attachDOMEvent(domNode, 'mouseover', ({ target }) => {
+    if (vorna.options.hideLinkPopup) return
+    const link = findLinkWrapper(target)
+    const linkInfo = link && isPopoverTarget(link) ? getLinkInfo(link) : null
+    if (!link || !linkInfo) return
+    const block = getBlock(findContentDOM(link))
+    if (!block?.isContent()) return
+    eventCenter.emit('vorna-link-tools', { reference: link, linkInfo, block })
+  })
+
+  eventCenter.attachDOMEvent(domNode, 'mouseout', ({ target, relatedTarget }) => {
+    const link = findLinkWrapper(target)
+    if (!link || (relatedTarget instanceof Node && link.contains(relatedTarget))) return
+    eventCenter.emit('vorna-link-tools', { reference: null })
+  })
+
+  eventCenter.attachDOMEvent(domNode, 'click', (event) => {
+    const { target } = event
+    if (!isHTMLElement(target)) return
+    const previewLink = target.closest(PREVIEW_LINKS)
+    if (previewLink || target.closest(ANCHORS)) event.preventDefault()
+    if (!isModifierClick(event)) return
+
+    const link = findLinkWrapper(target)
+    const data = link
+      ? getLinkInfo(link)
+      : previewLink && {
+          href: previewLink.getAttribute('href'),
+          raw: previewLink.outerHTML,
+          text: previewLink.textContent ?? '',
+        }
+    if (data?.href) eventCenter.emit('format-click', { event, formatType: 'link', data })
+  })
+}

@@ -1,27 +1,148 @@
+/**
+ * Between the page and the text. A position in a content is an offset into its Markdown text, in UTF-16
+ * units; a position in the page is a node and an offset. The rendered element holds the text character for
+ * character, apart from typeset previews, which count as nothing, and inline images, which count as their
+ * source.
+ */
+import { CLASS_NAMES } from '../config'
 import type { IFloatReference } from '../types'
+import { isContentDOM, isElement } from '../utils'
 
-/** The classes whose elements add nothing to a content's text. */
-export const PREVIEW_CLASSES = ['vn-math-render', 'vn-ruby-render']
+/** The elements that add nothing to a content's text. */
+export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
+const PREVIEW_SELECTOR = PREVIEW_CLASSES.map((name) => `.${name}`).join(',')
+const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
+
+export interface IPagePosition {
+  node: Node
+  offset: number
+}
 
 /** What a node adds to the Markdown text of its content. The one reader of an element's text. */
-export function getTextContent(_node: Node, _excluded: readonly string[] = []): string {
-  throw new Error('soon')
+export function getTextContent(node: Node, excluded: readonly string[] = []): string {
+  if (!isElement(node) || excluded.length === 0) return node.textContent ?? ''
+  if (excluded.some((name) => node.classList.contains(name))) return ''
+  if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
+  let text = ''
+  for (let child = node.firstChild; child; child = child.nextSibling) text += getTextContent(child, excluded)
+  return text
 }
+
+const lengthOf = (node: Node) => getTextContent(node, PREVIEW_CLASSES).length
+
 /** The offset of a node's start in its content's text. */
-export function getOffsetOfParagraph(_node: Node, _content: Element): number {
-  throw new Error('soon')
+export function getOffsetOfParagraph(node: Node, content: Node): number {
+  let offset = 0
+  for (let at = node; at !== content && at.parentNode; at = at.parentNode) {
+    for (let sibling = at.previousSibling; sibling; sibling = sibling.previousSibling) offset += lengthOf(sibling)
+  }
+  return offset
 }
-export function getNodeAndOffset(_node: Node, _offset: number): { node: Node; offset: number } {
-  throw new Error('soon')
+
+/** The text offset of a page position. */
+export function getOffsetOfPosition({ node, offset }: IPagePosition, content: Node): number {
+  const element = isElement(node) ? node : node.parentElement
+
+  // A preview has no text of its own: whatever lies in it lies where it stands.
+  const preview = element?.closest(PREVIEW_SELECTOR)
+  if (preview && content.contains(preview)) return getOffsetOfParagraph(preview, content)
+
+  // An image is one character wide to the caret: a position in it is before or after its picture.
+  const image = element?.closest(IMAGE_SELECTOR)
+  if (image && content.contains(image)) {
+    const start = getOffsetOfParagraph(image, content)
+    const picture = image.querySelector('img')
+    const range = document.createRange()
+    range.setStart(node, offset)
+    const isAfter = picture !== null && range.comparePoint(picture, 0) < 0
+    return isAfter ? start + lengthOf(image) : start
+  }
+
+  if (!isElement(node)) return getOffsetOfParagraph(node, content) + offset
+  let text = getOffsetOfParagraph(node, content)
+  for (let index = 0; index < offset; index++) {
+    const child = node.childNodes[index]
+    if (child) text += lengthOf(child)
+  }
+  return text
 }
+
+/** The page position of a text offset in a content's element, or in a node inside it. */
+export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
+  if (!isElement(node)) return { node, offset }
+
+  let start = 0
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    const end = start + lengthOf(child)
+    // On a border the earlier node has the caret, but after a line break it stands on the next line.
+    const isLineFeed = end - start === 1 && child !== node.lastChild && getTextContent(child) === '\n'
+    if (isLineFeed ? end > offset : end >= offset) {
+      if (isElement(child) && child.matches(IMAGE_SELECTOR)) return besideImage(child, offset > start)
+      return getNodeAndOffset(child, offset - start)
+    }
+    start = end
+  }
+  return { node, offset: getLegalOffset(node, offset) }
+}
+
+/** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
+function besideImage(image: Element, isAfter: boolean): IPagePosition {
+  const next = image.nextElementSibling
+  if (isAfter && next) return { node: next, offset: 0 }
+  const parent = image.parentNode ?? image
+  const index = [...parent.childNodes].indexOf(image)
+  return { node: parent, offset: isAfter ? index + 1 : index }
+}
+
+/** The offset as the page accepts it for that node. */
+export function getLegalOffset(node: Node | null | undefined, offset: number): number {
+  if (!node || !Number.isFinite(offset) || offset < 0) return 0
+  return Math.min(offset, node instanceof CharacterData ? node.length : node.childNodes.length)
+}
+
+/** The content's element at or above a node. */
+export function findContentDOM(node: Node | null | undefined): HTMLElement | null {
+  for (let at = node; at; at = at.parentNode) if (isContentDOM(at)) return at
+  return null
+}
+
+/** Whether b follows a in the page. */
+export function compareParagraphsOrder(a: Node, b: Node): boolean {
+  return (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+}
+
+/** The element at the anchor of the page's selection. */
+export function getSelectionStart(): Element | null {
+  const node = document.getSelection()?.anchorNode ?? null
+  return isElement(node) ? node : (node?.parentElement ?? null)
+}
+
 /** A rectangle of the page's selection: the last one with `preferEnd`, else the first. */
-export function getCursorCoords(_preferEnd = false): DOMRect | null {
-  throw new Error('soon')
+export function getCursorCoords(preferEnd = false): DOMRect | null {
+  const selection = document.getSelection()
+  if (!selection || selection.rangeCount === 0) return null
+  const range = selection.getRangeAt(0)
+  let rects = range.getClientRects()
+  // A caret in an empty element has no rectangle of its own.
+  if (rects.length === 0 && isElement(range.startContainer)) rects = range.startContainer.getClientRects()
+  return (preferEnd ? rects[rects.length - 1] : rects[0]) ?? null
 }
+
 /** The number of visual lines above and below the caret's line. */
-export function getCursorYOffset(_paragraph: HTMLElement): { topOffset: number; bottomOffset: number } {
-  throw new Error('soon')
+export function getCursorYOffset(paragraph: Element): { topOffset: number; bottomOffset: number } {
+  const caret = getCursorCoords()
+  if (!caret) return { topOffset: 0, bottomOffset: 0 }
+  const { top, height } = paragraph.getBoundingClientRect()
+  const lineHeight = Number.parseFloat(getComputedStyle(paragraph).lineHeight)
+  return {
+    topOffset: Math.floor((caret.top - top) / lineHeight),
+    bottomOffset: Math.round((top + height - lineHeight - caret.top) / lineHeight),
+  }
 }
+
+/** What a floating tool is placed against; the rectangle is the caret's of this moment. */
 export function getCursorReference(): IFloatReference | null {
-  throw new Error('soon')
+  const rect = getCursorCoords()
+  if (!rect) return null
+  return { getBoundingClientRect: () => rect, clientWidth: rect.width, clientHeight: rect.height }
 }

@@ -1,7 +1,6 @@
 import type { Content } from '../block/base/content'
 import {
   type ICaretOffset,
-  type IImageInfo,
   type ISelectedImage,
   type ISelection,
   type ISelectionEndpoint,
@@ -9,48 +8,123 @@ import {
   SelectionType,
 } from '../types'
 import type { Vorna } from '../vorna'
+import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
+import { ImageSelection } from './imageSelection'
+import { TableRectSelection } from './tableRectSelection'
+import { TextSelection } from './textSelection'
 
-/** What is selected: text, an inline image or a rectangle of table cells. */
+/** What is selected: text, an inline image, or a rectangle of table cells. */
 export class Selection {
-  constructor(public vorna: Vorna) {}
+  static getCursorYOffset = getCursorYOffset
+  static getCursorCoords = getCursorCoords
+  static getSelectionStart = getSelectionStart
 
+  private _text: TextSelection
+  private _image: ImageSelection
+  private _table: TableRectSelection
+
+  constructor(public vorna: Vorna) {
+    // The order in which their listeners run.
+    this._text = new TextSelection(vorna, this)
+    this._image = new ImageSelection(vorna, this)
+    this._image.attach()
+    this._table = TableRectSelection.create(vorna)
+  }
+
+  /** An image outranks a rectangle of cells, and both outrank text. */
   get type(): SelectionType {
-    return SelectionType.TEXT
+    if (this._image.selected) return SelectionType.IMAGE
+    return this._table.hasSelection ? SelectionType.TABLE : SelectionType.TEXT
+  }
+  get current(): TextSelection | ImageSelection | TableRectSelection {
+    if (this._image.selected) return this._image
+    return this._table.hasSelection ? this._table : this._text
   }
   get image(): ISelectedImage | null {
-    return null
+    return this._image.selected
+  }
+  get table(): TableRectSelection {
+    return this._table
   }
 
   // The text selection as it was last committed; `getSelection` asks the page.
   get anchor(): ICaretOffset | null {
-    return null
+    return this._text.anchor
   }
   get focus(): ICaretOffset | null {
-    return null
+    return this._text.focus
   }
   get anchorBlock(): Content | null {
-    return null
+    return this._text.anchorBlock
   }
   get anchorPath(): JSONPath {
-    return []
+    return this._text.anchorPath
   }
   get focusBlock(): Content | null {
-    return null
+    return this._text.focusBlock
   }
   get focusPath(): JSONPath {
-    return []
+    return this._text.focusPath
   }
   get isSelectionInSameBlock(): boolean {
-    return false
+    return this._text.isSelectionInSameBlock
   }
 
   getSelection(): ISelection | null {
-    throw new Error('soon')
+    return this._text.getSelection()
   }
-  setSelection(_anchor: ISelectionEndpoint, _focus: ISelectionEndpoint) {}
-  selectImage(_image: IImageInfo & { block: Content }) {}
-  activate(_kind: SelectionType) {}
-  clear() {}
-  clearImage() {}
-  selectAll() {}
+
+  /** Ends no image or cell selection: those end by their own listeners, or through `activate`. */
+  setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    this._text.setSelection(anchor, focus)
+  }
+
+  selectImage(image: ISelectedImage) {
+    this._image.selected = image
+    this.vorna.editor.activeContentBlock = null
+    this.activate(SelectionType.IMAGE)
+  }
+
+  activate(kind: SelectionType) {
+    if (kind !== SelectionType.TEXT) this._text.collapse()
+    if (kind !== SelectionType.TABLE) this._table.clear()
+    if (kind !== SelectionType.IMAGE) this._image.clear()
+    if (kind !== SelectionType.TEXT) this.vorna.eventCenter.emit('selection-change', { kind })
+  }
+
+  clear() {
+    this._text.collapse()
+    this._table.clear()
+    this._image.clear()
+  }
+
+  clearImage() {
+    this._image.clear()
+  }
+
+  /** Each call selects more: the content or the cell, then the table, then the document. */
+  selectAll() {
+    const table = this._table
+    if (table.hasSelection) {
+      if (!table.isWholeTableSelected) return table.selectWholeTable()
+      table.clear()
+      return this._text.selectAllContent()
+    }
+
+    const live = this.getSelection()
+    const block = live ? live.anchor.block : this.anchorBlock
+    const anchor = live ? live.anchor : this.anchor
+    const focus = live ? live.focus : this.focus
+    const isInOneContent = live ? live.isSelectionInSameBlock : this.isSelectionInSameBlock
+    if (block && anchor && focus && isInOneContent) {
+      const cell = block.blockName === 'table.cell.content' ? block.closestBlock('table.cell') : null
+      if (cell) return table.selectSingleCell(cell)
+      const { length } = block.text
+      if (Math.abs(anchor.offset - focus.offset) < length) {
+        const { path } = block
+        return this.setSelection({ offset: 0, block, path }, { offset: length, block, path })
+      }
+    }
+    this._text.selectAllContent()
+  }
 }

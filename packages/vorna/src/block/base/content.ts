@@ -1,5 +1,9 @@
+import diff from 'fast-diff'
+import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
 import type { Selection } from '../../selection'
+import { getCursorYOffset } from '../../selection/dom'
+import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
   IHighlight,
@@ -9,9 +13,13 @@ import type {
   SelectionDirection,
   SuggestBlockedReason,
 } from '../../types'
+import { adjustOffset, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
+import { createBlock } from '../registry'
+import { type IPairedInput, pairInput } from './autoPair'
 import type { Parent } from './parent'
-import { TreeNode } from './treeNode'
+import { type AttributeValues, TreeNode } from './treeNode'
+import { extractWord } from './words'
 
 /** The caret of one content: both ends lie in it. */
 export interface IContentCursor {
@@ -26,7 +34,7 @@ export interface IContentCursor {
   type: SelectionCaretType
 }
 
-/** The caret that a rendering shows its syntax for. */
+/** The caret that a rendering shows the syntax for: an anchor and a focus, or a start and an end. */
 export interface IRenderCursor {
   anchor?: ICaretOffset | null
   focus?: ICaretOffset | null
@@ -35,12 +43,19 @@ export interface IRenderCursor {
   end?: ICaretOffset
 }
 
-/** The editable leaf: the Markdown text of one block and the element in which it is typed. */
+const CLASSES: readonly string[] = ['vn-content']
+const EDITABLE: AttributeValues = { contenteditable: true }
+
+/**
+ * The editable leaf: the Markdown text of one block, and the element in which the browser types. The
+ * element is only ever read while its own input is handled; everything else goes by `text`.
+ */
 export abstract class Content extends TreeNode {
   static override blockName = 'content'
 
   /** Written directly only by whoever brings the tree in line with the document state: nothing is recorded. */
   _text: string
+  /** An input method is composing. */
   isComposed = false
 
   constructor(vorna: Vorna, text: string) {
@@ -48,14 +63,37 @@ export abstract class Content extends TreeNode {
     this._text = text
   }
 
+  override get tagName(): string {
+    return 'span'
+  }
+  override get classList(): readonly string[] {
+    return CLASSES
+  }
+  override get attributes(): AttributeValues {
+    return EDITABLE
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    this.update()
+    return element
+  }
+
   get text(): string {
     return this._text
   }
-  set text(_text: string) {
-    throw new Error('soon')
+  /** Records the change. Does not render: an `update` or a `setCursor` follows. */
+  set text(text: string) {
+    const old = this._text
+    if (old === text) return
+    this._text = text
+    this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)))
   }
+
+  /** Where the document state keeps the text. */
   get path(): JSONPath {
-    throw new Error('soon')
+    const path = this.parent?.path ?? []
+    return this.blockName === 'language-input' ? [...path, 'meta', 'lang'] : [...path, 'text']
   }
   get selection(): Selection {
     return this.vorna.editor.selection
@@ -83,55 +121,284 @@ export abstract class Content extends TreeNode {
 
   /** Renders the element from the text. Does nothing before the content is drawn. */
   update(_cursor?: IRenderCursor, _highlights: IHighlight[] = []) {
-    throw new Error('soon')
-  }
-  getCursor(): IContentCursor | null {
-    throw new Error('soon')
-  }
-  /** With `needUpdate` the text is rendered for the new caret first. */
-  setCursor(_begin: number, _end: number, _needUpdate = false) {
-    throw new Error('soon')
+    if (!this.isDrawn) return
+    const text = document.createElement('span')
+    text.className = 'vn-syntax-text'
+    text.textContent = this.text
+    this.domNode.replaceChildren(text)
   }
 
-  keydownHandler(_event: Event) {}
-  clickHandler(_event: Event) {}
+  getCursor(): IContentCursor | null {
+    const selection = this.selection.getSelection()
+    if (!selection || selection.anchor.block !== this || selection.focus.block !== this) return null
+    const { anchor, focus } = selection
+    const [start, end] = anchor.offset <= focus.offset ? [anchor, focus] : [focus, anchor]
+    return { ...selection, start: { offset: start.offset }, end: { offset: end.offset } }
+  }
+
+  /** With `needUpdate` the text is rendered for the new caret first. */
+  setCursor(begin: number, end: number, needUpdate = false) {
+    const { path } = this
+    const anchor = { offset: begin, block: this, path }
+    const focus = { offset: end, block: this, path }
+    // A far block has no element yet, and the one it gets would not know of the caret.
+    this.scrollPage?.reveal(this)
+    if (needUpdate) this.update({ anchor, focus, block: this })
+    this.vorna.editor.activeContentBlock = this
+    this.selection.setSelection(anchor, focus)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Events, as the editor core hands them to the content that holds the selection
+
+  keydownHandler(event: Event) {
+    if (!isKeyboardEvent(event)) return
+    if (this.vorna.ui.handleContentKeydown(event)) return
+    if (this._suggestKeydown(event)) return
+    if (!this.vorna.suggestInitials && this._wrapSelectionWithAutoPair(event)) return
+
+    switch (event.key) {
+      case 'Backspace':
+        return this.backspaceHandler(event)
+      case 'Delete':
+        return this.deleteHandler(event)
+    }
+    // These belong to the input method while it composes.
+    if (this.isComposed) return
+    switch (event.key) {
+      case 'Enter':
+        return this.enterHandler(event)
+      case 'ArrowUp':
+      case 'ArrowDown':
+      case 'ArrowLeft':
+      case 'ArrowRight':
+        return this.arrowHandler(event)
+      case 'Tab':
+        return this.tabHandler(event)
+    }
+  }
+
+  clickHandler(event: Event) {
+    if (!isMouseEvent(event)) return
+    requestAnimationFrame(() => {
+      // An extended selection across contents is the selection's business.
+      const { anchorBlock } = this.selection
+      if (event.shiftKey && anchorBlock && anchorBlock !== this) return
+      const cursor = this.getCursor()
+      if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset)
+    })
+  }
+
   inputHandler(_event: Event) {}
   keyupHandler(_event: Event) {}
-  tabHandler(_event: KeyboardEvent) {}
-  backspaceHandler(_event: KeyboardEvent) {}
-  enterHandler(_event: KeyboardEvent) {}
-  deleteHandler(_event: KeyboardEvent) {}
-  arrowHandler(_event: KeyboardEvent) {}
-  composeHandler(_event: Event) {}
-  blurHandler() {}
-  focusHandler() {}
+  tabHandler(_event: Event) {}
+  backspaceHandler(_event: Event) {}
+  enterHandler(_event: Event) {}
 
-  getAncestors(): Parent[] {
-    throw new Error('soon')
+  /** The page would join the next block's text without the tree knowing. */
+  deleteHandler(event: Event) {
+    const cursor = this.getCursor()
+    if (cursor?.isCollapsed && cursor.start.offset === this.text.length) event.preventDefault()
   }
+
+  composeHandler(event: Event) {
+    this.isComposed = event.type === 'compositionstart'
+    if (event.type === 'compositionend') this.inputHandler(event)
+  }
+
+  blurHandler() {
+    this.scrollPage?.handleBlurFromContent(this)
+  }
+  focusHandler() {
+    this.scrollPage?.handleFocusFromContent(this)
+  }
+
+  /** Carries the caret over the edges of the text; inside it the arrows are the page's. */
+  arrowHandler(event: Event) {
+    if (!isKeyboardEvent(event)) return
+    const cursor = this.getCursor()
+    if (!cursor?.isCollapsed || event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return
+
+    const isVertical = event.key === 'ArrowUp' || event.key === 'ArrowDown'
+    if (isVertical) {
+      const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
+      if (event.key === 'ArrowUp' ? topOffset > 0 : bottomOffset > 0) return
+    }
+    const isRTL = this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
+    const backwardKey = isRTL ? 'ArrowRight' : 'ArrowLeft'
+    const { offset } = cursor.start
+    const isBackward = event.key === 'ArrowUp' || (event.key === backwardKey && offset === 0)
+    const isForward =
+      event.key === 'ArrowDown' || (!isVertical && event.key !== backwardKey && offset === this.text.length)
+
+    if (isBackward) {
+      event.preventDefault()
+      event.stopPropagation()
+      const target = this.previousContentInContext()
+      if (target) this._leaveFor(target, target.text.length)
+      else if (offset > 0) this.setCursor(0, 0, true)
+    } else if (isForward) {
+      event.preventDefault()
+      event.stopPropagation()
+      const target = this.nextContentInContext() ?? (this.text === '' ? null : this._appendParagraph())
+      if (target) this._leaveFor(target, adjustOffset(0, target, event))
+    }
+  }
+
+  private _leaveFor(target: Content, offset: number) {
+    this.update()
+    target.setCursor(offset, offset, true)
+  }
+
+  /** An empty paragraph at the end of the document. */
+  private _appendParagraph(): Content | null {
+    const { scrollPage } = this
+    if (!scrollPage) return null
+    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    scrollPage.append(paragraph, 'user')
+    return paragraph.firstContentInDescendant()
+  }
+
+  /** The parents, nearest first, up to and including the root. */
+  getAncestors(): Parent[] {
+    const ancestors: Parent[] = []
+    for (let node = this.parent; node; node = node.parent) ancestors.push(node)
+    return ancestors
+  }
+
   /** The block beside which floating tools stand for this content. */
   getAnchor(): Parent | null {
     return null
   }
-  /** May move the given caret records. */
+
+  // ---------------------------------------------------------------------------------------------
+  // Pairs, tabs and words
+
+  /**
+   * Completes a typed or deleted pair. Given the text and the caret as they are after the input; may move
+   * the caret records.
+   */
   autoPair(
-    _event: Event,
+    event: Event,
     text: string,
-    _start: ICaretOffset,
-    _end: ICaretOffset,
-    _isInInlineMath = false,
-    _isInInlineCode = false,
-    _type = 'format',
+    start: ICaretOffset,
+    end: ICaretOffset,
+    isInInlineMath = false,
+    isInInlineCode = false,
+    type = 'format',
   ): { text: string; needRender: boolean } {
-    return { text, needRender: false }
+    const { anchor, focus } = this.selection
+    const old = this.text
+    if (!isInputEvent(event) || !anchor || !focus || text === old) return { text, needRender: false }
+
+    const from = Math.min(anchor.offset, focus.offset)
+    const to = Math.max(anchor.offset, focus.offset)
+    const { inputType, data } = event
+    let paired: IPairedInput = { text, caret: start.offset, needRender: false }
+    if (start.offset === end.offset && event.type === 'input') {
+      paired = pairInput(
+        { old, from, to, text, caret: start.offset, inputType, data },
+        {
+          options: this.vorna.options,
+          isFormat: type === 'format',
+          isLiteral: isInInlineMath || isInInlineCode,
+        },
+      )
+    }
+    start.offset += paired.caret - start.offset
+    end.offset = start.offset
+    return paired
   }
-  insertTab() {}
+
+  /** Only at a collapsed caret. */
+  insertTab() {
+    const cursor = this.getCursor()
+    if (!cursor?.isCollapsed) return
+    const { offset } = cursor.start
+    const tab = ' '.repeat(this.vorna.options.tabSize)
+    this.text = this.text.slice(0, offset) + tab + this.text.slice(offset)
+    this.setCursor(offset + tab.length, offset + tab.length, true)
+  }
+
   /** False when the word at the caret is not exactly the expected one. */
-  replaceCurrentWordInlineUnsafe(_word: string, _replacement: string): boolean {
-    throw new Error('soon')
+  replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
+    const cursor = this.getCursor()
+    const found = cursor && extractWord(this.text, cursor.start.offset)
+    if (!found || found.word !== word) return false
+
+    const { left, right } = found
+    if (this.vorna.suggestInitials) return this.suggestReplace(left, right, replacement)
+    this.text = this.text.slice(0, left) + replacement + this.text.slice(right)
+    this.setCursor(left + replacement.length, left + replacement.length, true)
+    return true
   }
+
+  /** Typing an opening character over a selection puts the selection between the pair. */
+  private _wrapSelectionWithAutoPair(event: KeyboardEvent): boolean {
+    if (this.isComposed || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return false
+    const { key } = event
+    const partner = key === '`' ? key : key.length === 1 ? BRACKET_HASH[key] : undefined
+    if (partner === undefined) return false
+
+    const { autoPairQuote, autoPairBracket, autoPairMarkdownSyntax } = this.vorna.options
+    const isWanted =
+      key === '"' || key === "'"
+        ? autoPairQuote
+        : '{[('.includes(key)
+          ? autoPairBracket
+          : autoPairMarkdownSyntax && this.autoPairType === 'format'
+    const cursor = isWanted ? this.getCursor() : null
+    if (!cursor || cursor.isCollapsed) return false
+
+    event.preventDefault()
+    event.stopPropagation()
+    this.vorna.editor.history.markInputBoundary('insertText', key)
+    const { start, end } = cursor
+    const { text } = this
+    this.text =
+      text.slice(0, start.offset) + key + text.slice(start.offset, end.offset) + partner + text.slice(end.offset)
+    this.setCursor(start.offset + 1, end.offset + 1, true)
+    return true
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Suggest mode
+
+  /** Records a replacement as suggest mode would; false when it cannot. */
   suggestReplace(_from: number, _to: number, _insert: string): boolean {
-    throw new Error('soon')
+    this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
+    return false
   }
-  refuseSuggestion(_event: Event, _reason: SuggestBlockedReason) {}
+
+  refuseSuggestion(event: Event, reason: SuggestBlockedReason) {
+    event.preventDefault()
+    event.stopPropagation()
+    this.vorna.eventCenter.emit('suggest-blocked', reason)
+  }
+
+  /** True for the keys that go no further in suggest mode: refused, or left to the page and its input event. */
+  private _suggestKeydown(event: KeyboardEvent): boolean {
+    if (!this.vorna.suggestInitials || this.isComposed) return false
+    if (!['Enter', 'Backspace', 'Delete', 'Tab'].includes(event.key)) return false
+
+    const cursor = this.getCursor()
+    const isCollapsed = cursor?.start.offset === cursor?.end.offset
+    const offset = cursor?.start.offset ?? 0
+    const isAtEnd = isCollapsed && offset === this.text.length
+    switch (event.key) {
+      case 'Enter':
+        if (!event.shiftKey && this.acceptsSuggestions && isAtEnd) return false
+        this.refuseSuggestion(event, 'split-paragraph')
+        return true
+      case 'Backspace':
+        if (isCollapsed && offset === 0) this.refuseSuggestion(event, 'join-paragraph')
+        return true
+      case 'Delete':
+        if (isAtEnd) this.refuseSuggestion(event, 'join-paragraph')
+        return true
+      default:
+        this.refuseSuggestion(event, 'structure')
+        return true
+    }
+  }
 }

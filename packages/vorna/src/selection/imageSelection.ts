@@ -1,0 +1,107 @@
+import type { Content } from '../block/base/content'
+import type { Format } from '../block/base/format'
+import { CLASS_NAMES } from '../config'
+import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
+import { type IFloatReference, type IImageInfo, type ISelectedImage, SelectionType } from '../types'
+import { findLinkWrapper, getBlock, isHTMLElement, isModifierClick } from '../utils'
+import type { Vorna } from '../vorna'
+import type { Selection } from '.'
+import { findContentDOM } from './dom'
+
+/** The inline image that the user has selected, and the mouse and the keys around inline images. */
+export class ImageSelection {
+  selected: ISelectedImage | null = null
+
+  constructor(
+    public vorna: Vorna,
+    private _selection: Selection,
+  ) {}
+
+  attach() {
+    const { eventCenter, domNode } = this.vorna
+    eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
+    eventCenter.attachDOMEvent(document, 'click', () => this.clear())
+    eventCenter.attachDOMEvent(document, 'keydown', (event) => this._keydownHandler(event))
+  }
+
+  clear() {
+    this.selected = null
+  }
+
+  private _clickHandler(event: MouseEvent) {
+    const { target } = event
+    if (!isHTMLElement(target)) return
+    this.clear()
+    const image = target.closest<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)
+    if (image) this._clickImage(event, target, image)
+  }
+
+  private _clickImage(event: MouseEvent, target: HTMLElement, image: HTMLElement) {
+    event.preventDefault()
+    event.stopPropagation()
+    const { eventCenter } = this.vorna
+    const imageInfo = getImageInfo(image)
+    const block = getBlock(findContentDOM(image))
+    if (!block?.isContent()) return
+
+    if (target.closest('.vn-image-icon-close')) {
+      deleteImage(block, imageInfo)
+      return
+    }
+    if (target instanceof HTMLImageElement) {
+      if (isModifierClick(event) && !findLinkWrapper(image)) {
+        const data = this._sourceOf(imageInfo, target)
+        if (data) eventCenter.emit('format-click', { event, formatType: 'image', data })
+      }
+      const container = target.closest(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`) ?? image
+      const rect = container.getBoundingClientRect()
+      eventCenter.emit('vorna-image-toolbar', { block, reference: referenceAt(rect, image), imageInfo })
+      eventCenter.emit('vorna-transformer', { block, reference: container, imageInfo })
+      this._selection.selectImage({ ...imageInfo, block })
+      return
+    }
+    const { classList } = image
+    if (classList.contains(CLASS_NAMES.VN_EMPTY_IMAGE) || classList.contains(CLASS_NAMES.VN_IMAGE_FAIL)) {
+      const reference = referenceAt(image.getBoundingClientRect(), image)
+      eventCenter.emit('vorna-image-selector', { block, reference, imageInfo })
+    }
+  }
+
+  private _keydownHandler(event: KeyboardEvent) {
+    const { selected } = this
+    if (!selected) return
+    const { block, ...imageInfo } = selected
+    switch (event.key) {
+      case ' ': {
+        event.preventDefault()
+        const picture = document.getElementById(imageInfo.imageId)?.querySelector('img')
+        const data = this._sourceOf(imageInfo, picture)
+        if (data) this.vorna.eventCenter.emit('preview-image', { data })
+        return
+      }
+      case 'Backspace':
+      case 'Delete':
+      case 'Enter':
+        event.preventDefault()
+        deleteImage(block, imageInfo)
+        this._selection.activate(SelectionType.TEXT)
+    }
+  }
+
+  /** Where the host finds the picture: the document's source, or what the page shows. */
+  private _sourceOf({ token }: IImageInfo, picture: HTMLImageElement | null | undefined): string {
+    const source = 'src' in token ? token.src : (token.attrs.src ?? '')
+    return getImageSrc(source).src || picture?.getAttribute('src') || ''
+  }
+}
+
+const holdsImages = (block: Content): block is Format => 'deleteImage' in block
+
+function deleteImage(block: Content, imageInfo: IImageInfo) {
+  if (holdsImages(block)) block.deleteImage(imageInfo)
+}
+
+/** Rectangle and size as they are now. */
+function referenceAt(rect: DOMRect, { offsetWidth, offsetHeight }: HTMLElement): IFloatReference {
+  return { getBoundingClientRect: () => rect, width: offsetWidth, height: offsetHeight }
+}

@@ -1,0 +1,172 @@
+/**
+ * The caret to and from a line and column of the document's Markdown text, which is how source mode holds it.
+ * Blocks do not know which lines they came from, so a marker is written at the caret, and where it turns up
+ * after reading or writing the Markdown is the answer. Only a copy of the text or of the state ever holds it:
+ * the live tree, the document and the undo history are not touched.
+ */
+import type { Content } from '../block/base/content'
+import type { TreeNode } from '../block/base/treeNode'
+import type {
+  IBlockState,
+  ICaretOffset,
+  IIndexCursor,
+  ILineColumn,
+  IPublicCursorInput,
+  ISelectionEndpoint,
+  JSONPath,
+} from '../types'
+import type { Vorna } from '../vorna'
+
+/** Letters and digits alone: Markdown reads and writes them as they are. */
+const SENTINEL = 'VoRnAcUrSoRzZqAnChOr9x7kPvWb'
+
+/** Places a caret or a range that a host has stored. Does nothing when its place is gone. */
+export function setCursor({ editor }: Vorna, cursor: IPublicCursorInput) {
+  const anchor = cursor.anchor ?? cursor.start
+  const focus = cursor.focus ?? cursor.end ?? anchor
+  const anchorPath = cursor.anchorPath ?? cursor.path
+  const focusPath = cursor.focusPath ?? cursor.path ?? anchorPath
+  const contentAt = (path: JSONPath | undefined) => (path ? editor.scrollPage?.queryBlock([...path]) : null)
+  const anchorBlock = cursor.anchorBlock ?? cursor.block ?? contentAt(anchorPath)
+  const focusBlock = cursor.focusBlock ?? cursor.block ?? contentAt(focusPath) ?? anchorBlock
+  if (!anchor || !focus || !anchorBlock?.isContent() || !focusBlock?.isContent()) return
+
+  if (anchorBlock === focusBlock) {
+    anchorBlock.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+  } else {
+    editor.selection.setSelection(endpoint(anchorBlock, anchor), endpoint(focusBlock, focus))
+  }
+}
+
+const endpoint = (block: Content, { offset }: ICaretOffset): ISelectionEndpoint => ({ offset, block, path: block.path })
+
+/** False, with nothing changed, when an end lies outside the document's lines. */
+export function setCursorByOffset(vorna: Vorna, { anchor, focus }: IIndexCursor): boolean {
+  if (!vorna.editor.scrollPage || !anchor || !focus) return false
+  vorna.flush()
+  const lines = vorna.getMarkdown().split('\n')
+  const from = findInTree(vorna, lines, anchor)
+  const isCollapsed = anchor.line === focus.line && anchor.ch === focus.ch
+  const to = isCollapsed ? from : findInTree(vorna, lines, focus)
+  if (from === 'outside' || to === 'outside') return false
+
+  // An end that stands in no text (on the rule under a table's header) follows the other one.
+  const first = from ?? to
+  const second = to ?? from
+  if (!first || !second) return false
+  setCursor(vorna, { anchor: first, anchorBlock: first.block, focus: second, focusBlock: second.block })
+  return true
+}
+
+/** The caret as a line and column; null while there is none. */
+export function getCursorOffset(vorna: Vorna): IIndexCursor | null {
+  vorna.flush()
+  const selection = vorna.getSelection()
+  if (!selection) return null
+  const anchor = findInMarkdown(vorna, selection.anchor)
+  const focus = selection.isCollapsed ? anchor : findInMarkdown(vorna, selection.focus)
+  const first = anchor ?? focus
+  const second = focus ?? anchor
+  return first && second && { anchor: first, focus: second }
+}
+
+// ---------------------------------------------------------------------------------------------
+// From the text to the tree
+
+interface IPlace extends ICaretOffset {
+  block: Content
+}
+
+/** What opens a block in front of its text: a marker there would turn the line into something else. */
+const BLOCK_OPENERS = /^(?:\s*>)*\s*(?:(?:[-+*]|\d{1,9}[.)])\s+)*(?:\[[ x]\]\s+)?/i
+
+function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineColumn): IPlace | null | 'outside' {
+  const text = Number.isInteger(line) ? lines[line] : undefined
+  if (text === undefined) return 'outside'
+  const column = _clampOffset(ch, text.length)
+  const { jsonState, scrollPage } = vorna.editor
+
+  const tryAt = (at: number) => {
+    const marked = lines.with(line, text.slice(0, at) + SENTINEL + text.slice(at))
+    const hit = _findSentinel(jsonState.markdownToState(marked.join('\n')))
+    const node = hit && nodeAt(scrollPage, hit.path)
+    if (!hit || !node) return null
+    const isExact = node.isContent() && node.text === hit.text.replace(SENTINEL, '')
+    return { node, isExact, offset: hit.offset }
+  }
+
+  let found = tryAt(column)
+  const opened = BLOCK_OPENERS.exec(text)?.[0].length ?? 0
+  if (!found?.isExact && column < opened) found = tryAt(opened) ?? found
+  if (!found) return null
+  const { node, offset } = found
+  if (node.isContent()) return { block: node, offset: Math.min(offset, node.text.length) }
+  const block = node.isParent() ? node.firstContentInDescendant() : null
+  return block && { block, offset: 0 }
+}
+
+/** The node at a path, or the nearest one around it. */
+function nodeAt(root: TreeNode | null, path: JSONPath): TreeNode | null {
+  for (let length = path.length; length > 0; length--) {
+    const node = root?.isParent() ? root.queryBlock(path.slice(0, length)) : null
+    if (node) return node
+  }
+  return null
+}
+
+interface IHit {
+  path: JSONPath
+  text: string
+  offset: number
+}
+
+function _findSentinel(states: readonly IBlockState[], parentPath: JSONPath = []): IHit | null {
+  for (const [index, state] of states.entries()) {
+    const path = [...parentPath, index]
+    const hit =
+      'children' in state
+        ? _findSentinel(state.children, [...path, 'children'])
+        : ((state.name === 'code-block' ? hitIn(state.meta.lang, [...path, 'meta', 'lang']) : null) ??
+          hitIn(state.text, [...path, 'text']))
+    if (hit) return hit
+  }
+  return null
+}
+
+function hitIn(text: string, path: JSONPath): IHit | null {
+  const offset = text.indexOf(SENTINEL)
+  return offset < 0 ? null : { path, text, offset }
+}
+
+// ---------------------------------------------------------------------------------------------
+// From the tree to the text
+
+function findInMarkdown({ editor }: Vorna, { path, offset }: ISelectionEndpoint): ILineColumn | null {
+  const marked = _injectSentinelAtPath(editor.jsonState.state, path, offset)
+  if (!marked) return null
+  const markdown = editor.jsonState.getMarkdownFromState(marked)
+  const index = markdown.indexOf(SENTINEL)
+  return index < 0 ? null : _lineColAt(markdown, index)
+}
+
+/** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */
+function _injectSentinelAtPath<T>(value: T, [key, ...rest]: JSONPath, offset: number): T | null {
+  if (key === undefined) {
+    if (typeof value !== 'string') return null
+    const at = _clampOffset(offset, value.length)
+    return (value.slice(0, at) + SENTINEL + value.slice(at)) as T
+  }
+  if (typeof value !== 'object' || value === null) return null
+  const copy: T = Array.isArray(value) ? (value.slice() as T) : { ...value }
+  const child = _injectSentinelAtPath(Reflect.get(value, key), rest, offset)
+  return child !== null && Reflect.set(copy as object, key, child) ? copy : null
+}
+
+export function _clampOffset(offset: number, length: number): number {
+  return Number.isInteger(offset) ? Math.min(Math.max(offset, 0), length) : 0
+}
+
+export function _lineColAt(markdown: string, index: number): ILineColumn {
+  const before = markdown.slice(0, index)
+  return { line: before.split('\n').length - 1, ch: index - (before.lastIndexOf('\n') + 1) }
+}

@@ -1,0 +1,328 @@
+import type { Content } from '../block/base/content'
+import type { Format } from '../block/base/format'
+import type { Parent } from '../block/base/parent'
+import type { TreeNode } from '../block/base/treeNode'
+import {
+  type IAffiliationEntry,
+  type ICaretOffset,
+  type IEndpointBlockInfo,
+  type IInlineToken,
+  type ISelection,
+  type ISelectionEndpoint,
+  type JSONPath,
+  SelectionCaretType,
+  SelectionDirection,
+  SelectionType,
+} from '../types'
+import { getBlock, isMouseEvent } from '../utils'
+import type { Vorna } from '../vorna'
+import type { Selection } from '.'
+import {
+  findContentDOM,
+  getCursorCoords,
+  getLegalOffset,
+  getNodeAndOffset,
+  getOffsetOfPosition,
+  type IPagePosition,
+} from './dom'
+
+/**
+ * The caret and the text range. What the page shows and what was committed last are two things: between two
+ * commits the page's selection moves freely (typing, arrows, a drag in progress).
+ */
+export class TextSelection {
+  anchor: ICaretOffset | null = null
+  focus: ICaretOffset | null = null
+  anchorBlock: Content | null = null
+  focusBlock: Content | null = null
+  anchorPath: JSONPath = []
+  focusPath: JSONPath = []
+
+  /** A drag over several contents is committed once, when the button is released. */
+  private _selectInfo: { isSelect: boolean; selection: [ISelectionEndpoint, ISelectionEndpoint] | null } = {
+    isSelect: false,
+    selection: null,
+  }
+
+  constructor(
+    public vorna: Vorna,
+    private _selection: Selection,
+  ) {
+    this._listenSelectActions()
+  }
+
+  get isSelectionInSameBlock(): boolean {
+    return this.anchor !== null && this.focus !== null && this.anchorBlock === this.focusBlock
+  }
+  get _isCollapsed(): boolean {
+    return this.isSelectionInSameBlock && this.anchor?.offset === this.focus?.offset
+  }
+  get _direction(): SelectionDirection {
+    const { anchor, focus, anchorBlock, focusBlock } = this
+    if (!anchor || !focus || !anchorBlock || !focusBlock || this._isCollapsed) return SelectionDirection.NONE
+    return computeDirection(anchorBlock, focusBlock, anchor.offset, focus.offset, this.isSelectionInSameBlock)
+  }
+  get _type(): SelectionCaretType {
+    return computeCaretType(this.anchorBlock, this.focusBlock, this._isCollapsed)
+  }
+
+  /** The live selection. Null while the page has none, or has an end outside every content. */
+  getSelection(): ISelection | null {
+    const selection = document.getSelection()
+    if (!selection?.anchorNode || !selection.focusNode) return null
+    const anchor = readEndpoint({ node: selection.anchorNode, offset: selection.anchorOffset })
+    if (!anchor) return null
+    const focus = selection.isCollapsed
+      ? anchor
+      : readEndpoint({ node: selection.focusNode, offset: selection.focusOffset })
+    if (!focus) return null
+
+    const isSelectionInSameBlock = anchor.block === focus.block
+    const isCollapsed = isSelectionInSameBlock && anchor.offset === focus.offset
+    return {
+      anchor,
+      focus,
+      isCollapsed,
+      isSelectionInSameBlock,
+      direction: computeDirection(anchor.block, focus.block, anchor.offset, focus.offset, isSelectionInSameBlock),
+      type: computeCaretType(anchor.block, focus.block, isCollapsed),
+    }
+  }
+
+  setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    this.anchor = { offset: anchor.offset }
+    this.anchorBlock = anchor.block
+    this.anchorPath = anchor.path
+    this.focus = { offset: focus.offset }
+    this.focusBlock = focus.block
+    this.focusPath = focus.path
+    this._updateSelection()
+    this._emitSelectionChange()
+  }
+
+  collapse() {
+    this.anchor = null
+    this.focus = null
+    this.anchorBlock = null
+    this.focusBlock = null
+    this.anchorPath = []
+    this.focusPath = []
+    this._updateSelection()
+    this._emitSelectionChange()
+  }
+
+  selectAllContent() {
+    const first = this.vorna.editor.scrollPage?.firstContentInDescendant()
+    const last = this.vorna.editor.scrollPage?.lastContentInDescendant()
+    if (!first || !last) return
+    this.setSelection(
+      { offset: 0, block: first, path: first.path },
+      { offset: last.text.length, block: last, path: last.path },
+    )
+    const { activeElement } = document
+    if (activeElement instanceof HTMLElement && activeElement.classList.contains('vn-content')) activeElement.blur()
+  }
+
+  /** Brings the page's selection in line with the stored one. */
+  private _updateSelection() {
+    const selection = document.getSelection()
+    if (!selection) return
+    const { anchor, focus } = this
+    if (!anchor || !focus) {
+      selection.removeAllRanges()
+      return
+    }
+    const anchorBlock = this.anchorBlock ?? this._findContent(this.anchorPath)
+    const focusBlock = this.focusBlock ?? this._findContent(this.focusPath)
+    if (!anchorBlock || !focusBlock) return
+
+    // Both groups first: showing one can empty another.
+    const { scrollPage } = this.vorna.editor
+    scrollPage?.reveal(anchorBlock)
+    if (focusBlock !== anchorBlock) scrollPage?.reveal(focusBlock)
+    const from = legalPosition(anchorBlock, anchor.offset)
+    const to =
+      focusBlock === anchorBlock && focus.offset === anchor.offset ? from : legalPosition(focusBlock, focus.offset)
+
+    // Setting what is set already would end a composition and forget which line a caret at a wrap stands on.
+    const isSame =
+      selection.anchorNode === from.node &&
+      selection.anchorOffset === from.offset &&
+      selection.focusNode === to.node &&
+      selection.focusOffset === to.offset
+    if (!isSame) selection.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
+  }
+
+  private _findContent(path: JSONPath): Content | null {
+    const node = this.vorna.editor.scrollPage?.queryBlock([...path])
+    return node?.isContent() ? node : null
+  }
+
+  private _emitSelectionChange() {
+    const { anchor, focus, anchorBlock, focusBlock, isSelectionInSameBlock, _direction } = this
+    this.vorna.eventCenter.emit('selection-change', {
+      anchor,
+      anchorBlock,
+      anchorPath: this.anchorPath,
+      focus,
+      focusBlock,
+      focusPath: this.focusPath,
+      isCollapsed: this._isCollapsed,
+      isSelectionInSameBlock,
+      direction: _direction,
+      type: this._type,
+      kind: SelectionType.TEXT,
+      selectedImage: this._selection.image,
+      cursorCoords: getCursorCoords(_direction === SelectionDirection.FORWARD),
+      formats: isSelectionInSameBlock && anchorBlock ? formatsAround(anchorBlock) : [],
+      affiliation: buildSelectionAffiliation(anchorBlock, focusBlock),
+      anchorBlockInfo: endpointBlockInfo(anchorBlock),
+      focusBlockInfo: endpointBlockInfo(focusBlock),
+    })
+  }
+
+  /** A selection inside one content is that content's own business. */
+  private _listenSelectActions() {
+    const { eventCenter, domNode } = this.vorna
+
+    const follow = (event: Event) => {
+      if (!isMouseEvent(event)) return
+      if (event.type === 'mousemove' ? !this._selectInfo.isSelect : !event.shiftKey) return
+      const selection = this.getSelection()
+      if (!selection || selection.isSelectionInSameBlock) return
+      if (event.type === 'mousemove') this._selectInfo.selection = [selection.anchor, selection.focus]
+      else this.setSelection(selection.anchor, selection.focus)
+    }
+    const release = () => {
+      const { selection } = this._selectInfo
+      this._selectInfo = { isSelect: false, selection: null }
+      if (selection) this.setSelection(...selection)
+    }
+
+    eventCenter.attachDOMEvent(domNode, 'mousedown', () => {
+      this._selectInfo = { isSelect: true, selection: null }
+    })
+    eventCenter.attachDOMEvent(domNode, 'mousemove', follow)
+    eventCenter.attachDOMEvent(domNode, 'mouseup', release)
+    eventCenter.attachDOMEvent(domNode, 'mouseleave', release)
+    eventCenter.attachDOMEvent(domNode, 'click', follow)
+  }
+}
+
+function readEndpoint(position: IPagePosition): ISelectionEndpoint | null {
+  const element = findContentDOM(position.node)
+  const block = getBlock(element)
+  if (!element || !block?.isContent() || !block.outMostBlock) return null
+  return { offset: getOffsetOfPosition(position, element), block, path: block.path }
+}
+
+function legalPosition(block: Content, offset: number): IPagePosition {
+  const position = getNodeAndOffset(block.domNode, offset)
+  return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
+}
+
+const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
+
+function formatsAround(block: Content): IInlineToken[] {
+  return offersFormats(block) ? block.getFormatsInRange().formats : []
+}
+
+/** Negative when a stands before b in the document. A code block's language stands before its code, as "meta" before "text". */
+export function comparePaths(a: JSONPath, b: JSONPath): number {
+  const index = a.findIndex((step, at) => step !== b[at])
+  const [left, right] = [a[index], b[index]]
+  return left === undefined || right === undefined || left === right ? 0 : left < right ? -1 : 1
+}
+
+/** Within one content by offset; across two by their place in the document. */
+export function computeDirection(
+  anchorBlock: Content,
+  focusBlock: Content,
+  anchorOffset: number,
+  focusOffset: number,
+  isSelectionInSameBlock: boolean,
+): SelectionDirection {
+  const isForward = isSelectionInSameBlock
+    ? anchorOffset < focusOffset
+    : comparePaths(anchorBlock.path, focusBlock.path) < 0
+  return isForward ? SelectionDirection.FORWARD : SelectionDirection.BACKWARD
+}
+
+export function computeCaretType(
+  anchorBlock: Content | null,
+  focusBlock: Content | null,
+  isCollapsed: boolean,
+): SelectionCaretType {
+  if (!anchorBlock && !focusBlock) return SelectionCaretType.NONE
+  return isCollapsed ? SelectionCaretType.CARET : SelectionCaretType.RANGE
+}
+
+const LIST_TYPES: Readonly<Record<string, 'bullet' | 'order' | 'task'>> = {
+  'bullet-list': 'bullet',
+  'order-list': 'order',
+  'task-list': 'task',
+}
+const MARKDOWN_TYPES: Readonly<Record<string, string>> = {
+  paragraph: 'p',
+  'block-quote': 'blockquote',
+  'bullet-list': 'ul',
+  'task-list': 'ul',
+  'order-list': 'ol',
+  'list-item': 'li',
+  'task-list-item': 'li',
+  'code-block': 'pre',
+  frontmatter: 'pre',
+  'html-block': 'pre',
+  'math-block': 'pre',
+  table: 'figure',
+  diagram: 'figure',
+  'thematic-break': 'hr',
+}
+
+function markdownType(block: TreeNode): string | undefined {
+  return block.blockName.endsWith('-heading') ? block.tagName : MARKDOWN_TYPES[block.blockName]
+}
+
+/** The blocks that hold the selection, outermost first: of two contents only those that hold both. */
+export function buildSelectionAffiliation(anchorLeaf: Content | null, focusLeaf: Content | null): IAffiliationEntry[] {
+  const holders = typedAncestors(anchorLeaf)
+  const shared = anchorLeaf === focusLeaf ? null : new Set(typedAncestors(focusLeaf))
+  return holders.filter((block) => !shared || shared.has(block)).map((block) => _buildEntry(block))
+}
+
+function typedAncestors(leaf: Content | null): Parent[] {
+  const ancestors: Parent[] = []
+  for (let block = leaf?.parent; block && !block.isScrollPage; block = block.parent) {
+    if (markdownType(block)) ancestors.unshift(block)
+  }
+  return ancestors
+}
+
+const isLoose = (list: TreeNode | null): boolean =>
+  list !== null && 'meta' in list && (list.meta as { loose?: boolean }).loose === true
+
+export function _buildEntry(block: Parent, type = markdownType(block) ?? ''): IAffiliationEntry {
+  const entry: IAffiliationEntry = { type, blockName: block.blockName }
+  const listType = LIST_TYPES[block.blockName]
+  if (listType) return { ...entry, listType, isLooseListItem: isLoose(block) }
+  if (type !== 'li') return entry
+
+  let list = block.parent
+  while (list && !LIST_TYPES[list.blockName]) list = list.parent
+  return { ...entry, isLooseListItem: isLoose(list), listItemType: list ? LIST_TYPES[list.blockName] : undefined }
+}
+
+const FUNCTION_TYPES: Readonly<Record<string, IEndpointBlockInfo['functionType']>> = {
+  'codeblock.content': 'codeContent',
+  'table.cell.content': 'cellContent',
+  'language-input': 'languageInput',
+  'paragraph.content': 'paragraphContent',
+  'atxheading.content': 'paragraphContent',
+  'setextheading.content': 'paragraphContent',
+}
+
+export function endpointBlockInfo(leaf: Content | null): IEndpointBlockInfo | null {
+  if (!leaf) return null
+  const functionType = FUNCTION_TYPES[leaf.blockName]
+  return { blockName: leaf.blockName, type: leaf.tagName || 'span', ...(functionType && { functionType }) }
+}
