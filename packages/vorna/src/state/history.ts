@@ -1,30 +1,51 @@
 import type {
-  ChangeSource,
   IBlockState,
   IHistoryEntry,
   IHistorySelection,
   IHistorySnapshot,
+  IJsonChange,
   IStateOperation,
 } from '../types'
+import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
+import { copyOf } from './copy'
+import { isEmptyOperation, JSONState } from './jsonState'
+
+const debug = namespace('history:')
 
 export interface IHistoryOptions {
   /** A change joins the open step when that step began less than this many milliseconds ago. */
   delay: number
   maxStack: number
-  /** Records the user's changes only and moves the stacks along with the others. */
+  /** Records the user's changes only, and moves the steps along with all others. */
   userOnly: boolean
 }
 
 export const DEFAULT_OPTIONS: IHistoryOptions = { delay: 1000, maxStack: 100, userOnly: false }
 
+type InputKind = 'insert' | 'delete'
+
+/**
+ * Undo and redo of one engine. An entry holds the operation that takes its step back and the caret as it
+ * was read at the change before, never live blocks. Entries and their operations are not changed once they
+ * stand on a stack.
+ */
 export class History {
   _stack: { undo: IHistoryEntry[]; redo: IHistoryEntry[] } = { undo: [], redo: [] }
+  /** When the open step began; 0 when none is open. */
+  _lastRecorded = 0
+  _lastInputKind: InputKind | null = null
+  _ignoreChange = false
+  /** The last two selections that were read. */
+  _selectionStack: Array<IHistorySelection | null> = []
+  #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
 
   constructor(
-    readonly vorna: Vorna,
+    private readonly vorna: Vorna,
     readonly _options: IHistoryOptions = DEFAULT_OPTIONS,
-  ) {}
+  ) {
+    vorna.eventCenter.subscribe('json-change', (change) => this.#record(change))
+  }
 
   get canUndo(): boolean {
     return this._stack.undo.length > 0
@@ -33,35 +54,171 @@ export class History {
     return this._stack.redo.length > 0
   }
 
+  #record({ op, source, prevState }: IJsonChange) {
+    if (this._ignoreChange || isEmptyOperation(op)) return
+    if (this._options.userOnly && source !== 'user') {
+      this._stack.undo = transformStack(this._stack.undo, op)
+      this._stack.redo = transformStack(this._stack.redo, op)
+      return
+    }
+
+    const previous = this.#readSelection()
+    this._stack.redo = []
+    let operation = JSONState.invert(op, prevState)
+    let selection = previous
+    const now = Date.now()
+    const open = this._lastRecorded + this._options.delay > now ? this._stack.undo.pop() : undefined
+    if (open) {
+      operation = JSONState.compose(operation, open.operation)
+      selection = open.selection
+    } else {
+      this._lastRecorded = now
+    }
+    // A step that cancels out leaves the top to an older one, which later changes must not join.
+    if (isEmptyOperation(operation)) this.cutoff()
+    else this.#push({ operation, selection })
+  }
+
+  #push(entry: IHistoryEntry) {
+    this._stack.undo.push(entry)
+    if (this._stack.undo.length > this._options.maxStack) this._stack.undo.shift()
+  }
+
+  /** Notes the current selection and gives the one noted before it. */
+  #readSelection(): IHistorySelection | null {
+    this._selectionStack = [...this._selectionStack.slice(-1), this.#currentSelection()]
+    return this._selectionStack.length > 1 ? (this._selectionStack[0] ?? null) : null
+  }
+
+  #currentSelection(): IHistorySelection | null {
+    return withoutBlocks(this.vorna.editor.selection.getSelection())
+  }
+
   undo() {
-    throw new Error('soon')
+    this.#move('undo', 'redo')
   }
   redo() {
-    throw new Error('soon')
+    this.#move('redo', 'undo')
   }
+
+  #move(from: 'undo' | 'redo', to: 'undo' | 'redo') {
+    const { editor } = this.vorna
+    // What was typed in this frame is the newest step, or belongs to it.
+    editor.jsonState.flush()
+    const entry = this._stack[from].pop()
+    if (!entry) return
+    const { operation, selection, rebuild } = entry
+    try {
+      const inverse = JSONState.invert(operation, editor.jsonState.state)
+      this._stack[to].push({ operation: inverse, selection: this.#currentSelection(), ...(rebuild && { rebuild }) })
+      this._lastRecorded = 0
+      this.suppressRecording(() => {
+        if (rebuild) editor.rebuildContents(operation, selection, 'user')
+        else editor.updateContents(operation, selection, 'user')
+      })
+    } catch (error) {
+      // The step was made for another text, and so were all below it.
+      debug.error('the undo history does not fit the document:', error)
+      this.clear()
+    }
+    this.#readSelection()
+  }
+
   /** The next recorded change starts a step of its own. */
   cutoff() {
-    throw new Error('soon')
+    this._lastRecorded = 0
   }
-  /** Called by a content before it changes its text for an input. */
-  markInputBoundary(_inputType: string, _data?: string | null) {
-    throw new Error('soon')
+
+  /**
+   * Called by a content before it changes its text for an input, so that white space begins the next step
+   * and does not end the last one.
+   */
+  markInputBoundary(inputType: string, data: string | null = null) {
+    const kind = (['insert', 'delete'] as const).find((known) => inputType.startsWith(known))
+    if (!kind) return
+    const isSwitch = this._lastInputKind !== null && this._lastInputKind !== kind
+    if (isSwitch || (kind === 'insert' && /\s/.test(data ?? ''))) this.cutoff()
+    this._lastInputKind = kind
   }
-  recordRebuild(_operation: IStateOperation, _prevState: readonly IBlockState[], _selection: IHistorySelection | null) {
-    throw new Error('soon')
+
+  /**
+   * Records the replacement of the whole document as a step of its own, which is taken back by building the
+   * tree anew. The caller then applies the operation inside `suppressRecording`.
+   */
+  recordRebuild(
+    operation: IStateOperation,
+    prevState: readonly IBlockState[],
+    selection: IHistorySelection | null = null,
+  ) {
+    if (isEmptyOperation(operation)) return
+    const inverse = JSONState.invert(operation, prevState)
+    if (isEmptyOperation(inverse)) return
+    this._stack.redo = []
+    this.cutoff()
+    this.#push({ operation: inverse, selection: withoutBlocks(selection), rebuild: true })
   }
-  suppressRecording(_run: () => void) {
-    throw new Error('soon')
+
+  suppressRecording(run: () => void) {
+    const before = this._ignoreChange
+    this._ignoreChange = true
+    try {
+      run()
+    } finally {
+      this._ignoreChange = before
+    }
   }
+
   clear() {
-    throw new Error('soon')
+    this._stack = { undo: [], redo: [] }
+    this._selectionStack = []
+    this._lastRecorded = 0
+    this._ignoreChange = false
   }
+
+  /** Plain data that survives JSON. The host takes one after every change, so each entry is copied once. */
   getHistory(): IHistorySnapshot {
-    throw new Error('soon')
+    return {
+      stack: { undo: this._stack.undo.map(this.#snapshotOf), redo: this._stack.redo.map(this.#snapshotOf) },
+      lastRecorded: this._lastRecorded,
+      selectionStack: copyOf(this._selectionStack),
+    }
   }
-  setHistory(_snapshot: IHistorySnapshot) {
-    throw new Error('soon')
+
+  #snapshotOf = (entry: IHistoryEntry): IHistoryEntry => {
+    const snapshot = this.#snapshots.get(entry) ?? copyOf(entry)
+    this.#snapshots.set(entry, snapshot)
+    return snapshot
+  }
+
+  setHistory({ stack, lastRecorded = 0, selectionStack = [] }: IHistorySnapshot) {
+    this._stack = { undo: copyOf(stack.undo), redo: copyOf(stack.redo) }
+    this._lastRecorded = lastRecorded
+    this._selectionStack = copyOf(selectionStack)
   }
 }
 
-export type { ChangeSource }
+/** A live block would keep its whole tree in memory; its path finds it again. */
+function withoutBlocks(selection: IHistorySelection | null | undefined): IHistorySelection | null {
+  if (!selection) return null
+  const { anchor, focus, isCollapsed, isSelectionInSameBlock, direction, type } = selection
+  return {
+    anchor: { offset: anchor.offset, path: [...anchor.path] },
+    focus: { offset: focus.offset, path: [...focus.path] },
+    isCollapsed,
+    isSelectionInSameBlock,
+    direction,
+    type,
+  }
+}
+
+/** Moves the steps, newest first, behind a change that is not to be undone. */
+function transformStack(stack: readonly IHistoryEntry[], change: IStateOperation): IHistoryEntry[] {
+  let running = change
+  const moved: IHistoryEntry[] = []
+  for (const entry of stack.toReversed()) {
+    const operation = JSONState.transform(entry.operation, running, 'left')
+    running = JSONState.transform(running, entry.operation, 'right')
+    if (!isEmptyOperation(operation)) moved.unshift({ ...entry, operation })
+  }
+  return moved
+}
