@@ -1,0 +1,43 @@
+/**
+ * The log of the main process, and the files that errors of a window's page go to. Until
+ * `initializeLogger` has run nothing is written to disk.
+ */
+import { join } from 'node:path'
+import log from 'electron-log/node'
+import { type AppEnvironment, isDevelopmentBuild, processFlags } from './environment'
+
+log.transports.file.level = false
+
+export { log }
+
+/** The level of the log files: each `--verbose` lowers it by one. */
+export function getLogLevel(): 'info' | 'verbose' | 'debug' | 'silly' {
+  const verbosity = processFlags.ORVELLA_DEBUG_VERBOSE
+  if (!(verbosity > 0)) return isDevelopmentBuild() ? 'debug' : 'info'
+  if (verbosity === 1) return 'verbose'
+  return verbosity === 2 ? 'debug' : 'silly'
+}
+
+const windowLogs = new Map<number, Pick<typeof log, 'error'>>()
+let folder = ''
+
+/** One file per window, beside the main process's own. */
+export function windowLog(windowId: number): Pick<typeof log, 'error'> {
+  const existing = windowLogs.get(windowId)
+  if (existing || folder === '') return existing ?? log
+  const created = log.create({ logId: `renderer-${windowId}` })
+  created.transports.console.level = false
+  created.transports.file.level = getLogLevel()
+  created.transports.file.resolvePathFn = () => join(folder, `renderer-${windowId}.log`)
+  windowLogs.set(windowId, created)
+  return created
+}
+
+export function initializeLogger({ paths }: Pick<AppEnvironment, 'paths'>): void {
+  folder = paths.logPath
+  log.transports.console.level = isDevelopmentBuild() ? 'info' : 'error'
+  log.transports.file.resolvePathFn = () => join(folder, 'main.log')
+  log.transports.file.level = getLogLevel()
+  // The last lines before a crash must reach the disk.
+  log.transports.file.sync = true
+}

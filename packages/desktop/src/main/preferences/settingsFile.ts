@@ -1,0 +1,118 @@
+/**
+ * One settings file: a JSON object, checked as a whole, written atomically. The values are read from
+ * disk once; what somebody edits in the file by hand while the application runs survives the next write.
+ */
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileSync } from 'atomically'
+import type { PreferenceEntry } from '../../common/preferences'
+
+export type Settings = Record<string, unknown>
+export type SettingsSchema = Record<string, Omit<PreferenceEntry, 'description'>>
+
+function violation(value: unknown, entry: SettingsSchema[string]): string | null {
+  const { type, enum: members, minimum, maximum, pattern, items } = entry
+  if (type === 'array' ? !Array.isArray(value) : type && typeof value !== type) return `must be ${type}`
+  if (members && !members.some((member) => member === value))
+    return `must be equal to one of the allowed values (${members.join(', ')})`
+  if (typeof value === 'number') {
+    if (minimum !== undefined && value < minimum) return `must be >= ${minimum}`
+    if (maximum !== undefined && value > maximum) return `must be <= ${maximum}`
+  }
+  if (typeof value === 'string' && pattern !== undefined && !new RegExp(pattern, 'u').test(value))
+    return `must match pattern "${pattern}"`
+  if (Array.isArray(value) && items && value.some((item) => typeof item !== items.type))
+    return `must hold only values of type ${items.type}`
+  return null
+}
+
+const isRecord = (value: unknown): value is Settings =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export class SettingsFile {
+  readonly path: string
+  /** Whether the file was there when this object was made. */
+  readonly existed: boolean
+  private values: Settings
+  /** The file as we know it; another value means that somebody else wrote it. */
+  private stamp: string
+
+  /** Keys that the schema lacks are kept unchecked. `migrate` mends what earlier versions stored, before the check. */
+  constructor(
+    folder: string,
+    name: string,
+    private readonly schema: SettingsSchema,
+    migrate?: (values: Settings) => Settings,
+  ) {
+    this.path = join(folder, `${name}.json`)
+    this.stamp = this.readStamp()
+    this.existed = this.stamp !== ''
+    const stored = this.existed ? this.read() : {}
+    this.values = migrate ? migrate(stored) : stored
+    this.check(this.values)
+    if (this.values !== stored) this.write(this.values)
+  }
+
+  getAll(): Settings {
+    return structuredClone(this.values)
+  }
+
+  get(key: string): unknown {
+    return Object.hasOwn(this.values, key) ? structuredClone(this.values[key]) : undefined
+  }
+
+  /** Throws when the result would break the schema; then nothing is stored. */
+  set(changes: Settings): void {
+    this.write({ ...this.current(), ...changes })
+  }
+
+  /** Leaves no other keys. */
+  replace(values: Settings): void {
+    this.write({ ...values })
+  }
+
+  private write(values: Settings): void {
+    this.check(values)
+    writeFileSync(this.path, `${JSON.stringify(values, undefined, 2)}\n`)
+    this.values = structuredClone(values)
+    this.stamp = this.readStamp()
+  }
+
+  private current(): Settings {
+    if (this.readStamp() === this.stamp) return this.values
+    try {
+      const edited = this.read()
+      this.check(edited)
+      return edited
+    } catch {
+      // Half-made edits of somebody else; what we know is sound.
+      return this.values
+    }
+  }
+
+  private read(): Settings {
+    let values: unknown
+    try {
+      values = JSON.parse(readFileSync(this.path, 'utf8'))
+    } catch (error) {
+      throw new Error(`${this.path} cannot be read: ${error instanceof Error ? error.message : error}`, {
+        cause: error,
+      })
+    }
+    if (!isRecord(values)) throw new Error(`${this.path} does not hold a JSON object.`)
+    return values
+  }
+
+  private check(values: Settings): void {
+    const violations = Object.entries(this.schema).flatMap(([key, entry]) => {
+      const problem = Object.hasOwn(values, key) ? violation(values[key], entry) : null
+      return problem ? [`\`${key}\` ${problem}`] : []
+    })
+    if (violations.length > 0) throw new Error(`Config schema violation: ${violations.join('; ')} (${this.path})`)
+  }
+
+  private readStamp(): string {
+    const stat = statSync(this.path, { throwIfNoEntry: false })
+    return stat ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : ''
+  }
+}
