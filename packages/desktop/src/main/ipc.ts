@@ -11,7 +11,7 @@ export function onMessage<C extends keyof SendChannels>(
   channel: C,
   handler: (win: Win, ...args: SendChannels[C]) => void | Promise<void>,
 ): void {
-  runtime.ipc.on(channel, handler)
+  runtime.ipc.on(channel, (win, ...args) => handler(win, ...(args as SendChannels[C])))
 }
 
 /** Requests of a page; what the handler throws rejects the page's promise. */
@@ -19,7 +19,7 @@ export function handleMessage<C extends keyof InvokeChannels>(
   channel: C,
   handler: (win: Win, ...args: InvokeChannels[C][0]) => InvokeChannels[C][1] | Promise<InvokeChannels[C][1]>,
 ): void {
-  runtime.ipc.handle(channel, handler)
+  runtime.ipc.handle(channel, (win, ...args) => handler(win, ...(args as InvokeChannels[C][0])))
 }
 
 /** The page stands still until the answer is there. */
@@ -27,7 +27,7 @@ export function answerSync<C extends keyof SyncChannels>(
   channel: C,
   handler: (win: Win, ...args: SyncChannels[C][0]) => SyncChannels[C][1],
 ): void {
-  runtime.ipc.onSync(channel, handler)
+  runtime.ipc.onSync(channel, (win, ...args) => handler(win, ...(args as SyncChannels[C][0])))
 }
 
 /** Sends to the page of one window; nothing happens when the window has gone. */

@@ -1,0 +1,63 @@
+/** What every page is told of the machine and of this run before its own code starts. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { MARKDOWN_INCLUSIONS } from '../../common/filesystem'
+import type { BootInfo } from '../../common/records'
+import { applicationFolder } from '../environment'
+import { answerSync, handleMessage } from '../ipc'
+import { runtime } from '../runtime'
+
+/** No other variable reaches a page. */
+const ENV_ALLOWLIST = [
+  'NODE_ENV',
+  'PERF_TESTING',
+  'APPIMAGE',
+  'ORVELLA_VERSION',
+  'ORVELLA_VERSION_STRING',
+  'ORVELLA_RIPGREP_PATH',
+  'PATH',
+  'HOME',
+]
+
+export const pickEnv = (env: NodeJS.ProcessEnv = process.env): Record<string, string> =>
+  Object.fromEntries(
+    ENV_ALLOWLIST.flatMap((name) => {
+      const value = env[name]
+      return value === undefined ? [] : [[name, value]]
+    }),
+  )
+
+/** The package of ripgrep fails to load where it has no program for this system; there may be one on the path. */
+const shippedRipgrep = await import('@vscode/ripgrep').then(
+  ({ rgPath }) => rgPath,
+  () => 'rg',
+)
+
+export const resolveRipgrepBinary = (): string => process.env.ORVELLA_RIPGREP_PATH || shippedRipgrep
+
+/** Only builds that were installed by an installer with an update feed can replace themselves. */
+export function computeIsUpdatable(resources: string = applicationFolder, platform = process.platform): boolean {
+  if (!resources || !existsSync(join(resources, 'app-update.yml'))) return false
+  return Boolean(process.env.APPIMAGE) || (platform === 'win32' && existsSync(join(resources, 'md.ico')))
+}
+
+export const buildBootInfo = (userData: string): BootInfo => ({
+  platform: process.platform,
+  arch: process.arch,
+  versions: runtime.versions(),
+  env: pickEnv(),
+  paths: {
+    ripgrepBinary: resolveRipgrepBinary(),
+    resources: applicationFolder,
+    userData,
+    cwd: process.cwd(),
+  },
+  isUpdatable: computeIsUpdatable(),
+  MARKDOWN_INCLUSIONS: [...MARKDOWN_INCLUSIONS],
+})
+
+/** The same record is written into every page, so pages need not ask for it. */
+export function registerBootInfo(bootInfo: BootInfo): void {
+  answerSync('ov::boot-info', () => bootInfo)
+  handleMessage('ov::boot-info-async', () => bootInfo)
+}

@@ -1,0 +1,124 @@
+/**
+ * Files and paths for the pages, which have no access to the disk of their own. The tests answer false
+ * on any error; everything else rejects with the system's message. Documents have channels of their own.
+ */
+import { lstatSync, type Stats, statSync } from 'node:fs'
+import { access, cp, lstat, mkdir, readdir, readFile, rename, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { FileStat } from '../../common/records'
+import { isDirectory, isFile, isImageFile } from '../filesystem'
+import { answerSync, handleMessage } from '../ipc'
+
+const serializeStat = (status: Stats): FileStat => ({
+  size: status.size,
+  mtimeMs: status.mtimeMs,
+  ctimeMs: status.ctimeMs,
+  isFile: status.isFile(),
+  isDirectory: status.isDirectory(),
+  isSymbolicLink: status.isSymbolicLink(),
+})
+
+/** A byte buffer may arrive in the form in which JSON writes it. */
+function toBuffer(data: unknown): string | Uint8Array {
+  if (typeof data === 'object' && data !== null && 'type' in data && data.type === 'Buffer' && 'data' in data)
+    if (Array.isArray(data.data)) return Buffer.from(data.data)
+  // Anything else is refused by the write itself.
+  return data as string | Uint8Array
+}
+
+async function emptyDir(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const names = await readdir(folder)
+  await Promise.all(names.map((name) => rm(join(folder, name), { recursive: true, force: true })))
+}
+
+/** True for two spellings of one entry, on a file system that ignores letter case. */
+function isSameEntry(a: string, b: string): boolean {
+  const first = lstatSync(a)
+  const second = lstatSync(b)
+  return first.ino === second.ino && first.dev === second.dev
+}
+
+/** Never overwrites. */
+async function move(source: string, target: string): Promise<void> {
+  const isOccupied = await lstat(target).then(
+    () => !(source !== target && source.toLowerCase() === target.toLowerCase() && isSameEntry(source, target)),
+    () => false,
+  )
+  if (isOccupied) throw Object.assign(new Error(`EEXIST: file already exists, ${target}`), { code: 'EEXIST' })
+  await lstat(source)
+  await mkdir(dirname(target), { recursive: true })
+  try {
+    await rename(source, target)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    await moveByCopy(source, target)
+  }
+}
+
+/** Between file systems: the source goes only after the copy is complete. */
+async function moveByCopy(source: string, target: string): Promise<void> {
+  try {
+    await cp(source, target, { recursive: true, force: false, errorOnExist: true, preserveTimestamps: true })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(target, { recursive: true, force: true })
+    throw error
+  }
+  await rm(source, { recursive: true })
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    const status = statSync(path)
+    return status.isFile() && (process.platform === 'win32' || (status.mode & 0o111) !== 0)
+  } catch {
+    return false
+  }
+}
+
+/** Both paths are normalised already. */
+export function isSamePathSync(a: string, b: string): boolean {
+  if (!a || !b || a.length !== b.length) return false
+  if (a === b) return true
+  if (a.toLowerCase() !== b.toLowerCase()) return false
+  try {
+    return isSameEntry(a, b)
+  } catch {
+    return false
+  }
+}
+
+export function registerFsHandlers(): void {
+  handleMessage('ov::fs::is-file', (_win, path) => isFile(path))
+  handleMessage('ov::fs::is-directory', (_win, path) => isDirectory(path))
+  handleMessage('ov::fs::empty-dir', (_win, path) => emptyDir(path))
+  handleMessage('ov::fs::copy', (_win, source, target) => cp(source, target, { recursive: true }))
+  handleMessage('ov::fs::ensure-dir', async (_win, path) => {
+    await mkdir(path, { recursive: true })
+  })
+  handleMessage('ov::fs::output-file', async (_win, path, data) => {
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, toBuffer(data))
+  })
+  handleMessage('ov::fs::move', (_win, source, target) => move(source, target))
+  handleMessage('ov::fs::stat', async (_win, path) => serializeStat(await stat(path)))
+  handleMessage('ov::fs::write-file', (_win, path, data) => writeFile(path, toBuffer(data)))
+  handleMessage('ov::fs::read-file', (_win, path, encoding) =>
+    // An encoding that Node lacks rejects.
+    encoding ? readFile(path, { encoding: encoding as BufferEncoding }) : readFile(path),
+  )
+  handleMessage('ov::fs::path-exists', (_win, path) =>
+    access(path).then(
+      () => true,
+      () => false,
+    ),
+  )
+  handleMessage('ov::fs::unlink', (_win, path) => unlink(path))
+  handleMessage('ov::fs::readdir', (_win, path) => readdir(path))
+  handleMessage('ov::fs::is-executable', (_win, path) => isExecutable(path))
+}
+
+export function registerPathHandlers(): void {
+  handleMessage('ov::paths::is-image', (_win, path) => isImageFile(path))
+  answerSync('ov::paths::is-same-sync', (_win, a, b) => isSamePathSync(a, b))
+}
