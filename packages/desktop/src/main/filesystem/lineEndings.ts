@@ -1,8 +1,35 @@
-import type { LineEnding } from '../../common/records'
+import log from 'electron-log/node'
+import type { LineEnding, TrailingNewline } from '../../common/records'
 
-export function getLineEnding(_lineEnding: LineEnding): '\n' | '\r\n' {
-  throw new Error('Not there yet')
+export function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' {
+  if (lineEnding === 'crlf') return '\r\n'
+  if (lineEnding !== 'lf')
+    log.error(`Invalid end of line character: expected "lf" or "crlf" but got "${lineEnding as string}".`)
+  return '\n'
 }
-export function convertLineEndings(_text: string, _lineEnding: LineEnding): string {
-  throw new Error('Not there yet')
+
+/** A lone carriage return is a character like any other. */
+export const convertLineEndings = (text: string, lineEnding: LineEnding): string =>
+  text.replace(/\r?\n/g, getLineEnding(lineEnding))
+
+export interface LineEndings {
+  /** What a break in this text looks like; undefined when there is none, or both kinds. */
+  lineEnding: LineEnding | undefined
+  isMixed: boolean
+}
+
+/** A line feed that begins a longer text tells nothing, unless it is all there is to go by. */
+export function findLineEndings(text: string): LineEndings {
+  const hasLf = /[^\r]\n/.test(text) || text === '\n'
+  const hasCrlf = text.includes('\r\n')
+  if (hasLf && hasCrlf) return { lineEnding: undefined, isMixed: true }
+  if (hasCrlf) return { lineEnding: 'crlf', isMixed: false }
+  return { lineEnding: hasLf || text.startsWith('\n') ? 'lf' : undefined, isMixed: false }
+}
+
+/** The rule that a text with LF endings follows by itself. */
+export function findTrailingNewline(text: string): TrailingNewline {
+  if (text === '') return 3
+  if (text.endsWith('\n\n')) return 2
+  return text.endsWith('\n') ? 1 : 0
 }

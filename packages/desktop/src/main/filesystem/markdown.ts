@@ -1,14 +1,46 @@
+import { readFile } from 'node:fs/promises'
+import { basename, extname, resolve } from 'node:path'
 import type { LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
+import { decodeText, encodeOver, encodeText, wasReadWithLoss } from './charset'
+import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
+import { writeFile } from './writeFile'
 
+/**
+ * Reads a document with everything that is needed to write it back the way it came. Rule 2 of
+ * `trimTrailingNewline` asks for the rule that the file itself follows.
+ */
 export async function loadMarkdownFile(
-  _pathname: string,
-  _preferredEol: LineEnding,
-  _autoGuessEncoding = true,
-  _trimTrailingNewline: TrailingNewline = 2,
-  _autoNormalizeLineEndings = false,
+  pathname: string,
+  preferredEol: LineEnding,
+  autoGuessEncoding = true,
+  trimTrailingNewline: TrailingNewline = 2,
+  autoNormalizeLineEndings = false,
 ): Promise<RawDocument> {
-  throw new Error('Not there yet')
+  const { text, encoding } = decodeText(await readFile(resolve(pathname)), autoGuessEncoding)
+  const found = findLineEndings(text)
+  const lineEnding = found.lineEnding ?? preferredEol
+  const markdown = convertLineEndings(text, 'lf')
+  return {
+    markdown,
+    filename: basename(pathname),
+    pathname,
+    encoding,
+    lineEnding,
+    adjustLineEndingOnSave: lineEnding !== 'lf' && !autoNormalizeLineEndings,
+    trimTrailingNewline: trimTrailingNewline === 2 ? findTrailingNewline(markdown) : trimTrailingNewline,
+    isMixedLineEndings: found.isMixed,
+  }
 }
-export async function writeMarkdownFile(_pathname: string, _markdown: string, _options: SaveOptions): Promise<void> {
-  throw new Error('Not there yet')
+
+/** Writes the text as it is given, apart from line endings and encoding. A path without extension gets ".md". */
+export async function writeMarkdownFile(pathname: string, markdown: string, options: SaveOptions): Promise<void> {
+  const path = extname(pathname) ? pathname : `${pathname}.md`
+  const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
+  const old = await readFile(resolve(path)).catch(() => undefined)
+  // The sign for an unreadable character would take the place of the bytes that it stands for.
+  if (old && text.includes('\uFFFD') && wasReadWithLoss(old))
+    throw new Error(
+      `The file is no valid "${options.encoding.encoding}" text. Saving it would destroy the characters that show as "\uFFFD". Let its encoding be guessed and open it again, or save under another name.`,
+    )
+  await writeFile(path, old ? encodeOver(old, text, options.encoding) : encodeText(text, options.encoding))
 }

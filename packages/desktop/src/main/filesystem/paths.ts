@@ -1,31 +1,52 @@
+/**
+ * What a path names on disk. The questions come while the application starts or a user waits for an
+ * answer to a click, and touch a status record only, so they are synchronous. None of them throws.
+ */
+import { lstatSync, readlinkSync, type Stats } from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { hasImageExtension, hasMarkdownExtension } from '../../common/filesystem'
 import type { OpenPathInfo } from '../../common/records'
 
-export function isFile(_path: string): boolean {
-  throw new Error('Not there yet')
+const status = (path: string): Stats | undefined => {
+  try {
+    return path ? lstatSync(path) : undefined
+  } catch {
+    return undefined
+  }
 }
-export function isDirectory(_path: string): boolean {
-  throw new Error('Not there yet')
+
+export const isFile = (path: string): boolean => status(path)?.isFile() ?? false
+export const isDirectory = (path: string): boolean => status(path)?.isDirectory() ?? false
+export const isSymbolicLink = (path: string): boolean => status(path)?.isSymbolicLink() ?? false
+
+/** One step only: a link to a link leads nowhere that a document is looked for. */
+const linkTarget = (link: string): string => resolve(dirname(link), readlinkSync(link))
+
+const followed = (path: string): string => (isSymbolicLink(path) ? linkTarget(path) : path)
+
+/** A regular file, or a link to one. */
+export const isFile2 = (path: string): boolean => isFile(followed(path))
+/** A folder, or a link to one. */
+export const isDirectory2 = (path: string): boolean => isDirectory(followed(path))
+
+export const isMarkdownFile = (path: string): boolean => hasMarkdownExtension(path) && isFile2(path)
+export const isImageFile = (path: string): boolean => hasImageExtension(path) && isFile(path)
+
+/** The absolute path behind at most one link; empty when the link leads nowhere. */
+export function normalizeAndResolvePath(path: string): string {
+  if (!isSymbolicLink(path)) return resolve(path)
+  const target = linkTarget(path)
+  if (isFile(target) || isDirectory(target)) return target
+  console.error(`Cannot resolve link target "${path}" (${target}).`)
+  return ''
 }
-export function isSymbolicLink(_path: string): boolean {
-  throw new Error('Not there yet')
-}
-/** Follows one level of symbolic link. */
-export function isFile2(_path: string): boolean {
-  throw new Error('Not there yet')
-}
-/** Follows one level of symbolic link. */
-export function isDirectory2(_path: string): boolean {
-  throw new Error('Not there yet')
-}
-export function isMarkdownFile(_path: string): boolean {
-  throw new Error('Not there yet')
-}
-export function isImageFile(_path: string): boolean {
-  throw new Error('Not there yet')
-}
-export function normalizeAndResolvePath(_path: string): string {
-  throw new Error('Not there yet')
-}
-export function normalizeMarkdownPath(_path: string): OpenPathInfo | null {
-  throw new Error('Not there yet')
+
+/** What may be opened: a folder or a Markdown file. Everything else is null. */
+export function normalizeMarkdownPath(path: string): OpenPathInfo | null {
+  const isDir = isDirectory2(path)
+  if (!isDir && !isMarkdownFile(path)) return null
+  const resolved = normalizeAndResolvePath(path)
+  if (resolved) return { isDir, path: resolved }
+  console.error(`[ERROR] Cannot resolve "${path}".`)
+  return null
 }

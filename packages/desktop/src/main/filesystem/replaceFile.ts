@@ -1,0 +1,147 @@
+/**
+ * Replacing a file so that it holds its old or its new content whole, whatever happens in between:
+ * the content goes to a temporary file in the same folder, is flushed to the disk, and the file then
+ * takes the old one's place in one step.
+ */
+import { createHash } from 'node:crypto'
+import { closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { access, type FileHandle, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+/** Tells a file as one write left it from any later state of it. */
+export interface FileStamp {
+  ino: number
+  size: number
+  mtimeMs: number
+}
+
+/** Follows links to the end; the last one may point at a file that is not there yet. */
+async function behindLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error
+  }
+  const target = await readlink(path).catch(() => undefined)
+  return target === undefined ? path : behindLinks(resolve(await realpath(dirname(path)), target))
+}
+
+const errorCode = (error: unknown): unknown => (error instanceof Error && 'code' in error ? error.code : undefined)
+
+// Names tell whose they are, so that what a killed process left behind can be cleared away. Other
+// machines may write into the same shared folder.
+const machine = createHash('sha256').update(hostname()).digest('hex').slice(0, 8)
+const temporaryPattern = new RegExp(`^\\.folivane-save-${machine}-(\\d+)-\\d+\\.tmp$`)
+let temporaryCount = 0
+const temporaryPath = (folder: string): string =>
+  join(folder, `.folivane-save-${machine}-${process.pid}-${temporaryCount++}.tmp`)
+
+export async function replaceFile(path: string, bytes: Uint8Array): Promise<FileStamp> {
+  const target = await behindLinks(resolve(path))
+  const folder = dirname(target)
+  const old = await stat(target).catch(() => undefined)
+  if (!old) await mkdir(folder, { recursive: true })
+  else if (!old.isFile()) throw new Error(`"${target}" is not a file.`)
+  // The folder's permissions alone would let a write-protected file be replaced.
+  else await access(target, constants.W_OK)
+
+  const temporary = temporaryPath(folder)
+  const file = await create(temporary, old ? 0o600 : 0o666)
+  try {
+    let stamp: FileStamp
+    try {
+      await file.writeFile(bytes)
+      if (old) await keepOwnerAndMode(file, old)
+      await file.sync()
+      stamp = await file.stat()
+    } finally {
+      await file.close()
+    }
+    await takePlace(temporary, target)
+    await flushFolder(folder)
+    void clearLeftovers(folder)
+    return stamp
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+/** For small files that must be on disk before the caller goes on. */
+export function replaceFileSync(path: string, text: string): void {
+  const temporary = temporaryPath(dirname(path))
+  try {
+    const file = openSync(temporary, 'wx', 0o600)
+    try {
+      writeFileSync(file, text)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  void clearLeftovers(dirname(path))
+}
+
+async function create(temporary: string, mode: number): Promise<FileHandle> {
+  try {
+    return await open(temporary, 'wx', mode)
+  } catch (error) {
+    // The user knows the folder, not our file in it.
+    if (error instanceof Error) error.message = error.message.replace(temporary, dirname(temporary))
+    throw error
+  }
+}
+
+/** Only an administrator may give files away; a member of the group can at least keep the group. */
+async function keepOwnerAndMode(file: FileHandle, old: { uid: number; gid: number; mode: number }): Promise<void> {
+  const own = await file.stat()
+  if (own.uid !== old.uid || own.gid !== old.gid)
+    await file.chown(old.uid, old.gid).catch(() => file.chown(own.uid, old.gid).catch(() => {}))
+  await file.chmod(old.mode & 0o7777)
+}
+
+/** Windows refuses for the moment in which a virus scanner or an indexer has one of the files open. */
+async function takePlace(temporary: string, target: string): Promise<void> {
+  for (let wait = 10; ; wait *= 2) {
+    try {
+      return await rename(temporary, target)
+    } catch (error) {
+      const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes(String(errorCode(error)))
+      if (process.platform !== 'win32' || !isBusy || wait > 1000) throw error
+    }
+    await delay(wait)
+  }
+}
+
+/** Without it a power cut could bring the old file back. Not every system can flush a folder. */
+async function flushFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r').catch(() => undefined)
+  await handle?.sync().catch(() => {})
+  await handle?.close()
+}
+
+const clearedFolders = new Set<string>()
+
+/** Once a run for each folder. What cannot be removed does no harm and is tried again in the next run. */
+async function clearLeftovers(folder: string): Promise<void> {
+  if (clearedFolders.has(folder)) return
+  clearedFolders.add(folder)
+  for (const name of await readdir(folder).catch(() => [])) {
+    const owner = temporaryPattern.exec(name)?.[1]
+    if (owner && !isRunning(Number(owner))) await rm(join(folder, name), { force: true }).catch(() => {})
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return errorCode(error) === 'EPERM'
+  }
+}
