@@ -1,10 +1,19 @@
 import type { IBlockState, JSONPath } from '../types'
+import { getBlock, isElement } from '../utils/dom'
+import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
+import { BlockGroups } from './blockGroups'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
+const debug = namespace('scrollpage:')
+
+/**
+ * The root of the live tree: the top-level blocks in the order of the document state. Only what is near the
+ * window is in the page (`BlockGroups`).
+ */
 export class ScrollPage extends Parent<Parent> {
   static override blockName = 'scrollpage'
   static _registeredBlocks = registeredBlocks
@@ -12,12 +21,36 @@ export class ScrollPage extends Parent<Parent> {
   static loadBlock = loadBlock
   static createBlock = createBlock
 
-  /** The states are shared with the document: pass `jsonState.state`, no copy is needed. */
+  /** The states are shared with the document and not copied: pass `jsonState.state`. */
   static create(vorna: Vorna, states: readonly IBlockState[]): ScrollPage {
     const page = new ScrollPage(vorna)
-    page.append(...states.map((state) => createBlock(vorna, state)))
+    page.#fill(states)
     vorna.domNode.append(page.domNode)
+    page.#groups.watch()
+    page.#groups.open()
+    vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
+    // The scrolling element is the host's choice, and scroll events do not bubble.
+    vorna.eventCenter.attachDOMEvent(
+      document,
+      'scroll',
+      ({ target }) => {
+        if (target instanceof Node && target.contains(page.domNode)) page.settle()
+      },
+      { capture: true, passive: true },
+    )
     return page
+  }
+
+  #groups = new BlockGroups(this)
+  #focused: Content | null = null
+  #activeBlocks: Parent[] = []
+  #focusFrame: number | null = null
+  #isUpdatingLabels = false
+
+  constructor(vorna: Vorna) {
+    super(vorna)
+    // While it is empty: blocks enter the page through their groups.
+    this.draw()
   }
 
   override get tagName() {
@@ -31,12 +64,19 @@ export class ScrollPage extends Parent<Parent> {
   }
 
   override getState(): never {
+    debug.warn('You can never call `getState` in scrollPage')
     throw new Error('The root has no state of its own')
   }
 
+  #fill(states: readonly IBlockState[]) {
+    for (const state of states) this.append(createBlock(this.vorna, state))
+  }
+
+  /** Builds the tree anew from states that the document holds already. */
   updateState(states: readonly IBlockState[]) {
     this.empty()
-    this.append(...states.map((state) => createBlock(this.vorna, state)))
+    this.#fill(states)
+    this.#groups.open()
   }
 
   override queryBlock(path: JSONPath): TreeNode | null {
@@ -46,14 +86,117 @@ export class ScrollPage extends Parent<Parent> {
     return block && path.length > 0 ? block.queryBlock(path) : block
   }
 
-  /** Renders every content again that uses the label. */
-  updateRefLinkAndImage(_label: string) {}
-  handleBlurFromContent(_content: Content) {}
-  handleFocusFromContent(_content: Content) {}
+  // ---------------------------------------------------------------------------------------------
+  // Elements
 
-  /** Makes sure that the block's elements are in the page. Call it before setting a caret or scrolling there. */
-  reveal(_node: TreeNode) {}
+  protected override place(block: Parent, next: Parent | null) {
+    this.#groups.insert(block, this.children.before(block), next)
+  }
+  override displace(block: TreeNode) {
+    this.#groups.remove(block)
+  }
+  protected override reshaped(block: TreeNode) {
+    this.#groups.touch(block)
+  }
+  override empty() {
+    this.#groups.clear()
+    super.empty()
+  }
+  override offset(block: TreeNode): number {
+    return this.#groups.offset(block)
+  }
+  override find(offset: number): Parent | null {
+    return this.#groups.find(offset)
+  }
 
-  /** Shows what is near the window and empties what is far. Runs by itself on scroll; call it after a jump. */
-  settle() {}
+  /**
+   * Puts the block that holds the node into the page. Whoever sets a caret there or scrolls to it calls this
+   * first. After a far jump: `reveal`, `scrollIntoView`, `settle`, and `scrollIntoView` again, since the
+   * heights on the way were estimates.
+   */
+  reveal(node: TreeNode) {
+    const block = node.isOutMostBlock ? node : node.outMostBlock
+    if (block) this.#groups.reveal(block)
+  }
+
+  /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
+  settle() {
+    this.#groups.settle()
+  }
+
+  /** Runs a change that breaks all lines anew, such as another type size, and keeps the reader's place. */
+  keepPlace(change: () => void) {
+    this.#groups.keepPlace(change)
+  }
+
+  /** The contents that have an element, in document order. Those far away render their text when drawn. */
+  drawnContents(): Content[] {
+    const contents: Content[] = []
+    for (const block of this.#groups.shownBlocks()) {
+      block.depthFirstTraverse((node) => {
+        if (node.isContent()) contents.push(node)
+      })
+    }
+    return contents
+  }
+
+  destroy() {
+    this.#groups.destroy()
+    if (this.#focusFrame !== null) cancelAnimationFrame(this.#focusFrame)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Focus and clicks
+
+  handleBlurFromContent(content: Content) {
+    if (this.#focused === content) this.#focused = null
+    this.#markActiveSoon()
+  }
+  handleFocusFromContent(content: Content) {
+    this.#focused = content
+    this.#markActiveSoon()
+  }
+
+  /** Several moves of the focus in one frame show only where it ended. */
+  #markActiveSoon() {
+    this.#focusFrame ??= requestAnimationFrame(() => {
+      this.#focusFrame = null
+      const active = this.#focused?.getAncestors() ?? []
+      for (const block of this.#activeBlocks) if (!active.includes(block)) block.active = false
+      for (const block of active) if (!block.active) block.active = true
+      this.#activeBlocks = active
+    })
+  }
+
+  /** A click into the blank below the last block continues the document there. */
+  #clickHandler(event: MouseEvent) {
+    const last = this.lastChild
+    if (!last || !isElement(event.target) || getBlock(event.target) !== this) return
+    this.reveal(last)
+    if (event.clientY <= last.domNode.getBoundingClientRect().bottom) return
+    const content = last.is('paragraph') ? last.lastContentInDescendant() : null
+    if (content?.text === '') {
+      content.setCursor(0, 0)
+      return
+    }
+    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    this.append(paragraph, 'user')
+    paragraph.lastContentInDescendant()?.setCursor(0, 0, true)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+
+  /** After the definition of a reference label changed: renders the contents again that use it. */
+  updateRefLinkAndImage(label: string) {
+    // A content that is rendered for it may hold definitions too, which may name the first one.
+    if (this.#isUpdatingLabels) return
+    this.#isUpdatingLabels = true
+    try {
+      const literal = label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+      const use = new RegExp(`\\[${literal}\\](?!:)`, 'i')
+      for (const content of this.drawnContents()) if (use.test(content.text)) content.update()
+    } finally {
+      this.#isUpdatingLabels = false
+    }
+  }
 }

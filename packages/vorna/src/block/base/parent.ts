@@ -81,6 +81,11 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     if (node.isDrawn) node.domNode.remove()
   }
 
+  /** Told up the tree when a block came or went after its surroundings were built. */
+  protected reshaped(_child: TreeNode) {
+    this.parent?.reshaped(this)
+  }
+
   /** Whether the block holds the focused content. */
   get active(): boolean {
     return this._active
@@ -121,6 +126,11 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   /** A state of its own, read from the live subtree. */
   abstract getState(): IBlockState
 
+  /** The state for a look: shared with the document where nobody has looked into the block yet. */
+  peekState(): IBlockState {
+    return this.#source ?? this.getState()
+  }
+
   /** A detached copy. */
   clone(): Parent {
     return createBlock(this.vorna, this.getState())
@@ -141,6 +151,7 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     const nodes = args.filter((node): node is Child => typeof node !== 'string')
     for (const node of nodes) this.#link(node, null)
     if (args.at(-1) !== 'user') return
+    this.reshaped(this)
     for (const node of nodes) this.#recordInsert(node)
   }
 
@@ -156,6 +167,7 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   /** At the end without a reference node. */
   insertBefore<T extends Child>(node: T, reference: Child | null = null, source: ChangeSource = 'user'): T {
     this.#link(node, reference)
+    this.reshaped(node)
     if (source === 'user') this.#recordInsert(node)
     return node
   }
@@ -187,7 +199,9 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   }
 
   override remove(source: ChangeSource = 'user'): this | undefined {
-    if (source === 'user' && this.parent) this.jsonState.removeOperation(this._getJsonPath())
+    const { parent } = this
+    if (source === 'user' && parent) this.jsonState.removeOperation(this._getJsonPath())
+    parent?.reshaped(this)
     return super.remove(source)
   }
 

@@ -1,0 +1,370 @@
+import { BLOCK_DOM_PROPERTY } from '../config'
+import { findScrollContainer } from '../utils/dom'
+import type { Parent } from './base/parent'
+import { createDomNode, type TreeNode } from './base/treeNode'
+import { extentOf } from './extent'
+import { counterReset, FIRST_NUMBERS, type INumbering, numberingOf, numbersAfter } from './numbering'
+import type { ScrollPage } from './scrollPage'
+
+/** A run of top-level blocks. A far one is an empty element with a height. */
+interface IGroup {
+  element: HTMLElement
+  blocks: Parent[]
+  characters: number
+  /** Of a far group: estimated at first, the real one once it has been shown. */
+  height: number
+  numbering: INumbering
+  isShown: boolean
+}
+
+const MAX_BLOCKS = 12
+const MAX_CHARACTERS = 6000
+/** How far beyond the window groups are shown, and from where on they are emptied, in window heights. */
+const SHOWN_MARGIN = 1.5
+const KEPT_MARGIN = 3
+/** The first window is painted before anything beyond it is drawn. */
+const MARGIN_DELAY = 100
+
+/**
+ * Decides which top-level blocks have elements in the page. With a whole book in one editable element the
+ * browser spends a tenth of a second on each key, so only what is near the window is there, in plain `div`s
+ * of a dozen blocks, since the browser's work also grows with the number of siblings.
+ *
+ * Never emptied are the first and the last group and those that hold an end of the selection: the caret and
+ * the selection then cross the groups between them by the browser's own means.
+ */
+export class BlockGroups {
+  #groups: IGroup[] = []
+  #groupOf = new Map<TreeNode, IGroup>()
+  /** Groups whose blocks came, went or changed their shape since the numbers were last drawn. */
+  #changed = new Set<IGroup>()
+  #frame: number | null = null
+  #timer: ReturnType<typeof setTimeout> | null = null
+  #resizes = new ResizeObserver(() => this.#onResize())
+  #width = 0
+  /** The block at the top of the window, and the share of it that is scrolled past. */
+  #place: { block: Parent; share: number } | null = null
+
+  constructor(private readonly page: ScrollPage) {}
+
+  /** Once the page's element stands in the document. */
+  watch() {
+    this.#resizes.observe(this.page.domNode)
+    this.#resizes.observe(findScrollContainer(this.page.domNode))
+  }
+
+  destroy() {
+    this.#resizes.disconnect()
+    if (this.#frame !== null) cancelAnimationFrame(this.#frame)
+    if (this.#timer !== null) clearTimeout(this.#timer)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Which blocks are in which group
+
+  /** The block's offset among all top-level blocks, or -1. */
+  offset(block: TreeNode): number {
+    const group = this.#groupOf.get(block)
+    if (!group || !block.isParent()) return -1
+    let offset = 0
+    for (const other of this.#groups) {
+      if (other === group) break
+      offset += other.blocks.length
+    }
+    return offset + group.blocks.indexOf(block)
+  }
+
+  find(offset: number): Parent | null {
+    let left = offset
+    for (const { blocks } of this.#groups) {
+      if (left < blocks.length) return blocks[left] ?? null
+      left -= blocks.length
+    }
+    return null
+  }
+
+  /** Takes in a block that was just linked between these two. */
+  insert(block: Parent, previous: Parent | null, next: Parent | null) {
+    const group = this.#groupFor(previous, next)
+    const before = next && this.#groupOf.get(next) === group ? next : null
+    group.blocks.splice(before ? group.blocks.indexOf(before) : group.blocks.length, 0, block)
+    this.#groupOf.set(block, group)
+    this.#grow(group, block, 1)
+    if (!group.isShown) return
+    if (before) before.domNode.before(block.domNode)
+    else group.element.append(block.domNode)
+  }
+
+  remove(block: TreeNode) {
+    const group = this.#groupOf.get(block)
+    if (!group || !block.isParent()) return
+    this.#groupOf.delete(block)
+    group.blocks.splice(group.blocks.indexOf(block), 1)
+    if (block.isDrawn) block.domNode.remove()
+    this.#grow(group, block, -1)
+    if (group.blocks.length > 0) return
+    group.element.remove()
+    this.#groups.splice(this.#groups.indexOf(group), 1)
+    this.#changed.delete(group)
+  }
+
+  #grow(group: IGroup, block: Parent, sign: 1 | -1) {
+    const { characters, lines } = extentOf(block.peekState())
+    const { fontSize, lineHeight } = this.page.vorna.options
+    group.characters += sign * characters
+    group.height = Math.max(0, group.height + sign * lines * fontSize * lineHeight)
+    this.#changed.add(group)
+    this.#settleSoon()
+  }
+
+  /** Something inside the block came, went or changed its shape. */
+  touch(block: TreeNode) {
+    const group = this.#groupOf.get(block)
+    if (!group) return
+    this.#changed.add(group)
+    this.#settleSoon()
+  }
+
+  clear() {
+    for (const { element } of this.#groups) element.remove()
+    this.#groups = []
+    this.#groupOf.clear()
+    this.#changed.clear()
+    this.#place = null
+  }
+
+  #groupFor(previous: Parent | null, next: Parent | null): IGroup {
+    const before = previous && this.#groupOf.get(previous)
+    let after = next && this.#groupOf.get(next)
+    if (before && next && before === after) {
+      if (!isFull(before) || !this.#split(before, next)) return before
+      after = this.#groupOf.get(next)
+    }
+    const open = [before, after].filter((group) => group && !isFull(group))
+    return open.find((group) => group?.isShown) ?? open[0] ?? this.#add([], before ?? null)
+  }
+
+  /** A far group after the given one, or at the start. */
+  #add(blocks: Parent[], after: IGroup | null): IGroup {
+    const element = createDomNode('div', { classList: ['vn-group', 'vn-far'] })
+    // A click between two blocks hits the group and means the root.
+    element[BLOCK_DOM_PROPERTY] = this.page
+    const group: IGroup = { element, blocks: [], characters: 0, height: 0, numbering: numberingOf([]), isShown: false }
+    if (after) after.element.after(element)
+    else this.page.domNode.prepend(element)
+    this.#groups.splice(after ? this.#groups.indexOf(after) + 1 : 0, 0, group)
+    for (const block of blocks) {
+      group.blocks.push(block)
+      this.#groupOf.set(block, group)
+      this.#grow(group, block, 1)
+    }
+    return group
+  }
+
+  /** Moves the blocks at one end of a group to a group of their own. */
+  #detach(group: IGroup, blocks: Parent[], after: IGroup | null): IGroup {
+    group.blocks = group.blocks.filter((block) => !blocks.includes(block))
+    for (const block of blocks) this.#grow(group, block, -1)
+    return this.#add(blocks, after)
+  }
+
+  /**
+   * Makes room in the middle of a group by dividing it there. In the page the elements of one side move for
+   * it, which would take the caret away from them: a selection that reaches over both sides prevents it.
+   */
+  #split(group: IGroup, at: Parent): boolean {
+    const offset = group.blocks.indexOf(at)
+    const [head, tail] = [group.blocks.slice(0, offset), group.blocks.slice(offset)]
+    const moved = [tail, head].find((blocks) => !group.isShown || !blocks.some(holdsSelection))
+    if (!moved) return false
+    const after = moved === tail ? group : (this.#groups[this.#groups.indexOf(group) - 1] ?? null)
+    const added = this.#detach(group, moved, after)
+    if (group.isShown) this.#show(added)
+    return true
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // What is in the page
+
+  /** The blocks that are in the page, in order. */
+  *shownBlocks(): Generator<Parent, void> {
+    for (const { isShown, blocks } of this.#groups) if (isShown) yield* blocks
+  }
+
+  reveal(block: TreeNode) {
+    const group = this.#groupOf.get(block)
+    if (!group || group.isShown) return
+    this.#show(group)
+    this.#drawNumbers()
+  }
+
+  /** After the whole document changed: the window first, its surroundings a moment later. */
+  open() {
+    // Estimates may be too high, and then more fits into the window than was shown at first.
+    for (let pass = 0; pass < 4 && this.settle(0); pass++);
+    if (this.#frame !== null) cancelAnimationFrame(this.#frame)
+    this.#frame = null
+    this.#timer ??= setTimeout(() => {
+      this.#timer = null
+      this.settle()
+    }, MARGIN_DELAY)
+  }
+
+  /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */
+  settle(margin = SHOWN_MARGIN): boolean {
+    this.#writeHeights()
+    const window = this.#window()
+    if (!window) return false
+
+    // All reads of the layout come before the first write.
+    const { top, height } = window
+    const near = new Set(this.#between(top - margin * height, top + (1 + margin) * height))
+    for (const group of margin > 0 ? [this.#groups[0], this.#groups.at(-1)] : []) if (group) near.add(group)
+    const kept = new Set(this.#between(top - KEPT_MARGIN * height, top + (1 + KEPT_MARGIN) * height))
+    const far = this.#groups.filter((group) => group.isShown && !kept.has(group) && !this.#isPinned(group))
+    for (const group of far) group.height = this.#bottomOf(group) - topOf(group)
+    this.#place = this.#placeAt(top)
+
+    for (const group of far) this.#hide(group)
+    const missing = [...near].filter((group) => !group.isShown)
+    for (const group of missing) this.#show(group)
+    this.#drawNumbers()
+    return missing.length > 0
+  }
+
+  #settleSoon() {
+    if (this.#timer !== null) return
+    this.#frame ??= requestAnimationFrame(() => {
+      this.#frame = null
+      this.settle()
+    })
+  }
+
+  #show(group: IGroup) {
+    group.isShown = true
+    group.element.classList.remove('vn-far')
+    group.element.style.removeProperty('height')
+    group.element.append(...group.blocks.map((block) => block.domNode))
+  }
+
+  #hide(group: IGroup) {
+    group.isShown = false
+    group.element.replaceChildren()
+    for (const block of group.blocks) block.forget()
+    group.element.classList.add('vn-far')
+    this.#changed.add(group)
+    // What grew by typing is divided now that there are no elements to move.
+    for (let last = group; last.blocks.length > MAX_BLOCKS; ) {
+      last = this.#detach(last, last.blocks.slice(MAX_BLOCKS), last)
+    }
+  }
+
+  #isPinned(group: IGroup): boolean {
+    return group === this.#groups[0] || group === this.#groups.at(-1) || group.blocks.some(holdsSelection)
+  }
+
+  /** The part of the document that can be seen; null while the editor is hidden. */
+  #window(): { top: number; height: number } | null {
+    const { top, bottom } = findScrollContainer(this.page.domNode).getBoundingClientRect()
+    const start = Math.max(0, top)
+    const height = Math.min(innerHeight, bottom) - start
+    return height > 0 ? { top: start, height } : null
+  }
+
+  /** The groups that touch the stretch, found by halving. */
+  #between(from: number, to: number): IGroup[] {
+    let low = 0
+    let high = this.#groups.length - 1
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      const group = this.#groups[middle]
+      if (group && topOf(group) <= from) low = middle
+      else high = middle - 1
+    }
+    const groups = this.#groups.slice(low)
+    const end = groups.findIndex((group, index) => index > 0 && topOf(group) > to)
+    return end < 0 ? groups : groups.slice(0, end)
+  }
+
+  /** The space between two blocks counts to the upper one. */
+  #bottomOf(group: IGroup): number {
+    const next = this.#groups[this.#groups.indexOf(group) + 1]
+    return next ? topOf(next) : group.element.getBoundingClientRect().bottom
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Keeping the reader's place. The browser does so when text above the window changes its height, but not
+  // when all lines break anew.
+
+  #placeAt(top: number): { block: Parent; share: number } | null {
+    for (const group of this.#between(top, top)) {
+      for (const block of group.isShown ? group.blocks : []) {
+        const box = block.domNode.getBoundingClientRect()
+        if (box.bottom > top) return { block, share: Math.max(0, top - box.top) / box.height }
+      }
+    }
+    return null
+  }
+
+  #onResize() {
+    const width = this.page.domNode.clientWidth
+    const isRewrapped = this.#width > 0 && width > 0 && this.#width !== width
+    if (width > 0) this.#width = width
+    if (isRewrapped) this.#restorePlace()
+    this.#settleSoon()
+  }
+
+  /** For a change of the type size and the like: the reader's lines stay in view. */
+  keepPlace(change: () => void) {
+    const window = this.#window()
+    if (window) this.#place = this.#placeAt(window.top)
+    change()
+    this.#restorePlace()
+    this.settle()
+  }
+
+  #restorePlace() {
+    const window = this.#window()
+    if (!window || !this.#place?.block.isDrawn) return
+    const { block, share } = this.#place
+    const box = block.domNode.getBoundingClientRect()
+    findScrollContainer(this.page.domNode).scrollTop += box.top + share * box.height - window.top
+  }
+
+  // ---------------------------------------------------------------------------------------------
+
+  #writeHeights() {
+    for (const { isShown, element, height } of this.#changed) if (!isShown) element.style.height = `${height}px`
+  }
+
+  /** Far headings and equations have no elements to count, so each shown group begins with their number. */
+  #drawNumbers() {
+    this.#writeHeights()
+    for (const group of this.#changed) group.numbering = numberingOf(group.blocks.map((block) => block.peekState()))
+    this.#changed.clear()
+    let numbers = FIRST_NUMBERS
+    for (const { isShown, element, numbering } of this.#groups) {
+      if (isShown) {
+        const reset = counterReset(numbers)
+        if (element.style.counterReset !== reset) element.style.counterReset = reset
+      }
+      numbers = numbersAfter(numbers, numbering)
+    }
+  }
+}
+
+/** Groups in the page may double before they are divided, since that moves elements. */
+function isFull({ blocks, characters, isShown }: IGroup): boolean {
+  const factor = isShown ? 2 : 1
+  return blocks.length >= factor * MAX_BLOCKS || characters >= factor * MAX_CHARACTERS
+}
+
+function topOf({ element }: IGroup): number {
+  return element.getBoundingClientRect().top
+}
+
+function holdsSelection(block: Parent): boolean {
+  if (!block.isDrawn) return false
+  const selection = getSelection()
+  return block.domNode.contains(selection?.anchorNode ?? null) || block.domNode.contains(selection?.focusNode ?? null)
+}

@@ -1,0 +1,48 @@
+import type { IBlockState } from '../types'
+
+/**
+ * Numbers of headings and equations are drawn by style counters, and blocks that have no element count for
+ * nothing. So each group of blocks begins with the counts that the document has reached there.
+ */
+const COUNTERS = ['vn-h2', 'vn-h3', 'vn-h4', 'vn-h5', 'vn-h6', 'vn-equation'] as const
+const EQUATION = COUNTERS.length - 1
+
+/** What a run of blocks does to the counters: each goes on from where it was, or starts again. */
+export interface INumbering {
+  counted: number[]
+  restarted: boolean[]
+}
+
+export function numberingOf(states: readonly IBlockState[]): INumbering {
+  const numbering: INumbering = { counted: COUNTERS.map(() => 0), restarted: COUNTERS.map(() => false) }
+  for (const state of states) count(state, numbering)
+  return numbering
+}
+
+/** A heading counts at its own level, from 2 on, and restarts the level below. */
+function count(state: IBlockState, { counted, restarted }: INumbering) {
+  if ('children' in state) {
+    for (const child of state.children) count(child, { counted, restarted })
+    return
+  }
+  const isHeading = state.name === 'atx-heading' || state.name === 'setext-heading'
+  if (!isHeading && state.name !== 'math-block') return
+  const counter = isHeading ? state.meta.level - 2 : EQUATION
+  if (counter < 0) return
+  counted[counter] = (counted[counter] ?? 0) + 1
+  if (counter + 1 < EQUATION) {
+    counted[counter + 1] = 0
+    restarted[counter + 1] = true
+  }
+}
+
+export const FIRST_NUMBERS: readonly number[] = COUNTERS.map(() => 0)
+
+export function numbersAfter(numbers: readonly number[], { counted, restarted }: INumbering): number[] {
+  return numbers.map((number, counter) => (restarted[counter] ? 0 : number) + (counted[counter] ?? 0))
+}
+
+/** For the property `counter-reset`. */
+export function counterReset(numbers: readonly number[]): string {
+  return COUNTERS.map((name, counter) => `${name} ${numbers[counter]}`).join(' ')
+}
