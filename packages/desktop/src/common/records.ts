@@ -121,7 +121,7 @@ export interface BufferedState {
   tabs: BufferedTabState[]
   restoreWarnings: BufferedRestoreWarning[]
   project: { rootDirectory: string } | null
-  layout: { rightColumn: RightColumn; showSideBar: boolean; showTabBar: boolean; sideBarWidth: number } | null
+  layout: { rightColumn?: RightColumn; showSideBar: boolean; showTabBar: boolean; sideBarWidth: number } | null
 }
 
 // Changes on disk

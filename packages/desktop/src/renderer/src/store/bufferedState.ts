@@ -1,0 +1,115 @@
+/**
+ * The buffered window state: tabs, texts, folder and layout, kept by the main process, so that a window
+ * comes back after a restart or a crash with everything that was in it.
+ */
+import { toRaw } from 'vue'
+import type { BufferedRestoreWarning, BufferedState, BufferedTabState, IFileState } from '../../../common/records'
+import { ipc } from '../services/bridge'
+import { useEditorStore } from './editor'
+import { useLayoutStore } from './layout'
+import { useProjectStore } from './project'
+import { defaultFileState } from './tabs'
+
+export const BUFFERED_STATE_VERSION = 1
+export const BUFFERED_STATE_DEBOUNCE_MS = 1000
+/** Text that exists only in this page leaves it after this time, however long the writer goes on typing. */
+const TEXT_AT_RISK_MS = 800
+
+type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
+/** Either the editor store's own state or what was stored of one: any field of a stored one may be missing. */
+interface EditorStateSource {
+  currentFileId?: string | null
+  currentFile?: Partial<IFileState> | null
+  tabs?: unknown
+  restoreWarnings?: unknown
+}
+
+/** A copy that can cross to the main process and does not change with the original. */
+export function toSerializableValue<T>(value: T | null | undefined, fallback: T): T {
+  if (value === undefined || value === null) return fallback
+  try {
+    return structuredClone(toRaw(value))
+  } catch (error) {
+    console.warn('Unable to serialize editor buffer value:', error)
+    return fallback
+  }
+}
+
+export function createBufferedTabState(tab: Partial<BufferedTabState>): BufferedTabState {
+  const blank = defaultFileState
+  return {
+    id: tab.id ?? '',
+    pathname: tab.pathname ?? blank.pathname,
+    filename: tab.filename ?? blank.filename,
+    markdown: typeof tab.markdown === 'string' ? tab.markdown : blank.markdown,
+    isSaved: tab.isSaved ?? blank.isSaved,
+    encoding: toSerializableValue(tab.encoding, { ...blank.encoding }),
+    lineEnding: tab.lineEnding ?? blank.lineEnding,
+    trimTrailingNewline:
+      typeof tab.trimTrailingNewline === 'number' ? tab.trimTrailingNewline : blank.trimTrailingNewline,
+    adjustLineEndingOnSave: tab.adjustLineEndingOnSave ?? blank.adjustLineEndingOnSave,
+    cursor: toSerializableValue(tab.cursor, blank.cursor),
+    wordCount: toSerializableValue(tab.wordCount, { ...blank.wordCount }),
+    vornaIndexCursor: toSerializableValue(tab.vornaIndexCursor, blank.vornaIndexCursor),
+    scrollTop: tab.scrollTop ?? blank.scrollTop,
+  }
+}
+
+/** Null for a warning that says nothing or names no tab. */
+export function createBufferedRestoreWarning(warning: Partial<BufferedRestoreWarning>): BufferedRestoreWarning | null {
+  const { tabId = null, pathname = '', msg, showConfirm, style = 'info', exclusiveType = '' } = warning
+  if (!msg || (!tabId && !pathname)) return null
+  return { tabId, pathname, msg, showConfirm: Boolean(showConfirm), style, exclusiveType }
+}
+
+export function createBufferedEditorState(state: EditorStateSource | null | undefined): EditorPart | null {
+  if (!state || !Array.isArray(state.tabs)) return null
+  const warnings: Partial<BufferedRestoreWarning>[] = Array.isArray(state.restoreWarnings) ? state.restoreWarnings : []
+  return {
+    currentFileId: state.currentFileId ?? state.currentFile?.id ?? null,
+    tabs: state.tabs.map((tab: Partial<BufferedTabState>) => createBufferedTabState(tab)),
+    restoreWarnings: warnings.map(createBufferedRestoreWarning).filter((warning) => warning !== null),
+  }
+}
+
+export function createBufferedState(): BufferedState | null {
+  const editor = useEditorStore().CREATE_BUFFERED_STATE()
+  if (!editor) return null
+  return {
+    version: BUFFERED_STATE_VERSION,
+    ...editor,
+    project: useProjectStore().CREATE_BUFFERED_STATE(),
+    layout: useLayoutStore().CREATE_BUFFERED_STATE(),
+  }
+}
+
+/** False when the main process keeps no state for this window. */
+export async function sendBufferedState(): Promise<boolean> {
+  const state = createBufferedState()
+  return state ? ipc.invoke('update-buffer-state', state) : false
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let latest = Number.POSITIVE_INFINITY
+let changes = 0
+
+/** Grows with every change that a snapshot would show. */
+export const bufferedStateChanges = (): number => changes
+
+/**
+ * Sends a snapshot once nothing has changed for a second. It is built when the time has come, so it shows
+ * the latest state.
+ */
+export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
+  const now = Date.now()
+  changes += 1
+  if (textAtRisk) latest = Math.min(latest, now + TEXT_AT_RISK_MS)
+  clearTimeout(timer)
+  timer = setTimeout(
+    () => {
+      latest = Number.POSITIVE_INFINITY
+      sendBufferedState().catch((error: unknown) => console.error('Failed to update buffered state', error))
+    },
+    Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - now),
+  )
+}

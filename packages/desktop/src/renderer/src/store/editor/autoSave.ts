@@ -1,0 +1,59 @@
+import type { IFileState, SaveArguments, SaveRequest } from '../../../../common/records'
+import { ipc } from '../../services/bridge'
+import { usePreferencesStore } from '../preferences'
+import { getRootFolderFromState, useProjectStore } from '../project'
+import { createSaveRequest } from './sentTexts'
+import type { EditorState } from './state'
+
+/** A change on disk about which the user has not decided yet. */
+export const FILE_CHANGED = 'file_changed'
+
+export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
+
+export const saveArguments = ({
+  id,
+  filename,
+  pathname,
+  markdown,
+  options,
+  defaultPath = '',
+}: SaveRequest): SaveArguments => [id, filename, pathname, markdown, options, defaultPath]
+
+export function createAutoSave({ findTab }: EditorState) {
+  const autoSaveTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+  function cancelAutoSave(id: string): void {
+    clearTimeout(autoSaveTimers.get(id))
+    autoSaveTimers.delete(id)
+  }
+
+  /** The wait may have outlived a rename, a save or a change on disk: everything is read when it is over. */
+  function autoSave(id: string): void {
+    autoSaveTimers.delete(id)
+    const tab = findTab(id)
+    if (!tab || tab.isSaved || !tab.pathname || !usePreferencesStore().autoSave) return
+    // Writing now would take from the user what the notice asks about.
+    if (tab.notifications.some((notice) => notice.exclusiveType === FILE_CHANGED && notice.showConfirm)) return
+    ipc.send(
+      'ov::response-file-save',
+      ...saveArguments(createSaveRequest(tab, { defaultPath: projectFolder() })),
+    )
+  }
+
+  /** Restarts the tab's wait. */
+  function HANDLE_AUTO_SAVE({ id, pathname }: Pick<IFileState, 'id' | 'pathname'>): void {
+    if (!id || !pathname) throw new Error('HANDLE_AUTO_SAVE: Invalid tab.')
+    cancelAutoSave(id)
+    autoSaveTimers.set(
+      id,
+      setTimeout(() => autoSave(id), usePreferencesStore().autoSaveDelay),
+    )
+  }
+
+  /** After whatever left a tab unsaved. */
+  function scheduleAutoSave(tab: IFileState): void {
+    if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
+  }
+
+  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave }
+}

@@ -1,0 +1,252 @@
+/** The roads that add, show, reorder and remove tabs. */
+import type { IFileState, RawDocument, TabOptions } from '../../../../common/records'
+import { bus, type PaletteCommand } from '../../bus'
+import { t } from '../../i18n'
+import { ipc } from '../../services/bridge'
+import { forgetHistories } from '../../util/contentIds'
+import { debouncedSendBufferedState } from '../bufferedState'
+import { useLayoutStore } from '../layout'
+import { useMainStore } from '../main'
+import { resolveLineEnding, usePreferencesStore } from '../preferences'
+import { createDocumentState, getBlankFileState, isBlankText } from '../tabs'
+import type { createAutoSave } from './autoSave'
+import { forgetSentTexts } from './sentTexts'
+import type { EditorState } from './state'
+
+interface NewUntitledTab {
+  markdown?: string | null
+  selected?: boolean | null
+}
+interface NewDocumentTab {
+  markdownDocument?: RawDocument | null
+  options?: TabOptions
+  selected?: boolean
+}
+
+export const isUntouched = (tab: IFileState): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
+
+export function createOpening(
+  state: EditorState,
+  { cancelAutoSave }: ReturnType<typeof createAutoSave>,
+  dropStaleHistories: (tab: IFileState) => void,
+) {
+  const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
+  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
+
+  const currentIndex = (): number => tabIdToIndex.value.get(currentFile.value?.id ?? '') ?? -1
+
+  function UPDATE_CURRENT_FILE(record: IFileState): void {
+    const previous = currentFile.value
+    const isChange = previous?.id !== record.id
+    if (isChange) {
+      // The old tab gets its last keystrokes while it is still current.
+      if (previous) flushActiveEditor()
+      const known = findTab(record.id)
+      const tab = known ?? adopt(record)
+      setCurrentFile(tab)
+      if (!known) setTabs([...tabs.value, tab])
+      showCurrentFile()
+      if (previous) dropStaleHistories(previous)
+    }
+    UPDATE_LINE_ENDING_MENU()
+    if (isChange) debouncedSendBufferedState()
+  }
+
+  function appendTab(record: IFileState): void {
+    setTabs([...tabs.value, adopt(record)])
+    debouncedSendBufferedState()
+  }
+
+  /** The tab bar comes up by itself when a second tab opens; afterwards only the user shows or hides it. */
+  function SHOW_TAB_VIEW(always: boolean): void {
+    if (!always && tabs.value.length !== 1) return
+    const layout = useLayoutStore()
+    layout.SET_LAYOUT({ showTabBar: true })
+    layout.DISPATCH_LAYOUT_MENU_ITEMS()
+  }
+
+  function NEW_UNTITLED_TAB({ markdown, selected }: NewUntitledTab = {}): void {
+    SHOW_TAB_VIEW(false)
+    const { defaultEncoding, endOfLine } = usePreferencesStore()
+    const tab = getBlankFileState(tabs.value, defaultEncoding, resolveLineEnding(endOfLine), markdown)
+    if (selected === false) {
+      appendTab(tab)
+      return
+    }
+    UPDATE_CURRENT_FILE(tab)
+    bus.emit('file-loaded', { id: tab.id, markdown: tab.markdown })
+  }
+
+  function notifyMixedLineEndings(tabId: string, { isMixedLineEndings, filename, lineEnding }: RawDocument): void {
+    if (!isMixedLineEndings || typeof lineEnding !== 'string') return
+    pushTabNotification({
+      tabId,
+      msg: t('store.editor.mixedLineEndingsNormalized', { name: filename, lineEnding: lineEnding.toUpperCase() }),
+    })
+  }
+
+  function NEW_TAB_WITH_CONTENT({ markdownDocument, options = {}, selected = true }: NewDocumentTab): void {
+    if (!markdownDocument) {
+      console.warn('Cannot create a file tab without a markdown document!')
+      NEW_UNTITLED_TAB()
+      return
+    }
+    const opened = findTabByPath(markdownDocument.pathname)
+    if (opened) {
+      // The main process has counted the file as open once more than there are tabs.
+      ipc.send('ov::window-tab-closed', markdownDocument.pathname)
+      UPDATE_CURRENT_FILE(opened)
+      return
+    }
+
+    // A blank tab that nobody wrote in gives way, and what was typed in this very frame counts.
+    flushActiveEditor()
+    const current = currentFile.value
+    const replaced = selected && current && isUntouched(current) ? current : null
+    if (!replaced) SHOW_TAB_VIEW(false)
+
+    const tab = createDocumentState({ ...markdownDocument, ...options })
+    if (selected) {
+      UPDATE_CURRENT_FILE(tab)
+      bus.emit('file-loaded', { id: tab.id, markdown: markdownDocument.markdown, cursor: tab.cursor })
+      if (replaced) CLOSE_TABS([replaced.id])
+    } else appendTab(tab)
+    notifyMixedLineEndings(tab.id, markdownDocument)
+  }
+
+  function SWITCH_TAB_BY_INDEX(index: number): void {
+    const tab = tabs.value[index]
+    if (!tab) console.warn('Invalid tab index:', index)
+    else if (currentIndex() < 0) console.error('Cannot find current tab index.')
+    else UPDATE_CURRENT_FILE(tab)
+  }
+
+  function SWITCH_TAB_BY_FILEPATH(pathname: string): void {
+    if (!pathname) {
+      console.warn('Invalid file path:', pathname)
+      return
+    }
+    const tab = tabs.value.find((candidate) => candidate.pathname === pathname)
+    if (tab) UPDATE_CURRENT_FILE(tab)
+    else console.error('Cannot find tab with pathname:', pathname)
+  }
+
+  function CYCLE_TABS(toRight: boolean): void {
+    const { length } = tabs.value
+    if (length < 2) return
+    const index = currentIndex()
+    const next = tabs.value[(index + (toRight ? 1 : length - 1)) % length]
+    if (index < 0 || !next) console.error('CYCLE_TABS: Cannot find current tab index.')
+    else UPDATE_CURRENT_FILE(next)
+  }
+
+  /** Moves a tab before another, or to the end. */
+  function EXCHANGE_TABS_BY_ID({ fromId, toId }: { fromId: string; toId?: string | null }): void {
+    const moved = findTab(fromId)
+    if (!moved || (toId && !findTab(toId)) || fromId === toId) return
+    const others = tabs.value.filter((tab) => tab !== moved)
+    const index = toId ? others.findIndex(({ id }) => id === toId) : others.length
+    setTabs(others.toSpliced(index, 0, moved))
+    debouncedSendBufferedState()
+  }
+
+  /** Closes without asking. */
+  function CLOSE_TABS(ids: string[]): void {
+    const closed = tabs.value.filter(({ id }) => ids.includes(id))
+    if (closed.length === 0) return
+    const place = ids.length === 1 ? (tabIdToIndex.value.get(ids[0] ?? '') ?? 0) : 0
+    setTabs(tabs.value.filter((tab) => !closed.includes(tab)))
+    for (const { id, pathname } of closed) {
+      cancelAutoSave(id)
+      forgetSentTexts(id)
+      forgetHistories(id)
+      if (pathname) ipc.send('ov::window-tab-closed', pathname)
+    }
+
+    if (currentFile.value && closed.includes(currentFile.value)) {
+      setCurrentFile(tabs.value[place] ?? tabs.value[place - 1] ?? tabs.value[0] ?? null)
+      showCurrentFile()
+    }
+    if (tabs.value.length === 0) UPDATE_TOC([])
+    debouncedSendBufferedState()
+  }
+  const FORCE_CLOSE_TAB = (tab: IFileState): void => CLOSE_TABS([tab.id])
+
+  function updateScrollPosition(id: string, scrollTop: number): void {
+    const tab = findTab(id)
+    if (!tab) {
+      console.warn('updateScrollPosition: Cannot find tab index for id:', id)
+      return
+    }
+    tab.scrollTop = scrollTop
+    debouncedSendBufferedState()
+  }
+
+  /** The commands are made when the palette is ready to take them. */
+  function LISTEN_FOR_BOOTSTRAP_WINDOW(createDocumentCommands: () => PaletteCommand[] = () => []): void {
+    setTimeout(() => {
+      for (const command of createDocumentCommands()) bus.emit('cmd::register-command', command)
+      setTimeout(() => {
+        ipc.send('ov::request-keybindings')
+        bus.emit('cmd::sort-commands')
+      }, 100)
+    }, 400)
+
+    ipc.on('ov::bootstrap-editor', (_event, config) => {
+      const { addBlankTab, markdownList, lineEnding, sideBarVisibility, tabBarVisibility, sourceCodeModeEnabled } =
+        config
+      ipc.send('ov::window-initialized')
+      useMainStore().SET_INITIALIZED()
+      const preferences = usePreferencesStore()
+      preferences.SET_USER_PREFERENCE({ endOfLine: lineEnding })
+      const layout = useLayoutStore()
+      layout.SET_LAYOUT({
+        rightColumn: 'files',
+        showSideBar: Boolean(sideBarVisibility),
+        showTabBar: Boolean(tabBarVisibility),
+      })
+      layout.DISPATCH_LAYOUT_MENU_ITEMS()
+      preferences.SET_MODE({ type: 'sourceCode', checked: Boolean(sourceCodeModeEnabled) })
+      if (addBlankTab) NEW_UNTITLED_TAB()
+      else for (const [index, markdown] of markdownList.entries()) NEW_UNTITLED_TAB({ markdown, selected: index === 0 })
+    })
+  }
+
+  function LISTEN_FOR_NEW_TAB(): void {
+    ipc.on('ov::open-new-tab', (_event, markdownDocument, options, selected) => {
+      if (markdownDocument) NEW_TAB_WITH_CONTENT({ markdownDocument, options, selected })
+      else NEW_UNTITLED_TAB()
+    })
+    ipc.on('ov::new-untitled-tab', (_event, selected, markdown) => NEW_UNTITLED_TAB({ selected, markdown }))
+    bus.on('ov::new-untitled-tab', (request) => NEW_UNTITLED_TAB(request))
+  }
+  function LISTEN_FOR_TAB_CYCLE(): void {
+    for (const listen of [ipc.on, bus.on] as const) {
+      listen('ov::tabs-cycle-left', () => CYCLE_TABS(false))
+      listen('ov::tabs-cycle-right', () => CYCLE_TABS(true))
+    }
+  }
+  function LISTEN_FOR_SWITCH_TABS(): void {
+    ipc.on('ov::switch-tab-by-index', (_event, index) => SWITCH_TAB_BY_INDEX(index))
+    ipc.on('ov::switch-tab-by-file_path', (_event, pathname) => SWITCH_TAB_BY_FILEPATH(pathname))
+  }
+
+  return {
+    UPDATE_CURRENT_FILE,
+    SHOW_TAB_VIEW,
+    NEW_UNTITLED_TAB,
+    NEW_TAB_WITH_CONTENT,
+    notifyMixedLineEndings,
+    SWITCH_TAB_BY_INDEX,
+    SWITCH_TAB_BY_FILEPATH,
+    CYCLE_TABS,
+    EXCHANGE_TABS_BY_ID,
+    CLOSE_TABS,
+    FORCE_CLOSE_TAB,
+    updateScrollPosition,
+    LISTEN_FOR_BOOTSTRAP_WINDOW,
+    LISTEN_FOR_NEW_TAB,
+    LISTEN_FOR_TAB_CYCLE,
+    LISTEN_FOR_SWITCH_TABS,
+  }
+}

@@ -1,0 +1,52 @@
+/**
+ * What was sent to be written. A save takes time, and its dialog may be cancelled without an answer;
+ * meanwhile the writer types on, saves again or renames the file. So every request has an id of its own,
+ * which the main process answers with, and the answer counts for exactly the text that went with it.
+ */
+import type { IFileState, SaveOptions, SaveRequest } from '../../../../common/records'
+import { getUniqueId } from '../../util/uniqueId'
+import { getOptionsFromState } from '../tabs'
+
+export interface SentText {
+  readonly tabId: string
+  /** Empty when a dialog decides. */
+  readonly pathname: string
+  readonly markdown: string
+  readonly options: SaveOptions
+  /** The tab is to be closed once it is written: a second answer will name the request again. */
+  readonly closesTab: boolean
+  isWritten: boolean
+}
+
+interface RequestOptions {
+  defaultPath?: string
+  closesTab?: boolean
+}
+
+const sentTexts = new Map<string, SentText>()
+
+export function createSaveRequest(
+  tab: IFileState,
+  { defaultPath, closesTab = false }: RequestOptions = {},
+): SaveRequest {
+  const { filename, pathname, markdown } = tab
+  const options = getOptionsFromState(tab)
+  const id = getUniqueId()
+  sentTexts.set(id, { tabId: tab.id, pathname, markdown, options, closesTab, isWritten: false })
+  return { id, filename, pathname, markdown, options, ...(defaultPath !== undefined && { defaultPath }) }
+}
+
+export const findSentText = (requestId: string): SentText | undefined => sentTexts.get(requestId)
+
+/** Called with the answer to a request. */
+export function settleSentText(requestId: string, isWritten: boolean): SentText | undefined {
+  const sent = sentTexts.get(requestId)
+  if (sent?.closesTab) sent.isWritten = isWritten
+  else sentTexts.delete(requestId)
+  return sent
+}
+
+/** For a closed tab: no answer concerns it any more. */
+export function forgetSentTexts(tabId: string): void {
+  for (const [id, sent] of sentTexts) if (sent.tabId === tabId) sentTexts.delete(id)
+}

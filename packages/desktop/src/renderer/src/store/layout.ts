@@ -1,0 +1,137 @@
+/** How an editor window is laid out: side bar, its column and width, tab bar. */
+import { defineStore } from 'pinia'
+import type { BufferedState, RightColumn } from '../../../common/records'
+import { bus } from '../bus'
+import { ipc } from '../services/bridge'
+import { windowId } from '../services/environment'
+import { debouncedSendBufferedState } from './bufferedState'
+import { usePreferencesStore } from './preferences'
+
+type BufferedLayout = NonNullable<BufferedState['layout']>
+interface Layout {
+  rightColumn?: RightColumn
+  showSideBar?: boolean
+  showTabBar?: boolean
+  sideBarWidth?: number
+}
+interface ScheduleOption {
+  scheduleBufferUpdate?: boolean
+}
+
+const DEFAULT_SIDE_BAR_WIDTH = 244
+const MIN_SIDE_BAR_WIDTH = 220
+/** A side bar without a column shows its icons only. */
+const RAIL_WIDTH = 45
+const WIDTH_KEY = 'side-bar-width'
+const COLLAPSED_KEY = 'side-bar-collapsed'
+
+/** A width that was never stored counts as 0. */
+export function normalizeSideBarWidth(value: unknown): number {
+  const width = Number(value)
+  return Number.isFinite(width) ? Math.max(width, MIN_SIDE_BAR_WIDTH) : DEFAULT_SIDE_BAR_WIDTH
+}
+
+export function createBufferedLayoutState(layout: Layout | null | undefined): BufferedLayout | null {
+  if (typeof layout !== 'object' || layout === null) return null
+  return {
+    rightColumn: layout.rightColumn,
+    showSideBar: Boolean(layout.showSideBar),
+    showTabBar: Boolean(layout.showTabBar),
+    sideBarWidth: normalizeSideBarWidth(layout.sideBarWidth),
+  }
+}
+
+// Read while the page's code loads, so that the first frame already has the right width.
+const startWidth = normalizeSideBarWidth(localStorage.getItem(WIDTH_KEY))
+const startCollapsed = localStorage.getItem(COLLAPSED_KEY) === '1'
+
+export const useLayoutStore = defineStore('layout', {
+  state: () => ({
+    rightColumn: 'files' as RightColumn,
+    showSideBar: false,
+    showTabBar: false,
+    sideBarWidth: startWidth,
+    sidebarCollapsed: startCollapsed,
+  }),
+
+  getters: {
+    effectiveSideBarWidth(state): number {
+      if (!state.showSideBar) return 0
+      return state.rightColumn === '' ? RAIL_WIDTH : state.sideBarWidth
+    },
+  },
+
+  actions: {
+    SET_LAYOUT(layout: Layout, { scheduleBufferUpdate = true }: ScheduleOption = {}) {
+      const { rightColumn, showSideBar, showTabBar, sideBarWidth } = layout
+      if (showSideBar !== undefined) {
+        ipc.send('ov::update-sidebar-menu', windowId(), Boolean(showSideBar))
+        usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: Boolean(showSideBar) })
+        this.showSideBar = Boolean(showSideBar)
+      }
+      if (rightColumn !== undefined) this.rightColumn = rightColumn
+      if (showTabBar !== undefined) this.showTabBar = Boolean(showTabBar)
+      if (sideBarWidth !== undefined) this.sideBarWidth = sideBarWidth
+      if (scheduleBufferUpdate) debouncedSendBufferedState()
+    },
+
+    TOGGLE_LAYOUT_ENTRY(entry: 'showSideBar' | 'showTabBar') {
+      if (entry === 'showSideBar') {
+        this.showSideBar = !this.showSideBar
+        usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: this.showSideBar })
+      } else if (entry === 'showTabBar') this.showTabBar = !this.showTabBar
+      debouncedSendBufferedState()
+    },
+
+    SET_SIDE_BAR_WIDTH(width: unknown, { scheduleBufferUpdate = true }: ScheduleOption = {}) {
+      this.sideBarWidth = normalizeSideBarWidth(width)
+      localStorage.setItem(WIDTH_KEY, String(this.sideBarWidth))
+      if (scheduleBufferUpdate) debouncedSendBufferedState()
+    },
+    CHANGE_SIDE_BAR_WIDTH(width: number) {
+      this.SET_SIDE_BAR_WIDTH(width)
+    },
+    TOGGLE_SIDEBAR_COLLAPSED() {
+      this.sidebarCollapsed = !this.sidebarCollapsed
+      localStorage.setItem(COLLAPSED_KEY, this.sidebarCollapsed ? '1' : '0')
+    },
+
+    LISTEN_FOR_LAYOUT() {
+      ipc.on('ov::set-view-layout', (_event, layout) => {
+        // Choosing the column that is shown closes it.
+        if (layout.rightColumn)
+          this.SET_LAYOUT({
+            ...layout,
+            rightColumn: layout.rightColumn === this.rightColumn ? '' : layout.rightColumn,
+            showSideBar: true,
+          })
+        else this.SET_LAYOUT(layout)
+        this.DISPATCH_LAYOUT_MENU_ITEMS()
+      })
+      ipc.on('ov::toggle-view-layout-entry', (_event, entry) => {
+        this.TOGGLE_LAYOUT_ENTRY(entry)
+        this.DISPATCH_LAYOUT_MENU_ITEMS()
+      })
+      bus.on('view:toggle-layout-entry', (entry) => {
+        this.TOGGLE_LAYOUT_ENTRY(entry)
+        ipc.send('ov::view-layout-changed', windowId(), { [entry]: this[entry] })
+      })
+    },
+    DISPATCH_LAYOUT_MENU_ITEMS() {
+      const { showTabBar, showSideBar } = this
+      ipc.send('ov::view-layout-changed', windowId(), { showTabBar, showSideBar })
+    },
+
+    CREATE_BUFFERED_STATE(): BufferedLayout | null {
+      return createBufferedLayoutState(this.$state)
+    },
+    RESTORE_BUFFERED_STATE(stored: Layout | null | undefined) {
+      const layout = createBufferedLayoutState(stored)
+      if (!layout) return
+      this.SET_SIDE_BAR_WIDTH(layout.sideBarWidth, { scheduleBufferUpdate: false })
+      const { rightColumn, showSideBar, showTabBar } = layout
+      this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar }, { scheduleBufferUpdate: false })
+      this.DISPATCH_LAYOUT_MENU_ITEMS()
+    },
+  },
+})

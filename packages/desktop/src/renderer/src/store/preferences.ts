@@ -1,0 +1,126 @@
+/**
+ * The page's copy of the preferences and the user data, which belong to the main process, and the view
+ * modes of this window, which are stored nowhere.
+ */
+import { defineStore } from 'pinia'
+import { type Preferences, preferenceSchema } from '../../../common/preferences'
+import type { ViewMode } from '../../../common/records'
+import { bus } from '../bus'
+import { setLanguage } from '../i18n'
+import { ipc } from '../services/bridge'
+import { windowId } from '../services/environment'
+import { useReviewStore } from './review'
+
+interface UserData {
+  imageFolderPath: string
+  webImages: unknown[]
+  cloudImages: unknown[]
+  currentUploader: 'picgo' | 'cliScript'
+  cliScript: string
+}
+export type PreferencesState = Preferences & Record<ViewMode, boolean> & UserData
+
+/** What holds until the main process has answered. */
+function startValues(): PreferencesState {
+  const defaults = Object.entries(preferenceSchema).map(([key, entry]) => [key, entry.default])
+  return {
+    ...(structuredClone(Object.fromEntries(defaults)) as Preferences),
+    defaultDirectoryToOpen: '',
+    lastOpenedFolder: '',
+    treePathExcludePatterns: [],
+    fileSortBy: 'created',
+    codeBlockLineNumbers: false,
+    wrapCodeBlocks: false,
+    imageInsertAction: 'folder',
+
+    typewriter: false,
+    focus: false,
+    sourceCode: false,
+
+    imageFolderPath: '',
+    webImages: [],
+    cloudImages: [],
+    currentUploader: 'picgo',
+    cliScript: '',
+  }
+}
+
+const switchLanguage = (language: string): void => {
+  setLanguage(language).catch((error: unknown) => console.error(`Cannot load the language "${language}":`, error))
+}
+
+export const usePreferencesStore = defineStore('preferences', {
+  state: startValues,
+
+  actions: {
+    /** Takes the keys that the store knows. Null is a value, undefined is none. */
+    SET_USER_PREFERENCE(settings: Record<string, unknown>) {
+      const { language } = this
+      for (const [key, value] of Object.entries(settings))
+        if (value !== undefined && Object.hasOwn(this.$state, key)) Object.assign(this.$state, { [key]: value })
+      const wanted = settings.language
+      if (typeof wanted === 'string' && wanted !== '' && wanted !== language) switchLanguage(wanted)
+    },
+
+    SET_MODE({ type, checked }: { type: ViewMode; checked: boolean }) {
+      this[type] = checked
+    },
+
+    TOGGLE_VIEW_MODE(mode: ViewMode) {
+      if (mode === 'sourceCode' && !this.sourceCode && useReviewStore().suggesting !== null)
+        bus.emit('suggest-blocked', 'source-mode')
+      else this[mode] = !this[mode]
+    },
+
+    /** Call it once: each call adds a listener. */
+    ASK_FOR_USER_PREFERENCE() {
+      ipc.send('ov::ask-for-user-preference')
+      ipc.send('ov::ask-for-user-data')
+      ipc.on('ov::user-preference', (_event, settings) => this.SET_USER_PREFERENCE(settings))
+    },
+
+    SET_SINGLE_PREFERENCE<Key extends keyof Preferences>({ type, value }: { type: Key; value: Preferences[Key] }) {
+      Object.assign(this.$state, { [type]: value })
+      if (type === 'language' && typeof value === 'string') switchLanguage(value)
+      ipc.send('ov::set-user-preference', { [type]: value })
+    },
+
+    /** The page's copy changes when the main process has stored the value. */
+    SET_USER_DATA<Key extends keyof UserData>({ type, value }: { type: Key; value: UserData[Key] }) {
+      ipc.send('ov::set-user-data', { [type]: value })
+    },
+
+    SET_IMAGE_FOLDER_PATH(path?: string) {
+      ipc.send('ov::ask-for-modify-image-folder-path', path)
+    },
+    SET_EXPORT_REFERENCE_DOCX(path?: string) {
+      ipc.send('ov::ask-for-export-reference-docx', path)
+    },
+    CREATE_EXPORT_REFERENCE_DOCX() {
+      ipc.send('ov::create-export-reference-docx')
+    },
+    SET_PANDOC_PATH(path?: string) {
+      ipc.send('ov::ask-for-pandoc-path', path)
+    },
+    SELECT_DEFAULT_DIRECTORY_TO_OPEN() {
+      ipc.send('ov::select-default-directory-to-open')
+    },
+
+    LISTEN_FOR_VIEW() {
+      ipc.on('ov::show-command-palette', () => bus.emit('show-command-palette'))
+      ipc.on('ov::toggle-view-mode-entry', (_event, mode) => this.toggleAndReport(mode))
+    },
+    LISTEN_TOGGLE_VIEW() {
+      bus.on('view:toggle-view-entry', (mode) => this.toggleAndReport(mode))
+    },
+
+    /** The menu's check mark follows the page, also when the page refused. */
+    toggleAndReport(mode: ViewMode) {
+      this.TOGGLE_VIEW_MODE(mode)
+      this.DISPATCH_EDITOR_VIEW_STATE({ [mode]: this[mode] })
+    },
+    DISPATCH_EDITOR_VIEW_STATE(modes: Partial<Record<ViewMode, boolean>>) {
+      ipc.send('ov::view-layout-changed', windowId(), modes)
+    },
+  },
+})

@@ -1,0 +1,75 @@
+/** Stores without a state: they turn messages of the main process into bus events and toasts. */
+import { defineStore } from 'pinia'
+import type { EditAction } from '../../../common/channels'
+import type { NotificationOptions } from '../../../common/records'
+import { bus } from '../bus'
+import { t } from '../i18n'
+import { ipc } from '../services/bridge'
+import { notification } from '../services/notification'
+import { useLayoutStore } from './layout'
+
+/** For toasts whose answer nobody waits for: closing one rejects its promise. */
+const show = (options: NotificationOptions): void => {
+  notification.notify(options).catch(() => {})
+}
+
+export const useListenForMainStore = defineStore('listenForMain', {
+  actions: {
+    EDITOR_EDIT_ACTION(type: EditAction) {
+      if (type === 'findInFolder') useLayoutStore().SET_LAYOUT({ rightColumn: 'search', showSideBar: true })
+      bus.emit(type, type)
+    },
+    LISTEN_FOR_EDIT() {
+      ipc.on('ov::editor-edit-action', (_event, type) => this.EDITOR_EDIT_ACTION(type))
+      bus.on('ov::editor-edit-action', (type) => this.EDITOR_EDIT_ACTION(type))
+    },
+    LISTEN_FOR_SHOW_DIALOG() {
+      ipc.on('ov::about-dialog', () => bus.emit('aboutDialog'))
+      ipc.on('ov::show-export-dialog', (_event, type) => bus.emit('showExportDialog', type))
+    },
+    LISTEN_FOR_PARAGRAPH_INLINE_STYLE() {
+      ipc.on('ov::editor-paragraph-action', (_event, { type }) => bus.emit('paragraph', type))
+      ipc.on('ov::editor-format-action', (_event, { type }) => bus.emit('format', type))
+      ipc.on('ov::editor-review-action', (_event, { action }) => bus.emit('review', action))
+    },
+  },
+})
+
+export const useAutoUpdatesStore = defineStore('autoUpdates', {
+  actions: {
+    LISTEN_FOR_UPDATE() {
+      const text = (message?: string): string => message ?? ''
+      ipc.on('ov::UPDATE_ERROR', (_event, message) =>
+        show({ title: 'Update', type: 'error', time: 10_000, message: text(message) }),
+      )
+      ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
+        show({ title: 'Update not Available', type: 'primary', message: text(message) }),
+      )
+      ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
+        show({ title: 'Update Downloaded', type: 'info', message: text(message) }),
+      )
+      ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
+        notification
+          .notify({ title: 'Update Available', type: 'primary', message: text(message), showConfirm: true })
+          .then(
+            () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
+            () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
+          )
+      })
+    },
+  },
+})
+
+export const useNotificationStore = defineStore('notification', {
+  actions: {
+    listenForNotification() {
+      const defaults: NotificationOptions = {
+        title: t('notifications.defaultTitle'),
+        type: 'primary',
+        time: 10_000,
+        message: t('notifications.defaultMessage'),
+      }
+      ipc.on('ov::show-notification', (_event, options) => show({ ...defaults, ...options }))
+    },
+  },
+})

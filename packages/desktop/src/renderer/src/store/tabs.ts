@@ -1,0 +1,102 @@
+/** One record per open document: its template, and the constructors of new ones. */
+import { wordCount } from 'vorna/utils'
+import type { IFileState, LineEnding, SaveOptions } from '../../../common/records'
+import { getUniqueId } from '../util/uniqueId'
+
+type TemplateKey = Exclude<keyof IFileState, 'id' | 'lastSavedHistoryId' | 'blocks'>
+type Template = Pick<IFileState, TemplateKey>
+
+export const defaultFileStateWithoutId: Template = {
+  isSaved: true,
+  pathname: '',
+  filename: 'Untitled-1',
+  markdown: '',
+  encoding: { encoding: 'utf8', isBom: false },
+  lineEnding: 'lf',
+  trimTrailingNewline: 3,
+  adjustLineEndingOnSave: false,
+  history: { stack: [], index: -1 },
+  cursor: null,
+  wordCount: { paragraph: 0, word: 0, character: 0, all: 0 },
+  searchMatches: { index: -1, matches: [], value: '' },
+  scrollTop: 0,
+  vornaIndexCursor: null,
+  notifications: [],
+}
+export const defaultFileState = defaultFileStateWithoutId
+
+/** What a tab takes over from a loaded or restored document. */
+export const documentStateKeys = [
+  'isSaved',
+  'pathname',
+  'filename',
+  'markdown',
+  'encoding',
+  'lineEnding',
+  'trimTrailingNewline',
+  'adjustLineEndingOnSave',
+  'history',
+  'cursor',
+  'wordCount',
+  'searchMatches',
+  'scrollTop',
+  'vornaIndexCursor',
+  'notifications',
+] as const satisfies readonly TemplateKey[]
+
+/** No text is on disk whose content id is known. */
+export const NO_SAVED_ID = -1
+
+/** Nothing that could be lost: the editor may put a lone line feed into an empty document. */
+export const isBlankText = (markdown: string): boolean => /^\n*$/.test(markdown)
+
+const UNTITLED = 'Untitled'
+
+export function nextUntitledName(tabs: readonly IFileState[]): string {
+  const numbers = tabs.map(({ pathname, filename }) => (pathname ? 0 : Number(filename.split('-')[1]) || 0))
+  return `${UNTITLED}-${Math.max(0, ...numbers) + 1}`
+}
+
+/** An untitled tab. One that begins with a text is unsaved, since that text is nowhere on disk. */
+export function getBlankFileState(
+  tabs: readonly IFileState[],
+  defaultEncoding = 'utf8',
+  lineEnding: LineEnding = 'lf',
+  markdown: string | null = '',
+): IFileState {
+  const text = markdown ?? ''
+  const isSaved = isBlankText(text)
+  return {
+    ...structuredClone(defaultFileState),
+    id: getUniqueId(),
+    encoding: { encoding: defaultEncoding, isBom: false },
+    lineEnding,
+    adjustLineEndingOnSave: lineEnding.toLowerCase() === 'crlf',
+    filename: nextUntitledName(tabs),
+    markdown: text,
+    wordCount: wordCount(text),
+    isSaved,
+    lastSavedHistoryId: isSaved ? 0 : NO_SAVED_ID,
+  }
+}
+
+/** A tab for a document that was loaded, reloaded or restored. */
+export function createDocumentState(document: Partial<IFileState> | null | undefined, id = getUniqueId()): IFileState {
+  const template = structuredClone(defaultFileState)
+  const given = documentStateKeys.flatMap((key) => {
+    const value = document?.[key]
+    return value === undefined ? [] : [[key, value] as const]
+  })
+  const tab: IFileState = { ...template, ...Object.fromEntries(given), id, lastSavedHistoryId: 0 }
+  if (!document?.wordCount && typeof tab.markdown === 'string') tab.wordCount = wordCount(tab.markdown)
+  if (!tab.isSaved) tab.lastSavedHistoryId = NO_SAVED_ID
+  return tab
+}
+
+export const getFileStateFromData = (document: Partial<IFileState>): IFileState => createDocumentState(document)
+
+/** A copy: what is sent must not change with the tab. */
+export function getOptionsFromState(tab: IFileState): SaveOptions {
+  const { encoding, lineEnding, adjustLineEndingOnSave, trimTrailingNewline } = tab
+  return { encoding: { ...encoding }, lineEnding, adjustLineEndingOnSave, trimTrailingNewline }
+}

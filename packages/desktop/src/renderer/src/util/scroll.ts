@@ -1,0 +1,27 @@
+const easeInOut = (time: number, start: number, change: number, duration: number): number => {
+  const half = time / (duration / 2)
+  if (half < 1) return (change / 2) * half * half + start
+  const rest = half - 1
+  return (-change / 2) * (rest * (rest - 2) - 1) + start
+}
+
+/** Ends exactly at the target; a way of a few pixels is not worth an animation. */
+export function animatedScrollTo(element: Element, target: number, duration: number): void {
+  const start = element.scrollTop
+  const change = target - start
+  if (Math.abs(change) <= 6 || duration === 0) {
+    element.scrollTop = target
+    return
+  }
+  const begin = performance.now()
+  const step = () => {
+    const elapsed = performance.now() - begin
+    if (elapsed > duration) {
+      element.scrollTop = target
+      return
+    }
+    element.scrollTop = Math.floor(easeInOut(elapsed, start, change, duration))
+    requestAnimationFrame(step)
+  }
+  requestAnimationFrame(step)
+}

@@ -1,0 +1,40 @@
+import type { ITocEntry } from 'vorna'
+
+/** One heading in the nested table of contents. The hidden root has no level. */
+export class Node {
+  readonly children: Node[] = []
+
+  constructor(
+    readonly parent: Node | null,
+    readonly lvl: number | null,
+    readonly label: string | null,
+    readonly slug: string | null,
+    readonly githubSlug: string | null,
+  ) {}
+
+  addChild(node: Node): void {
+    this.children.push(node)
+  }
+}
+
+/** The node under which a heading goes: levels that are skipped nest directly. */
+export function findParent(entry: Pick<ITocEntry, 'lvl'>, lastNode: Node | null, root: Node): Node {
+  let node = lastNode
+  while (node?.lvl != null && entry.lvl != null) {
+    if (entry.lvl > node.lvl) return node
+    if (entry.lvl === node.lvl) return node.parent ?? root
+    node = node.parent
+  }
+  return root
+}
+
+export function listToTree(entries: readonly ITocEntry[]): Node[] {
+  const root = new Node(null, null, null, null, null)
+  let last: Node | null = null
+  for (const entry of entries) {
+    const parent = findParent(entry, last, root)
+    last = new Node(parent, entry.lvl, entry.content, entry.slug, entry.githubSlug)
+    parent.addChild(last)
+  }
+  return root.children
+}
