@@ -1,0 +1,7 @@
+export * from './footnote'
+export * from './frontMatter'
+export * from './lexBlock'
+export * from './math'
+export * from './taskList'
+export type * from './tokens'
+export * from './walkTokens'

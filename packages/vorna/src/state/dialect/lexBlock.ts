@@ -1,0 +1,52 @@
+import { Lexer, Marked } from 'marked'
+import { footnoteExtension } from './footnote'
+import { getFrontMatterInfo } from './frontMatter'
+import { mathExtension } from './math'
+import { restoreSourceText } from './sourceText'
+import { compatibleTaskList } from './taskList'
+import type { BlockToken } from './tokens'
+import { walkTokens } from './walkTokens'
+
+/** Which parts of the dialect are read. A caller's record lies over the defaults. */
+export interface IDialectOptions {
+  footnote?: boolean
+  math?: boolean
+  isGitlabCompatibilityEnabled?: boolean
+  frontMatter?: boolean
+  superSubScript?: boolean
+}
+
+export const DIALECT_DEFAULTS: Readonly<Required<IDialectOptions>> = {
+  footnote: false,
+  math: true,
+  isGitlabCompatibilityEnabled: true,
+  frontMatter: true,
+  superSubScript: true,
+}
+
+/** Markdown as block tokens. Inline Markdown stays text, written as in the source. */
+export function lexBlock(markdown: string, options: IDialectOptions = {}): BlockToken[] {
+  const { footnote, math, isGitlabCompatibilityEnabled, frontMatter } = { ...DIALECT_DEFAULTS, ...options }
+  const text = markdown.includes('\r') ? markdown.replace(/\r\n?/g, '\n') : markdown
+  const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
+
+  // Any block extension takes the lexer off its fast path, so only those come in that the text can need.
+  const marked = new Marked()
+  if (math && src.includes('$\n')) marked.use(mathExtension())
+  if (footnote && src.includes('[^')) marked.use(footnoteExtension())
+
+  const lexed = new Lexer({ ...marked.defaults }).blockTokens(src, []) as BlockToken[]
+  restoreSourceText(lexed)
+  const tokens = compatibleTaskList(lexed)
+  const visit = walkTokens({ math, isGitlabCompatibilityEnabled })
+  visitAll(tokens, visit)
+  return token ? [token, ...tokens] : tokens
+}
+
+function visitAll(tokens: readonly BlockToken[], visit: (token: BlockToken) => void): void {
+  for (const token of tokens) {
+    visit(token)
+    if (token.type === 'list') for (const item of token.items) visitAll(item.tokens, visit)
+    else if (token.type === 'blockquote' || token.type === 'footnote') visitAll(token.tokens, visit)
+  }
+}

@@ -1,0 +1,165 @@
+import type { IBlockState, IListItemState, ITableState, ITaskListItemState, ListMarker } from '../types'
+import { namespace } from '../utils/logger'
+import { firstWordOfInfo } from '../utils/text'
+import { lexBlock } from './dialect/lexBlock'
+import type { BlockToken, ICodeToken, IHeadingToken, IListItemToken, IListToken } from './dialect/tokens'
+import { trim, trimEnd } from './trim'
+
+const debug = namespace('import markdown: ')
+
+export interface IMarkdownToStateOptions {
+  footnote: boolean
+  math: boolean
+  isGitlabCompatibilityEnabled: boolean
+  trimUnnecessaryCodeBlockEmptyLines: boolean
+  frontMatter: boolean
+}
+
+export const DEFAULT_OPTIONS: Readonly<IMarkdownToStateOptions> = {
+  footnote: false,
+  math: true,
+  isGitlabCompatibilityEnabled: true,
+  trimUnnecessaryCodeBlockEmptyLines: false,
+  frontMatter: true,
+}
+
+/** Markdown text as document state. Inline Markdown stays as written, in the blocks' texts. */
+export class MarkdownToState {
+  readonly #options: IMarkdownToStateOptions
+
+  constructor(options: Partial<IMarkdownToStateOptions> = DEFAULT_OPTIONS) {
+    this.#options = { ...DEFAULT_OPTIONS, ...options }
+  }
+
+  /** Never empty: an empty text is one empty paragraph. */
+  generate(markdown: string): IBlockState[] {
+    return this.#filled(lexBlock(markdown, this.#options))
+  }
+
+  /** Documents, quotes and items always hold something to put the caret in. */
+  #filled(tokens: readonly BlockToken[]): IBlockState[] {
+    const states = this.#blocks(tokens)
+    return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
+  }
+
+  #blocks(tokens: readonly BlockToken[]): IBlockState[] {
+    const states: IBlockState[] = []
+    for (const token of tokens) {
+      const state = this.#block(token)
+      if (state) states.push(state)
+    }
+    return states
+  }
+
+  #block(token: BlockToken): IBlockState | null {
+    switch (token.type) {
+      case 'space':
+        return null
+      case 'paragraph':
+      case 'text':
+        return { name: 'paragraph', text: token.text }
+      case 'heading':
+        return headingState(token)
+      case 'code':
+        return codeState(token, this.#options.trimUnnecessaryCodeBlockEmptyLines)
+      case 'hr':
+        return { name: 'thematic-break', text: trimEnd(token.raw, '\n') }
+      case 'def':
+        // A paragraph of its own, so that it is written back as it stands.
+        return { name: 'paragraph', text: trimEnd(token.raw, '\n') }
+      case 'html':
+        return htmlState(trim(token.text))
+      case 'multiplemath':
+        return { name: 'math-block', text: trim(token.text), meta: { mathStyle: token.mathStyle } }
+      case 'frontmatter':
+        return {
+          name: 'frontmatter',
+          text: token.text.replace(/^(?:[ \t]*\n)+/, '').replace(/\s$/, ''),
+          meta: { lang: token.lang, style: token.style },
+        }
+      case 'table':
+        return tableState(token)
+      case 'blockquote':
+        return { name: 'block-quote', children: this.#filled(token.tokens) }
+      case 'footnote':
+        return { name: 'footnote', meta: { identifier: token.identifier }, children: this.#blocks(token.tokens) }
+      case 'list':
+        return this.#list(token)
+      default:
+        debug.warn(`Unknown type ${token.type}`)
+        return null
+    }
+  }
+
+  #list({ listType, loose, start, items }: IListToken): IBlockState {
+    const mark = items[0]?.bulletMarkerOrDelimiter
+    if (listType === 'order') {
+      const delimiter = mark === ')' ? ')' : '.'
+      const meta = { start: typeof start === 'number' ? start : 1, delimiter, loose } as const
+      return { name: 'order-list', meta, children: items.map((item) => this.#item(item)) }
+    }
+    const marker: ListMarker = mark === '+' || mark === '*' ? mark : '-'
+    return listType === 'task'
+      ? { name: 'task-list', meta: { marker, loose }, children: items.map((item) => this.#taskItem(item)) }
+      : { name: 'bullet-list', meta: { marker, loose }, children: items.map((item) => this.#item(item)) }
+  }
+
+  #item({ tokens }: IListItemToken): IListItemState {
+    return { name: 'list-item', children: this.#filled(tokens) }
+  }
+
+  #taskItem({ tokens, checked }: IListItemToken): ITaskListItemState {
+    return { name: 'task-list-item', meta: { checked: checked === true }, children: this.#filled(tokens) }
+  }
+}
+
+function headingState({ depth: level, text, headingStyle, marker }: IHeadingToken): IBlockState {
+  if (headingStyle === 'setext') return { name: 'setext-heading', text, meta: { level, underline: marker ?? '' } }
+  // A heading that itself ends like a closing sequence keeps one, or the next reading would take its end for it.
+  const closing = /(?:^|[ \t])#+$/.test(text) ? ' #' : ''
+  return { name: 'atx-heading', text: `${'#'.repeat(level)} ${text}${closing}`, meta: { level } }
+}
+
+function htmlState(text: string): IBlockState {
+  return { name: /^<img[^<>]+>$/.test(text) ? 'paragraph' : 'html-block', text }
+}
+
+function tableState({ header, align, rows }: Extract<BlockToken, { type: 'table' }>): ITableState {
+  return {
+    name: 'table',
+    children: [header, ...rows].map((cells) => ({
+      name: 'table.row',
+      children: cells.map(({ text }, column) => ({
+        name: 'table.cell',
+        text,
+        meta: { align: align[column] ?? 'none' },
+      })),
+    })),
+  }
+}
+
+/** The language in which a diagram's source is highlighted. */
+const DIAGRAMS = {
+  mermaid: 'yaml',
+  'vega-lite': 'json',
+  plantuml: 'yaml',
+  flowchart: 'yaml',
+  sequence: 'yaml',
+} as const
+
+function isDiagram(language: string): language is keyof typeof DIAGRAMS {
+  return Object.hasOwn(DIAGRAMS, language)
+}
+
+function codeState({ raw, lang = '', text, codeBlockStyle }: ICodeToken, trimEmptyLines: boolean): IBlockState {
+  const info = trim(lang)
+  const code = trimEmptyLines ? trim(text, '\n') : text
+  if (codeBlockStyle === 'indented') return { name: 'code-block', text: code, meta: { type: 'indented', lang: info } }
+  const language = firstWordOfInfo(info)
+  if (isDiagram(language)) {
+    return { name: 'diagram', text: code, meta: { type: language, lang: DIAGRAMS[language] } }
+  }
+  const fenceLength = /^ {0,3}(`{3,}|~{3,})/.exec(raw)?.[1]?.length ?? 3
+  const meta = { type: 'fenced', lang: info } as const
+  return { name: 'code-block', text: code, meta: fenceLength > 3 ? { ...meta, fenceLength } : meta }
+}
