@@ -1,4 +1,27 @@
-import type { IImageInfo } from '../types'
+/** From a written image source to a picture in the text, and back from the picture to its source. */
+import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
+import { getOffsetOfParagraph } from '../selection/dom'
+import type { IHtmlTagToken, IImageInfo, IImageToken, ISelectedImage } from '../types'
+import { getUniqueId } from '../utils'
+import { h, type Piece } from './elements'
+import DeleteIcon from './icons/delete.png?inline'
+import ImageIcon from './icons/image.png?inline'
+import ImageFailIcon from './icons/image-fail.png?inline'
+import type { IRenderContext, Renderer } from './renderer'
+import { tokenizer } from './tokenizer'
+
+declare global {
+  /** The folder of the document, which the page keeps; empty while the document has none. */
+  var DIRNAME: string
+}
+
+const { VN_INLINE_IMAGE, VN_IMAGE_CONTAINER, VN_IMAGE_LOADING, VN_IMAGE_SUCCESS, VN_IMAGE_FAIL } = CLASS_NAMES
+
+const FILE_REG = /^file:\/\//i
+const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
+const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
+/** Pictures smaller than this are too small for the tools that lie over them. */
+const SMALL_SIZE = 100
 
 export interface IImageAddress {
   /** Empty when the source cannot be shown. */
@@ -7,29 +30,241 @@ export interface IImageAddress {
   isUnknownType: boolean
 }
 
-/** Where the page finds a picture that a document names. */
-export function getImageSrc(_src: string): IImageAddress {
-  throw new Error('soon')
+/** Where the page finds the picture that a document names. */
+export function getImageSrc(src: string): IImageAddress {
+  const isImageName = IMAGE_EXT_REG.test(src)
+  const isWebAddress = URL_REG.test(src)
+  if (isWebAddress || (isImageName && FILE_REG.test(src))) return { src, isUnknownType: !isImageName }
+  if (isImageName) return { src: `file://${resolveRelativePath(src)}`, isUnknownType: false }
+  return { src: DATA_URL_REG.test(src) ? src : '', isUnknownType: false }
 }
-export function loadImage(
-  _url: string,
-  _detectContentType = false,
-): Promise<{ url: string; width: number; height: number }> {
-  throw new Error('soon')
+
+function resolveRelativePath(src: string): string {
+  const folder = globalThis.DIRNAME ?? ''
+  if (folder === '' || ABSOLUTE_LOCAL_REG.test(src)) return src
+  // The source is written as an address, the folder is a plain path: there these characters mean themselves.
+  const segments = folder.replace(/[%#?]/g, encodeURIComponent).split(/[\\/]/)
+  for (const segment of src.split(/[\\/]/)) {
+    if (segment === '..') segments.pop()
+    else if (segment !== '.') segments.push(segment)
+  }
+  return segments.join('/')
 }
-/** Nothing when it cannot be told. */
-export function checkImageContentType(_url: string): Promise<boolean | undefined> {
-  throw new Error('soon')
+
+export interface ILoadedImage {
+  url: string
+  width: number
+  height: number
 }
-/** The token and the id of a rendered inline image. */
-export function getImageInfo(_wrapper: HTMLElement): IImageInfo {
-  throw new Error('soon')
+
+export async function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
+  if (detectContentType && (await checkImageContentType(url)) === false) throw new Error('not an image.')
+  return new Promise((resolve, reject) => {
+    const image = new Image()
+    image.onload = () => resolve({ url, width: image.naturalWidth, height: image.naturalHeight })
+    image.onerror = () => reject(new Error(`The image did not load: ${url}`))
+    image.src = url
+  })
 }
+
+function isSameOrigin(url: string): boolean {
+  return !URL.canParse(url, location.href) || new URL(url, location.href).origin === location.origin
+}
+
+/** Nothing when it cannot be told: then the picture itself shows. */
+export async function checkImageContentType(url: string): Promise<boolean | undefined> {
+  if (!isSameOrigin(url)) return
+  const response = await fetch(url, { method: 'HEAD' }).catch(() => null)
+  const type = response?.status === 200 && response.headers.get('content-type')
+  if (!type) return
+  return IMAGE_TYPES.includes(type.split(';')[0]?.trim() ?? '')
+}
+
+/** A load under way has only its id, a failed one is tried again by the next render. */
+export interface IImageLoad {
+  id: string
+  isSuccess?: boolean
+  url?: string
+  width?: number
+  height?: number
+}
+
+interface IImageAttributes {
+  alt?: string
+  title?: string
+  width?: string
+  height?: string
+}
+
+/**
+ * The picture of an address if it has been loaded before. Otherwise a load starts, and puts the picture into
+ * (or behind) the element which by then has the load's id. `className` is for an element that is no image
+ * wrapper.
+ */
+export function loadImageAsync(
+  renderer: Renderer,
+  { src, isUnknownType }: IImageAddress,
+  attrs: IImageAttributes,
+  className?: string,
+  imageClass?: string,
+): IImageLoad {
+  const { loadImageMap, urlMap } = renderer
+  const known = loadImageMap.get(src)
+  if (known?.isSuccess) return known
+
+  const id = getUniqueId()
+  loadImage(FILE_REG.test(src) ? freshAddress(src, id) : src, isUnknownType).then(
+    (loaded) => {
+      urlMap.delete(src)
+      loadImageMap.set(src, { id, isSuccess: true, ...loaded })
+      const element = document.getElementById(id)
+      if (element) showLoaded(element, picture(loaded.url, attrs, imageClass), loaded, className)
+    },
+    () => {
+      urlMap.delete(src)
+      loadImageMap.set(src, { id, isSuccess: false })
+      const element = document.getElementById(id)
+      element?.classList.replace(VN_IMAGE_LOADING, VN_IMAGE_FAIL)
+      element?.querySelector(`.${VN_IMAGE_CONTAINER} img`)?.remove()
+    },
+  )
+  return { id }
+}
+
+/** The page keeps pictures it has shown; a file that has changed since must be read anew. */
+function freshAddress(src: string, id: string): string {
+  return `${src}${src.includes('?') ? '&' : '?'}vncache=${id}`
+}
+
+function showLoaded(element: HTMLElement, image: HTMLElement, size: ILoadedImage, className?: string) {
+  if (!element.classList.contains(VN_INLINE_IMAGE)) {
+    element.after(image)
+    if (className) element.classList.replace(VN_IMAGE_FAIL, className)
+    return
+  }
+  element.querySelector(`.${VN_IMAGE_CONTAINER}`)?.replaceChildren(image)
+  element.classList.remove(VN_IMAGE_LOADING)
+  element.classList.add(VN_IMAGE_SUCCESS)
+  if (isSmall(size)) element.classList.add(CLASS_NAMES.VN_SMALL_IMAGE)
+}
+
+function isSmall({ width = SMALL_SIZE, height = SMALL_SIZE }: Pick<IImageLoad, 'width' | 'height'>): boolean {
+  return width < SMALL_SIZE || height < SMALL_SIZE
+}
+
+function picture(src: string, { alt = '', title, width, height }: IImageAttributes, className?: string): HTMLElement {
+  return h('img', [className], [], {
+    src,
+    alt: alt.replace(/[`*{}[\]()#+\-.!_>~:|<$]/g, ''),
+    title: title || undefined,
+    width: width || undefined,
+    height: height || undefined,
+    // A picture that is drawn again, because its paragraph is, must not blink.
+    decoding: 'sync',
+  })
+}
+
+/**
+ * The wrapper of an inline image. It cannot be typed in and counts in the text as its source, which is never
+ * shown.
+ */
+export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: IRenderContext): Piece[] {
+  const attrs: Record<string, string | undefined> = token.attrs
+  const { src = '', alt = '', title = '' } = attrs
+  const { urlMap } = renderer
+  const address = getImageSrc(src)
+  const load = address.src ? loadImageAsync(renderer, address, attrs) : null
+  const selected = renderer.vorna.editor.selection.image
+
+  const isUploading = alt.startsWith('loading-')
+  const interim = (isUploading && urlMap.get(alt)) || urlMap.get(address.src)
+  const url = interim ?? load?.url
+  const isLoaded = url !== undefined
+  if (load && interim && shouldSyncSelectedImageId(selected, src, load.id)) selected.imageId = load.id
+
+  const id = load && (load.isSuccess ? `${load.id}_${token.range.start}` : load.id)
+  const { i18n } = renderer.vorna
+  return [
+    h(
+      'span',
+      [
+        VN_INLINE_IMAGE,
+        attrs['data-align'],
+        isUploading ? CLASS_NAMES.VN_IMAGE_UPLOADING : undefined,
+        ...stateClasses(load, isLoaded),
+        isImageSelected(selected, token, block, load) ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
+      ],
+      [
+        renderIcon('vn-image-icon-success', ImageIcon),
+        renderIcon('vn-image-icon-fail', ImageFailIcon),
+        renderIcon('vn-image-icon-close', DeleteIcon),
+        h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, attrs)] : [], { 'data-title': title || undefined }),
+      ],
+      {
+        id: id ?? undefined,
+        contenteditable: 'false',
+        'empty-text': i18n.t('Click to add an image'),
+        'fail-text': i18n.t('Load image failed'),
+        'data-raw': token.raw,
+        'data-id': isUploading ? alt : undefined,
+      },
+    ),
+  ]
+}
+
+function stateClasses(load: IImageLoad | null, isLoaded: boolean): Array<string | undefined> {
+  if (isLoaded) return [VN_IMAGE_SUCCESS, load && isSmall(load) ? CLASS_NAMES.VN_SMALL_IMAGE : undefined]
+  return [load ? VN_IMAGE_LOADING : CLASS_NAMES.VN_EMPTY_IMAGE]
+}
+
+function renderIcon(className: string, icon: string): HTMLElement {
+  const inner = h('i', ['icon-inner'], [], { style: `background: url(${icon}) no-repeat; background-size: 100%` })
+  return h('span', [className], [h('i', ['icon'], [inner])])
+}
+
+/** While an upload replaces the source, the selection follows the picture. */
+function shouldSyncSelectedImageId(
+  selected: ISelectedImage | null,
+  src: string,
+  id: string,
+): selected is ISelectedImage {
+  return selected !== null && selected.token.attrs.src === src && selected.imageId !== id
+}
+
+function isImageSelected(
+  selected: ISelectedImage | null,
+  { range }: IImageToken | IHtmlTagToken,
+  block: ISelectedImage['block'],
+  load: IImageLoad | null,
+): boolean {
+  return (
+    selected !== null &&
+    selected.imageId === `${load?.id}_${range.start}` &&
+    selected.block === block &&
+    selected.token.range.start === range.start &&
+    selected.token.range.end === range.end
+  )
+}
+
+/** The token of a rendered inline image, with its place in the block's text, and the wrapper's id. */
+export function getImageInfo(wrapper: HTMLElement): IImageInfo {
+  const raw = wrapper.dataset.raw ?? ''
+  const [token] = tokenizer(raw)
+  if (token?.type !== 'image' && token?.type !== 'html_tag') throw new Error(`No inline image: ${raw}`)
+  const content = wrapper.closest('.vn-content')
+  const start = content ? getOffsetOfParagraph(wrapper, content) : 0
+  token.range = { start, end: start + raw.length }
+  return { token, imageId: wrapper.id }
+}
+
 /** The source as it is written into a Markdown image. */
-export function encodeImageSrc(_src: string): string {
-  throw new Error('soon')
+export function encodeImageSrc(src: string): string {
+  return src.replace(/[ #()]/g, (char) => `%${char.charCodeAt(0).toString(16)}`)
 }
-/** The source as it is written into an "img" tag. */
-export function correctImageSrc(_src: string): string {
-  throw new Error('soon')
+
+/** The source as it is written into an "img" tag: Windows paths become file addresses. */
+export function correctImageSrc(src: string): string {
+  if (!isWin) return src
+  const path = /^[a-z]:[\\/].+/i.test(src) ? src : /^\\\\\?\\(.+)/.exec(src)?.[1]
+  return path ? `file:///${path.replaceAll('\\', '/')}` : src
 }

@@ -1,31 +1,102 @@
 import type { Content, IRenderCursor } from '../block/base/content'
 import type { IBlockState, IHighlight } from '../types'
+import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { Renderer } from './renderer'
+import { readDefinition, tokenizer } from './tokenizer'
+
+const debug = namespace('inlineRenderer:')
 
 export interface ILabelInfo {
   href: string
   title: string
 }
+type LabelInfo = { label: string; info: ILabelInfo } | { label: null; info: null }
+const NO_LABEL: LabelInfo = { label: null, info: null }
+
+/** The contents whose text may open with a construct of a block's start. */
+const CONTENTS_WITH_BEGINNING = ['paragraph.content', 'atxheading.content', 'thematicbreak.content']
 
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
   /** By lower-cased label. The last definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
+  private _labelsRevision = -1
+  private _labelsState: readonly IBlockState[] = []
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
   }
 
   /** Renders a content's text into its element, with the syntax shown around the cursor if it is there. */
-  patch(_block: Content, _cursor?: IRenderCursor, _highlights: IHighlight[] = []) {
-    throw new Error('soon')
+  patch(block: Content, cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {
+    this._collectReferenceDefinitions()
+    if (!block.isContent()) {
+      debug.error('Patch can only handle content block')
+      return
+    }
+    const tokens = this._tokenizer(block, highlights)
+    block.domNode.replaceChildren(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
   }
-  /** The label that a paragraph defines; null when its text is no link reference definition. */
-  getLabelInfo(_block: Content | IBlockState): { label: string; info: ILabelInfo } | { label: null; info: null } {
-    throw new Error('soon')
+
+  private _tokenizer({ text, blockName }: Content, highlights: readonly IHighlight[]) {
+    const { labels } = this
+    const { options } = this.vorna
+    const hasBeginRules = CONTENTS_WITH_BEGINNING.includes(blockName)
+    return tokenizer(text, { highlights, hasBeginRules, labels, options })
   }
+
+  /** The label that a text defines; null when it is no link reference definition. */
+  getLabelInfo(block: Content | IBlockState): LabelInfo {
+    const definition = 'text' in block && readDefinition(block.text)
+    if (!definition) return NO_LABEL
+    const { label, backlash, href, title } = definition
+    return { label: (label + backlash).toLowerCase(), info: { href, title } }
+  }
+
+  /**
+   * Every leaf that is rendered asks, so this happens once per revision of the document, and looks only at
+   * what has changed: at most keys no definition is near.
+   */
+  private _collectReferenceDefinitions() {
+    const { revision, state } = this.vorna.editor.jsonState
+    if (revision === this._labelsRevision) return
+    const before = this._labelsState
+    this._labelsRevision = revision
+    this._labelsState = state
+    const hasDefinitions = changedParts(before, state).some((part) => this._definitionsIn(part).length > 0)
+    if (hasDefinitions) this.labels = new Map(this._definitionsIn(state))
+  }
+
+  private _definitionsIn(states: readonly IBlockState[]): Array<[string, ILabelInfo]> {
+    const definitions: Array<[string, ILabelInfo]> = []
+    const collect = (state: IBlockState) => {
+      if ('children' in state) return state.children.forEach(collect)
+      const { label, info } = state.name === 'paragraph' ? this.getLabelInfo(state) : NO_LABEL
+      if (label !== null) definitions.push([label, info])
+    }
+    states.forEach(collect)
+    return definitions
+  }
+
   /** Loads every inline image again. */
-  invalidateImageCache() {}
+  invalidateImageCache() {
+    this.renderer.loadImageMap.clear()
+    this.renderer.urlMap.clear()
+    this.vorna.editor.scrollPage?.breadthFirstTraverse((node) => {
+      // What is not drawn loads its images when it is.
+      if (node.isContent() && node.isDrawn) node.update()
+    })
+  }
+}
+
+/** What two versions of a document do not share. An edit leaves all other blocks as they are. */
+function changedParts(before: readonly IBlockState[], after: readonly IBlockState[]) {
+  const length = Math.min(before.length, after.length)
+  let start = 0
+  while (start < length && before[start] === after[start]) start++
+  let end = 0
+  while (end < length - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end)]
 }

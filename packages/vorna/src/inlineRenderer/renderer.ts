@@ -1,16 +1,168 @@
 import type { Content, IRenderCursor } from '../block/base/content'
+import { CLASS_NAMES } from '../config'
 import type { IInlineToken } from '../types'
+import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
 import type { InlineRenderer } from '.'
+import { h, type Piece } from './elements'
+import { type IImageLoad, image } from './images'
+import { critic } from './renderers/critic'
+import { codeSpan, emoji, emphasis, footnoteIdentifier, htmlEscape, superSubScript } from './renderers/format'
+import { htmlTag } from './renderers/htmlTag'
+import { inlineMath } from './renderers/inlineMath'
+import {
+  autoLink,
+  autoLinkExtension,
+  link,
+  referenceDefinition,
+  referenceImage,
+  referenceLink,
+} from './renderers/links'
+import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './renderers/text'
 
-/** Turns the tokens of one text leaf into the markup of its element. */
+/** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
+export type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE
+
+export interface IRenderContext {
+  renderer: Renderer
+  block: Content
+  cursor: IRenderCursor
+}
+
+/**
+ * Turns the tokens of one text leaf into its elements. Read back, they give the leaf's text character for
+ * character: markers are hidden by class, and what is no source text stands in previews that the reader skips.
+ */
 export class Renderer {
+  /** Typeset formulas by their source. */
+  loadMathMap = new Map<string, DocumentFragment>()
+  /** The last load of each image address. */
+  loadImageMap = new Map<string, IImageLoad>()
+  /** Image source → the address to show until the source itself has loaded. */
+  urlMap = new Map<string, string>()
+
   constructor(
     public vorna: Vorna,
     public parent: InlineRenderer,
   ) {}
 
-  output(_tokens: IInlineToken[], _block: Content, _cursor: IRenderCursor): string {
-    throw new Error('soon')
+  output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor): DocumentFragment {
+    const fragment = document.createDocumentFragment()
+    fragment.append(...this.dispatchAll(tokens, { renderer: this, block, cursor }))
+    return fragment
+  }
+
+  dispatchAll(tokens: readonly IInlineToken[], context: IRenderContext): Piece[] {
+    return tokens.flatMap((token) => this.dispatch(token, context))
+  }
+
+  dispatch(token: IInlineToken, context: IRenderContext): Piece[] {
+    switch (token.type) {
+      case 'text':
+        return [h('span', ['vn-plain-text'], this.highlight(context, token))]
+      case 'header':
+        return header(token, context)
+      case 'hr':
+      case 'multiple_math':
+        return [h('span', [CLASS_NAMES.VN_GRAY, CLASS_NAMES.VN_REMOVE], this.highlight(context, token))]
+      case 'code_fence':
+        return codeFence(token, context)
+      case 'reference_definition':
+        return referenceDefinition(token, context)
+      case 'backlash':
+        return [this.marker(context, token, token.range.start, token.range.end)]
+      case 'critic':
+        return critic(token, context)
+      case 'strong':
+      case 'em':
+      case 'del':
+        return emphasis(token, context)
+      case 'inline_code':
+        return codeSpan(token, context)
+      case 'emoji':
+        return emoji(token, context)
+      case 'inline_math':
+        return inlineMath(token, context)
+      case 'super_sub_script':
+        return superSubScript(token, context)
+      case 'footnote_identifier':
+        return footnoteIdentifier(token, context)
+      case 'image':
+        return image(token, context)
+      case 'link':
+        return link(token, context)
+      case 'reference_link':
+        return referenceLink(token, context)
+      case 'reference_image':
+        return referenceImage(token, context)
+      case 'html_escape':
+        return htmlEscape(token, context)
+      case 'auto_link_extension':
+        return autoLinkExtension(token, context)
+      case 'auto_link':
+        return autoLink(token, context)
+      case 'html_tag':
+        return htmlTag(token, context)
+      case 'soft_line_break':
+        return softLineBreak(token, context)
+      case 'hard_line_break':
+        return hardLineBreak(token, context)
+      case 'tail_header':
+        return tailHeader(token, context)
+    }
+  }
+
+  /** Only the two ends of a selection count: a token that it covers from outside keeps its syntax hidden. */
+  getClassName({ block, cursor }: IRenderContext, { range }: Pick<IInlineToken, 'range'>): SyntaxState {
+    const anchor = cursor.anchor ?? cursor.start
+    const focus = cursor.focus ?? cursor.end
+    const isHere = anchor && focus && (!cursor.block || cursor.block === block)
+    const touches = (offset: number) => conflict([range.start, range.end], [offset, offset])
+    return isHere && (touches(anchor.offset) || touches(focus.offset)) ? CLASS_NAMES.VN_GRAY : CLASS_NAMES.VN_HIDE
+  }
+
+  getHighlightClassName(active: boolean): string {
+    return active ? CLASS_NAMES.VN_HIGHLIGHT : CLASS_NAMES.VN_SELECTION
+  }
+
+  /** The block's text between two offsets, the token's whole text by default, with the search matches in it marked. */
+  highlight(
+    { block }: Pick<IRenderContext, 'block'>,
+    token: IInlineToken,
+    start = token.range.start,
+    end = token.range.end,
+  ): Piece[] {
+    const pieces: Piece[] = []
+    let index = start
+    for (const highlight of token.highlights ?? []) {
+      const part = union({ start, end }, highlight)
+      if (!part) continue
+      if (part.start > index) pieces.push(block.text.slice(index, part.start))
+      pieces.push(h('span', [this.getHighlightClassName(part.active)], [block.text.slice(part.start, part.end)]))
+      index = part.end
+    }
+    if (index < end) pieces.push(block.text.slice(index, end))
+    return pieces
+  }
+
+  /** A piece of a token's syntax; by default in the state that the caret gives it. */
+  marker(
+    context: IRenderContext,
+    token: IInlineToken,
+    start: number,
+    end: number,
+    state: string = this.getClassName(context, token),
+  ): HTMLElement {
+    return h('span', [state, CLASS_NAMES.VN_REMOVE], this.highlight(context, token, start, end))
+  }
+
+  /** The backslashes that end a content: every other one is an escape, the rest are characters. */
+  backlashInToken(backslashes: string, state: SyntaxState, start: number, token: IInlineToken): Piece[] {
+    return Array.from(backslashes, (char, index) => {
+      const at = { start: start + index, end: start + index + 1 }
+      const match = token.highlights?.find((highlight) => union(at, highlight))
+      const highlight = match && this.getHighlightClassName(match.active)
+      return h('span', [index % 2 === 0 ? state : CLASS_NAMES.VN_BACKLASH, highlight], [char])
+    })
   }
 }

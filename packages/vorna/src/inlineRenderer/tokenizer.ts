@@ -1,22 +1,530 @@
-import type { IHighlight, IInlineToken } from '../types'
+import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
+import { isLengthEven, union } from '../utils'
+import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
+import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
+import { getAttributes } from './htmlAttributes'
+import { Rivals } from './rivals'
+import {
+  beginRules,
+  CRITIC_KINDS,
+  criticMarkupRules,
+  disallowedHtmlTag,
+  escapeCharactersMap,
+  INLINE_HANDLERS,
+  type InlineRules,
+  inlineRules,
+  linkValidateRules,
+  validateRules,
+} from './rules'
+
+export interface ITokenizerOptions {
+  superSubScript?: boolean
+  footnote?: boolean
+}
+/** Only the keys count: the known reference labels, in lower case. */
+export type Labels = ReadonlyMap<string, unknown>
 
 export interface ITokenizerSettings {
-  highlights?: IHighlight[]
+  highlights?: readonly IHighlight[]
   hasBeginRules?: boolean
-  /** Only the keys count: the known reference labels, in lower case. */
-  labels?: ReadonlyMap<string, unknown>
-  options?: { superSubScript?: boolean; footnote?: boolean }
+  labels?: Labels
+  /** Replaces the default as a whole: a missing switch is off. */
+  options?: ITokenizerOptions
 }
 
-/** The inline tokens of one block's text. */
-export function tokenizer(_text: string, _settings: ITokenizerSettings = {}): IInlineToken[] {
-  throw new Error('soon')
+/** One text on its way into tokens: a block's, or the inner text of a token. */
+interface IScan {
+  text: string
+  /** The offset of the text in the block's. */
+  offset: number
+  /** Where the rest begins that is still to be read. */
+  index: number
+  /** Where the characters begin that no construct took since the last token. */
+  pendingIndex: number
+  tokens: IInlineToken[]
+  rules: InlineRules
+  labels: Labels
+  options: ITokenizerOptions
+  /** Zero for the block's own text. */
+  depth: number
+  rivals: Rivals
+  /** Whether the text may end with the closing "#" run of a heading. */
+  hasTail: boolean
+  /** Emphasis markers that nothing closes any more. */
+  unclosed: Set<string>
 }
-/** The Markdown of a token list; with `rebuildWrappers` from edited children. */
-export function generator(_tokens: IInlineToken[], _rebuildWrappers = false): string {
-  throw new Error('soon')
+
+type TokenFields<T = IInlineToken> = T extends IInlineToken ? Omit<T, 'raw' | 'range' | 'parent'> : never
+type Handler = (scan: IScan, rest: string) => boolean
+
+const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: false }
+const NO_LABELS: Labels = new Map()
+/** Deeper text is plain. No writer nests like this, and each level reads its text anew. */
+const MAX_DEPTH = 50
+
+/** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
+export function tokenizer(
+  text: string,
+  { highlights = [], hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings = {},
+): IInlineToken[] {
+  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options)
+  if (highlights.length > 0) attachHighlights(tokens, highlights)
+  return tokens
 }
-/** What a reader sees of a token list. */
-export function tokensToPlainText(_tokens: IInlineToken[]): string {
-  throw new Error('soon')
+
+/** The tokens of a text that begins at offset `pos` of its block. */
+export function tokenizerFac(
+  text: string,
+  begins: typeof beginRules | null,
+  rules: InlineRules,
+  pos: number,
+  top: boolean,
+  labels: Labels,
+  options: ITokenizerOptions,
+): IInlineToken[] {
+  const scan = createScan(text, pos, rules, labels, options, top ? 0 : 1)
+  if (begins && pos === 0) consumeBeginRules(scan, begins)
+  return run(scan)
+}
+
+function createScan(
+  text: string,
+  offset: number,
+  rules: InlineRules,
+  labels: Labels,
+  options: ITokenizerOptions,
+  depth: number,
+): IScan {
+  return {
+    text,
+    offset,
+    index: 0,
+    pendingIndex: 0,
+    tokens: [],
+    rules,
+    labels,
+    options,
+    depth,
+    rivals: new Rivals(text),
+    hasTail: depth === 0 && text.trimEnd().endsWith('#'),
+    unclosed: new Set(),
+  }
+}
+
+function run(scan: IScan): IInlineToken[] {
+  const { text } = scan
+  while (scan.index < text.length) {
+    const handlers = handlersAt(scan)
+    const rest = handlers.length > 0 ? text.slice(scan.index) : ''
+    if (!handlers.some((handler) => handler(scan, rest))) scan.index++
+  }
+  pushPending(scan)
+  return scan.tokens
+}
+
+/** The tokens of a text inside the construct at the current position, `shift` characters after its start. */
+function inner({ offset, index, rules, labels, options, depth }: IScan, text: string, shift: number): IInlineToken[] {
+  const scan = createScan(text, offset + index + shift, rules, labels, options, depth + 1)
+  if (depth < MAX_DEPTH) return run(scan)
+  scan.index = text.length
+  pushPending(scan)
+  return scan.tokens
+}
+
+function pushPending(scan: IScan) {
+  const { text, offset, index, pendingIndex, tokens } = scan
+  scan.pendingIndex = index
+  if (pendingIndex >= index) return
+  const raw = text.slice(pendingIndex, index)
+  tokens.push({
+    type: 'text',
+    raw,
+    content: raw,
+    range: { start: offset + pendingIndex, end: offset + index },
+    parent: tokens,
+  })
+}
+
+/** Takes `length` characters as a token. */
+function push(scan: IScan, length: number, fields: TokenFields): true {
+  pushPending(scan)
+  const { text, offset, index, tokens } = scan
+  const range = { start: offset + index, end: offset + index + length }
+  tokens.push({ ...fields, raw: text.slice(index, index + length), range, parent: tokens })
+  scan.index = scan.pendingIndex = index + length
+  return true
+}
+
+const BEGIN_TYPES = ['header', 'hr', 'code_fence', 'multiple_math'] as const
+
+/** A definition may follow a heading's marker. */
+function consumeBeginRules(scan: IScan, rules: typeof beginRules) {
+  for (const type of BEGIN_TYPES) {
+    const match = rules[type].exec(scan.text)
+    if (!match) continue
+    const { marker = '', content = '' } = match.groups ?? {}
+    push(scan, match[0].length, { type, marker, content, backlash: '' })
+    break
+  }
+  const definition = readDefinition(scan.text.slice(scan.index), rules)
+  if (definition) push(scan, scan.text.length - scan.index, definition)
+}
+
+/** The parts of a link reference definition, when the whole text is one. */
+export function readDefinition(text: string, rules = beginRules): TokenFields<IReferenceDefinitionToken> | null {
+  const groups = rules.reference_definition.exec(text)?.groups
+  if (!groups || !isLengthEven(groups.backlash)) return null
+  const { leftBracket = '', label = '', backlash = '', rightBracket = '', leftHrefMarker = '', href = '' } = groups
+  const { rightHrefMarker = '', leftTitleSpace, titleMarker = '', title = '', rightTitleSpace = '' } = groups
+  return {
+    type: 'reference_definition',
+    leftBracket,
+    label,
+    backlash,
+    rightBracket,
+    leftHrefMarker,
+    href,
+    rightHrefMarker,
+    leftTitleSpace,
+    titleMarker,
+    title,
+    rightTitleSpace,
+  }
+}
+
+const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
+  tryBacklash(scan, rest) {
+    const match = scan.rules.backlash.exec(rest)
+    if (!match) return false
+    push(scan, 1, { type: 'backlash', marker: '\\', content: '' })
+    scan.index++ // The escaped character begins the next text.
+    return true
+  },
+
+  tryCritic(scan, rest) {
+    for (const kind of CRITIC_KINDS) {
+      const match = scan.rivals.mayMatch(`critic_${kind}`, scan.index) && criticMarkupRules[`critic_${kind}`].exec(rest)
+      if (match) return pushCritic(scan, kind, match)
+    }
+    return false
+  },
+
+  tryStrongEm(scan, rest) {
+    // The rest of a run of markers opens nothing.
+    if (scan.pendingIndex < scan.index && scan.text.charAt(scan.index - 1) === rest.charAt(0)) return false
+    for (const type of ['strong', 'em'] as const) {
+      const marker = rest.slice(0, type === 'strong' ? 2 : 1)
+      if (scan.unclosed.has(marker)) continue
+      const match = scan.rules[type].exec(rest)
+      if (!match) {
+        const isPair = type === 'em' || marker.charAt(0) === marker.charAt(1)
+        if (isPair && /^\S/.test(rest.slice(marker.length))) scan.unclosed.add(marker)
+        continue
+      }
+      const { content = '', backlash = '' } = match.groups ?? {}
+      if (!isLengthEven(backlash)) continue
+      const { length } = match[0]
+      if (!validateEmphasize(scan, rest, length, marker)) return false
+      return push(scan, length, { type, marker, children: inner(scan, content, marker.length), backlash })
+    }
+    return false
+  },
+
+  tryChunks(scan, rest) {
+    const type = CHUNKS[rest.charAt(0)]
+    const match = type && scan.rivals.mayMatch(type, scan.index) && scan.rules[type].exec(rest)
+    if (!match) return false
+    const { marker = '', content = '', backlash = '' } = match.groups ?? {}
+    const { length } = match[0]
+    if (!isLengthEven(backlash)) return false
+    switch (type) {
+      case 'inline_code':
+        return push(scan, length, { type, marker, content })
+      case 'inline_math':
+        return push(scan, length, { type, marker, content, backlash })
+      case 'del':
+        return push(scan, length, { type, marker: '~~', children: inner(scan, content, 2), backlash })
+      case 'emoji':
+        if (/\w/.test(scan.text.charAt(scan.index - 1))) return false
+        if (!scan.rivals.lowerPriority(scan.index, length, validateRules)) return false
+        return push(scan, length, { type, marker, content })
+    }
+  },
+
+  trySuperSubScript(scan, rest) {
+    if (!scan.options.superSubScript) return false
+    const match = scan.rules.superscript.exec(rest) ?? scan.rules.subscript.exec(rest)
+    if (!match) return false
+    const { marker = '', content = '' } = match.groups ?? {}
+    return push(scan, match[0].length, { type: 'super_sub_script', marker, content })
+  },
+
+  tryFootnote(scan, rest) {
+    const isAtStart = scan.offset + scan.index === 0 // There it would be a footnote's own label.
+    const match = scan.options.footnote && !isAtStart && scan.rules.footnote_identifier.exec(rest)
+    if (!match) return false
+    const { marker = '', content = '' } = match.groups ?? {}
+    return push(scan, match[0].length, { type: 'footnote_identifier', marker, content })
+  },
+
+  tryImage(scan, rest) {
+    const match = scan.rivals.mayMatch('image', scan.index) && scan.rules.image.exec(rest)
+    if (!match) return false
+    const { marker = '', alt = '', backlashFirst: first = '', srcAndTitle: text = '' } = match.groups ?? {}
+    const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
+    const { length, text: srcAndTitle, backlash: second } = destination
+    if (!isLengthEven(first) || !isLengthEven(second)) return false
+    const { src, title } = parseSrcAndTitle(srcAndTitle)
+    return push(scan, length, {
+      type: 'image',
+      marker,
+      alt,
+      srcAndTitle,
+      src,
+      title,
+      attrs: { src: src + encodeURI(second), title, alt: alt + encodeURI(first) },
+      backlash: { first, second },
+    })
+  },
+
+  tryLink(scan, rest) {
+    const match = scan.rivals.mayMatch('link', scan.index) && scan.rules.link.exec(rest)
+    if (!match) return false
+    const { marker = '', anchor = '', backlashFirst: first = '', hrefAndTitle: text = '' } = match.groups ?? {}
+    const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
+    const { length, text: hrefAndTitle, backlash: second } = destination
+    if (!isLengthEven(first) || !isLengthEven(second)) return false
+    if (!scan.rivals.lowerPriority(scan.index, length, linkValidateRules)) return false
+    const { src: href, title } = parseSrcAndTitle(hrefAndTitle)
+    const children = inner(scan, anchor, 1)
+    const backlash = { first, second }
+    return push(scan, length, { type: 'link', marker, anchor, hrefAndTitle, href, title, children, backlash })
+  },
+
+  tryReferenceLink(scan, rest) {
+    const isPossible = scan.labels.size > 0 && scan.rivals.mayMatch('reference_link', scan.index)
+    const match = isPossible && scan.rules.reference_link.exec(rest)
+    if (!match) return false
+    const { anchor = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
+    const { length } = match[0]
+    if (!scan.labels.has((label || anchor).toLowerCase())) return false
+    if (!isLengthEven(first) || !isLengthEven(second)) return false
+    if (!scan.rivals.lowerPriority(scan.index, length, linkValidateRules)) return false
+    return push(scan, length, {
+      type: 'reference_link',
+      anchor,
+      label: label || anchor,
+      isFullLink: label !== '',
+      children: inner(scan, anchor, 1),
+      backlash: { first, second },
+    })
+  },
+
+  tryReferenceImage(scan, rest) {
+    const isPossible = scan.labels.size > 0 && scan.rivals.mayMatch('reference_image', scan.index)
+    const match = isPossible && scan.rules.reference_image.exec(rest)
+    if (!match) return false
+    const { alt = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
+    if (!scan.labels.has((label || alt).toLowerCase())) return false
+    if (!isLengthEven(first) || !isLengthEven(second)) return false
+    return push(scan, match[0].length, {
+      type: 'reference_image',
+      alt,
+      label: label || alt,
+      isFullLink: label !== '',
+      backlash: { first, second },
+    })
+  },
+
+  tryHtmlEscape(scan, rest) {
+    const match = scan.rules.html_escape.exec(rest)
+    return match !== null && push(scan, match[0].length, { type: 'html_escape', escapeCharacter: match[0] })
+  },
+
+  tryAutoLinkExtension(scan, rest) {
+    const match = scan.rivals.mayMatch('auto_link_extension', scan.index) && scan.rules.auto_link_extension.exec(rest)
+    if (!match) return false
+    const { www, url, email } = match.groups ?? {}
+    if (email) return push(scan, email.length, { type: 'auto_link_extension', email, linkType: 'email' })
+    const text = trimAutoLinkExtent(www ?? url ?? '')
+    return push(scan, text.length, {
+      type: 'auto_link_extension',
+      ...(www ? { www: text, linkType: 'www' } : { url: text, linkType: 'url' }),
+    })
+  },
+
+  tryAutoLink(scan, rest) {
+    const match = scan.rules.auto_link.exec(rest)
+    if (!match) return false
+    const { href, email } = match.groups ?? {}
+    return push(scan, match[0].length, { type: 'auto_link', href, email, isLink: href !== undefined, marker: '<' })
+  },
+
+  tryHtmlTag(scan, rest) {
+    const match = scan.rivals.mayMatch('html_tag', scan.index) && scan.rules.html_tag.exec(rest)
+    if (!match) return false
+    const [html] = match
+    const { comment, tag = '', openTag = '', content, closeTag } = match.groups ?? {}
+    if (comment) return push(scan, html.length, { type: 'html_tag', tag: '<!---->', openTag: comment, attrs: {} })
+    const attrs = disallowedHtmlTag.test(tag) ? null : getAttributes(openTag, html)
+    if (!attrs) return false
+    const children = content ? inner(scan, content, openTag.length) : []
+    return push(scan, html.length, { type: 'html_tag', tag, openTag, closeTag, attrs, content, children })
+  },
+
+  trySoftLineBreak(scan, rest) {
+    const match = scan.rules.soft_line_break.exec(rest)
+    return match !== null && push(scan, 1, { type: 'soft_line_break', lineBreak: '\n', isAtEnd: rest.length === 1 })
+  },
+
+  tryHardLineBreak(scan, rest) {
+    const match = scan.rivals.mayMatch('hard_line_break', scan.index) && scan.rules.hard_line_break.exec(rest)
+    if (!match) return false
+    const { spaces = '', lineBreak = '' } = match.groups ?? {}
+    const { length } = match[0]
+    return push(scan, length, { type: 'hard_line_break', spaces, lineBreak, isAtEnd: length === rest.length })
+  },
+
+  tryTailHeader(scan, rest) {
+    const match = scan.rules.tail_header.exec(rest)
+    return match !== null && push(scan, match[0].length, { type: 'tail_header', marker: match[0] })
+  },
+}
+
+const CHUNKS: Partial<Record<string, 'inline_code' | 'del' | 'emoji' | 'inline_math'>> = {
+  '`': 'inline_code',
+  '~': 'del',
+  ':': 'emoji',
+  $: 'inline_math',
+}
+
+/** The characters with which the constructs of a handler begin; the other two depend on more than that. */
+const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
+  tryBacklash: '\\',
+  tryCritic: '{',
+  tryStrongEm: '*_',
+  tryChunks: Object.keys(CHUNKS).join(''),
+  trySuperSubScript: '^~',
+  tryFootnote: '[',
+  tryImage: '!',
+  tryLink: '[',
+  tryReferenceLink: '[',
+  tryReferenceImage: '!',
+  tryHtmlEscape: '&',
+  tryAutoLink: '<',
+  tryHtmlTag: '<',
+  trySoftLineBreak: '\n',
+  tryHardLineBreak: ' ',
+}
+const MARKUP = new Set(Object.values(OPENERS).join(''))
+
+const handlerLists = new Map<string, Handler[]>()
+/** Most characters open nothing: only what may begin here is asked, in the order of the table. */
+function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] {
+  const char = text.charAt(index)
+  const isAddress = depth === 0 && (index === 0 || '* _~('.includes(text.charAt(index - 1)))
+  const isTail = hasTail && /\s/.test(char)
+  if (!isAddress && !isTail && !MARKUP.has(char)) return NO_HANDLERS
+
+  const key = `${MARKUP.has(char) ? char : ''}|${isAddress}|${isTail}`
+  let handlers = handlerLists.get(key)
+  if (!handlers) {
+    handlers = INLINE_HANDLERS.filter((name) => {
+      if (name === 'tryAutoLinkExtension') return isAddress
+      if (name === 'tryTailHeader') return isTail
+      return OPENERS[name]?.includes(char)
+    }).map((name) => HANDLERS[name])
+    handlerLists.set(key, handlers)
+  }
+  return handlers
+}
+const NO_HANDLERS: readonly Handler[] = []
+
+function pushCritic(scan: IScan, kind: CriticKind, { 0: raw, groups = {} }: RegExpExecArray): true {
+  const { openMarker = '', content = '', separator, newContent, closeMarker = '' } = groups
+  const mark = { type: 'critic', kind, openMarker, closeMarker, content } as const
+  const children = kind === 'comment' ? [] : inner(scan, content, openMarker.length)
+  if (separator === undefined || newContent === undefined) return push(scan, raw.length, { ...mark, children })
+  const newChildren = inner(scan, newContent, openMarker.length + content.length + separator.length)
+  return push(scan, raw.length, { ...mark, children, separator, newContent, newChildren })
+}
+
+/** Whether a candidate for strong text or emphasis, `length` characters long, is one. */
+function validateEmphasize(scan: IScan, rest: string, length: number, marker: IEmphasisToken['marker']): boolean {
+  const pending = scan.text.slice(scan.pendingIndex, scan.index)
+  return (
+    canOpenEmphasis(rest, marker, pending) &&
+    canCloseEmphasis(rest, length, marker) &&
+    scan.rivals.lowerPriority(scan.index, length, validateRules)
+  )
+}
+
+function attachHighlights(tokens: readonly IInlineToken[], highlights: readonly IHighlight[]) {
+  for (const token of tokens) {
+    const parts = highlights.map((highlight) => union(token.range, highlight)).filter((part) => part !== null)
+    if (parts.length === 0) continue
+    token.highlights = parts
+    if ('children' in token && token.children) attachHighlights(token.children, highlights)
+    if ('newChildren' in token && token.newChildren) attachHighlights(token.newChildren, highlights)
+  }
+}
+
+/** The Markdown of a token list. With `rebuildWrappers` replaced children of emphasis and HTML tags reach the text. */
+export function generator(tokens: readonly IInlineToken[], rebuildWrappers = false): string {
+  return tokens.map((token) => (rebuildWrappers ? rebuildWrapperToken(token) : token.raw)).join('')
+}
+
+function rebuildWrapperToken(token: IInlineToken): string {
+  switch (token.type) {
+    case 'strong':
+    case 'em':
+    case 'del':
+      return token.marker + generator(token.children, true) + token.backlash + token.marker
+    case 'html_tag':
+      if (!token.closeTag || !token.children) return token.raw
+      return token.openTag + generator(token.children, true) + token.closeTag
+    default:
+      return token.raw
+  }
+}
+
+/** What a reader sees of a token list: no markers, no pictures, one space for a line break. */
+export function tokensToPlainText(tokens: readonly IInlineToken[]): string {
+  return tokens.map(plainText).join('')
+}
+
+function plainText(token: IInlineToken): string {
+  switch (token.type) {
+    case 'text':
+    case 'inline_code':
+    case 'inline_math':
+    case 'emoji':
+    case 'super_sub_script':
+    case 'footnote_identifier':
+      return token.content
+    case 'strong':
+    case 'em':
+    case 'del':
+    case 'link':
+    case 'reference_link':
+      return tokensToPlainText(token.children)
+    case 'critic':
+      return tokensToPlainText(token.children) + tokensToPlainText(token.newChildren ?? [])
+    case 'image':
+    case 'reference_image':
+      return token.alt
+    case 'html_tag':
+      return token.children ? tokensToPlainText(token.children) : (token.content ?? '')
+    case 'html_escape':
+      return escapeCharactersMap[token.escapeCharacter] ?? token.raw
+    case 'auto_link':
+      return token.raw.slice(1, -1)
+    case 'auto_link_extension':
+      return token.raw
+    case 'soft_line_break':
+    case 'hard_line_break':
+      return ' '
+    default:
+      return ''
+  }
 }

@@ -11,9 +11,8 @@ export class AtxHeadingContent extends Format {
     return new AtxHeadingContent(vorna, text)
   }
 
-  constructor(vorna: Vorna, text: string) {
-    super(vorna, text)
-    this.classList = [...this.classList, 'vn-atxheading-content']
+  override get classList(): readonly string[] {
+    return [...super.classList, 'vn-atxheading-content']
   }
 
   override getAnchor(): Parent | null {

@@ -11,9 +11,8 @@ export class ParagraphContent extends Format {
     return new ParagraphContent(vorna, text)
   }
 
-  constructor(vorna: Vorna, text: string) {
-    super(vorna, text)
-    this.classList = [...this.classList, 'vn-paragraph-content']
+  override get classList(): readonly string[] {
+    return [...super.classList, 'vn-paragraph-content']
   }
 
   override getAnchor(): Parent | null {

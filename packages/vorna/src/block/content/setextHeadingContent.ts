@@ -11,9 +11,8 @@ export class SetextHeadingContent extends Format {
     return new SetextHeadingContent(vorna, text)
   }
 
-  constructor(vorna: Vorna, text: string) {
-    super(vorna, text)
-    this.classList = [...this.classList, 'vn-setextheading-content']
+  override get classList(): readonly string[] {
+    return [...super.classList, 'vn-setextheading-content']
   }
 
   override getAnchor(): Parent | null {

@@ -11,9 +11,8 @@ export class TableCellContent extends Format {
     return new TableCellContent(vorna, text)
   }
 
-  constructor(vorna: Vorna, text: string) {
-    super(vorna, text)
-    this.classList = [...this.classList, 'vn-table-cell-content']
+  override get classList(): readonly string[] {
+    return [...super.classList, 'vn-table-cell-content']
   }
 
   override getAnchor(): Parent | null {

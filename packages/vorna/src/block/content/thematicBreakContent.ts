@@ -11,9 +11,8 @@ export class ThematicBreakContent extends Format {
     return new ThematicBreakContent(vorna, text)
   }
 
-  constructor(vorna: Vorna, text: string) {
-    super(vorna, text)
-    this.classList = [...this.classList, 'vn-thematic-break-content']
+  override get classList(): readonly string[] {
+    return [...super.classList, 'vn-thematic-break-content']
   }
 
   override getAnchor(): Parent | null {

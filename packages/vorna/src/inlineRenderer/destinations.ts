@@ -1,0 +1,68 @@
+/** What stands between the parentheses of links and images, and where a bare address ends. */
+
+/** The first closing character that closes nothing; -1 when all are balanced. */
+export function findClosingBracket(text: string, [open, close]: readonly [string, string]): number {
+  if (!text.includes(close)) return -1
+  let level = 0
+  for (let index = 0; index < text.length; index++) {
+    const char = text.charAt(index)
+    if (char === '\\') index++
+    else if (char === open) level++
+    else if (char === close && --level < 0) return index
+  }
+  return -1
+}
+
+export interface IDestination {
+  /** Of the whole link or image. */
+  length: number
+  text: string
+  backlash: string
+}
+
+/** Patterns take the last ")" of the line; a link ends at the first that closes nothing inside it. */
+export function correctUrl({ length, text, backlash }: IDestination): IDestination {
+  const end = findClosingBracket(text, ['(', ')'])
+  if (end < 0) return { length, text, backlash }
+  const inside = text.slice(0, end)
+  const kept = inside.replace(/\\+$/, '')
+  return {
+    length: length - (text.length - end) - backlash.length,
+    text: kept,
+    backlash: inside.slice(kept.length),
+  }
+}
+
+/** An empty quoted title stays part of the source. */
+export function parseSrcAndTitle(text: string): { src: string; title: string } {
+  if (text.split(/\s+/).length === 1) return { src: text.trim(), title: '' }
+  const candidate = text.replace(/[^ ]+ */, '')
+  const title = /^(["'])([\s\S]*)\1$/.exec(candidate)?.[2] ?? ''
+  const src = title ? text.slice(0, text.length - candidate.length) : text
+  return { src: src.trim(), title }
+}
+
+/** A bare address without the punctuation of the sentence around it. */
+export function trimAutoLinkExtent(text: string): string {
+  const tag = text.indexOf('<')
+  let end = tag < 0 ? text.length : tag
+  let closing = 0
+  for (const char of text.slice(0, end)) {
+    if (char === ')') closing++
+    else if (char === '(') closing--
+  }
+  while (end > 0) {
+    const last = text.charAt(end - 1)
+    if ('?!.,:*_~'.includes(last)) {
+      end--
+    } else if (last === ')' && closing > 0) {
+      closing--
+      end--
+    } else if (last === ';') {
+      const entity = /&[a-z\d]+;$/i.exec(text.slice(0, end))
+      if (!entity) break
+      end = entity.index
+    } else break
+  }
+  return text.slice(0, end)
+}

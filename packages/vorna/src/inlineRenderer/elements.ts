@@ -1,0 +1,28 @@
+/** What a renderer gives: pieces that stand side by side. Plain strings become text nodes. */
+export type Piece = Node | string
+
+type Attributes = Record<string, string | number | undefined>
+
+/** An element of the given classes; attributes without a value are left out. */
+export function h(
+  tagName: string,
+  classes: ReadonlyArray<string | undefined>,
+  children: readonly Piece[],
+  attributes: Attributes = {},
+): HTMLElement {
+  const element = document.createElement(tagName)
+  const names = classes.filter((name) => name !== undefined && name !== '')
+  if (names.length > 0) element.className = names.join(' ')
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value !== undefined) element.setAttribute(name, String(value))
+  }
+  element.append(...children)
+  return element
+}
+
+/** The nodes of a trusted or sanitised markup. */
+export function parseHtml(html: string): DocumentFragment {
+  const template = document.createElement('template')
+  template.innerHTML = html
+  return template.content
+}

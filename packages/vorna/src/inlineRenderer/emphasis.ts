@@ -1,0 +1,37 @@
+import { CJK_REG, PUNCTUATION_REG, UNICODE_WHITESPACE_REG } from './rules'
+
+const isWhitespace = (char: string) => UNICODE_WHITESPACE_REG.test(char)
+const isPunctuation = (char: string) => PUNCTUATION_REG.test(char)
+/** CJK text is written without spaces, so its characters bound a word like white space does. */
+const isBoundary = (char: string) => isWhitespace(char) || isPunctuation(char) || CJK_REG.test(char)
+
+/** The last whole character: a surrogate pair is one. */
+export function lastCodePointChar(text: string): string {
+  return /[\uD800-\uDBFF][\uDC00-\uDFFF]$/.test(text.slice(-2)) ? text.slice(-2) : text.slice(-1)
+}
+
+/** The whole character that begins at a UTF-16 unit; nothing at or past the end. */
+export function codePointCharAt(text: string, index: number): string | undefined {
+  const point = text.codePointAt(index)
+  return point === undefined ? undefined : String.fromCodePoint(point)
+}
+
+/** `before` is the plain text since the last token: right after a token, anything may open. */
+export function canOpenEmphasis(text: string, marker: string, before: string): boolean {
+  const symbol = marker.charAt(0)
+  if (before.endsWith(symbol)) return false
+  const previous = lastCodePointChar(before) || '\n'
+  const next = codePointCharAt(text, marker.length) ?? ''
+  if (isWhitespace(next)) return false
+  if (isPunctuation(next) && !isBoundary(previous)) return false
+  return symbol !== '_' || isBoundary(previous)
+}
+
+/** `length` is that of the whole candidate at the start of `text`. */
+export function canCloseEmphasis(text: string, length: number, marker: string): boolean {
+  const previous = lastCodePointChar(text.slice(0, length - marker.length))
+  const next = codePointCharAt(text, length) ?? '\n'
+  if (isWhitespace(previous)) return false
+  if (isPunctuation(previous) && !isBoundary(next)) return false
+  return !marker.startsWith('_') || isBoundary(next)
+}

@@ -1,0 +1,60 @@
+import { CLASS_NAMES } from '../../config'
+import type { CriticKind, ICriticToken } from '../../types'
+import { authorColor, criticTarget, isAttribution, isCriticComment, noteOf } from '../critic'
+import { h, type Piece } from '../elements'
+import type { IRenderContext } from '../renderer'
+
+const { VN_GRAY, VN_HIDE, VN_INLINE_RULE } = CLASS_NAMES
+
+export const KIND_VERB: Record<Exclude<CriticKind, 'comment'>, string> = {
+  addition: 'Added',
+  deletion: 'Deleted',
+  substitution: 'Changed',
+  highlight: 'Highlighted',
+}
+
+/** A review mark. Its braces stay hidden even at the caret: reviewers read words, not syntax. */
+export function critic(token: ICriticToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const { start, end } = token.range
+  const { initials, note } = noteOf(token)
+  const marker = (from: number, to: number) => renderer.marker(context, token, from, to, VN_HIDE)
+  const body = (kind: string, content: Piece[], classes: string[], attributes: Record<string, string | undefined>) =>
+    h('span', [VN_INLINE_RULE, 'vn-critic', `vn-critic-${kind}`, ...classes], content, {
+      style: initials ? `--critic-author: ${authorColor(initials)}` : undefined,
+      'data-critic-start': String(criticTarget(token).range.start),
+      ...attributes,
+    })
+
+  const bodies = () => {
+    if (token.kind === 'comment') {
+      const text = renderer.highlight(context, token, start + token.openMarker.length, end - token.closeMarker.length)
+      if (renderer.getClassName(context, token) === VN_GRAY) return [body('comment', text, [], {})]
+      return [body('comment', text, ...collapsed(token, initials, note))]
+    }
+    const title = KIND_VERB[token.kind] + (initials ? ` by ${initials}` : '')
+    const content = renderer.dispatchAll(token.children, context)
+    if (token.kind !== 'substitution') return [body(token.kind, content, [], { title })]
+    const separatorStart = start + token.openMarker.length + token.content.length
+    const separatorEnd = separatorStart + (token.separator ?? '').length
+    return [
+      body('substitution-old', content, [], { title }),
+      marker(separatorStart, separatorEnd),
+      body('substitution-new', renderer.dispatchAll(token.newChildren ?? [], context), [], { title }),
+    ]
+  }
+  return [marker(start, start + token.openMarker.length), ...bodies(), marker(end - token.closeMarker.length, end)]
+}
+
+/** Classes and attributes of a comment's badge: the initials alone for an author tag, a balloon for a note. */
+function collapsed(
+  token: ICriticToken,
+  initials: string | null,
+  note: string,
+): [classes: string[], attributes: Record<string, string | undefined>] {
+  const isTag = isCriticComment(token) && isAttribution(token) && note === '' && initials !== null
+  const label = isTag ? initials : ['💬', initials].filter(Boolean).join(' ')
+  const signature = initials ? `By ${initials}` : undefined
+  const title = note ? [initials, note].filter(Boolean).join(': ') : signature
+  return [[isTag ? 'vn-critic-tag' : 'vn-critic-note', 'vn-critic-collapsed'], { 'data-label': label, title }]
+}

@@ -1,0 +1,79 @@
+import { BLOCK_TYPE6, CLASS_NAMES, PREVIEW_PROFILE, VOID_HTML_TAGS } from '../../config'
+import type { IHtmlTagToken } from '../../types'
+import { sanitize } from '../../utils'
+import { h, type Piece, parseHtml } from '../elements'
+import { image } from '../images'
+import type { IRenderContext } from '../renderer'
+import { isSafeAttribute } from '../sanitizeHyperlink'
+import { linkData } from './links'
+
+const { VN_GRAY, VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_HTML } = CLASS_NAMES
+
+export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const name = token.tag.toLowerCase()
+  if (name === 'img') return image(token, context)
+
+  const source = renderer.highlight(context, token)
+  if (name === 'br') return [h('span', [VN_HTML_TAG], [...source, h('br', [], [])])]
+  if (!token.closeTag) return [h('span', [VN_HTML_TAG], source)]
+  if (name === 'ruby') return htmlRuby(token, context)
+  return buildRawHtmlTag(token, context)
+}
+
+/** The element itself between its tags. */
+function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const { start, end } = token.range
+  const { openTag, closeTag = '', children = [] } = token
+  const { id, class: classes = '', ...attrs } = token.attrs
+  const state = children.length > 0 ? renderer.getClassName(context, token) : VN_GRAY
+  const tag = (from: number, to: number) =>
+    h(
+      'span',
+      [state === VN_HIDE ? VN_HIDE : VN_HTML_TAG, VN_OUTPUT_REMOVE],
+      renderer.highlight(context, token, from, to),
+      { spellcheck: 'false' },
+    )
+
+  const tagName = elementName(token.tag)
+  const allowed = Object.entries(attrs).filter(([name, value]) => value !== '' && isSafeAttribute(tagName, name, value))
+  return [
+    tag(start, start + openTag.length),
+    h(tagName, [VN_INLINE_RULE, VN_RAW_HTML, ...classes.split(/\s+/)], renderer.dispatchAll(children, context), {
+      ...Object.fromEntries(allowed),
+      id: id || undefined,
+      spellcheck: tagName === 'code' || tagName === 'kbd' ? 'false' : undefined,
+      ...linkData(token),
+    }),
+    tag(end - closeTag.length, end),
+  ]
+}
+
+const elementNames = new Map<string, string>()
+/** A span stands for what would break the line, could not show its text, or is not safe. */
+function elementName(tag: string): string {
+  const name = tag.toLowerCase()
+  const known = elementNames.get(name)
+  if (known) return known
+  const isInline = !BLOCK_TYPE6.includes(name) && !VOID_HTML_TAGS.includes(name)
+  const elementName = isInline && sanitize(`<${name}>`, PREVIEW_PROFILE) !== '' ? name : 'span'
+  elementNames.set(name, elementName)
+  return elementName
+}
+
+/** The whole source, and the annotated text in its place while the caret is elsewhere. */
+function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [parseHtml(sanitize(token.raw, PREVIEW_PROFILE))], {
+    contenteditable: 'false',
+    spellcheck: 'false',
+    'data-start': token.range.start + token.openTag.length,
+    'data-end': token.range.end - (token.closeTag ?? '').length,
+  })
+  const hasText = (token.children ?? []).length > 0
+  return [
+    h('span', [renderer.getClassName(context, token), CLASS_NAMES.VN_RUBY], hasText ? [source, preview] : [source]),
+  ]
+}

@@ -1,0 +1,54 @@
+import katex from 'katex'
+import { CLASS_NAMES } from '../../config'
+import type { IInlineMathToken } from '../../types'
+import { h, type Piece, parseHtml } from '../elements'
+import type { IRenderContext, Renderer } from '../renderer'
+
+const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
+
+/** The source, which shows at the caret, and the typeset formula. */
+export function inlineMath(token: IInlineMathToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const { start, end } = token.range
+  const state = renderer.getClassName(context, token)
+  const sourceStart = start + token.marker.length
+  const sourceEnd = end - token.marker.length
+  const marker = (from: number, to: number) =>
+    h('span', [state, VN_MATH_MARKER], renderer.highlight(context, token, from, to))
+  const source = renderer.highlight(context, token, sourceStart, sourceEnd)
+  return [
+    marker(start, sourceStart),
+    h(
+      'span',
+      [state === VN_HIDE ? state : undefined, VN_MATH],
+      [
+        h('span', [VN_INLINE_RULE, VN_MATH_TEXT], source, { spellcheck: 'false' }),
+        preview(
+          context.block.text.slice(sourceStart, sourceEnd),
+          { 'data-start': sourceStart, 'data-end': sourceEnd },
+          renderer,
+        ),
+      ],
+    ),
+    marker(sourceEnd, end),
+  ]
+}
+
+function preview(formula: string, range: Record<string, number>, renderer: Renderer): HTMLElement {
+  const attributes = { contenteditable: 'false', ...range }
+  try {
+    return h('span', [VN_MATH_RENDER], [typeset(formula, renderer)], attributes)
+  } catch (error) {
+    const message = `<${renderer.vorna.i18n.t('Invalid Mathematical Formula')}>`
+    const title = error instanceof Error ? error.message : String(error)
+    return h('span', [VN_MATH_RENDER, VN_MATH_ERROR], [message], { ...attributes, title })
+  }
+}
+
+/** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
+function typeset(formula: string, { loadMathMap }: Renderer): Node {
+  const key = `${formula}_inline_math`
+  const formulaNodes = loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula))
+  loadMathMap.set(key, formulaNodes)
+  return formulaNodes.cloneNode(true)
+}

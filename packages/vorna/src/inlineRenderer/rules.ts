@@ -1,0 +1,89 @@
+/**
+ * The tables of the inline syntax. Each pattern is for the start of the text that is left; its named groups
+ * are the fields of the token it makes.
+ */
+import escapeCharacters from '../data/escape-characters.json'
+import htmlTags from '../data/html-tags.json'
+import data from '../data/inline-rules.json'
+import type { CriticKind } from '../types'
+
+interface IPattern {
+  source: string
+  flags: string
+}
+const pattern = ({ source, flags }: IPattern) => new RegExp(source, flags)
+
+function patterns<K extends string>(table: Record<K, IPattern>): Readonly<Record<K, RegExp>> {
+  const entries = Object.entries<IPattern>(table).map(([name, rule]) => [name, pattern(rule)])
+  return Object.fromEntries(entries)
+}
+
+/** For the start of a block's text only. */
+export const beginRules = patterns(data.beginRules)
+export const endRules = patterns(data.endRules)
+export const commonMarkRules = patterns(data.commonMarkRules)
+export const gfmRules = patterns(data.gfmRules)
+export const inlineExtensionRules = patterns(data.inlineExtensionRules)
+export const criticMarkupRules = patterns(data.criticMarkupRules)
+
+export const inlineRules = {
+  ...endRules,
+  ...commonMarkRules,
+  ...gfmRules,
+  ...inlineExtensionRules,
+  ...criticMarkupRules,
+}
+export type InlineRules = typeof inlineRules
+export type InlineRule = keyof InlineRules
+
+const EXCLUDE_KEYS: readonly string[] = data.ruleSets.excludeKeys
+const pick = (isPicked: (name: string) => boolean): Partial<InlineRules> =>
+  Object.fromEntries(Object.entries(inlineRules).filter(([name]) => isPicked(name)))
+
+/** The constructs that emphasis and emoji give way to when they overlap. */
+export const validateRules = pick((name) => !EXCLUDE_KEYS.includes(name))
+/** The same for links. */
+export const linkValidateRules = pick((name) => data.ruleSets.linkValidateRules.includes(name))
+
+/** In the order in which they are tried. */
+export const CRITIC_KINDS = data.criticKinds as readonly CriticKind[]
+/** In the order in which they are tried at each position. */
+export const INLINE_HANDLERS = data.handlers.map(({ handler }) => handler) as ReadonlyArray<
+  | 'tryBacklash'
+  | 'tryCritic'
+  | 'tryStrongEm'
+  | 'tryChunks'
+  | 'trySuperSubScript'
+  | 'tryFootnote'
+  | 'tryImage'
+  | 'tryLink'
+  | 'tryReferenceLink'
+  | 'tryReferenceImage'
+  | 'tryHtmlEscape'
+  | 'tryAutoLinkExtension'
+  | 'tryAutoLink'
+  | 'tryHtmlTag'
+  | 'trySoftLineBreak'
+  | 'tryHardLineBreak'
+  | 'tryTailHeader'
+>
+
+// Each class is for one whole character. Punctuation is frozen at Unicode 8.0, so that no document changes its
+// emphasis with the browser's version, and leaves out the backslash.
+export const UNICODE_WHITESPACE_REG = pattern(data.characterClasses.whiteSpace)
+export const PUNCTUATION_REG = pattern(data.characterClasses.punctuation)
+export const CJK_REG = pattern(data.characterClasses.cjk)
+
+/** The attributes that an inline HTML tag keeps. */
+export const WHITELIST_ATTRIBUTES: ReadonlySet<string> = new Set(htmlTags.allowedAttributes)
+/** A tag whose name holds one of these words anywhere is text. */
+export const disallowedHtmlTag = new RegExp(htmlTags.refusedTagWords.join('|'), 'i')
+
+/** Named character reference → its character; by exact spelling, which the rule itself is not strict about. */
+export const escapeCharactersMap: Readonly<Record<string, string>> = escapeCharacters
+
+/** A text up to its first blank line. */
+export function currentParagraph(text: string): string {
+  const end = text.search(/\n[ \t]*\n/)
+  return end < 0 ? text : text.slice(0, end)
+}
