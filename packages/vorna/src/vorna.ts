@@ -81,6 +81,7 @@ export class Vorna {
   destroy() {
     this.eventCenter.detachAllDomEvents()
     this.eventCenter.unsubscribeAll()
+    this.editor.scrollPage?.destroy()
     this.domNode.remove()
     this.ui.hideAllFloatTools()
     for (const tool of this._tools) tool.destroy?.()
@@ -101,7 +102,10 @@ export class Vorna {
     if (hideQuickInsertHint !== undefined) {
       domNode.classList.toggle('vn-show-quick-insert-hint', !hideQuickInsertHint)
     }
-    applyAppearance(domNode, options)
+    const apply = () => applyAppearance(domNode, options)
+    // Another type size breaks all lines anew.
+    if (this.editor.scrollPage) this.editor.scrollPage.keepPlace(apply)
+    else apply()
     if (!forceRender) return
 
     if (PARSE_AFFECTING_OPTIONS.some((key) => key in options)) {

@@ -37,7 +37,7 @@ export class InlineRenderer {
       return
     }
     const tokens = this._tokenizer(block, highlights)
-    block.domNode.replaceChildren(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
+    block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
   }
 
   private _tokenizer({ text, blockName }: Content, highlights: readonly IHighlight[]) {

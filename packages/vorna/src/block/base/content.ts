@@ -125,7 +125,20 @@ export abstract class Content extends TreeNode {
     const text = document.createElement('span')
     text.className = 'vn-syntax-text'
     text.textContent = this.text
-    this.domNode.replaceChildren(text)
+    this.show(text)
+  }
+
+  /**
+   * Fills the element. A line feed at the end opens no line of its own, and nothing can be typed behind an
+   * image that ends the text, unless a break follows.
+   */
+  show(content: Node) {
+    const { domNode } = this
+    domNode.replaceChildren(content)
+    const { lastElementChild } = domNode
+    if (this.text.endsWith('\n') || lastElementChild?.classList.contains('vn-inline-image')) {
+      domNode.append(document.createElement('br'))
+    }
   }
 
   getCursor(): IContentCursor | null {

@@ -1,0 +1,103 @@
+/** One editor on one text, with clocks that `typing.ts` reads. */
+import { EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { Vorna } from '../../src'
+import '../../src/style/index.css'
+import { generateText } from '../../test/page/generateText'
+
+interface IBenchEditor {
+  /** Puts the caret into the middle of the document and scrolls there. */
+  goToMiddle(): void
+  /** The whole Markdown after an edit. */
+  read(): string
+}
+
+export interface IBench {
+  /** Milliseconds until the first window was painted. */
+  open(editor: 'vorna' | 'codemirror', size: number): Promise<number>
+  goToMiddle(): Promise<void>
+  /** Milliseconds from each key event to the end of the frame that shows it. */
+  keys: number[]
+  read(): { milliseconds: number; length: number }
+}
+
+declare global {
+  interface Window {
+    bench: IBench
+  }
+}
+
+/** Resolves when a frame has been drawn: a message waits behind the rendering that follows the callbacks. */
+const painted = () =>
+  new Promise<number>((resolve) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => resolve(performance.now())
+      port2.postMessage(null)
+    })
+  })
+
+function openVorna(markdown: string): IBenchEditor {
+  const element = document.createElement('div')
+  element.style.height = '100%'
+  document.body.append(element)
+  const vorna = new Vorna(element, { markdown })
+  vorna.init()
+  return {
+    goToMiddle() {
+      const { scrollPage } = vorna.editor
+      const middle = scrollPage?.find(Math.floor(scrollPage.length() / 2))
+      let content = middle?.firstContentInDescendant()
+      while (content && content.blockName !== 'paragraph.content') content = content.nextContentInContext()
+      if (!content) throw new Error('No paragraph in the second half.')
+      const offset = Math.floor(content.text.length / 2)
+      content.setCursor(offset, offset, true)
+      content.domNode.scrollIntoView({ block: 'center' })
+    },
+    read: () => vorna.getMarkdown(),
+  }
+}
+
+function openCodeMirror(doc: string): IBenchEditor {
+  const state = EditorState.create({ doc, extensions: [EditorView.lineWrapping] })
+  const view = new EditorView({ state, parent: document.body })
+  view.focus()
+  return {
+    goToMiddle() {
+      const from = Math.floor(view.state.doc.length / 2)
+      view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
+    },
+    read: () => view.state.doc.toString(),
+  }
+}
+
+let editor: IBenchEditor | null = null
+
+window.bench = {
+  keys: [],
+  async open(name, size) {
+    const text = generateText(size)
+    await painted()
+    const start = performance.now()
+    editor = name === 'vorna' ? openVorna(text) : openCodeMirror(text)
+    return (await painted()) - start
+  },
+  async goToMiddle() {
+    editor?.goToMiddle()
+    await painted()
+  },
+  read() {
+    const start = performance.now()
+    const length = editor?.read().length ?? 0
+    return { milliseconds: performance.now() - start, length }
+  },
+}
+
+document.addEventListener(
+  'keydown',
+  async ({ timeStamp }) => {
+    const end = await painted()
+    window.bench.keys.push(end - timeStamp)
+  },
+  { capture: true },
+)

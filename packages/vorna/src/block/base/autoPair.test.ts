@@ -1,0 +1,100 @@
+import { describe, expect, it } from 'vitest'
+import { pairInput } from './autoPair'
+
+const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true }
+
+interface ISetting extends Partial<typeof options> {
+  isFormat?: boolean
+  isLiteral?: boolean
+}
+
+/** Types into a text with the caret at "|", as the page and the pairing together would. */
+function type(start: string, keys: string, { isFormat = true, isLiteral = false, ...switches }: ISetting = {}) {
+  let caret = start.indexOf('|')
+  let text = start.replace('|', '')
+  for (const key of keys) {
+    const old = text
+    const from = caret
+    let inputType = 'insertText'
+    if (key === '⌫') {
+      inputType = 'deleteContentBackward'
+      text = text.slice(0, caret - 1) + text.slice(caret)
+      caret--
+    } else if (key === '⌦') {
+      inputType = 'deleteContentForward'
+      text = text.slice(0, caret) + text.slice(caret + 1)
+    } else {
+      text = text.slice(0, caret) + key + text.slice(caret)
+      caret++
+    }
+    const data = inputType === 'insertText' ? key : null
+    const input = { old, from, to: from, text, caret, inputType, data }
+    const paired = pairInput(input, { options: { ...options, ...switches }, isFormat, isLiteral })
+    // An element that shows another text than the one that is kept must be rendered.
+    if (paired.text !== text) expect(paired.needRender).toBe(true)
+    ;({ text, caret } = paired)
+  }
+  return `${text.slice(0, caret)}|${text.slice(caret)}`
+}
+
+describe('typed pairs', () => {
+  it.each([
+    ['|', '(', '(|)'],
+    ['|word', '(', '(|word'],
+    ['(|)', ')', '()|'],
+    ['it|', "'", "it'|"],
+    ['say |', "'", "say '|'"],
+    ['\\|', '*', '\\*|'],
+    ['|', '`', '`|'],
+    ['|', '```', '```|'],
+    ['|', '* ', '* |'],
+    ['|', '$$', '$$|'],
+  ])('%s with %s gives %s', (start, keys, expected) => expect(type(start, keys)).toBe(expected))
+
+  it.each([
+    '**bold**',
+    '*slanted*',
+    '***both***',
+    '~~gone~~',
+    '__bold__',
+    '_slanted_',
+    '`code`',
+    '$x$',
+    '**bold!**',
+    '**bold *slanted***',
+    'a **bold** and a *slanted* word',
+    '[a (b) "c"]',
+    "the dogs' 'own' bowl",
+  ])('typed key by key, %s stands as typed', (text) => expect(type('|', text)).toBe(`${text}|`))
+
+  it('pairs markers only in formatted text, outside code and math', () => {
+    expect(type('|', '*', { isFormat: false })).toBe('*|')
+    expect(type('|', '*', { isLiteral: true })).toBe('*|')
+    expect(type('|', '(', { isFormat: false })).toBe('(|)')
+  })
+
+  it('follows the options', () => {
+    expect(type('|', '(', { autoPairBracket: false })).toBe('(|')
+    expect(type('|', '"', { autoPairQuote: false })).toBe('"|')
+    expect(type('|', '*', { autoPairMarkdownSyntax: false })).toBe('*|')
+  })
+})
+
+describe('deleted pairs', () => {
+  const off = { autoPairBracket: false, autoPairQuote: false, autoPairMarkdownSyntax: false }
+  it.each([
+    ['(|)', '⌫', '|'],
+    ['(|)', '⌦', '|'],
+    ['(|a)', '⌫', '|a)'],
+    ['"|"', '⌫', '|'],
+  ])('%s with %s gives %s, whatever the options', (start, key, expected) =>
+    expect(type(start, key, off)).toBe(expected),
+  )
+
+  it('leaves the partner of a deleted selection alone', () => {
+    const input = { inputType: 'deleteContentBackward', data: null, caret: 0 }
+    const context = { options, isFormat: true, isLiteral: false }
+    expect(pairInput({ ...input, old: '(a)', from: 0, to: 2, text: ')' }, context).text).toBe(')')
+    expect(pairInput({ ...input, old: '()', from: 0, to: 1, text: ')' }, context).text).toBe(')')
+  })
+})
