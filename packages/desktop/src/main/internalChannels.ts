@@ -27,6 +27,8 @@ export interface InternalChannels {
   'menu-add-recently-used': [path: string]
   'menu-clear-recently-used': []
 
+  /** Every window is asked to close; the application ends with the last one. */
+  'app-try-quit': []
   'app-create-editor-window': []
   'app-create-settings-window': [category?: string]
   'app-open-file-by-id': [windowId: number, path: string]

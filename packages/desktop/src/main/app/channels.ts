@@ -1,0 +1,104 @@
+/** What pages and the other components ask of the application controller. */
+import type { Win } from 'runtime'
+import { normalizeAndResolvePath, normalizeMarkdownPath } from '../filesystem'
+import { onInternalChannel } from '../internalChannels'
+import { handleMessage, onMessage, push } from '../ipc'
+import { runtime } from '../runtime'
+import type { EditorWindow } from '../windows/editor'
+import type { Accessor } from './accessor'
+import { registerDefaultAppHandlers } from './defaultApp'
+import { toRecord } from './places'
+import { takeScreenshot } from './screenshot'
+
+/** What the controller offers to the channels. */
+export interface WindowOpener {
+  openEditorWindow(rootDirectory?: string | null, fileList?: string[], markdownList?: string[]): void
+  openSettingsWindow(category?: string): void
+  quit(): void
+}
+
+export function registerAppChannels(app: WindowOpener, accessor: Accessor): void {
+  registerDefaultAppHandlers()
+  registerOpening(app, accessor)
+  registerKeybindings(accessor)
+  const { preferences, dataCenter } = accessor
+
+  onMessage('ov::get-current-language', (win) =>
+    push(win, 'ov::current-language', preferences.getItem('language') || 'en'),
+  )
+  onMessage('ov::app-try-quit', () => app.quit())
+  onInternalChannel('app-try-quit', () => app.quit())
+  const capture = async (win: Win) => takeScreenshot(win, await dataCenter.getItem('screenshotFolderPath'))
+  onInternalChannel('screen-capture', (win) => void capture(win))
+  onMessage('ov::make-screenshot', capture)
+  onMessage('ov::select-default-directory-to-open', async (win) => {
+    const defaultPath = preferences.getItem('defaultDirectoryToOpen')
+    const [folder] = await runtime.dialog.open(win, { directories: true, defaultPath })
+    if (folder) preferences.setItem('defaultDirectoryToOpen', folder)
+  })
+  handleMessage('ov::fs-trash-item', (_win, path) => runtime.shell.trashItem(path))
+}
+
+function registerOpening(app: WindowOpener, { preferences, windowManager }: Accessor): void {
+  /** In a window of its own when the user prefers that, else in the given one if it is still there. */
+  const open = (windowId: number, inOwnWindow: () => void, here: (editor: EditorWindow) => void) => {
+    if (preferences.getItem('openFilesInNewWindow')) inOwnWindow()
+    else {
+      const editor = windowManager.getEditor(windowId)
+      if (editor) here(editor)
+    }
+  }
+  const openFile = (windowId: number, path: string) =>
+    open(
+      windowId,
+      () => app.openEditorWindow(null, [path]),
+      (editor) => editor.openTab(path),
+    )
+
+  onInternalChannel('app-create-editor-window', () => app.openEditorWindow())
+  onInternalChannel('app-create-settings-window', (category) => app.openSettingsWindow(category))
+  onMessage('ov::open-setting-window', () => app.openSettingsWindow())
+  onInternalChannel('app-open-file-by-id', openFile)
+  onMessage('ov::open-file-by-window-id', (_win, windowId, path) => {
+    const resolved = normalizeAndResolvePath(path)
+    if (resolved) openFile(windowId, resolved)
+  })
+  onInternalChannel('app-open-files-by-id', (windowId, paths) =>
+    open(
+      windowId,
+      () => app.openEditorWindow(null, paths),
+      (editor) => {
+        const files = paths.map(normalizeMarkdownPath).flatMap((info) => (info && !info.isDir ? info.path : []))
+        editor.openTabsFromPaths(files)
+      },
+    ),
+  )
+  onInternalChannel('app-open-markdown-by-id', (windowId, markdown) =>
+    open(
+      windowId,
+      () => app.openEditorWindow(null, [], [markdown]),
+      (editor) => editor.openUntitledTab(true, markdown),
+    ),
+  )
+  onInternalChannel('app-open-directory-by-id', (windowId, path, inSameWindow = false) => {
+    const editor = windowManager.getEditor(windowId)
+    if (editor && (inSameWindow || !preferences.getItem('openFolderInNewWindow'))) editor.openFolder(path)
+    else app.openEditorWindow(path)
+  })
+}
+
+function registerKeybindings({ keybindings, menu, windowManager }: Accessor): void {
+  onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))
+  onMessage('ov::open-keybindings-config', () => keybindings.openConfigInFileManager())
+  handleMessage('ov::keybinding-get-pref-keybindings', () => ({
+    defaultKeybindings: keybindings.getDefaultKeybindings(),
+    userKeybindings: keybindings.getUserKeybindings(),
+  }))
+  handleMessage('ov::keybinding-save-user-keybindings', async (_win, bindings) => {
+    const editors = windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
+    const isSaved = await keybindings.setUserKeybindings(bindings, editors)
+    menu.updateKeybindings()
+    for (const win of editors) push(win, 'ov::keybindings-response', toRecord(keybindings.keys))
+    return isSaved
+  })
+}

@@ -1,0 +1,259 @@
+/** The application controller: turns launches, stored states and lists of paths into windows. */
+import { isAbsolute, relative, resolve } from 'node:path'
+import type { WindowOptions } from 'runtime'
+import type { OpenPathInfo } from '../../common/records'
+import { type Arguments, parseArgs } from '../cli'
+import type { BufferStoreInfo } from '../editorBufferStore'
+import { isFile, normalizeMarkdownPath } from '../filesystem'
+import { languageOfSystem, setLanguage, t } from '../i18n'
+import { push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { closeImagePathWatchers } from '../services/imagePaths'
+import { WindowType } from '../windows/base'
+import { EditorWindow } from '../windows/editor'
+import { SettingWindow } from '../windows/settings'
+import type { Accessor } from './accessor'
+import { registerAppChannels } from './channels'
+import { askToBecomeDefault } from './defaultApp'
+import { quitApplication } from './quit'
+import { applyThemeAtStartup, followTheme } from './theme'
+
+/** A browser that ends again so soon after it was started anew will not stay. */
+const CRASH_LOOP = 10_000
+
+interface FolderEntry {
+  folder: string | null
+  files: string[]
+}
+
+const isInside = (folder: string, path: string): boolean => {
+  const way = relative(folder, path)
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
+}
+
+export class App {
+  private _openFilesCache: OpenPathInfo[] = []
+  private _defaultAppAsked = false
+  /** Windows take a moment to open; what is asked for meanwhile must find them. */
+  private opening: Promise<void> = Promise.resolve()
+  private browserStarted = 0
+
+  constructor(
+    private readonly _accessor: Accessor,
+    private readonly _args: Arguments = { _: [] },
+  ) {
+    this._initializeLanguage()
+    registerAppChannels(
+      {
+        openEditorWindow: (rootDirectory, fileList, markdownList) =>
+          void this.inTurn(() => this._createEditorWindow(rootDirectory, fileList, markdownList)),
+        openSettingsWindow: (category) => void this.inTurn(() => this._openSettingsWindow(category)),
+        quit: () => this.quit(),
+      },
+      _accessor,
+    )
+  }
+
+  private get _windowManager() {
+    return this._accessor.windowManager
+  }
+
+  init(): void {
+    runtime.on('all-closed', () => {
+      closeImagePathWatchers()
+      this._windowManager.closeWatcher()
+      quitApplication()
+    })
+    runtime.on('exit', () => void this.inTurn(() => this.browserEnded()))
+  }
+
+  /** The runtime has started: opens the first windows. */
+  async ready(): Promise<void> {
+    const { preferences, editorBufferStore } = this._accessor
+    const { startUpAction, defaultDirectoryToOpen, lastOpenedFolder, language } = preferences.getAll()
+    this.browserStarted = Date.now()
+    if (language) setLanguage(language)
+    this._openFilesCache.push(...this.openable(this._args._))
+    if (this._openFilesCache.length === 0 && startUpAction === 'folder')
+      this._openFilesCache.push(...this.openable([defaultDirectoryToOpen]))
+    if (this._openFilesCache.length === 0 && startUpAction === 'openLastFolder')
+      this._openFilesCache.push(...this.openable([lastOpenedFolder]))
+    applyThemeAtStartup(preferences)
+    followTheme(preferences)
+
+    await this.inTurn(async () => {
+      if (this._openFilesCache.length > 0) {
+        editorBufferStore.clearBufferStoresWithAllSaved()
+        await this._openFilesToOpen()
+      } else if (startUpAction === 'restoreAll') await this.restoreWindows()
+      else await this._createEditorWindow()
+    })
+  }
+
+  /** Another launch for the same user-data folder has handed over its command line. */
+  async secondLaunch(argv: string[], cwd: string): Promise<void> {
+    const args = parseArgs(argv.slice(2))
+    const paths = this.openable(args._, cwd)
+    await this.inTurn(async () => {
+      if (args['--new-window']) await this._openPathList(paths, true)
+      else if (paths.length > 0) {
+        this._openFilesCache.push(...paths)
+        await this._openFilesToOpen()
+      } else this._windowManager.getActiveWindow()?.bringToFront()
+    })
+  }
+
+  /** Every page is asked first, so a user can still stay. */
+  quit(): void {
+    const windows = [...this._windowManager.windows.values()]
+    if (windows.length === 0) quitApplication()
+    for (const { nativeWindow } of windows) nativeWindow?.close()
+    this._accessor.editorBufferStore.isQuitting = true
+  }
+
+  private inTurn(open: () => Promise<unknown>): Promise<void> {
+    const turn = this.opening.then(open)
+    this.opening = turn.then(
+      () => {},
+      (error) => log.error('A window could not be opened:', error),
+    )
+    return turn.then(() => {})
+  }
+
+  /** Folders and Markdown files; everything else is dropped, options that nobody knows included. */
+  private openable(paths: string[], cwd = process.cwd()): OpenPathInfo[] {
+    return paths
+      .filter((path) => path !== '' && !path.startsWith('--'))
+      .flatMap((path) => normalizeMarkdownPath(resolve(cwd, path)) ?? [])
+  }
+
+  private _initializeLanguage(): void {
+    const { preferences } = this._accessor
+    try {
+      let language = preferences.getItem('language')
+      if (!language) {
+        language = languageOfSystem()
+        preferences.setItem('language', language)
+        log.info(`Auto-detected and set language to: ${language}`)
+      }
+      setLanguage(language)
+      log.info(`Main process language initialized to: ${language}`)
+    } catch (error) {
+      log.error('Failed to initialize main process language:', error)
+      setLanguage('en')
+    }
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Windows
+
+  private async _createEditorWindow(
+    rootDirectory: string | null = null,
+    fileList: string[] = [],
+    markdownList: string[] = [],
+    options: Partial<WindowOptions> = {},
+    bufferStoreInfo: BufferStoreInfo | null = null,
+  ): Promise<EditorWindow> {
+    const { preferences, menu } = this._accessor
+    const editor = new EditorWindow(this._accessor)
+    if (rootDirectory) preferences.setItem('lastOpenedFolder', rootDirectory)
+    const win = await editor.createWindow(rootDirectory, fileList, markdownList, options, bufferStoreInfo)
+    this._windowManager.add(editor)
+    if (this._windowManager.windowCount === 1) menu.setActiveWindow(win.id)
+    if (!this._defaultAppAsked) {
+      this._defaultAppAsked = true
+      const ask = () =>
+        askToBecomeDefault(win, preferences).catch((error) => log.warn('Default Markdown app prompt failed:', error))
+      editor.once('window-ready', () => setTimeout(ask, 1500).unref())
+    }
+    return editor
+  }
+
+  private async _createSettingWindow(category?: string): Promise<void> {
+    const window = new SettingWindow(this._accessor)
+    const win = await window.createWindow(category)
+    this._windowManager.add(window)
+    if (this._windowManager.windowCount === 1) this._accessor.menu.setActiveWindow(win.id)
+  }
+
+  private async _openSettingsWindow(category?: string): Promise<void> {
+    const [open] = this._windowManager.getWindowsByType(WindowType.SETTINGS)
+    if (!open) return this._createSettingWindow(category)
+    push(open.win.nativeWindow, 'settings::change-tab', category)
+    open.win.bringToFront()
+  }
+
+  private async restoreWindows(): Promise<void> {
+    const states = [...this._accessor.editorBufferStore.getAll().values()].filter(({ filePath }) => isFile(filePath))
+    if (states.length === 0) await this._createEditorWindow()
+    for (const state of states) await this._createEditorWindow(null, [], [], {}, state)
+  }
+
+  /** The browser draws every window, and all have gone with it. What their pages had stored is still there. */
+  private async browserEnded(): Promise<void> {
+    log.error('The browser that draws the windows has ended unexpectedly.')
+    this._windowManager.dropAll()
+    const isLoop = Date.now() - this.browserStarted < CRASH_LOOP
+    const detail = 'The browser that draws the windows has ended. Documents are kept as they were last stored.'
+    const { response } = await runtime.dialog.message(null, {
+      type: 'warning',
+      message: 'Folivane has crashed',
+      detail,
+      buttons: isLoop ? [t('common.ok')] : ['Reload', 'Close'],
+      defaultId: 0,
+      cancelId: isLoop ? 0 : 1,
+    })
+    if (isLoop || response !== 0) return quitApplication()
+    this.browserStarted = Date.now()
+    await this.restoreWindows()
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Paths
+
+  private async _openFilesToOpen(): Promise<void> {
+    await this._openPathList(this._openFilesCache)
+  }
+
+  /** Distributes folders and files over windows, and empties the list. */
+  private async _openPathList(pathList: OpenPathInfo[], inSameWindow = false): Promise<void> {
+    const isAlwaysNewWindow = this._accessor.preferences.getItem('openFilesInNewWindow')
+    const given = pathList.splice(0)
+    const folders = new Set(given.filter(({ isDir }) => isDir).map(({ path }) => path))
+    let files = [...new Set(given.filter(({ isDir }) => !isDir).map(({ path }) => path))]
+
+    for (const editor of this._windowManager.getEditors()) {
+      if (folders.delete(editor.openedRootDirectory)) editor.bringToFront()
+    }
+    let entries: FolderEntry[] = [...folders].map((folder) => ({ folder, files: [] }))
+
+    if (inSameWindow) {
+      entries = [{ folder: entries[0]?.folder ?? null, files }]
+      files = []
+    } else if (isAlwaysNewWindow) {
+      for (const file of files) await this._createEditorWindow(null, [file])
+    } else if (this._windowManager.getActiveEditorId() === null && entries.length > 0) {
+      // The first windows: a folder that holds one of the files takes them all.
+      const owner = entries.find(({ folder }) => files.some((file) => isInside(folder ?? '', file))) ?? entries[0]
+      owner?.files.push(...files)
+    } else {
+      for (const entry of entries) {
+        entry.files = files.filter((file) => isInside(entry.folder ?? '', file))
+        files = files.filter((file) => !entry.files.includes(file))
+      }
+      await this.openInBestWindows(files)
+    }
+    for (const entry of entries) await this._createEditorWindow(entry.folder, entry.files)
+  }
+
+  private async openInBestWindows(files: string[]): Promise<void> {
+    for (const { windowId, fileList } of this._windowManager.findBestWindowToOpenIn(files)) {
+      const editor = this._windowManager.getEditor(windowId)
+      if (editor) {
+        editor.openTabsFromPaths(fileList)
+        editor.bringToFront()
+      } else await this._createEditorWindow(null, fileList)
+    }
+  }
+}

@@ -1,0 +1,97 @@
+/** The main process's entry: each step may rely on the ones before it. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import bridgeScript from '../bridge/index.ts?script'
+import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
+import { getThemeBackgroundColor } from '../common/theme'
+import { App } from './app'
+import { Accessor } from './app/accessor'
+import { cli, write } from './cli'
+import { registerDocumentHandlers } from './documents'
+import { isDevelopmentBuild, pageFolder, setupEnvironment, staticFolder } from './environment'
+import { handleError, initExceptionLogger, setRuntimeReady, setupExceptionHandler, toError } from './exceptionHandler'
+import { t } from './i18n'
+import { initializeLogger, log } from './logger'
+import { runtime } from './runtime'
+import { registerSandboxIpcHandlers } from './services'
+import { buildBootInfo } from './services/bootInfo'
+import { registerImagePathHandlers } from './services/imagePaths'
+import { readWindowState } from './windows/windowState'
+
+type Launch = [argv: string[], cwd: string]
+
+process.env.ORVELLA_VERSION = VERSION
+process.env.ORVELLA_VERSION_STRING = VERSION_STRING
+
+async function main(): Promise<void> {
+  registerImagePathHandlers()
+  registerDocumentHandlers()
+  setupExceptionHandler()
+  const args = cli()
+  const env = setupEnvironment(args)
+  initializeLogger(env)
+  initExceptionLogger()
+  process.on('uncaughtException', (error) => log.error('Main uncaughtException:', toError(error).stack))
+  process.on('unhandledRejection', (reason) => log.error('Main unhandledRejection:', reason))
+
+  const { userDataPath } = env.paths
+  const early: Launch[] = []
+  let secondLaunch = (...launch: Launch): void => void early.push(launch)
+  if (!isDevelopmentBuild() && !(await runtime.lock(userDataPath, (argv, cwd) => secondLaunch(argv, cwd)))) {
+    write(t('error.otherInstanceDetected'))
+    process.exit(0)
+  }
+
+  const boot = buildBootInfo(userDataPath)
+  let accessor: Accessor | undefined
+  registerSandboxIpcHandlers(boot, () => accessor?.menu.getApplicationMenu() ?? null)
+  accessor = await buildComponents(() => new Accessor(env))
+  const app = new App(accessor, args)
+  app.init()
+
+  const icon = join(staticFolder, 'logo-96px.png')
+  const { x, y, width, height } = readWindowState(userDataPath)
+  await runtime.start({
+    userData: userDataPath,
+    appFolder: pageFolder,
+    bridgeScript,
+    boot,
+    appName: PRODUCT.displayName,
+    icon: existsSync(icon) ? icon : undefined,
+    firstWindow: {
+      x,
+      y,
+      width,
+      height,
+      backgroundColor: getThemeBackgroundColor(accessor.preferences.getItem('theme')),
+    },
+    headless: Boolean(process.env.FOLIVANE_HEADLESS),
+    disableGpu: args['--disable-gpu'],
+  })
+  setRuntimeReady()
+  if (process.env.FOLIVANE_TEST_SOCKET) {
+    const { serveTests } = await import('./testing')
+    await serveTests(process.env.FOLIVANE_TEST_SOCKET, app)
+  }
+  await app.ready()
+  secondLaunch = (argv, cwd) => void app.secondLaunch(argv, cwd)
+  for (const launch of early) secondLaunch(...launch)
+}
+
+/** Settings that break their schema are the user's to mend, so they get a hint. */
+async function buildComponents(build: () => Accessor): Promise<Accessor> {
+  try {
+    return build()
+  } catch (reason) {
+    const error = toError(reason)
+    const hint = error.message.includes('Config schema violation') ? t('error.configSchemaViolation') : ''
+    log.error(t('error.initializationFailed', { hint }), error)
+    if (!process.env.ORVELLA_EXIT_ON_ERROR && !process.env.ORVELLA_ERROR_INTERACTION)
+      await runtime.dialog.errorBox(t('error.startupError'), `${hint}${error.message}\n\n${error.stack}`)
+    process.exit(1)
+  }
+}
+
+main().catch((error) =>
+  handleError(t('error.unexpectedMainProcess'), toError(error), 'main').then(() => process.exit(1)),
+)

@@ -1,0 +1,418 @@
+/**
+ * The main process's side of one editor window. What it is asked to open waits here until the page has
+ * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
+ */
+import { dirname, isAbsolute, relative } from 'node:path'
+import type { Win, WindowOptions } from 'runtime'
+import type { BufferedState, BufferedTabState, FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
+import type { BufferStoreInfo } from '../editorBufferStore'
+import { loadMarkdownFile } from '../filesystem'
+import { emitInternal } from '../internalChannels'
+import { push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { isSamePathSync } from '../services/files'
+import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
+import { ensureWindowPosition } from './placement'
+import { setRestoreBufferId } from './restoreBufferId'
+import { keepWindowState, readWindowState } from './windowState'
+import { zoomWindow } from './zoom'
+
+type LoadedDocument = { doc: RawDocument; options: TabOptions; selected: boolean }
+type WindowBufferInfo = { id: string; filePath: string | null }
+
+const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
+
+/** Strictly below the folder. */
+function isChildOfDirectory(folder: string, path: string): boolean {
+  if (!folder || !path) return false
+  const way = relative(folder, path)
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
+}
+
+const describe = (error: unknown): string => (error instanceof Error ? `${error.message}\n${error.stack}` : `${error}`)
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+export class EditorWindow extends BaseWindow {
+  override type = WindowType.EDITOR
+  bufferStoreInfo: WindowBufferInfo | null = null
+  private _directoryToOpen: string | null = null
+  private _filesToOpen: LoadedDocument[] = []
+  private _markdownToOpen: string[] = []
+  private _openedRootDirectory = ''
+  /** Exact paths, in the order in which they were opened. */
+  private _openedFiles: string[] = []
+  /** Documents being read, so that a second request for one joins the first. */
+  private readonly loading = new Map<string, FileOpenRequest>()
+  /** The page has crashed or hangs, so nobody would answer a question. */
+  private isPageDead = false
+  /** The page waits for its stored state; what is asked for meanwhile comes after it. */
+  private isRestoring = false
+  /** Nothing was asked for, so the page begins with an empty document. */
+  private opensBlank = true
+
+  /** Of the side bar, or about to be shown there. */
+  get openedRootDirectory(): string {
+    return this._openedRootDirectory || this._directoryToOpen || ''
+  }
+
+  /** With a stored state the window restores that; the other items are for windows without one. */
+  async createWindow(
+    rootDirectory: string | null = null,
+    fileList: string[] = [],
+    markdownList: string[] = [],
+    options: Partial<WindowOptions> = {},
+    bufferStoreInfo: BufferStoreInfo | null = null,
+  ): Promise<Win> {
+    const { env, preferences, menu, editorBufferStore } = this._accessor
+    const { userDataPath } = env.paths
+    this._markdownToOpen = [...markdownList]
+    this.opensBlank = !bufferStoreInfo && !rootDirectory && fileList.length === 0 && markdownList.length === 0
+
+    const { state, ...stored } = readWindowState(userDataPath)
+    this.lifecycle = WindowLifecycle.LOADING
+    // The documents are read while the window opens; they wait here until its page is ready.
+    this._directoryToOpen = rootDirectory
+    this.openTabsFromPaths(fileList)
+    const win = await runtime.openWindow({
+      ...ensureWindowPosition(stored, await runtime.screens()),
+      state,
+      ...editorWinOptions,
+      backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),
+      zoom: preferences.getItem('zoom'),
+      url: (id) => this._buildUrlString(id, this._accessor),
+      ...options,
+    })
+    this.nativeWindow = win
+    this.id = win.id
+    this.setBuffer(win, bufferStoreInfo ?? { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
+    keepWindowState(win, userDataPath)
+    menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
+    this.followPage(win)
+    this.followFrame(win)
+    return win
+  }
+
+  private setBuffer(win: Win, info: WindowBufferInfo): void {
+    this.bufferStoreInfo = info
+    setRestoreBufferId(win, info.id)
+  }
+
+  private followPage(win: Win): void {
+    win.once('ready', () => {
+      this.pageLoaded(win)
+      win.on('ready', () => this.pageReloaded(win))
+    })
+    win.on('load-failed', (reason: string) => log.error(`The window failed to load or was cancelled: ${reason}`))
+    win.on('unresponsive', () => {
+      this.isPageDead = true
+      log.warn(`The page of window ${win.id} does not answer.`)
+    })
+    win.on('responsive', () => {
+      this.isPageDead = false
+    })
+    win.on('crashed', () => {
+      this.isPageDead = true
+      void this.pageCrashed(win)
+    })
+    win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
+    const { showEditorContextMenu, preferences } = this._accessor
+    win.on('context-menu', (request) =>
+      showEditorContextMenu?.(win, request, preferences.getItem('spellcheckerEnabled')),
+    )
+  }
+
+  private followFrame(win: Win): void {
+    this.followFocus(win)
+    let shown = win.state
+    win.on('state', (state: Win['state']) => {
+      if (shown === 'maximized') push(win, 'ov::window-unmaximize')
+      if (shown === 'fullscreen') push(win, 'ov::window-leave-full-screen')
+      if (state === 'maximized') push(win, 'ov::window-maximize')
+      if (state === 'fullscreen') push(win, 'ov::window-enter-full-screen')
+      shown = state
+    })
+    win.on('close-request', () => {
+      this.emit('window-close')
+      // One window closes; when all are to go, the application says so afterwards.
+      this._accessor.editorBufferStore.isQuitting = false
+      // A page that never loaded holds nothing, and a dead one cannot answer; its stored state remains.
+      if (this.isPageDead || this.lifecycle !== WindowLifecycle.READY) emitInternal('window-close-by-id', win.id)
+      else push(win, 'ov::ask-for-close')
+    })
+    win.on('closed', () => {
+      this.lifecycle = WindowLifecycle.QUITTED
+      this.emit('window-closed')
+    })
+  }
+
+  private pageLoaded(win: Win): void {
+    const { menu, preferences } = this._accessor
+    this.lifecycle = WindowLifecycle.READY
+    this.emit('window-ready')
+    this.bringToFront()
+    menu.updateLineEndingMenu(win.id, preferences.getPreferredEol())
+    const stored = this.bufferStoreInfo?.filePath
+    if (stored) {
+      this.isRestoring = true
+      this.sendBootstrap(win, [])
+      this._restoreAllState(stored).finally(() => {
+        this.isRestoring = false
+        if (this.lifecycle === WindowLifecycle.READY) this._doOpenFilesToOpen()
+      })
+    } else {
+      this.sendBootstrap(win, this._markdownToOpen.splice(0))
+      this._doOpenFilesToOpen()
+    }
+  }
+
+  private pageReloaded(win: Win): void {
+    // The page can also reload without having been told to.
+    if (this.lifecycle === WindowLifecycle.READY) this.startAnew(win)
+    this.lifecycle = WindowLifecycle.READY
+    this.opensBlank = this._markdownToOpen.length === 0
+    this.sendBootstrap(win, this._markdownToOpen.splice(0))
+    this._doOpenFilesToOpen()
+  }
+
+  private sendBootstrap(win: Win, markdownList: string[]): void {
+    const { preferences } = this._accessor
+    push(win, 'ov::bootstrap-editor', {
+      addBlankTab: this.opensBlank,
+      markdownList,
+      lineEnding: preferences.getPreferredEol(),
+      sideBarVisibility: preferences.getItem('restoreLayoutState') && preferences.getItem('sideBarVisibility'),
+      tabBarVisibility: preferences.getItem('tabBarVisibility'),
+      sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled'),
+    })
+  }
+
+  private async pageCrashed(win: Win): Promise<void> {
+    const detail = 'The renderer process has crashed unexpected or is killed (crashed).'
+    log.error(detail)
+    const { response } = await runtime.dialog.message(win, {
+      type: 'warning',
+      message: 'Folivane has crashed',
+      detail,
+      buttons: CRASH_BUTTONS,
+      defaultId: 1,
+      cancelId: 2,
+    })
+    if (win.isDestroyed) return
+    if (response === 0) emitInternal('window-close-by-id', win.id)
+    if (response === 1) {
+      // The stored state may hold unsaved text: it stays for the next start.
+      this.setBuffer(win, { id: this._accessor.editorBufferStore.getUnUsedBufferUUID(), filePath: null })
+      this.reload()
+    }
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Opening
+
+  openTab(filePath: string, options: TabOptions = {}, selected = true): void {
+    this.openTabs([{ filePath, options, selected }])
+  }
+
+  openTabsFromPaths(filePaths: string[]): void {
+    this.openTabs(filePaths.map((filePath, at) => ({ filePath, options: {}, selected: at === 0 })))
+  }
+
+  openTabs(requests: FileOpenRequest[]): void {
+    if (this.lifecycle === WindowLifecycle.QUITTED) return
+    const load = this.loader()
+    for (const request of requests) {
+      const { filePath, options, selected } = request
+      const isShown = !this.isRestoring && this._openedFiles.includes(filePath)
+      const waiting = this.loading.get(filePath) ?? this._filesToOpen.find(({ doc }) => doc.pathname === filePath)
+      if (isShown) push(this.nativeWindow, 'ov::switch-tab-by-file_path', filePath)
+      else if (waiting) {
+        waiting.selected ||= selected
+        waiting.options = { ...waiting.options, ...options }
+      } else {
+        const own = { ...request }
+        this.loading.set(filePath, own)
+        load(filePath)
+          .finally(() => this.loading.delete(filePath))
+          .then((doc) => this.documentLoaded({ doc, options: own.options, selected: own.selected }))
+          .catch((error) => this.loadFailed(error))
+      }
+    }
+  }
+
+  /** Reads documents with the preferences of this moment. */
+  private loader(): (path: string) => Promise<RawDocument> {
+    const { preferences } = this._accessor
+    const lineEnding = preferences.getPreferredEol()
+    const { autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings } = preferences.getAll()
+    return (path) =>
+      loadMarkdownFile(path, lineEnding, autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings)
+  }
+
+  private documentLoaded(loaded: LoadedDocument): void {
+    if (this.lifecycle === WindowLifecycle.QUITTED) return
+    if (this.lifecycle === WindowLifecycle.READY && !this.isRestoring)
+      this._doOpenTab(loaded.doc, loaded.options, loaded.selected)
+    else this._filesToOpen.push(loaded)
+  }
+
+  private loadFailed(error: unknown): void {
+    log.error(`[ERROR] Cannot open file or directory: ${describe(error)}`)
+    push(this.nativeWindow, 'ov::show-notification', {
+      title: 'Cannot open tab',
+      type: 'error',
+      message: messageOf(error),
+    })
+  }
+
+  openUntitledTab(selected = true, markdown = ''): void {
+    if (this.lifecycle === WindowLifecycle.READY) push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown)
+    else if (this.lifecycle !== WindowLifecycle.QUITTED) this._markdownToOpen.push(markdown)
+  }
+
+  openFolder(path: string): void {
+    const { nativeWindow: win } = this
+    if (!path || this.lifecycle === WindowLifecycle.QUITTED || isSamePathSync(path, this._openedRootDirectory)) return
+    if (this.lifecycle !== WindowLifecycle.READY || !win) {
+      this._directoryToOpen = path
+      return
+    }
+    const { preferences, menu } = this._accessor
+    if (this._openedRootDirectory) emitInternal('watcher-unwatch-directory', win, this._openedRootDirectory)
+    preferences.setItems({ lastOpenedFolder: path })
+    menu.addRecentlyUsedDocument(path)
+    this._openedRootDirectory = path
+    emitInternal('watcher-watch-directory', win, path)
+    push(win, 'ov::open-directory', path)
+  }
+
+  private _doOpenTab(doc: RawDocument, options: TabOptions, selected: boolean): void {
+    const { nativeWindow: win } = this
+    // The page may have saved another document to this path while it was read.
+    if (this._openedFiles.includes(doc.pathname)) {
+      push(win, 'ov::switch-tab-by-file_path', doc.pathname)
+      return
+    }
+    this._accessor.menu.addRecentlyUsedDocument(doc.pathname)
+    this.addToOpenedFiles(doc.pathname)
+    push(win, 'ov::open-new-tab', doc, options, selected)
+  }
+
+  private _doOpenFilesToOpen(): void {
+    if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
+    if (this._directoryToOpen) this.openFolder(this._directoryToOpen)
+    this._directoryToOpen = null
+    for (const { doc, options, selected } of this._filesToOpen.splice(0)) this._doOpenTab(doc, options, selected)
+    for (const markdown of this._markdownToOpen.splice(0)) this.openUntitledTab(true, markdown)
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // What the page has open
+
+  addToOpenedFiles(filePath: string): void {
+    this._openedFiles.push(filePath)
+    if (this.nativeWindow) emitInternal('watcher-watch-file', this.nativeWindow, filePath)
+  }
+
+  changeOpenedFilePath(pathname: string, oldPathname: string): void {
+    const at = this._openedFiles.indexOf(oldPathname)
+    if (at < 0) this._openedFiles.push(pathname)
+    else this._openedFiles[at] = pathname
+    if (!this.nativeWindow) return
+    emitInternal('watcher-unwatch-file', this.nativeWindow, oldPathname)
+    emitInternal('watcher-watch-file', this.nativeWindow, pathname)
+  }
+
+  removeFromOpenedFiles(pathname: string): void {
+    const at = this._openedFiles.indexOf(pathname)
+    if (at >= 0) this._openedFiles.splice(at, 1)
+    if (this.nativeWindow) emitInternal('watcher-unwatch-file', this.nativeWindow, pathname)
+  }
+
+  /** How well each file fits here; -1 when it is open here already. */
+  getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
+    return filePaths.map((path) => {
+      const isOpen = this._openedFiles.includes(path) || this.loading.has(path)
+      const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
+      const inFolder = isChildOfDirectory(this._openedRootDirectory, path) ? 5 : 0
+      return { id: this.id, score: isOpen ? -1 : inFolder + neighbours }
+    })
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Life
+
+  /** The page starts anew with a blank tab. */
+  override reload(): void {
+    const { nativeWindow: win } = this
+    if (!win) return
+    this.startAnew(win)
+    this.lifecycle = WindowLifecycle.LOADING
+    super.reload()
+  }
+
+  private startAnew(win: Win): void {
+    emitInternal('watcher-unwatch-all-by-id', win.id)
+    this.forgetAll()
+    this.opensBlank = true
+    this.isPageDead = false
+  }
+
+  override destroy(): void {
+    super.destroy()
+    this.forgetAll()
+  }
+
+  private forgetAll(): void {
+    this._directoryToOpen = null
+    this._filesToOpen = []
+    this._markdownToOpen = []
+    this._openedRootDirectory = ''
+    this._openedFiles = []
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // The state of the last run
+
+  private async _restoreAllState(filePath: string): Promise<void> {
+    if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
+    try {
+      const state = this._accessor.editorBufferStore.readBufferStoreFile(filePath)
+      state.restoreWarnings ??= []
+      if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory)
+      await this.refreshTabs(state)
+      push(this.nativeWindow, 'ov::load-state', state)
+    } catch (error) {
+      log.error('Failed to restore editor state:', error)
+    }
+  }
+
+  /** Saved tabs show what is on disk now; unsaved ones keep their own text. */
+  private async refreshTabs(state: BufferedState): Promise<void> {
+    const load = this.loader()
+    state.tabs = await Promise.all(
+      state.tabs.map(async (tab) => {
+        if (!tab.pathname) return tab
+        try {
+          const doc = await load(tab.pathname)
+          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
+          this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
+          return tab.isSaved ? fromDisk(tab, doc) : tab
+        } catch (error) {
+          log.error(`[ERROR] Cannot open file: ${describe(error)}`)
+          push(this.nativeWindow, 'ov::show-notification', {
+            title: `Could not find file ${tab.filename} on disk, please save your work.`,
+            type: 'error',
+            message: messageOf(error),
+          })
+          return { ...tab, isSaved: false }
+        }
+      }),
+    )
+  }
+}
+
+function fromDisk(tab: BufferedTabState, doc: RawDocument): BufferedTabState {
+  const { markdown, encoding, lineEnding, trimTrailingNewline, adjustLineEndingOnSave } = doc
+  return { ...tab, markdown, encoding, lineEnding, trimTrailingNewline, adjustLineEndingOnSave }
+}

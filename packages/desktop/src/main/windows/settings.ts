@@ -1,0 +1,54 @@
+/** The preferences window: it holds no documents, so it closes at once and keeps nothing. */
+import type { Win } from 'runtime'
+import type { Accessor } from '../app/accessor'
+import { emitInternal } from '../internalChannels'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { BaseWindow, ignoreClosed, preferencesWinOptions, WindowLifecycle, WindowType } from './base'
+import { centerWindowOptions } from './placement'
+
+export class SettingWindow extends BaseWindow {
+  override type = WindowType.SETTINGS
+
+  /** `category` names a pane of the page. */
+  async createWindow(category: string | null = null): Promise<Win> {
+    const { env, preferences, menu, keybindings } = this._accessor
+    const { width, height } = preferencesWinOptions
+    this.lifecycle = WindowLifecycle.LOADING
+    const win = await runtime.openWindow({
+      ...preferencesWinOptions,
+      ...centerWindowOptions({ width, height }, await runtime.screens(), runtime.focusedWindow?.bounds),
+      backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),
+      url: (id) => this._buildUrlString(id, this._accessor, category),
+    })
+    this.nativeWindow = win
+    this.id = win.id
+    menu.addSettingMenu(win)
+    win.on('load-failed', (reason: string) => log.error(`did-fail-load ${reason}`))
+    win.on('crashed', () => log.error('render-process-gone: crashed'))
+    win.once('ready', () => {
+      this.lifecycle = WindowLifecycle.READY
+      this.emit('window-ready')
+    })
+    this.followFocus(win)
+    win.on('close-request', () => {
+      this.emit('window-close')
+      emitInternal('window-close-by-id', win.id)
+    })
+    win.on('closed', () => this.emit('window-closed'))
+    const accelerator = env.debug && keybindings.getAccelerator('view.toggle-dev-tools')
+    if (accelerator)
+      keybindings.registerAccelerator(win, accelerator, () => void win.openDevTools().catch(ignoreClosed))
+    return win
+  }
+
+  override _buildUrlString(
+    windowId: number,
+    accessor: Pick<Accessor, 'env' | 'preferences'>,
+    category: string | null = null,
+  ): string {
+    const url = this._buildUrlWithSettings(windowId, accessor)
+    if (category) url.searchParams.set('type', `${WindowType.SETTINGS}/${category}`)
+    return url.href
+  }
+}
