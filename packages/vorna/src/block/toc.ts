@@ -1,18 +1,70 @@
-import type { ITocEntry } from '../types'
+import { tokenizer, tokensToPlainText } from '../inlineRenderer/tokenizer'
+import type { IAtxHeadingState, IBlockState, ISetextHeadingState, ITocEntry } from '../types'
+import { getUniqueId } from '../utils/text'
 import type { Vorna } from '../vorna'
-import type { Parent } from './base/parent'
+import type { TreeNode } from './base/treeNode'
 
-/** The top-level headings, in order. */
-export function getTOC(_vorna: Vorna): ITocEntry[] {
-  throw new Error('soon')
+type HeadingState = IAtxHeadingState | ISetextHeadingState
+
+const slugs = new WeakMap<TreeNode, string>()
+/** The table is read after every change, and hardly ever has a heading changed. */
+const plainTexts = new WeakMap<TreeNode, { source: string; plainText: string }>()
+
+/**
+ * The top-level headings, in order: headings in quotes, lists and footnotes are not listed. `slug` is the key
+ * of the live block; `githubSlug` is what a link to the heading reads, and not unique.
+ */
+export function getTOC(vorna: Vorna): ITocEntry[] {
+  const entries: ITocEntry[] = []
+  const { scrollPage } = vorna.editor
+  if (!scrollPage) return entries
+  const { superSubScript, footnote } = vorna.options
+  const { children } = scrollPage
+  for (let block = children.head; block; block = children.after(block)) {
+    if (!block.blockName.endsWith('-heading')) continue
+    const heading = block.peekState()
+    if (!isHeading(heading)) continue
+    const content = plainTextOf(block, heading, { superSubScript, footnote })
+    entries.push({
+      content,
+      lvl: heading.meta.level,
+      slug: stableSlug(block),
+      githubSlug: generateGithubSlug(content),
+    })
+  }
+  return entries
 }
 
-/** The heading's key: the same as long as the live block lives. */
-export function stableSlug(_heading: Parent): string {
-  throw new Error('soon')
+function isHeading(state: IBlockState): state is HeadingState {
+  return state.name === 'atx-heading' || state.name === 'setext-heading'
 }
 
-/** The anchor that GitHub gives a heading. Not unique. */
-export function generateGithubSlug(_text: string): string {
-  throw new Error('soon')
+function plainTextOf(
+  block: TreeNode,
+  { name, text }: HeadingState,
+  options: { superSubScript: boolean; footnote: boolean },
+): string {
+  const source = (name === 'atx-heading' ? text.replace(/^\s*#{1,6}\s+/, '') : text).trim()
+  const known = plainTexts.get(block)
+  if (known?.source === source) return known.plainText
+  const plainText = tokensToPlainText(tokenizer(source, { hasBeginRules: false, options })).trim()
+  plainTexts.set(block, { source, plainText })
+  return plainText
+}
+
+/** The heading's key: the same for as long as the live block lives. */
+export function stableSlug(heading: TreeNode): string {
+  const slug = slugs.get(heading) ?? getUniqueId()
+  slugs.set(heading, slug)
+  return slug
+}
+
+/** The anchor that GitHub gives a heading of this text. Only ASCII letters survive. */
+export function generateGithubSlug(text: string): string {
+  return text
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9_\s-]/g, '')
+    .replace(/\s+/g, '-')
+    .replace(/-+/g, '-')
 }

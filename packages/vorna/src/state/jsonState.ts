@@ -89,7 +89,7 @@ export class JSONState {
     return type.invertWithDoc(operation, asDoc(doc)) ?? null
   }
   static transform(operation: IStateOperation, other: IStateOperation, side: 'left' | 'right'): IStateOperation {
-    return type.transform(operation, other, side) ?? null
+    return type.transformNoConflict(operation, other, side) ?? null
   }
 
   _state: readonly IBlockState[] = []

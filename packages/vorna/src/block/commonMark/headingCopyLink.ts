@@ -1,7 +1,11 @@
-import type { ChangeSource } from '../../types'
+import { CLASS_NAMES } from '../../config'
+import { isKeyboardEvent } from '../../utils/dom'
 import type { Vorna } from '../../vorna'
-import { TreeNode } from '../base/treeNode'
+import { createDomNode, TreeNode } from '../base/treeNode'
+import { stableSlug } from '../toc'
+import LinkIcon from './icons/link.png?inline'
 
+/** The icon beside a heading with which the host copies a link to it. */
 export class HeadingCopyLink extends TreeNode {
   static override blockName = 'heading-copy-link'
 
@@ -9,7 +13,32 @@ export class HeadingCopyLink extends TreeNode {
     return new HeadingCopyLink(vorna)
   }
 
-  override remove(source?: ChangeSource) {
-    return super.remove(source)
+  override get tagName() {
+    return 'i'
+  }
+  override get classList() {
+    return ['vn-icon', CLASS_NAMES.VN_COPY_HEADER_LINK]
+  }
+  override get attributes() {
+    const label = this.vorna.i18n.t('Copy anchor link to this heading')
+    return { contenteditable: 'false', role: 'button', tabindex: 0, 'aria-label': label, title: label }
+  }
+  get isContainerBlock(): boolean {
+    return false
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    element.append(createDomNode('img', { classList: ['vn-icon-inner'], attributes: { src: LinkIcon, alt: '' } }))
+    element.addEventListener('click', (event) => this.#activate(event))
+    element.addEventListener('keydown', (event) => this.#activate(event))
+    return element
+  }
+
+  #activate(event: Event) {
+    if (isKeyboardEvent(event) && event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (this.parent) this.vorna.eventCenter.emit('heading-copy-link', { key: stableSlug(this.parent) })
   }
 }

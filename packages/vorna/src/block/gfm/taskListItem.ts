@@ -37,7 +37,7 @@ export class TaskListItem extends ContainerBlock {
   }
 
   protected override build(state: ITaskListItemState) {
-    this.appendAttachment(loadBlock('task-list-checkbox').create(this.vorna, state.meta))
+    this.appendAttachment(loadBlock('task-list-checkbox').create(this.vorna, this.meta))
     super.build(state)
   }
 
