@@ -5,3 +5,6 @@
 export const { desktop, rgPath, fileUtils, path, commandExists, i18nUtils, ripgrep, uploader, fonts } = globalThis
 
 export const { ipc } = desktop
+
+/** Whether this installation can update itself. */
+export const isUpdatable = (): boolean => desktop.isUpdatable

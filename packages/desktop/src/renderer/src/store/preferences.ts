@@ -4,10 +4,10 @@
  */
 import { defineStore } from 'pinia'
 import { type Preferences, preferenceSchema } from '../../../common/preferences'
-import type { ViewMode } from '../../../common/records'
+import type { LineEnding, ViewMode } from '../../../common/records'
 import { bus } from '../bus'
 import { setLanguage } from '../i18n'
-import { ipc } from '../services/bridge'
+import { desktop, ipc } from '../services/bridge'
 import { windowId } from '../services/environment'
 import { useReviewStore } from './review'
 
@@ -43,6 +43,12 @@ function startValues(): PreferencesState {
     currentUploader: 'picgo',
     cliScript: '',
   }
+}
+
+/** "default" is what the system uses. */
+export function resolveLineEnding(endOfLine: Preferences['endOfLine']): LineEnding {
+  if (endOfLine !== 'default') return endOfLine
+  return desktop.process.platform === 'win32' ? 'crlf' : 'lf'
 }
 
 const switchLanguage = (language: string): void => {

@@ -19,6 +19,8 @@ export const saveArguments = ({
   defaultPath = '',
 }: SaveRequest): SaveArguments => [id, filename, pathname, markdown, options, defaultPath]
 
+export type AutoSave = ReturnType<typeof createAutoSave>
+
 export function createAutoSave({ findTab }: EditorState) {
   const autoSaveTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
@@ -34,10 +36,7 @@ export function createAutoSave({ findTab }: EditorState) {
     if (!tab || tab.isSaved || !tab.pathname || !usePreferencesStore().autoSave) return
     // Writing now would take from the user what the notice asks about.
     if (tab.notifications.some((notice) => notice.exclusiveType === FILE_CHANGED && notice.showConfirm)) return
-    ipc.send(
-      'ov::response-file-save',
-      ...saveArguments(createSaveRequest(tab, { defaultPath: projectFolder() })),
-    )
+    ipc.send('ov::response-file-save', ...saveArguments(createSaveRequest(tab, { defaultPath: projectFolder() })))
   }
 
   /** Restarts the tab's wait. */

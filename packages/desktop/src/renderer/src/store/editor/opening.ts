@@ -3,13 +3,15 @@ import type { IFileState, RawDocument, TabOptions } from '../../../../common/rec
 import { bus, type PaletteCommand } from '../../bus'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
+import { onTwin } from '../../services/twins'
 import { forgetHistories } from '../../util/contentIds'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { useLayoutStore } from '../layout'
 import { useMainStore } from '../main'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState, isBlankText } from '../tabs'
-import type { createAutoSave } from './autoSave'
+import type { AutoSave } from './autoSave'
+import type { Edits } from './edits'
 import { forgetSentTexts } from './sentTexts'
 import type { EditorState } from './state'
 
@@ -23,12 +25,14 @@ interface NewDocumentTab {
   selected?: boolean
 }
 
+export type Opening = ReturnType<typeof createOpening>
+
 export const isUntouched = (tab: IFileState): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
 
 export function createOpening(
   state: EditorState,
-  { cancelAutoSave }: ReturnType<typeof createAutoSave>,
-  dropStaleHistories: (tab: IFileState) => void,
+  { cancelAutoSave }: AutoSave,
+  { dropStaleHistories }: Pick<Edits, 'dropStaleHistories'>,
 ) {
   const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
@@ -221,10 +225,8 @@ export function createOpening(
     bus.on('ov::new-untitled-tab', (request) => NEW_UNTITLED_TAB(request))
   }
   function LISTEN_FOR_TAB_CYCLE(): void {
-    for (const listen of [ipc.on, bus.on] as const) {
-      listen('ov::tabs-cycle-left', () => CYCLE_TABS(false))
-      listen('ov::tabs-cycle-right', () => CYCLE_TABS(true))
-    }
+    onTwin('ov::tabs-cycle-left', () => CYCLE_TABS(false))
+    onTwin('ov::tabs-cycle-right', () => CYCLE_TABS(true))
   }
   function LISTEN_FOR_SWITCH_TABS(): void {
     ipc.on('ov::switch-tab-by-index', (_event, index) => SWITCH_TAB_BY_INDEX(index))

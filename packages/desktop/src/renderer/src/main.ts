@@ -1,0 +1,18 @@
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import { createRouter, createWebHashHistory } from 'vue-router'
+import Main from './App.vue'
+import { i18n } from './i18n'
+import { routes } from './router'
+import { notification } from './services/notification'
+import { bootstrapRenderer } from './services/startup'
+
+window.orvella = {}
+bootstrapRenderer()
+
+const router = createRouter({
+  history: createWebHashHistory(),
+  routes: routes(window.orvella.env?.type ?? null),
+})
+
+createApp(Main).use(router).use(createPinia()).use(i18n).provide(notification.name, notification).mount('#app')

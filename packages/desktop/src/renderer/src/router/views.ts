@@ -1,0 +1,16 @@
+/** The root views and the preference panes. Each is loaded when it is first shown. */
+import { type FunctionalComponent, h } from 'vue'
+import { RouterView } from 'vue-router'
+
+export const MainWindowRoot = () => import('../components/EditorWindow.vue')
+
+const Empty: FunctionalComponent = () => null
+
+export const PreferenceContainer: FunctionalComponent = () => h(RouterView)
+export const General = Empty
+export const EditorPane = Empty
+export const Markdown = Empty
+export const SpellingPane = Empty
+export const ThemePane = Empty
+export const ImagePane = Empty
+export const KeybindingsPane = Empty

@@ -1,0 +1,142 @@
+/** Closing tabs and the window with unsaved text in them, and bringing a window back. */
+import type { BufferedState, IFileState, SaveRequest } from '../../../../common/records'
+import { fileUtils, ipc } from '../../services/bridge'
+import { onTwin } from '../../services/twins'
+import {
+  bufferedStateChanges,
+  createBufferedEditorState,
+  debouncedSendBufferedState,
+  sendBufferedState,
+} from '../bufferedState'
+import { useLayoutStore } from '../layout'
+import { usePreferencesStore } from '../preferences'
+import { useProjectStore } from '../project'
+import { createDocumentState } from '../tabs'
+import { projectFolder } from './autoSave'
+import type { Opening } from './opening'
+import { createSaveRequest, findSentText } from './sentTexts'
+import type { EditorState } from './state'
+
+type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
+
+export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening) {
+  const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
+  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
+
+  /** The main process asks, and answers with the tabs to close. */
+  function CLOSE_UNSAVED_TAB(tab: IFileState): void {
+    ipc.send('ov::save-and-close-tabs', [createSaveRequest(tab, { closesTab: true })])
+  }
+  function CLOSE_TAB(tab: IFileState | null = currentFile.value): void {
+    if (!tab) return
+    if (tab === currentFile.value) flushActiveEditor()
+    if (tab.isSaved) FORCE_CLOSE_TAB(tab)
+    else CLOSE_UNSAVED_TAB(tab)
+  }
+  const closeEach = (list: IFileState[]): void => {
+    for (const tab of list) CLOSE_TAB(tab)
+  }
+  const CLOSE_OTHER_TABS = (tab: IFileState): void => closeEach(tabs.value.filter(({ id }) => id !== tab.id))
+  const CLOSE_ALL_TABS = (): void => closeEach(tabs.value)
+  function CLOSE_SAVED_TABS(): void {
+    flushActiveEditor()
+    closeEach(tabs.value.filter((tab) => tab.isSaved))
+  }
+
+  /** The answer names the requests. A tab that was written and edited since then stays. */
+  function closeAnswered(requestIds: string[]): void {
+    flushActiveEditor()
+    const closing = requestIds.flatMap((requestId) => {
+      const sent = findSentText(requestId)
+      const tab = findTab(sent?.tabId ?? requestId)
+      return tab && (tab.isSaved || !sent?.isWritten) ? [tab.id] : []
+    })
+    if (closing.length > 0) CLOSE_TABS(closing)
+  }
+
+  /** True when everything, also what was typed while it was being stored, will be there at the next start. */
+  async function storeState(): Promise<boolean> {
+    for (;;) {
+      flushActiveEditor()
+      const changes = bufferedStateChanges()
+      if (!(await sendBufferedState())) return false
+      flushActiveEditor()
+      if (changes === bufferedStateChanges()) return true
+    }
+  }
+
+  let isClosing = false
+  async function closeWindow(): Promise<void> {
+    if (isClosing) return
+    isClosing = true
+    const isStored = await storeState().catch((error: unknown) => {
+      console.error('Failed to update buffered state before closing', error)
+      return false
+    })
+    isClosing = false
+
+    const unsaved = tabs.value.filter((tab) => !tab.isSaved)
+    const returns = isStored && usePreferencesStore().startUpAction === 'restoreAll'
+    if (unsaved.length === 0 || returns) ipc.send('ov::close-window')
+    else {
+      const documents: SaveRequest[] = unsaved.map((tab) => createSaveRequest(tab, { defaultPath: projectFolder() }))
+      ipc.send('ov::close-window-confirm', documents)
+    }
+  }
+
+  const CREATE_BUFFERED_STATE = (): EditorPart | null =>
+    createBufferedEditorState({ currentFile: currentFile.value, tabs: tabs.value })
+
+  /** The stored tabs take the place of all others but those that came to be used while they were loading. */
+  function RESTORE_BUFFERED_STATE(stored: BufferedState): void {
+    const editor = createBufferedEditorState(stored)
+    if (!editor) {
+      console.error('RESTORE_BUFFERED_STATE: Invalid editor buffer state.')
+      return
+    }
+    flushActiveEditor()
+    const previous = currentFile.value
+    const restored = new Map(editor.tabs.map((tab) => [tab.id, adopt(createDocumentState(tab))]))
+    useProjectStore().RESTORE_BUFFERED_STATE(stored.project)
+    useLayoutStore().RESTORE_BUFFERED_STATE(stored.layout)
+
+    const isRestored = ({ pathname }: IFileState): boolean =>
+      [...restored.values()].some((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
+    const kept = tabs.value.filter((tab) => !tab.isSaved || (tab.pathname !== '' && !isRestored(tab)))
+    setTabs([...restored.values(), ...kept])
+    setCurrentFile(restored.get(editor.currentFileId ?? '') ?? tabs.value[0] ?? null)
+    UPDATE_TOC([])
+    // Without a tab there is no editor yet, and a new one starts from the current tab.
+    if (previous) showCurrentFile()
+    UPDATE_LINE_ENDING_MENU()
+
+    for (const { tabId, pathname, msg, showConfirm, style, exclusiveType } of editor.restoreWarnings) {
+      const tab = (tabId && restored.get(tabId)) || findTabByPath(pathname)
+      if (tab) pushTabNotification({ tabId: tab.id, msg, showConfirm, style, exclusiveType })
+    }
+    // A snapshot from before the restore, without these tabs, may have been stored.
+    debouncedSendBufferedState()
+  }
+
+  return {
+    CLOSE_TAB,
+    CLOSE_UNSAVED_TAB,
+    CLOSE_OTHER_TABS,
+    CLOSE_SAVED_TABS,
+    CLOSE_ALL_TABS,
+    CREATE_BUFFERED_STATE,
+    RESTORE_BUFFERED_STATE,
+    LISTEN_FOR_CLOSE_TAB: () => onTwin('ov::editor-close-tab', () => CLOSE_TAB()),
+    LISTEN_FOR_SAVE_CLOSE() {
+      ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
+    },
+    LISTEN_FOR_CLOSE() {
+      ipc.on('ov::ask-for-close', () => {
+        closeWindow()
+      })
+    },
+    LISTEN_FOR_STATE_REPLACE() {
+      ipc.on('ov::load-state', (_event, stored) => RESTORE_BUFFERED_STATE(stored))
+    },
+  }
+}

@@ -1,0 +1,137 @@
+/** Every change of the visible document ends here, as a commit to the tab it names. */
+import { isEqual } from 'es-toolkit'
+import type { IBlockState, IIndexCursor, ITocEntry } from 'vorna'
+import { toRaw } from 'vue'
+import type { IFileState, TabCursor, TabHistory, WordCount } from '../../../../common/records'
+import { ipc } from '../../services/bridge'
+import { windowId } from '../../services/environment'
+import { forgetHistories, getSyntheticHistory } from '../../util/contentIds'
+import { adjustTrailingNewlines } from '../../util/trailingNewlines'
+import { debouncedSendBufferedState } from '../bufferedState'
+import { createApplicationMenuState, createSelectionFormatState, type StoreSelection } from '../menuState'
+import { NO_SAVED_ID } from '../tabs'
+import { useToolbarStore } from '../toolbar'
+import { type AutoSave, FILE_CHANGED } from './autoSave'
+import type { EditorState } from './state'
+
+export interface ContentCommit {
+  id: string
+  markdown: string
+  wordCount?: WordCount
+  cursor?: TabCursor | null
+  vornaIndexCursor?: IIndexCursor | null
+  /** Only the rendered editor sends one; the source view has no content ids. */
+  history?: TabHistory
+  toc?: ITocEntry[]
+  blocks?: IBlockState[]
+}
+
+export type Edits = ReturnType<typeof createEdits>
+
+export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) {
+  const { currentFile, listToc, findTab, UPDATE_TOC, dropTabNotification } = state
+
+  /** Tabs whose text was changed in the source view since the rendered editor last had it. */
+  const sourceEdits = new Set<string>()
+
+  /** The tab is no longer what the disk holds, and no undo can make it so. */
+  function markUnsaved(tab: IFileState): void {
+    tab.isSaved = false
+    tab.lastSavedHistoryId = NO_SAVED_ID
+  }
+
+  /** The disk holds this text, in the tab's format. The tab may hold a newer one. */
+  function markWritten(tab: IFileState, markdown: string): void {
+    tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(markdown)
+    tab.isSaved = tab.markdown === markdown
+    dropTabNotification(tab, FILE_CHANGED)
+  }
+
+  function isChanged(tab: IFileState, history: TabHistory): boolean {
+    const entry = history.stack[history.lastEditIndex ?? -1]
+    return entry !== undefined && entry.id !== tab.lastSavedHistoryId
+  }
+
+  /** It may arrive after another tab became current: the source view hands over the tab it leaves. */
+  function LISTEN_FOR_CONTENT_CHANGE(commit: ContentCommit): void {
+    const { id, history, toc } = commit
+    if (!id) throw new Error('Listen for document change but id was not set!')
+    const tab = findTab(id)
+    if (!tab) return
+
+    const previous = tab.markdown
+    const markdown = adjustTrailingNewlines(commit.markdown, tab.trimTrailingNewline)
+    tab.markdown = markdown
+    // The editor's first change of a blank document, which nobody made.
+    if (previous === '' && markdown === '\n') {
+      debouncedSendBufferedState()
+      return
+    }
+
+    if (commit.wordCount) tab.wordCount = commit.wordCount
+    if (commit.cursor !== undefined) tab.cursor = commit.cursor
+    if (commit.vornaIndexCursor !== undefined) tab.vornaIndexCursor = commit.vornaIndexCursor
+    if (history) tab.history = history
+    if (commit.blocks) tab.blocks = commit.blocks
+    if (toc && tab === currentFile.value && !isEqual(toc, listToc.value)) UPDATE_TOC(toc)
+
+    if (history) {
+      sourceEdits.delete(id)
+      tab.isSaved = !isChanged(tab, history)
+    } else if (markdown !== previous) {
+      sourceEdits.add(id)
+      tab.isSaved = false
+    }
+    scheduleAutoSave(tab)
+    debouncedSendBufferedState({ textAtRisk: markdown !== previous })
+  }
+
+  /**
+   * Undo steps and content ids belong to the text that the rendered editor had. Called when a tab leaves
+   * the screen: after an edit in the source view they would be applied to another text.
+   */
+  function dropStaleHistories(tab: IFileState): void {
+    if (!sourceEdits.delete(tab.id)) return
+    forgetHistories(tab.id)
+    tab.lastSavedHistoryId = tab.isSaved ? 0 : NO_SAVED_ID
+  }
+
+  function PERSIST_CURSOR(id: string, cursor: TabCursor | null): void {
+    const tab = findTab(id)
+    if (tab && cursor) tab.cursor = cursor
+  }
+
+  function SELECTION_CHANGE(selection: StoreSelection): void {
+    const { start, end } = selection
+    const tab = currentFile.value
+    if (tab && start.key === end.key && start.block.text) {
+      const [from, to] = start.offset <= end.offset ? [start.offset, end.offset] : [end.offset, start.offset]
+      tab.searchMatches = { matches: [], index: -1, value: start.block.text.slice(from, to) }
+    }
+    const menuState = createApplicationMenuState(selection)
+    ipc.send('ov::editor-selection-changed', windowId(), menuState)
+    const { affiliation: blocks, isCodeFences: inCode, isTable: inTable } = menuState
+    useToolbarStore().SET_BLOCKS({ blocks, inCode, inTable })
+  }
+
+  function SELECTION_FORMATS(formats: Array<{ type?: string; tag?: string }>): void {
+    const formatState = createSelectionFormatState(formats)
+    ipc.send('ov::update-format-menu', windowId(), formatState)
+    useToolbarStore().SET_FORMATS(formatState)
+  }
+
+  function SEARCH(search: IFileState['searchMatches']): void {
+    if (currentFile.value) currentFile.value.searchMatches = structuredClone(toRaw(search))
+  }
+
+  return {
+    markUnsaved,
+    markWritten,
+    LISTEN_FOR_CONTENT_CHANGE,
+    dropStaleHistories,
+    PERSIST_CURSOR,
+    SELECTION_CHANGE,
+    SELECTION_FORMATS,
+    SEARCH,
+  }
+}

@@ -1,0 +1,57 @@
+/** Line ending, encoding and trailing-newline rule of the current tab: what a save makes of its text. */
+import type { LineEnding, TrailingNewline } from '../../../../common/records'
+import { bus } from '../../bus'
+import { ipc } from '../../services/bridge'
+import { debouncedSendBufferedState } from '../bufferedState'
+import type { AutoSave } from './autoSave'
+import type { Edits } from './edits'
+import { isUntouched } from './opening'
+import type { EditorState } from './state'
+
+export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoSave, { markUnsaved }: Edits) {
+  const { currentFile, UPDATE_LINE_ENDING_MENU } = state
+
+  /** The disk still holds the old form, so the tab must be written again. */
+  function formatChanged(): void {
+    const tab = currentFile.value
+    if (tab && !isUntouched(tab)) {
+      markUnsaved(tab)
+      scheduleAutoSave(tab)
+    }
+    debouncedSendBufferedState()
+  }
+
+  function SET_LINE_ENDING(lineEnding: LineEnding): void {
+    const tab = currentFile.value
+    if (!tab || tab.lineEnding === lineEnding) return
+    tab.lineEnding = lineEnding
+    tab.adjustLineEndingOnSave = lineEnding !== 'lf'
+    UPDATE_LINE_ENDING_MENU()
+    formatChanged()
+  }
+
+  function setEncoding(encoding: string): void {
+    const tab = currentFile.value
+    if (!tab || tab.encoding.encoding === encoding) return
+    tab.encoding = { encoding, isBom: false }
+    formatChanged()
+  }
+
+  /** The text itself follows with the next edit. */
+  function setTrailingNewline(rule: TrailingNewline): void {
+    const tab = currentFile.value
+    if (!tab || tab.trimTrailingNewline === rule) return
+    tab.trimTrailingNewline = rule
+    formatChanged()
+  }
+
+  return {
+    SET_LINE_ENDING,
+    LISTEN_FOR_SET_LINE_ENDING() {
+      ipc.on('ov::set-line-ending', (_event, lineEnding) => SET_LINE_ENDING(lineEnding))
+      bus.on('ov::set-line-ending', SET_LINE_ENDING)
+    },
+    LISTEN_FOR_SET_ENCODING: () => bus.on('ov::set-file-encoding', setEncoding),
+    LISTEN_FOR_SET_FINAL_NEWLINE: () => bus.on('ov::set-final-newline', setTrailingNewline),
+  }
+}

@@ -1,0 +1,133 @@
+/** Small roads between the editor view and the main process. None of them changes a tab's text. */
+import type { ExportRequest, ImagePathItem, LinkClickRequest } from '../../../../common/records'
+import { bus } from '../../bus'
+import { t } from '../../i18n'
+import { desktop, ipc, path } from '../../services/bridge'
+import { notification } from '../../services/notification'
+import { getUniqueId } from '../../util/uniqueId'
+import { usePreferencesStore } from '../preferences'
+import type { EditorState } from './state'
+
+type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, 'title' | 'filename' | 'pathname'>>
+
+/** How far into a document its title is looked for. */
+const TITLE_CANDIDATES = 6
+
+export function createRequests({ currentFile, listToc }: EditorState) {
+  /** The first of the highest headings; nothing beats a heading of level 1. */
+  function documentTitle(): string {
+    const [first, ...others] = listToc.value.slice(0, TITLE_CANDIDATES)
+    let pick = first
+    for (const entry of others) {
+      if (pick?.lvl === 1) break
+      if ((entry.lvl ?? 0) < (pick?.lvl ?? 0)) pick = entry
+    }
+    return pick?.content ?? ''
+  }
+
+  function EXPORT({ type, content = '', pageOptions = {}, referenceDocx = '', review }: ExportContent): void {
+    if (!currentFile.value) return
+    const { filename, pathname } = currentFile.value
+    const title = documentTitle()
+    ipc.send('ov::response-export', { type, title, content, filename, pathname, pageOptions, referenceDocx, review })
+  }
+  const PRINT_RESPONSE = (): void => ipc.send('ov::response-print')
+
+  function FORMAT_LINK_CLICK({ data, dirname }: LinkClickRequest): void {
+    if (!data.href?.startsWith('#')) {
+      ipc.send('ov::format-link-click', { data, dirname })
+      return
+    }
+    const anchor = data.href.slice(1)
+    if (!anchor) return
+    const heading = listToc.value.find(({ githubSlug }) => githubSlug === anchor)
+    const element = document.getElementById(anchor)
+    if (heading) bus.emit('scroll-to-header', heading.slug)
+    else if (element) bus.emit('scroll-to-anchor-element', element)
+  }
+
+  function copyGithubSlug(key: string): void {
+    const heading = listToc.value.find(({ slug }) => slug === key)
+    if (!heading) {
+      console.warn(t('store.editor.tocItemNotFound', { key }))
+      return
+    }
+    desktop.clipboard.writeText(`#${heading.githubSlug}`)
+    notification
+      .notify({ title: t('store.editor.anchorLinkCopied'), type: 'primary', time: 2000, showConfirm: false })
+      .catch(() => {})
+  }
+
+  async function ASK_FOR_IMAGE_AUTO_PATH(src: string): Promise<ImagePathItem[]> {
+    const pathname = currentFile.value?.pathname
+    if (!pathname) return []
+    const id = getUniqueId()
+    return new Promise((resolve) => {
+      ipc.once(`ov::response-of-image-path-${id}`, (_event, items) => resolve(items))
+      ipc.send('ov::ask-for-image-auto-path', { pathname, src, id })
+    })
+  }
+  const ASK_FOR_IMAGE_PATH = (): Promise<string> => ipc.invoke('ov::ask-for-image-path')
+
+  /** Runs the action when the user confirms; closing the toast is an answer too. */
+  function offer(title: string, message: string, action: () => void, time?: number): void {
+    notification.notify({ title, message, showConfirm: true, time }).then(action, () => {})
+  }
+  function SHOW_IMAGE_DELETION_URL(url: string): void {
+    offer(
+      t('store.editor.imageDeletionUrlTitle'),
+      t('store.editor.imageDeletionUrlMessage', { url }),
+      () => desktop.clipboard.writeText(url),
+      20_000,
+    )
+  }
+
+  function EDIT_ZOOM(factor: number): void {
+    const zoom = Number.parseFloat(factor.toFixed(3))
+    const preferences = usePreferencesStore()
+    if (preferences.zoom !== zoom) preferences.SET_SINGLE_PREFERENCE({ type: 'zoom', value: zoom })
+    desktop.frame.setZoomFactor(zoom)
+  }
+
+  return {
+    EXPORT,
+    PRINT_RESPONSE,
+    FORMAT_LINK_CLICK,
+    copyGithubSlug,
+    ASK_FOR_IMAGE_AUTO_PATH,
+    ASK_FOR_IMAGE_PATH,
+    SHOW_IMAGE_DELETION_URL,
+    EDIT_ZOOM,
+
+    LISTEN_FOR_EXPORT_SUCCESS() {
+      ipc.on('ov::export-success', (_event, { filePath = '' }) =>
+        offer(
+          t('store.editor.exportSuccessTitle'),
+          t('store.editor.exportSuccessMessage', { name: path.basename(filePath) }),
+          () => desktop.shell.showItemInFolder(filePath),
+        ),
+      )
+    },
+    LISTEN_FOR_PRINT_SERVICE_CLEARUP() {
+      ipc.on('ov::print-service-clearup', () => bus.emit('print-service-clearup'))
+    },
+    LISTEN_SCREEN_SHOT() {
+      ipc.on('ov::screenshot-captured', (_event, file) => bus.emit('screenshot-captured', file))
+    },
+    LISTEN_FOR_RELOAD_IMAGES() {
+      ipc.on('ov::invalidate-image-cache', () => bus.emit('invalidate-image-cache'))
+    },
+    LISTEN_WINDOW_ZOOM() {
+      ipc.on('ov::window-zoom', (_event, factor) => EDIT_ZOOM(factor))
+      bus.on('ov::window-zoom', EDIT_ZOOM)
+    },
+    LISTEN_FOR_CONTEXT_MENU() {
+      ipc.on('ov::cm-copy-as-rich', () => bus.emit('copyAsRich', 'copyAsRich'))
+      ipc.on('ov::cm-copy-as-html', () => bus.emit('copyAsHtml', 'copyAsHtml'))
+      ipc.on('ov::cm-paste-as-plain-text', () => bus.emit('pasteAsPlainText', 'pasteAsPlainText'))
+      ipc.on('ov::cm-insert-paragraph', (_event, location) => bus.emit('insertParagraph', location))
+      ipc.on('ov::spelling-replace-misspelling', (_event, change) => bus.emit('replace-misspelling', change))
+      ipc.on('ov::spelling-show-switch-language', () => bus.emit('open-command-spellchecker-switch-language'))
+    },
+  }
+}

@@ -1,0 +1,184 @@
+/**
+ * Save, save as, rename and move. The main process has the disk; the page learns from its answers what
+ * is written there, and a tab counts as saved only while it holds exactly that.
+ */
+import { isEqual } from 'es-toolkit'
+import type { IFileState, PathnameChange } from '../../../../common/records'
+import { bus } from '../../bus'
+import { t } from '../../i18n'
+import { fileUtils, ipc, path } from '../../services/bridge'
+import { notification } from '../../services/notification'
+import { onTwin } from '../../services/twins'
+import { debouncedSendBufferedState } from '../bufferedState'
+import { getOptionsFromState, isBlankText, nextUntitledName } from '../tabs'
+import { type AutoSave, projectFolder, saveArguments } from './autoSave'
+import type { Edits } from './edits'
+import type { Opening } from './opening'
+import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
+import type { EditorState } from './state'
+
+export function createSaving(
+  state: EditorState,
+  { cancelAutoSave, scheduleAutoSave }: AutoSave,
+  { markUnsaved, markWritten }: Edits,
+  { UPDATE_CURRENT_FILE, FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
+) {
+  const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
+
+  /** Read after the flush: the last keystroke belongs to the text. */
+  function send(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
+    if (!currentFile.value) return
+    flushActiveEditor()
+    ipc.send(channel, ...saveArguments(createSaveRequest(currentFile.value, { defaultPath: projectFolder() })))
+  }
+  const FILE_SAVE = (): void => send('ov::response-file-save')
+  const FILE_SAVE_AS = (): void => send('ov::response-file-save-as')
+
+  function ASK_FOR_SAVE_ALL(closeTabs: boolean): void {
+    flushActiveEditor()
+    const pending = tabs.value.filter((tab) => !tab.isSaved || isBlankText(tab.markdown))
+    const requests = () =>
+      pending.map((tab) => createSaveRequest(tab, { defaultPath: projectFolder(), closesTab: closeTabs }))
+    if (!closeTabs) ipc.send('ov::save-tabs', requests())
+    else if (pending.length === 0) CLOSE_TABS(tabs.value.map(({ id }) => id))
+    else {
+      const documents = requests()
+      CLOSE_TABS(tabs.value.filter((tab) => tab.isSaved).map(({ id }) => id))
+      ipc.send('ov::save-and-close-tabs', documents)
+    }
+  }
+
+  /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
+  function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
+    markWritten(tab, markdown)
+    if (!isEqual(options, getOptionsFromState(tab))) markUnsaved(tab)
+    debouncedSendBufferedState()
+  }
+
+  /** Its file now belongs to another tab. Text that is nowhere else stays, as a document without a file. */
+  function giveUpFile(tab: IFileState): void {
+    if (tab.isSaved) {
+      FORCE_CLOSE_TAB(tab)
+      return
+    }
+    cancelAutoSave(tab.id)
+    ipc.send('ov::window-tab-closed', tab.pathname)
+    tab.filename = nextUntitledName(tabs.value)
+    tab.pathname = ''
+    markUnsaved(tab)
+  }
+
+  function changePathname({ id, pathname, filename }: PathnameChange): void {
+    const sent = settleSentText(id, true)
+    const tab = findTab(sent?.tabId ?? id)
+    if (!tab) {
+      console.error('[ERROR] Cannot change file path from unknown tab.')
+      return
+    }
+    flushActiveEditor()
+    for (const other of tabs.value)
+      if (other !== tab && fileUtils.isSamePathSync(other.pathname, pathname)) giveUpFile(other)
+    tab.pathname = pathname
+    tab.filename = filename
+    updateDirname()
+    // A rename or a move wrote no text: the tab is as saved as it was.
+    if (sent) confirmWritten(tab, sent)
+    scheduleAutoSave(tab)
+    debouncedSendBufferedState()
+  }
+
+  function confirmSaved(requestId: string): void {
+    const sent = settleSentText(requestId, true)
+    const tab = sent && findTab(sent.tabId)
+    // Renamed meanwhile: what was written is not the tab's file.
+    if (tab && tab.pathname === sent.pathname) confirmWritten(tab, sent)
+  }
+
+  function reportSaveFailure(requestId: string, message: string): void {
+    const sent = settleSentText(requestId, false)
+    const tab = sent && findTab(sent.tabId)
+    if (!tab) {
+      notification
+        .notify({ title: t('dialog.saveFailure'), message, type: 'error', time: 20_000, showConfirm: false })
+        .catch(() => {})
+      return
+    }
+    markUnsaved(tab)
+    pushTabNotification({ tabId: tab.id, msg: t('store.editor.errorWhileSaving', { msg: message }), style: 'crit' })
+    debouncedSendBufferedState()
+  }
+
+  function MOVE_FILE_TO(): void {
+    const tab = currentFile.value
+    if (!tab) return
+    if (!tab.pathname) {
+      FILE_SAVE()
+      return
+    }
+    flushActiveEditor()
+    ipc.send('ov::response-file-move-to', { id: tab.id, pathname: tab.pathname })
+  }
+
+  function RESPONSE_FOR_RENAME(): void {
+    const tab = currentFile.value
+    if (!tab) return
+    if (!tab.pathname) {
+      FILE_SAVE()
+      return
+    }
+    flushActiveEditor()
+    bus.emit('rename')
+  }
+  function RENAME(newFilename: string): void {
+    const tab = currentFile.value
+    if (!tab || tab.filename === newFilename) return
+    const { id, pathname } = tab
+    ipc.send('ov::rename', { id, pathname, newPathname: path.join(path.dirname(pathname), newFilename) })
+  }
+  function RENAME_FILE(tab: IFileState): void {
+    UPDATE_CURRENT_FILE(tab)
+    bus.emit('rename')
+  }
+
+  /** The side bar has renamed a file or a folder: its tabs, and those of the files in it, follow. */
+  function RENAME_IF_NEEDED({ src, dest }: { src: string; dest: string }): void {
+    for (const tab of tabs.value) {
+      const isInside = tab.pathname.startsWith(`${src}/`)
+      if (tab.pathname !== src && !isInside) continue
+      ipc.send('ov::window-tab-closed', tab.pathname)
+      tab.pathname = dest + tab.pathname.slice(src.length)
+      tab.filename = path.basename(tab.pathname)
+      ipc.send('ov::window-add-file-path', tab.pathname)
+      scheduleAutoSave(tab)
+    }
+    updateDirname()
+    debouncedSendBufferedState()
+  }
+
+  function SET_SAVE_STATUS_WHEN_REMOVE({ pathname }: { pathname: string }): void {
+    const removed = tabs.value.filter((tab) => tab.pathname === pathname)
+    for (const tab of removed) markUnsaved(tab)
+    if (removed.length > 0) debouncedSendBufferedState()
+  }
+
+  return {
+    FILE_SAVE,
+    FILE_SAVE_AS,
+    ASK_FOR_SAVE_ALL,
+    MOVE_FILE_TO,
+    RESPONSE_FOR_RENAME,
+    RENAME,
+    RENAME_FILE,
+    RENAME_IF_NEEDED,
+    SET_SAVE_STATUS_WHEN_REMOVE,
+    LISTEN_FOR_SAVE: () => onTwin('ov::editor-ask-file-save', FILE_SAVE),
+    LISTEN_FOR_SAVE_AS: () => onTwin('ov::editor-ask-file-save-as', FILE_SAVE_AS),
+    LISTEN_FOR_MOVE_TO: () => onTwin('ov::editor-move-file', MOVE_FILE_TO),
+    LISTEN_FOR_RENAME: () => onTwin('ov::editor-rename-file', RESPONSE_FOR_RENAME),
+    LISTEN_FOR_SET_PATHNAME() {
+      ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
+      ipc.on('ov::tab-saved', (_event, requestId) => confirmSaved(requestId))
+      ipc.on('ov::tab-save-failure', (_event, requestId, message) => reportSaveFailure(requestId, message))
+    },
+  }
+}

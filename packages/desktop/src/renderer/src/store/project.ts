@@ -1,0 +1,231 @@
+/** The folder that the window has open, and what the side bar does with the files in it. */
+import { defineStore } from 'pinia'
+import { ref, shallowRef, watch } from 'vue'
+import type { BufferedState, WatcherChange } from '../../../common/records'
+import { bus } from '../bus'
+import { desktop, fileUtils, ipc, path } from '../services/bridge'
+import { notification } from '../services/notification'
+import {
+  addDirectory,
+  addFile,
+  createProjectRoot,
+  type FileEntry,
+  type FolderEntry,
+  PATH_SEPARATOR,
+  type ProjectTree,
+  resortTree,
+  unlinkDirectory,
+  unlinkFile,
+  updateFileMtime,
+} from '../util/projectTree'
+import { debouncedSendBufferedState } from './bufferedState'
+import { useEditorStore } from './editor'
+import { useLayoutStore } from './layout'
+import { usePreferencesStore } from './preferences'
+import { getFileStateFromData } from './tabs'
+
+interface Clipboard {
+  type: 'copy' | 'cut'
+  src: string
+  dest?: string
+}
+type EntryType = 'file' | 'directory'
+type TreeItem = ProjectTree | FolderEntry | FileEntry
+
+export const create = (pathname: string, type: EntryType): Promise<void> =>
+  type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
+export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
+  type === 'cut' ? fileUtils.move(src, dest) : fileUtils.copy(src, dest)
+export const rename = (src: string, dest: string): Promise<void> => fileUtils.move(src, dest)
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+function warn(title: string, message: string, type: 'error' | 'warning' = 'error'): void {
+  notification.notify({ title, type, message }).catch(() => {})
+}
+
+export const useProjectStore = defineStore('project', () => {
+  const projectTree = ref<ProjectTree | null>(null)
+  /** Reports of the folder watcher that overtook the message that opens the folder. */
+  const pendingTreeEvents = shallowRef<WatcherChange[]>([])
+  const activeItem = shallowRef<Partial<TreeItem>>({})
+  const createCache = ref<{ dirname?: string; type?: EntryType }>({})
+  const newFileNameCache = ref('')
+  const renameCache = ref<string | null>(null)
+  const clipboard = ref<Clipboard | null>(null)
+
+  const sorting = () => {
+    const { fileSortBy, fileSortOrder } = usePreferencesStore()
+    return [fileSortBy, fileSortOrder] as const
+  }
+  watch(sorting, ([sortBy, sortOrder]) => {
+    if (projectTree.value) resortTree(projectTree.value, sortBy, sortOrder)
+  })
+
+  function applyTreeEvent(tree: ProjectTree, event: WatcherChange): void {
+    switch (event.type) {
+      case 'add': {
+        const { data, ...file } = event.change
+        addFile(tree, file, ...sorting())
+        if (file.isMarkdown && file.pathname === newFileNameCache.value && data) {
+          newFileNameCache.value = ''
+          ipc.send('ov::window-add-file-path', file.pathname)
+          useEditorStore().UPDATE_CURRENT_FILE(getFileStateFromData(data))
+        }
+        break
+      }
+      case 'unlink':
+        unlinkFile(tree, event.change)
+        useEditorStore().SET_SAVE_STATUS_WHEN_REMOVE(event.change)
+        break
+      case 'addDir':
+        addDirectory(tree, event.change)
+        break
+      case 'unlinkDir':
+        unlinkDirectory(tree, event.change)
+        break
+      case 'change':
+        if (event.change.mtimeMs !== undefined) updateFileMtime(tree, event.change, ...sorting())
+        break
+    }
+  }
+
+  function OPEN_PROJECT(folder: string, { scheduleBufferUpdate = true } = {}): void {
+    const root = createProjectRoot(folder)
+    if (!root) return
+    projectTree.value = root
+    const layout = useLayoutStore()
+    layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true }, { scheduleBufferUpdate })
+    layout.DISPATCH_LAYOUT_MENU_ITEMS()
+    const reports = pendingTreeEvents.value
+    pendingTreeEvents.value = []
+    for (const report of reports) applyTreeEvent(projectTree.value, report)
+    if (scheduleBufferUpdate) debouncedSendBufferedState()
+  }
+
+  const rootDirectory = (): string => (projectTree.value ? path.normalize(projectTree.value.pathname) : '')
+
+  function RESTORE_BUFFERED_STATE(stored: BufferedState['project']): void {
+    const root = stored?.rootDirectory ? path.normalize(stored.rootDirectory) : ''
+    if (root === '') {
+      projectTree.value = null
+      pendingTreeEvents.value = []
+    } else if (root !== rootDirectory()) OPEN_PROJECT(root, { scheduleBufferUpdate: false })
+  }
+
+  /** The folder that the side bar's menu was opened on, or in. */
+  function targetFolder(): string {
+    const { pathname = '', isDirectory } = activeItem.value
+    return isDirectory ? pathname : path.dirname(pathname)
+  }
+
+  async function removeActiveItem(): Promise<void> {
+    try {
+      await ipc.invoke('ov::fs-trash-item', activeItem.value.pathname ?? '')
+    } catch (error) {
+      warn('Error while deleting', messageOf(error))
+    }
+  }
+
+  async function pasteClipboard(): Promise<void> {
+    if (!clipboard.value?.src) return
+    const { type, src } = clipboard.value
+    const dest = `${targetFolder()}${PATH_SEPARATOR}${path.basename(src)}`
+    clipboard.value.dest = dest
+    if (path.normalize(src) === path.normalize(dest)) {
+      warn('Paste Forbidden', 'Source and destination must not be the same.', 'warning')
+      return
+    }
+    try {
+      await paste({ type, src, dest })
+      clipboard.value = null
+    } catch (error) {
+      warn('Error while pasting', messageOf(error))
+    }
+  }
+
+  async function CREATE_FILE_DIRECTORY(name: string): Promise<void> {
+    const { dirname = '', type = 'file' } = createCache.value
+    const fullName = type === 'file' && !fileUtils.hasMarkdownExtension(name) ? `${name}.md` : name
+    const pathname = `${dirname}${PATH_SEPARATOR}${fullName}`
+    if (await fileUtils.pathExists(pathname)) {
+      createCache.value = {}
+      warn('Error in Side Bar', `A ${type} named "${fullName}" already exists in this folder.`)
+      return
+    }
+    try {
+      // The watcher may report the file before the request has ended.
+      if (type === 'file') newFileNameCache.value = pathname
+      await create(pathname, type)
+      createCache.value = {}
+    } catch (error) {
+      if (type === 'file') newFileNameCache.value = ''
+      warn('Error in Side Bar', messageOf(error))
+    }
+  }
+
+  async function RENAME_IN_SIDEBAR(name: string): Promise<void> {
+    const src = renameCache.value
+    if (!src) return
+    const dest = `${path.dirname(src)}${PATH_SEPARATOR}${name}`
+    try {
+      await rename(src, dest)
+      useEditorStore().RENAME_IF_NEEDED({ src, dest })
+    } catch (error) {
+      warn('Error in Side Bar', messageOf(error))
+    }
+  }
+
+  return {
+    projectTree,
+    pendingTreeEvents,
+    activeItem,
+    createCache,
+    newFileNameCache,
+    renameCache,
+    clipboard,
+    OPEN_PROJECT,
+    RESTORE_BUFFERED_STATE,
+    CREATE_FILE_DIRECTORY,
+    RENAME_IN_SIDEBAR,
+    CREATE_BUFFERED_STATE: () => ({ rootDirectory: rootDirectory() }),
+    CHANGE_ACTIVE_ITEM(item: TreeItem) {
+      activeItem.value = item
+    },
+    CHANGE_CLIPBOARD(record: Clipboard | null) {
+      clipboard.value = record
+    },
+    ASK_FOR_OPEN_PROJECT: () => ipc.send('ov::ask-for-open-project-in-sidebar'),
+    OPEN_SETTING_WINDOW: () => ipc.send('ov::open-setting-window'),
+
+    LISTEN_FOR_LOAD_PROJECT() {
+      ipc.on('ov::open-directory', (_event, folder) => OPEN_PROJECT(String(folder)))
+    },
+    LISTEN_FOR_UPDATE_PROJECT() {
+      ipc.on('ov::update-object-tree', (_event, report) => {
+        if (projectTree.value) applyTreeEvent(projectTree.value, report)
+        else pendingTreeEvents.value = [...pendingTreeEvents.value, report]
+      })
+    },
+    LISTEN_FOR_SIDEBAR_CONTEXT_MENU() {
+      bus.on('SIDEBAR::show-in-folder', () => desktop.shell.showItemInFolder(activeItem.value.pathname ?? ''))
+      bus.on('SIDEBAR::new', (type) => {
+        createCache.value = { dirname: targetFolder(), type }
+        bus.emit('SIDEBAR::show-new-input')
+      })
+      bus.on('SIDEBAR::remove', removeActiveItem)
+      bus.on('SIDEBAR::copy-cut', (type) => {
+        clipboard.value = { type, src: activeItem.value.pathname ?? '' }
+      })
+      bus.on('SIDEBAR::paste', pasteClipboard)
+      bus.on('SIDEBAR::rename', () => {
+        renameCache.value = activeItem.value.pathname ?? null
+        bus.emit('SIDEBAR::show-rename-input')
+      })
+    },
+  }
+})
+
+/** The open folder, where save dialogs start; empty when there is none. */
+export const getRootFolderFromState = (project: ReturnType<typeof useProjectStore>): string =>
+  project.projectTree?.pathname ?? ''
