@@ -7,6 +7,7 @@ import log from 'electron-log/node'
 import { type AppEnvironment, isDevelopmentBuild, processFlags } from './environment'
 
 log.transports.file.level = false
+log.transports.console.level = 'error'
 
 export { log }
 

@@ -1,0 +1,143 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { onInternalChannel } from '../../src/main/internalChannels'
+import { Preference } from '../../src/main/preferences'
+import { DataCenter } from '../../src/main/preferences/dataCenter'
+import { runtime } from '../../src/main/runtime'
+import defaults from '../../static/preference.json'
+import { type FakeRuntime, FakeWin } from './fakeRuntime'
+
+vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+
+const desktop = runtime as unknown as FakeRuntime
+let folder: string
+let file: string
+const read = () => JSON.parse(readFileSync(file, 'utf8'))
+const write = (settings: object) => writeFileSync(file, JSON.stringify(settings))
+const open = () => new Preference({ preferencesPath: folder })
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-settings-'))
+  file = join(folder, 'preferences.json')
+  desktop.languages = ['en']
+  desktop.theme.shouldUseDarkColors = false
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+describe('preferences', () => {
+  it('begin with the shipped defaults, the system language and its dark mode', () => {
+    desktop.languages = ['pt-BR']
+    desktop.theme.shouldUseDarkColors = true
+    open()
+    expect(read()).toEqual({ ...defaults, language: 'pt', theme: 'folivane-night' })
+  })
+
+  it.each([
+    ['zh-HK', 'zh-CN'],
+    ['zh-TW', 'zh-TW'],
+    ['en-GB', 'en'],
+    ['ru-RU', 'en'],
+  ])('choose for the locale %s the language %s', (locale, language) => {
+    desktop.languages = [locale]
+    expect(open().getItem('language')).toBe(language)
+  })
+
+  it('gain the keys of a new version and lose those that it dropped; the others stay', () => {
+    const { fileSortBy, ...older } = defaults
+    write({ ...older, fontSize: 20, language: 'de', gone: 1, startUpAction: 'lastState' })
+    desktop.languages = ['fr']
+    open()
+    expect(read()).toEqual({ ...defaults, fontSize: 20, language: 'de', startUpAction: 'openLastFolder' })
+  })
+
+  it('are not written at a start that changes nothing', () => {
+    write({ ...defaults, fontSize: 20 })
+    const before = statSync(file).ino
+    open()
+    expect(statSync(file).ino).toBe(before)
+  })
+
+  it.each([
+    [{ fontSize: 40 }, 'Config schema violation: `fontSize` must be <= 32'],
+    [{ trimTrailingNewline: '2' }, 'Config schema violation: `trimTrailingNewline`'],
+    [{ searchExclusions: [1] }, 'Config schema violation: `searchExclusions`'],
+  ])('refuse a stored file with %o', (wrong, message) => {
+    write({ ...defaults, ...wrong })
+    const stored = readFileSync(file, 'utf8')
+    expect(open).toThrow(message)
+    expect(readFileSync(file, 'utf8')).toBe(stored)
+  })
+
+  it('announce each valid change once it is stored, and end at an invalid one', () => {
+    const preferences = open()
+    const heard: unknown[] = []
+    const stop = onInternalChannel('broadcast-preferences-changed', (changes) => heard.push([changes, read().zoom]))
+    const page = new FakeWin(1, '')
+    expect(() => desktop.receive(page, 'ov::set-user-preference', { zoom: 2, fontSize: 40, tabSize: 8 })).toThrow()
+    preferences.setItem('zoom', 2)
+    stop()
+    expect(heard).toEqual([
+      [{ zoom: 2 }, 2],
+      [{ zoom: 2 }, 2],
+    ])
+    expect(read()).toEqual({ ...defaults, zoom: 2 })
+  })
+
+  it('keep what somebody edits in the file meanwhile', () => {
+    const preferences = open()
+    write({ ...read(), fontSize: 21 })
+    preferences.setItem('zoom', 1.5)
+    expect(read()).toMatchObject({ fontSize: 21, zoom: 1.5 })
+  })
+
+  it('judge a very long font name at once', () => {
+    const preferences = open()
+    const name = `${'a-'.repeat(20_000)} `
+    const start = performance.now()
+    expect(() => preferences.setItem('editorFontFamily', name)).toThrow('pattern')
+    expect(performance.now() - start).toBeLessThan(200)
+  })
+})
+
+describe('user data', () => {
+  const openData = () => new DataCenter({ dataCenterPath: folder, userDataPath: folder })
+
+  it('begins with its folders, of which only that of screenshots is made', async () => {
+    expect(await openData().getAll()).toEqual({
+      imageFolderPath: join(folder, 'images'),
+      screenshotFolderPath: join(folder, 'screenshot'),
+      webImages: [],
+      cloudImages: [],
+      currentUploader: 'picgo',
+    })
+    expect(existsSync(join(folder, 'screenshot'))).toBe(true)
+    expect(existsSync(join(folder, 'images'))).toBe(false)
+  })
+
+  it('forgets uploaders of earlier versions and keeps undeclared keys', async () => {
+    writeFileSync(join(folder, 'dataCenter.json'), '{"currentUploader":"github","cliScript":"up"}')
+    expect(await openData().getAll()).toEqual({ currentUploader: 'picgo', cliScript: 'up' })
+  })
+
+  it('takes the image folder from a dialog, and nothing when that is cancelled', async () => {
+    const data = openData()
+    const page = new FakeWin(1, '')
+    desktop.answers = [[], ['/pictures']]
+    await desktop.receive(page, 'ov::ask-for-modify-image-folder-path', '')
+    expect(await data.getItem('imageFolderPath')).toBe(join(folder, 'images'))
+    await desktop.receive(page, 'ov::ask-for-modify-image-folder-path')
+    expect(await data.getItem('imageFolderPath')).toBe('/pictures')
+  })
+
+  it('announces only what it could store', async () => {
+    const data = openData()
+    const heard: unknown[] = []
+    const stop = onInternalChannel('broadcast-user-data-changed', (changes) => heard.push(changes))
+    await expect(data.setItem('webImages', 'none')).rejects.toThrow('Config schema violation')
+    await data.setItem('cliScript', 'up')
+    stop()
+    expect(heard).toEqual([{ cliScript: 'up' }])
+  })
+})
