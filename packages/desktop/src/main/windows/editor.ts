@@ -30,7 +30,7 @@ function isChildOfDirectory(folder: string, path: string): boolean {
   return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }
 
-const describe = (error: unknown): string => (error instanceof Error ? `${error.message}\n${error.stack}` : `${error}`)
+const describe = (error: unknown): string => (error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`)
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 export class EditorWindow extends BaseWindow {

@@ -1,0 +1,210 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { BufferedTabState } from '../../src/common/records'
+import type { Accessor } from '../../src/main/app/accessor'
+import { NoCommandKeys, NoMenus } from '../../src/main/app/places'
+import { onInternalChannel } from '../../src/main/internalChannels'
+import { Preference } from '../../src/main/preferences'
+import { runtime } from '../../src/main/runtime'
+import { EditorWindow } from '../../src/main/windows/editor'
+import { centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
+import { SettingWindow } from '../../src/main/windows/settings'
+import type { FakeRuntime, FakeWin } from './fakeRuntime'
+
+vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+
+const desktop = runtime as unknown as FakeRuntime
+let folder: string
+let accessor: Accessor
+const at = (name: string) => join(folder, name)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-windows-'))
+  for (const name of ['a', 'b', 'c']) writeFileSync(at(`${name}.md`), `# ${name}\n`)
+  const preferences = new Preference({ preferencesPath: folder })
+  const stored = { version: 1, currentFileId: null, tabs: [], project: null, layout: null }
+  accessor = {
+    env: { paths: { userDataPath: folder }, debug: false },
+    preferences,
+    menu: new NoMenus(preferences),
+    keybindings: new NoCommandKeys(),
+    editorBufferStore: {
+      isQuitting: false,
+      getUnUsedBufferUUID: () => 'fresh',
+      readBufferStoreFile: () => structuredClone(stored),
+    },
+  } as unknown as Accessor
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+async function openEditor(...args: Parameters<EditorWindow['createWindow']>) {
+  const editor = new EditorWindow(accessor)
+  const win = (await editor.createWindow(...args)) as unknown as FakeWin
+  return { editor, win }
+}
+const tabs = (win: FakeWin) =>
+  win.received('ov::open-new-tab').map(([doc, , selected]) => [(doc as { filename: string }).filename, selected])
+
+describe('an editor window', () => {
+  it('keeps what it is asked for until its page is there, then hands it over in order', async () => {
+    const { editor, win } = await openEditor(folder, [at('a.md')])
+    editor.openTab(at('b.md'), {}, false)
+    await vi.waitFor(() => expect(editor.getCandidateScores([at('b.md')])[0]?.score).toBe(0))
+    expect(win.sent).toEqual([])
+    win.emit('ready')
+    expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::window-active-status')).toEqual([
+      'ov::bootstrap-editor',
+      'ov::open-directory',
+      'ov::open-new-tab',
+      'ov::open-new-tab',
+    ])
+    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: [] }]])
+    expect(accessor.preferences.getItem('lastOpenedFolder')).toBe(folder)
+  })
+
+  it('begins with an empty document when nothing is asked for', async () => {
+    const { win } = await openEditor()
+    win.emit('ready')
+    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: true }]])
+  })
+
+  it('opens a file once, however often it is asked for', async () => {
+    const { editor, win } = await openEditor()
+    win.emit('ready')
+    editor.openTab(at('a.md'), {}, false)
+    editor.openTab(at('a.md'), {}, true)
+    await vi.waitFor(() => expect(tabs(win)).toEqual([['a.md', true]]))
+    editor.openTab(at('a.md'))
+    expect(tabs(win)).toHaveLength(1)
+    expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
+  })
+
+  it('tells of a file that cannot be read, and opens the others', async () => {
+    const { editor, win } = await openEditor()
+    win.emit('ready')
+    editor.openTabsFromPaths([at('none.md'), at('a.md')])
+    await vi.waitFor(() => expect(tabs(win)).toEqual([['a.md', false]]))
+    expect(win.received('ov::show-notification')).toMatchObject([[{ title: 'Cannot open tab', type: 'error' }]])
+  })
+
+  it('scores files by folder and neighbours', async () => {
+    const { editor, win } = await openEditor('/p')
+    win.emit('ready')
+    editor.addToOpenedFiles('/p/a.md')
+    editor.addToOpenedFiles('/q/b.md')
+    const paths = ['/p/x.md', '/q/y.md', '/r/z.md', '/q/b.md', '/pp/x.md']
+    expect(editor.getCandidateScores(paths).map(({ score }) => score)).toEqual([6, 1, 0, -1, 0])
+  })
+
+  it('restores its tabs: saved ones from disk, unsaved ones as they were, lost ones as unsaved', async () => {
+    const tab = (name: string, isSaved: boolean) => ({
+      id: name,
+      pathname: name ? at(name) : '',
+      filename: name,
+      markdown: 'old',
+      isSaved,
+      lineEnding: 'lf',
+    })
+    writeFileSync(at('a.md'), 'new\r\n')
+    const stored = [tab('a.md', true), tab('b.md', false), tab('gone.md', true), tab('', false)]
+    const state = { version: 1, currentFileId: null, tabs: stored, project: { rootDirectory: folder }, layout: null }
+    accessor.editorBufferStore.readBufferStoreFile = () => structuredClone(state) as never
+    const { editor, win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    win.emit('ready')
+    // Asked for while the state is still being read: comes after it, and only once.
+    editor.openTabsFromPaths([at('a.md'), at('c.md')])
+    await vi.waitFor(() => expect(tabs(win)).toEqual([['c.md', false]]))
+    const [[restored]] = win.received('ov::load-state') as [[{ tabs: BufferedTabState[] }]]
+    expect(restored.tabs.map(({ markdown, isSaved, lineEnding }) => [markdown, isSaved, lineEnding])).toEqual([
+      ['new\n', true, 'crlf'],
+      ['old', false, 'lf'],
+      ['old', false, 'lf'],
+      ['old', false, 'lf'],
+    ])
+    const order = win.sent.map(([channel]) => channel)
+    expect(order.indexOf('ov::open-directory')).toBeLessThan(order.indexOf('ov::load-state'))
+    expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::open-new-tab'))
+    expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
+  })
+
+  it('asks its page before it closes, but not one that cannot answer', async () => {
+    const closed: number[] = []
+    const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))
+    const { win } = await openEditor()
+    win.close()
+    expect(closed).toEqual([win.id])
+    win.emit('ready')
+    win.close()
+    expect(win.received('ov::ask-for-close')).toHaveLength(1)
+    win.emit('unresponsive')
+    win.close()
+    stop()
+    expect(closed).toEqual([win.id, win.id])
+    expect(win.received('ov::ask-for-close')).toHaveLength(1)
+  })
+
+  it('leaves the stored state alone when it reloads after a crash', async () => {
+    const { editor, win } = await openEditor(null, [], [], {}, { id: 'old', filePath: at('x.json') })
+    win.emit('ready')
+    desktop.answers = [{ response: 1, checkboxChecked: false }]
+    win.emit('crashed')
+    await vi.waitFor(() => expect(win.received('ov::bootstrap-editor')).toHaveLength(2))
+    expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: true }])
+    expect(editor.bufferStoreInfo).toEqual({ id: 'fresh', filePath: null })
+  })
+})
+
+describe('the preferences window', () => {
+  it('names its pane and the first settings in its address, and closes at once', async () => {
+    accessor.preferences.setItem('codeFontFamily', 'Fira Code & more')
+    const win = (await new SettingWindow(accessor).createWindow('spelling')) as unknown as FakeWin
+    const query = Object.fromEntries(new URL(win.url).searchParams)
+    expect(query).toEqual({
+      udp: folder,
+      debug: '0',
+      wid: String(win.id),
+      type: 'settings/spelling',
+      cff: 'Fira Code & more',
+      cfs: '14',
+      hsb: '0',
+      theme: 'folivane-day',
+      tbs: 'custom',
+    })
+    const closed: number[] = []
+    const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))
+    win.close()
+    stop()
+    expect(closed).toEqual([win.id])
+  })
+})
+
+describe('the place of a new window', () => {
+  const screen = (x: number, width: number, height: number, isPrimary = false) => ({
+    bounds: { x, y: 0, width, height },
+    workArea: { x, y: 30, width, height: height - 30 },
+    scaleFactor: 1,
+    isPrimary,
+  })
+  const screens = [screen(0, 1000, 700, true), screen(1000, 2000, 1500)]
+
+  it.each([
+    ['is clipped and centred without a stored one', { width: 1200, height: 600 }, { x: 0, y: 50, width: 1000 }],
+    ['stays on a second display', { x: 2000, y: 9, width: 800, height: 600 }, { x: 2000, y: 9, width: 800 }],
+    ['on no display becomes the centre', { x: -5, y: 9, width: 1200, height: 600 }, { x: -100, y: 50, width: 1200 }],
+  ])('%s', (_name, stored, expected) => {
+    expect(ensureWindowPosition(stored, screens, 'linux')).toMatchObject(expected)
+  })
+
+  it('leaves out panels where the system tells of them', () => {
+    expect(centerWindowOptions({ width: 950, height: 650 }, screens, undefined, 'darwin')).toMatchObject({
+      x: 25,
+      y: 40,
+    })
+    expect(centerWindowOptions({ width: 950, height: 650 }, screens, { x: 1500, y: 5 }, 'linux')).toMatchObject({
+      x: 1525,
+      y: 425,
+    })
+  })
+})
