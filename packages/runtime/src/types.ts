@@ -123,13 +123,15 @@ export interface WindowOptions {
 /**
  * Events: `close-request` (a close was asked for and held back), `closed`, `focus`, `blur`, `resize`,
  * `state` (WindowState), `ready` (the page's script said hello), `load-failed` (text), `crashed`,
- * `unresponsive`, `navigate-request` (address), `new-window-request` (address),
- * `context-menu` (ContextMenuInfo).
+ * `unresponsive`, `responsive`, `navigate-request` (address), `new-window-request` (address),
+ * `context-menu` (ContextMenuInfo), `zoom-gesture` ('in' or 'out').
  */
 export interface Win extends EventEmitter {
   readonly id: number
   readonly isDestroyed: boolean
   readonly isFocused: boolean
+  /** The title given at opening: for log lines. */
+  readonly title: string
   /** The last known values, kept by the layer: for callers that cannot wait. */
   readonly bounds: Bounds
   readonly state: WindowState
@@ -145,24 +147,30 @@ export interface Win extends EventEmitter {
   /** Does not ask. */
   destroy(): Promise<void>
   reload(url?: string): Promise<void>
-  /** Before the page: true stops the key. Asked only for keys with Control, Alt or Meta and for function keys. */
-  onKey(f: (key: KeyInput) => boolean): void
+  /**
+   * Before the page: true stops the key. Asked only for keys with Control, Alt or Meta and for function
+   * keys; AltGraph is told too, pressed and released, but cannot be stopped. Gives the remover.
+   */
+  onKey(f: (key: KeyInput) => boolean): () => void
   /** The menu bar at the window's top; null removes it. */
   setMenu(menu: Menu | null): void
-  /** A click arrives before `closed` is called. */
-  popup(menu: Menu, x: number, y: number, closed?: () => void): void
+  /** A click arrives before `closed` is called. Without a position the menu opens at the pointer. */
+  popup(menu: Menu, x?: number, y?: number, closed?: () => void): void
   setZoom(factor: number): Promise<void>
   getZoom(): Promise<number>
   printToPDF(o: PdfOptions): Promise<Buffer>
   print(): void
   /** Runs an editing command of the page (cut, copy, paste, undo …) with a user's rights. */
   editCommand(command: string): Promise<void>
+  openDevTools(): Promise<void>
 }
 
 export interface ContextMenuInfo {
   x: number
   y: number
   isEditable: boolean
+  /** A text field of a form, which has no rich text. */
+  isFormField: boolean
   selectionText: string
   /** Class names from the clicked element outwards, for callers that show a menu only in some places. */
   classPath: string[]
@@ -265,8 +273,10 @@ export interface Shell {
   trashItem(path: string): Promise<void>
 }
 
-/** Emits `updated` when the system's appearance changed. */
+/** Emits `updated` when `shouldUseDarkColors` changed. */
 export interface Theme extends EventEmitter {
+  /** What menus and dialogs look like, and what `shouldUseDarkColors` tells: the system's value, or one of the two. */
+  source: 'system' | 'light' | 'dark'
   readonly shouldUseDarkColors: boolean
 }
 
@@ -293,12 +303,17 @@ export interface StartOptions {
   boot: unknown
   appName: string
   icon?: string
+  /** The first window appears with the browser, before anybody has opened it: it can look right from the start. */
+  firstWindow?: Partial<Bounds> & { backgroundColor?: string }
   browser?: string
   headless?: boolean
   disableGpu?: boolean
 }
 
-/** Emits `all-closed` after the last window has gone, and `exit` when the browser ended unasked. */
+/**
+ * Emits `all-closed` after the last window has gone, and `exit` when the browser ended unasked: its
+ * windows are destroyed then, without `closed`, so that nobody takes that for the user's wish.
+ */
 export interface Runtime extends EventEmitter {
   /** True for the first instance; a second one hands its arguments over and gets false. Call before `start`. */
   lock(userData: string, onSecond: (argv: string[], cwd: string) => void): Promise<boolean>
@@ -313,6 +328,11 @@ export interface Runtime extends EventEmitter {
   readonly theme: Theme
   /** The user's interface languages, most wanted first ("de-AT", "en"). Known before `start`. */
   readonly languages: string[]
+  /**
+   * Names and versions of the script host, this layer and the browser ("Node.js": "20.20.0"), for reports.
+   * Works before `start`, by asking the installed browser.
+   */
+  versions(): Record<string, string>
   folder(name: FolderName): string
   screens(): Promise<Screen[]>
   buildMenu(template: MenuTemplate): Menu

@@ -1,0 +1,257 @@
+/**
+ * The browser process that draws the windows, and the targets (windows) it attaches. Every launch looks
+ * the same: it either hands its window over to the running process and exits, or, when that one has just
+ * ended, becomes the browser itself.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { pathToFileURL } from 'node:url'
+import { checkVersion } from './findBrowser'
+import { type EventName, type EventParams, Gone, type Method, type Params, Pipe, type Result } from './pipe'
+import type { Bounds } from './types'
+
+export interface BrowserOptions {
+  path: string
+  /** Folder of the profile. */
+  profile: string
+  appName: string
+  icon?: string
+  headless: boolean
+  disableGpu: boolean
+}
+
+/** What a window shows until its page has drawn. */
+export interface Cover {
+  title: string
+  backgroundColor: string
+  bounds?: Partial<Bounds>
+}
+
+/** One attached window. */
+export interface Session {
+  readonly targetId: string
+  send<M extends Method>(method: M, params?: Params<M>): Promise<Result<M>>
+  on<E extends EventName>(event: E, listener: (params: EventParams<E>) => void): void
+  readonly browser: Pipe
+}
+
+/** Called before the window runs anything, so that nothing of its page is missed. */
+type Prepare = (session: Session) => void
+
+const START_TIMEOUT = 30_000
+
+function escapeText(text: string): string {
+  return text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`)
+}
+
+function flags(o: BrowserOptions): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${o.profile}`,
+    '--allow-file-access-from-files',
+    `--class=${o.appName}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--password-store=basic',
+    '--disable-quic',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-extensions',
+    '--disable-features=Translate',
+    '--disable-pinch',
+    '--hide-crash-restore-bubble',
+    '--disable-print-preview',
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    // The browser refuses to run its sandbox for root; the second flag hides its warning bar.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(o.headless ? ['--headless=new'] : []),
+    ...(o.disableGpu ? ['--disable-gpu'] : []),
+  ]
+}
+
+interface Process {
+  child: ChildProcess
+  pipe: Pipe
+  /** Listeners of each attached window, by session and event. */
+  sessions: Map<string, Map<string, (params: never) => void>>
+}
+
+export class Browser {
+  #current: Process | null = null
+  /** Windows that we asked for and that have not come yet, by the token in their address. */
+  #expected = new Map<string, { prepare: Prepare; resolve(session: Session): void; reject(error: Error): void }>()
+  #expectedTools = 0
+  #launching: Promise<unknown> | null = null
+  #version = ''
+
+  constructor(
+    private readonly options: BrowserOptions,
+    /** The browser ended. */
+    private readonly ended: () => void,
+  ) {}
+
+  get version(): string {
+    return this.#version
+  }
+
+  get isRunning(): boolean {
+    return this.#current !== null
+  }
+
+  /** The connection to the running browser. */
+  get pipe(): Pipe {
+    if (!this.#current) throw new Gone('the browser is not running')
+    return this.#current.pipe
+  }
+
+  async openTarget(cover: Cover, prepare: Prepare): Promise<Session> {
+    const token = randomUUID()
+    const address = `${this.#writeStartPage(cover)}#${token}`
+    let timer: NodeJS.Timeout | undefined
+    if (this.options.headless && !this.#current) await this.#launching?.catch(() => undefined)
+    try {
+      const opened = new Promise<Session>((resolve, reject) => {
+        this.#expected.set(token, { prepare, resolve, reject })
+        timer = setTimeout(() => reject(new Error('The browser opened no window.')), START_TIMEOUT)
+        // A headless browser refuses a second launch; a visible one would add tabs and an address bar here.
+        if (this.options.headless && this.#current)
+          this.#current.pipe.send('Target.createTarget', { url: address, newWindow: true }).catch(reject)
+        else this.#launch(address, cover.bounds, reject)
+      })
+      this.#launching = opened
+      return await opened
+    } finally {
+      clearTimeout(timer)
+      this.#expected.delete(token)
+    }
+  }
+
+  /** The developer tools are a window of the browser's own, which would else be closed as a foreign one. */
+  async openTools(targetId: string): Promise<void> {
+    this.#expectedTools++
+    await this.pipe.send('Target.openDevTools', { targetId })
+  }
+
+  async close(): Promise<void> {
+    const process = this.#current
+    if (!process) return
+    const exited = new Promise((resolve) => process.child.once('exit', resolve))
+    process.pipe.send('Browser.close').catch(() => {
+      // It is ending already.
+    })
+    const timer = setTimeout(() => process.child.kill('SIGKILL'), 5000)
+    await exited
+    clearTimeout(timer)
+  }
+
+  #writeStartPage({ title, backgroundColor }: Cover): string {
+    const { profile, icon } = this.options
+    mkdirSync(profile, { recursive: true })
+    const file = join(profile, 'start.html')
+    const link = icon ? `<link rel="icon" href="${escapeText(pathToFileURL(icon).href)}">` : ''
+    const style = `<style>html{background:${escapeText(backgroundColor)}}</style>`
+    writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>${escapeText(title)}</title>${link}${style}`)
+    return pathToFileURL(file).href
+  }
+
+  #launch(address: string, bounds: Partial<Bounds> | undefined, reject: (error: Error) => void): void {
+    const args = [...flags(this.options), `--app=${address}`]
+    if (bounds?.width && bounds.height) args.push(`--window-size=${bounds.width},${bounds.height}`)
+    if (bounds?.x !== undefined && bounds.y !== undefined) args.push(`--window-position=${bounds.x},${bounds.y}`)
+    const child = spawn(this.options.path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+    const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+    const process: Process = { child, pipe, sessions: new Map() }
+    const failed = (error: Error) => {
+      reject(error)
+      child.kill()
+    }
+    child.on('error', (error) => failed(new Error(`${this.options.path} could not be started: ${error.message}`)))
+    child.on('exit', (code) => {
+      pipe.close()
+      if (this.#current === process) {
+        this.#current = null
+        this.ended()
+      } else if (code !== 0)
+        failed(new Error(`${this.options.path} ended with code ${code} before it opened a window.`))
+    })
+    pipe.on('Target.attachedToTarget', (params) => this.#attached(process, params))
+    pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
+      pipe.endSession(sessionId)
+      const listener = process.sessions.get(sessionId)?.get('Target.detachedFromTarget')
+      process.sessions.delete(sessionId)
+      listener?.({} as never)
+    })
+    pipe.onAny((event, params, sessionId) => process.sessions.get(sessionId)?.get(event)?.(params))
+    // A launch that hands over never answers: only the process that becomes the browser does.
+    pipe
+      .send('Browser.getVersion')
+      .then(({ product }) => {
+        this.#version = product
+        checkVersion(product, this.options.path)
+      })
+      .catch((error: Error) => {
+        if (!(error instanceof Gone)) failed(error)
+      })
+    this.#prepareProcess(process, failed)
+  }
+
+  #prepareProcess(process: Process, failed: (error: Error) => void): void {
+    const { pipe } = process
+    const report = (error: Error) => {
+      if (!(error instanceof Gone)) failed(error)
+    }
+    pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(report)
+    pipe
+      .send('Browser.grantPermissions', {
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'windowManagement'],
+      })
+      .catch(report)
+    pipe
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }, { exclude: true }],
+      })
+      .catch(report)
+  }
+
+  #attached(process: Process, { sessionId, targetInfo }: EventParams<'Target.attachedToTarget'>): void {
+    this.#current = process
+    const { pipe } = process
+    const { targetId, url } = targetInfo
+    const token = url.slice(url.indexOf('#') + 1)
+    const expected = this.#expected.get(token)
+    const ignore = () => {
+      // The window has gone by itself.
+    }
+    if (url.startsWith('devtools://') && this.#expectedTools > 0) {
+      this.#expectedTools--
+      pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(ignore)
+      return
+    }
+    if (!expected) {
+      // Any program of this user could ask the browser for a window; a page's own `window.open` is
+      // reported to the application, which decides. Neither may run here.
+      pipe.send('Target.closeTarget', { targetId }).catch(ignore)
+      return
+    }
+    const listeners = new Map<string, (params: never) => void>()
+    process.sessions.set(sessionId, listeners)
+    const session: Session = {
+      targetId,
+      browser: pipe,
+      send: (method, params) => pipe.send(method, params, sessionId),
+      on: (event, listener) => listeners.set(event, listener),
+    }
+    expected.prepare(session)
+    pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(ignore)
+    expected.resolve(session)
+  }
+}

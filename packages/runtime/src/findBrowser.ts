@@ -1,0 +1,81 @@
+/** Finds the Chromium-family browser that draws the windows. */
+import { execFileSync } from 'node:child_process'
+import { accessSync, constants, readdirSync, readFileSync, realpathSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, delimiter, dirname, join } from 'node:path'
+import candidates from './browsers.json'
+
+/** The pages are built for it; style and script features of later versions are not used. */
+export const OLDEST_VERSION = 130
+
+export class BrowserMissing extends Error {
+  override name = 'BrowserMissing'
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Browsers packaged in a confinement may not see the application's folder, so any other is better.
+ * Some distributions hide one behind a small script under the usual name.
+ */
+export function isConfined(path: string): boolean {
+  const real = realpathSync(path)
+  if (/^\/snap\/|\/snapd?$|\/flatpak\//.test(real)) return true
+  const start = readFileSync(real).subarray(0, 2000).toString('latin1')
+  return start.startsWith('#!') && /\/snap\/bin\/|flatpak run/.test(start)
+}
+
+/** `named` (an option or the variable FOLIVANE_BROWSER) is taken as it stands. */
+export function findBrowser(named = process.env.FOLIVANE_BROWSER, searchPath = process.env.PATH ?? ''): string {
+  if (named) {
+    if (isProgram(named)) return named
+    throw new BrowserMissing(`The browser named in the settings, ${named}, is not a program that can be started.`)
+  }
+  const platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
+  const { commands, files } = candidates[platform]
+  const found = [
+    ...commands.flatMap((command) => searchPath.split(delimiter).map((folder) => join(folder, command))),
+    ...files.map((file) => file.replace(/^~/, homedir())),
+  ].filter(isProgram)
+  const best = found.find((path) => !isConfined(path)) ?? found[0]
+  if (best) return best
+  throw new BrowserMissing(
+    'No Chromium-family browser was found. Install Chromium, Google Chrome or Microsoft Edge, or name the program in the variable FOLIVANE_BROWSER.',
+  )
+}
+
+/** "Chrome/156.0.1.2" or "Chromium 156.0.1.2 built on …" as a record of name and version. */
+export function readProduct(text: string): Record<string, string> {
+  const [, name, version] = /([\w ]+?)[ /](\d+(?:\.\d+)+)/.exec(text) ?? []
+  return name && version ? { [name]: version } : {}
+}
+
+/** Starts the program, so it costs some 50 ms. */
+export function installedVersion(path: string): string {
+  if (process.platform === 'win32') {
+    // There the program would open a window; its folder is named after the version.
+    const folder = readdirSync(dirname(path)).find((name) => /^\d+(\.\d+){3}$/.test(name))
+    return folder ? `${basename(path, '.exe')} ${folder}` : ''
+  }
+  try {
+    return execFileSync(path, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+  } catch {
+    return ''
+  }
+}
+
+/** Throws a message for the user when the running browser, "Chrome/156.0.1.2", is too old. */
+export function checkVersion(product: string, path: string): void {
+  const major = Number(/\/(\d+)\./.exec(product)?.[1] ?? 0)
+  if (major >= OLDEST_VERSION) return
+  throw new BrowserMissing(
+    `${path} is ${product || 'an unknown browser'}; version ${OLDEST_VERSION} or later of a Chromium-family browser is needed.`,
+  )
+}

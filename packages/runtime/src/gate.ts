@@ -1,0 +1,75 @@
+/**
+ * Decides about each document, script and request of a page. On a file page the policy word 'self' means
+ * every file on the disk, so the application's folder is the limit here. Images and fonts are not asked
+ * about, so they cost nothing.
+ */
+import { sep } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { Session } from './browser'
+import { SYNC_URL } from './inject/contract'
+import type { EventParams } from './pipe'
+
+const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch'] as const
+
+export function isInside(folder: string, url: string): boolean {
+  if (!url.startsWith('file:///')) return false
+  try {
+    return fileURLToPath(url).startsWith(folder.endsWith(sep) ? folder : folder + sep)
+  } catch {
+    return false
+  }
+}
+
+export function folderUrl(folder: string): string {
+  return pathToFileURL(folder.endsWith(sep) ? folder : folder + sep).href
+}
+
+export interface GateKeeper {
+  appFolder: string
+  /** A page of the layer's own that may be loaded too. */
+  isOwnPage(url: string): boolean
+  /** The page wants to leave the application. */
+  refusedPage(url: string): void
+  /** A synchronous question; the path tells the kinds apart. */
+  answer(kind: string, body: string): Promise<string>
+}
+
+type Paused = EventParams<'Fetch.requestPaused'>
+
+export function guard(session: Session, keeper: GateKeeper): void {
+  const ignore = () => {
+    // The page went away with its request.
+  }
+  const refuse = ({ requestId }: Paused) =>
+    session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(ignore)
+
+  const answer = async ({ requestId, request }: Paused) => {
+    const body = await keeper.answer(request.url.slice(SYNC_URL.length), request.postData ?? '')
+    await session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: [
+        { name: 'access-control-allow-origin', value: '*' },
+        { name: 'content-type', value: 'text/plain; charset=utf-8' },
+        { name: 'cache-control', value: 'no-store' },
+      ],
+      body: Buffer.from(body).toString('base64'),
+    })
+  }
+
+  session.on('Fetch.requestPaused', (paused) => {
+    const { url } = paused.request
+    const isMainFrame = paused.frameId === session.targetId
+    if (url.startsWith(SYNC_URL) && isMainFrame && paused.resourceType === 'XHR') {
+      answer(paused).catch(ignore)
+    } else if (isInside(keeper.appFolder, url) || (paused.resourceType === 'Document' && keeper.isOwnPage(url))) {
+      session.send('Fetch.continueRequest', { requestId: paused.requestId }).catch(ignore)
+    } else {
+      refuse(paused)
+      if (paused.resourceType === 'Document' && isMainFrame) keeper.refusedPage(url)
+    }
+  })
+  session
+    .send('Fetch.enable', { patterns: RESOURCES.map((resourceType) => ({ urlPattern: '*', resourceType })) })
+    .catch(ignore)
+}

@@ -1,0 +1,116 @@
+/**
+ * What the scripts that the layer puts into a page share with the main process and with the
+ * application's bridge script.
+ */
+import type { BoxAnswer, BoxOptions, ContextMenuInfo, FileFilter, KeyInput } from '../types'
+
+/**
+ * The application's bridge script finds this object as `window.__runtime`. It must take it into a
+ * closure when it starts: the global is gone before any code of the page runs.
+ */
+export interface PageRuntime {
+  /** `boot` of the start options. */
+  readonly boot: unknown
+  send(channel: string, ...args: unknown[]): void
+  /** Rejects with the handler's error, or when no handler serves the channel. */
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>
+  /** Blocks the page until the main process answers; sees every message sent before it. */
+  sync(channel: string, ...args: unknown[]): unknown
+  /** Gives the remover. What was pushed before a channel had its first listener is kept for it. */
+  on(channel: string, listener: (...args: unknown[]) => void): () => void
+  /** Path of a file that was dropped on the page or chosen in a file field; else the empty text. */
+  pathForFile(file: File): string
+  setZoom(factor: number): void
+}
+
+declare global {
+  interface Window {
+    __runtime?: PageRuntime
+  }
+}
+
+/** Written before the main-world script, which takes and removes it. */
+export interface PageSetup {
+  /** Addresses of the application's pages begin with this. */
+  appUrl: string
+  /** Name under which the page's end of the channel waits for the main process. */
+  key: string
+  boot: unknown
+}
+
+/** The page's end of the channel, as the main process holds it. */
+export interface PageEnd {
+  receive(message: string): void
+  files(id: number): File[]
+}
+
+export const PAGE_BINDING = '__rtPage'
+export const HOST_BINDING = '__rtHost'
+export const HOST_WORLD = 'runtime'
+/** Requests to this address never reach a network: the main process answers them. */
+export const SYNC_URL = 'https://bridge.invalid/'
+
+// ---------------------------------------------------------------------------------------------
+// The isolated script, which draws what the system would draw and reports what happens to the window
+
+export interface MenuEntry {
+  key: number
+  type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  label: string
+  sublabel?: string
+  accelerator?: string
+  enabled: boolean
+  checked: boolean
+  visible: boolean
+  submenu?: MenuEntry[]
+}
+export type MenuChange = Pick<MenuEntry, 'key'> & Partial<Pick<MenuEntry, 'label' | 'enabled' | 'checked' | 'visible'>>
+
+export interface ChooserEntry {
+  name: string
+  isFolder: boolean
+  size: number
+  mtimeMs: number
+}
+export interface ChooserPlace {
+  name: string
+  path: string
+}
+export interface ChooserOptions {
+  kind: 'open' | 'save' | 'folder'
+  title: string
+  buttonLabel?: string
+  multiple: boolean
+  filters: FileFilter[]
+  folder: string
+  /** Proposed name of a file to save. */
+  name: string
+  places: ChooserPlace[]
+}
+
+export type ToHost =
+  | { t: 'bar'; items: MenuEntry[] | null }
+  | { t: 'menu-change'; changes: MenuChange[] }
+  | { t: 'popup'; id: number; items: MenuEntry[]; x: number | null; y: number | null }
+  | { t: 'box'; id: number; options: BoxOptions }
+  | { t: 'chooser'; id: number; options: ChooserOptions }
+  | { t: 'folder'; id: number; path: string; parent: string | null; entries: ChooserEntry[]; error?: string }
+  /** Keeps the page from input while a dialog of the system is open for its window. */
+  | { t: 'shield'; on: boolean }
+  | { t: 'scheme'; scheme: 'system' | 'light' | 'dark' }
+
+export type FromHost =
+  | { t: 'hello' }
+  | { t: 'ready' }
+  | { t: 'focus'; on: boolean }
+  | { t: 'resize' }
+  | { t: 'dark'; on: boolean }
+  | { t: 'context-menu'; info: ContextMenuInfo }
+  | { t: 'zoom-gesture'; direction: 'in' | 'out' }
+  /** Only the key AltGraph, which no question precedes. */
+  | { t: 'key'; input: KeyInput }
+  | { t: 'menu-click'; key: number }
+  | { t: 'popup-closed'; id: number }
+  | { t: 'box-answer'; id: number; answer: BoxAnswer }
+  | { t: 'chooser-folder'; id: number; path: string; name?: string }
+  | { t: 'chooser-answer'; id: number; paths: string[] }

@@ -1,0 +1,86 @@
+/**
+ * Runs in a world of its own in every window: the page can neither see nor call it. It stands in for
+ * what the system would do around a page: keys before the page, menus, boxes, and what happens to the
+ * window.
+ */
+import type { ContextMenuInfo } from '../types'
+import { type FromHost, HOST_BINDING, type ToHost } from './contract'
+import { watchKeys } from './keys'
+
+const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
+
+if (post && window === window.top) start((message) => post(JSON.stringify(message)))
+
+function start(tell: (message: FromHost) => void): void {
+  const receive = (message: ToHost): void => {
+    switch (message.t) {
+      default:
+        return
+    }
+  }
+  Object.assign(globalThis, { rtHost: { receive: (text: string) => receive(JSON.parse(text) as ToHost) } })
+  tell({ t: 'hello' })
+  addEventListener('DOMContentLoaded', () => tell({ t: 'ready' }), { once: true })
+
+  watchKeys({ tell })
+  watchWindow(tell)
+  addEventListener('contextmenu', (event) => reportContextMenu(event, tell), true)
+  // The main process decides whether the window closes: the question reaches it, never the user.
+  addEventListener('beforeunload', (event) => {
+    event.preventDefault()
+    event.returnValue = 'x'
+  })
+}
+
+function watchWindow(tell: (message: FromHost) => void): void {
+  const place = () => `${screenX},${screenY}`
+  let lastPlace = place()
+  // Nothing reports that a window was moved; the pointer comes back to the page after most moves.
+  const checkPlace = () => {
+    if (lastPlace === place()) return
+    lastPlace = place()
+    tell({ t: 'resize' })
+  }
+  addEventListener('focus', (event) => event.target === window && tell({ t: 'focus', on: true }), true)
+  addEventListener('blur', (event) => event.target === window && tell({ t: 'focus', on: false }), true)
+  addEventListener('resize', () => tell({ t: 'resize' }))
+  document.addEventListener('visibilitychange', () => tell({ t: 'resize' }))
+  document.addEventListener('mouseover', checkPlace, { passive: true })
+  if (document.hasFocus()) tell({ t: 'focus', on: true })
+
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  tell({ t: 'dark', on: dark.matches })
+  dark.addEventListener('change', () => tell({ t: 'dark', on: dark.matches }))
+}
+
+function reportContextMenu(event: MouseEvent, tell: (message: FromHost) => void): void {
+  if (!event.isTrusted) return
+  event.preventDefault()
+  const path = event.composedPath().filter((node): node is Element => node instanceof Element)
+  const field = path.find((node) => node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement)
+  const target = path[0]
+  const isEditable = field
+    ? !(field as HTMLInputElement).readOnly
+    : target instanceof HTMLElement && target.isContentEditable
+  const selectionText = field
+    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+    : String(getSelection() ?? '')
+  const info: ContextMenuInfo = {
+    x: event.clientX,
+    y: event.clientY,
+    isEditable,
+    isFormField: field !== undefined,
+    selectionText,
+    classPath: path.flatMap((node) => [...node.classList]),
+    hasImage: target instanceof HTMLImageElement,
+    editFlags: {
+      canUndo: document.queryCommandEnabled('undo'),
+      canRedo: document.queryCommandEnabled('redo'),
+      canCut: isEditable && selectionText !== '',
+      canCopy: selectionText !== '',
+      canPaste: isEditable,
+      canSelectAll: true,
+    },
+  }
+  tell({ t: 'context-menu', info })
+}

@@ -1,0 +1,159 @@
+/**
+ * Runs in the main world of every page of the application before its bridge script and its own code.
+ * Functions cannot be handed over from an isolated world, so the channel must live here; the page sees
+ * only what the bridge script publishes.
+ */
+import { decode, encode, fromWireError, type MainMessage, type PageMessage, type SyncAnswer } from '../wire'
+import { PAGE_BINDING, type PageEnd, type PageRuntime, type PageSetup, SYNC_URL } from './contract'
+
+type Listener = (...args: unknown[]) => void
+
+const globals = window as unknown as Record<string, unknown>
+
+function take(name: string): unknown {
+  const value = globals[name]
+  delete globals[name]
+  return value
+}
+
+const setup = take('__rtSetup') as PageSetup
+const post = take(PAGE_BINDING) as ((message: string) => void) | undefined
+
+if (post && window === window.top && location.href.startsWith(setup.appUrl)) open(post)
+
+function open(post: (message: string) => void): void {
+  const listeners = new Map<string, Set<Listener>>()
+  const early: { channel: string; args: unknown[] }[] = []
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const waitingFiles = new Map<number, { files: File[]; done: () => void }>()
+  const paths = new WeakMap<File, string>()
+  let lastId = 0
+  let sent = 0
+
+  const tell = (message: PageMessage): void => {
+    const text = encode(message)
+    sent++
+    post(text)
+  }
+
+  const deliver = (channel: string, args: unknown[]): void => {
+    for (const listener of [...(listeners.get(channel) ?? [])]) {
+      try {
+        listener(...args)
+      } catch (error) {
+        reportError(error)
+      }
+    }
+  }
+
+  const deliverEarly = (): void => {
+    for (const message of early.splice(0)) {
+      if (listeners.has(message.channel)) deliver(message.channel, message.args)
+      else early.push(message)
+    }
+  }
+
+  const receive = (message: MainMessage): void => {
+    switch (message.t) {
+      case 'push':
+        if (listeners.has(message.channel)) deliver(message.channel, message.args)
+        // A page that never listens must not collect messages without end.
+        else if (early.push(message) > 1000) early.shift()
+        return
+      case 'answer':
+        calls.get(message.id)?.resolve(message.value)
+        calls.delete(message.id)
+        return
+      case 'failure':
+        calls.get(message.id)?.reject(fromWireError(message.error))
+        calls.delete(message.id)
+        return
+      case 'paths': {
+        const waiting = waitingFiles.get(message.id)
+        waitingFiles.delete(message.id)
+        waiting?.files.forEach((file, at) => {
+          paths.set(file, message.paths[at] ?? '')
+        })
+        waiting?.done()
+      }
+    }
+  }
+
+  const runtime: PageRuntime = {
+    boot: setup.boot,
+    send: (channel, ...args) => tell({ t: 'send', channel, args }),
+    invoke: (channel, ...args) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastId
+        tell({ t: 'invoke', id, channel, args })
+        calls.set(id, { resolve, reject })
+      }),
+    sync: (channel, ...args) => {
+      const request = new XMLHttpRequest()
+      request.open('POST', SYNC_URL, false)
+      request.send(encode({ channel, args, after: sent }))
+      const answer = decode(request.responseText) as SyncAnswer
+      if ('error' in answer) throw fromWireError(answer.error)
+      return answer.value
+    },
+    on: (channel, listener) => {
+      const own: Listener = (...args) => listener(...args)
+      const known = listeners.get(channel)
+      if (known) known.add(own)
+      else {
+        listeners.set(channel, new Set([own]))
+        // After the current code, which may still be installing listeners: their order is kept.
+        queueMicrotask(deliverEarly)
+      }
+      return () => listeners.get(channel)?.delete(own)
+    },
+    pathForFile: (file) => paths.get(file) ?? '',
+    setZoom: (factor) => {
+      document.documentElement.style.zoom = String(factor)
+    },
+  }
+
+  /** Holds an event back until the paths of its files are known, then repeats it. */
+  const repeatWithPaths = (event: Event, files: File[], repeat: () => void): void => {
+    event.stopImmediatePropagation()
+    const id = ++lastId
+    waitingFiles.set(id, { files, done: repeat })
+    tell({ t: 'files', id, count: files.length })
+  }
+
+  addEventListener(
+    'drop',
+    (event) => {
+      const source = event.dataTransfer
+      if (!event.isTrusted || !source?.files.length) return
+      event.preventDefault()
+      const { target } = event
+      const copy = new DataTransfer()
+      for (const file of source.files) copy.items.add(file)
+      for (const type of source.types) if (type !== 'Files') copy.setData(type, source.getData(type))
+      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+      const position = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey }
+      const init = { bubbles: true, cancelable: true, composed: true, dataTransfer: copy, ...position }
+      repeatWithPaths(event, [...copy.files], () => target?.dispatchEvent(new DragEvent('drop', init)))
+    },
+    true,
+  )
+
+  addEventListener(
+    'change',
+    (event) => {
+      const field = event.composedPath()[0]
+      if (!event.isTrusted || !(field instanceof HTMLInputElement) || !field.files?.length) return
+      repeatWithPaths(event, [...field.files], () => field.dispatchEvent(new Event('change', { bubbles: true })))
+    },
+    true,
+  )
+
+  const end: PageEnd = {
+    receive: (text) => receive(decode(text) as MainMessage),
+    files: (id) => waitingFiles.get(id)?.files ?? [],
+  }
+  Object.defineProperty(window, setup.key, { value: end, configurable: true, enumerable: false })
+  Object.defineProperty(window, '__runtime', { value: Object.freeze(runtime), configurable: true })
+  tell({ t: 'hello' })
+}

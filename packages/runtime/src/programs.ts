@@ -1,0 +1,71 @@
+/** Runs programs of the system. Arguments always go as a list: no shell ever reads them. */
+import { spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+export interface Outcome {
+  /** Null when the program could not be started, was ended by a signal or is still running. */
+  code: number | null
+  output: string
+  /** Why it could not be started, or what it complained about. */
+  complaint: string
+  isRunning: boolean
+}
+
+export interface RunOptions {
+  input?: string
+  env?: NodeJS.ProcessEnv
+  /** Do not wait longer; the program goes on by itself. */
+  leaveAfter?: number
+}
+
+export function findProgram(name: string): string | null {
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    const path = join(folder, name)
+    try {
+      accessSync(path, constants.X_OK)
+      return path
+    } catch {
+      // Not in this folder.
+    }
+  }
+  return null
+}
+
+export function run(program: string, args: string[], { input, env, leaveAfter }: RunOptions = {}): Promise<Outcome> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, {
+      // What goes on by itself must not hold our pipes nor end with us.
+      detached: leaveAfter !== undefined,
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+      env: env ? { ...process.env, ...env } : process.env,
+      windowsHide: true,
+    })
+    let output = ''
+    let complaint = ''
+    let timer: NodeJS.Timeout | undefined
+    const done = (outcome: Partial<Outcome>) => {
+      clearTimeout(timer)
+      resolve({ code: null, output, complaint: complaint.trim(), isRunning: false, ...outcome })
+    }
+    child.stdout?.setEncoding('utf8').on('data', (chunk) => {
+      output += chunk
+    })
+    child.stderr?.setEncoding('utf8').on('data', (chunk) => {
+      complaint += chunk
+    })
+    child.on('error', (error) => done({ complaint: error.message }))
+    child.on('close', (code) => done({ code }))
+    child.stdin?.on('error', () => {
+      // The program does not read its input: its exit code tells the rest.
+    })
+    child.stdin?.end(input)
+    if (leaveAfter === undefined) return
+    timer = setTimeout(() => {
+      child.unref()
+      child.stdout?.destroy()
+      child.stderr?.destroy()
+      done({ isRunning: true })
+    }, leaveAfter)
+  })
+}

@@ -1,0 +1,175 @@
+import { EventEmitter } from 'node:events'
+import type { Server } from 'node:net'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { version } from '../package.json'
+import { Browser, type Cover } from './browser'
+import { createClipboard } from './clipboard'
+import { createDialogs } from './dialog'
+import { findBrowser, installedVersion, readProduct } from './findBrowser'
+import { folder, readLanguages } from './folders'
+import { takeLock } from './instance'
+import { Channels } from './ipc'
+import { LiveMenu } from './menu'
+import { readScreens } from './screens'
+import { shell } from './shell'
+import { readSystemDark, SystemTheme } from './theme'
+import type { Menu, MenuTemplate, Runtime, Screen, StartOptions, Win, WindowOptions } from './types'
+import { PageWindow, type Surroundings } from './window'
+
+export class DesktopRuntime extends EventEmitter implements Runtime {
+  readonly ipc = new Channels()
+  readonly dialog = createDialogs()
+  readonly clipboard = createClipboard((script) => this.#anyPage().then((win) => win.evaluateFocused(script)))
+  readonly shell = shell
+  readonly theme = new SystemTheme()
+  readonly languages = readLanguages()
+  readonly folder = folder
+  #lock: Server | null = null
+  #windows = new Set<PageWindow>()
+  #lastWindowId = 0
+  #browser: Browser | null = null
+  #surroundings: Surroundings | null = null
+  /** The browser starts with a window, which the first `openWindow` takes. */
+  #spare: Promise<PageWindow> | null = null
+  #isQuitting = false
+  /** Pages know the system's appearance best; what was asked of the system serves until one has told. */
+  #isDarkKnown = false
+
+  get windows(): Win[] {
+    return [...this.#windows]
+  }
+  get focusedWindow(): Win | null {
+    return this.windows.find((win) => win.isFocused) ?? null
+  }
+
+  async lock(userData: string, onSecond: (argv: string[], cwd: string) => void): Promise<boolean> {
+    const launch = { argv: process.argv, cwd: process.cwd() }
+    this.#lock = await takeLock(userData, launch, ({ argv, cwd }) => onSecond(argv, cwd))
+    return this.#lock !== null
+  }
+
+  async start(o: StartOptions): Promise<void> {
+    const profile = join(o.userData, 'browser')
+    this.#surroundings = {
+      appFolder: o.appFolder,
+      startUrl: pathToFileURL(join(profile, 'start.html')).href,
+      bridgeScript: o.bridgeScript,
+      boot: o.boot,
+      channels: this.ipc,
+      runRole: (role, win) => this.#runRole(role, win),
+      darkChanged: (dark) => {
+        this.#isDarkKnown = true
+        this.theme.systemChanged(dark)
+      },
+    }
+    this.#browser = new Browser(
+      {
+        path: findBrowser(o.browser),
+        profile,
+        appName: o.appName,
+        icon: o.icon,
+        headless: o.headless ?? false,
+        disableGpu: o.disableGpu ?? false,
+      },
+      () => this.#browserEnded(),
+    )
+    const { backgroundColor = '#ffffff', ...bounds } = o.firstWindow ?? {}
+    this.#spare = this.#attach({ title: o.appName, backgroundColor, bounds })
+    const [isDark] = await Promise.all([readSystemDark(), this.#spare])
+    if (!this.#isDarkKnown) this.theme.systemChanged(isDark)
+  }
+
+  async openWindow(o: WindowOptions): Promise<Win> {
+    const spare = this.#spare
+    this.#spare = null
+    let win = await spare
+    if (!win || win.isDestroyed) {
+      const { title, backgroundColor, width, height, x, y } = o
+      win = await this.#attach({ title, backgroundColor, bounds: { width, height, x, y } })
+    }
+    const opened = win
+    this.#windows.add(opened)
+    opened.once('closed', () => {
+      this.#windows.delete(opened)
+      if (this.#windows.size === 0) this.emit('all-closed')
+    })
+    opened.show(o)
+    return opened
+  }
+
+  async #attach(cover: Cover): Promise<PageWindow> {
+    const [browser, surroundings] = [this.#browser, this.#surroundings]
+    if (!browser || !surroundings) throw new Error('A window can be opened only after `start`.')
+    let win: PageWindow | undefined
+    await browser.openTarget(cover, (session) => {
+      win = new PageWindow(++this.#lastWindowId, session, surroundings)
+    })
+    if (!win) throw new Error('The browser opened no window.')
+    await win.installed
+    return win
+  }
+
+  #browserEnded(): void {
+    const lost = [...this.#windows]
+    this.#windows.clear()
+    this.#spare = null
+    for (const win of lost) win.lost()
+    if (lost.length > 0 && !this.#isQuitting) this.emit('exit')
+  }
+
+  #runRole(role: string, win: PageWindow): void {
+    const ignore = () => {
+      // The window closed meanwhile.
+    }
+    switch (role) {
+      case 'minimize':
+        win.setState('minimized').catch(ignore)
+        break
+      case 'zoom':
+        win.setState(win.state === 'maximized' ? 'normal' : 'maximized').catch(ignore)
+        break
+      case 'togglefullscreen':
+        win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen').catch(ignore)
+        break
+      case 'close':
+        win.close()
+        break
+      case 'quit':
+        for (const open of this.#windows) open.close()
+        break
+      case 'reload':
+        win.reload().catch(ignore)
+        break
+      case 'toggleDevTools':
+        win.openDevTools().catch(ignore)
+    }
+  }
+
+  /** A page that can run scripts for the layer: the one in front, if there is a choice. */
+  async #anyPage(): Promise<PageWindow> {
+    const alive = [...this.#windows].filter((win) => !win.isCrashed && !win.isHanging)
+    const page = alive.find((win) => win.isFocused) ?? alive[0] ?? (await this.#spare)
+    if (!page || page.isDestroyed) throw new Error('This needs an open window.')
+    return page
+  }
+
+  async screens(): Promise<Screen[]> {
+    return readScreens(await this.#anyPage())
+  }
+
+  versions(): Record<string, string> {
+    const browser = this.#browser?.version || installedVersion(findBrowser())
+    return { 'Node.js': process.versions.node, Runtime: version, ...readProduct(browser) }
+  }
+
+  buildMenu(template: MenuTemplate): Menu {
+    return new LiveMenu(template)
+  }
+
+  async quit(): Promise<void> {
+    this.#isQuitting = true
+    await this.#browser?.close()
+    this.#lock?.close()
+  }
+}

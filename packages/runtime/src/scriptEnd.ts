@@ -1,0 +1,65 @@
+/**
+ * The main process's hold on a script that the layer runs in a page. Messages wait until the script has
+ * said hello, and again after each reload; their order is kept.
+ */
+import type { Session } from './browser'
+import { Gone } from './pipe'
+
+export class ScriptEnd {
+  #queue: string[] = []
+  #objectId: string | null = null
+  /** Grows with each document, so that what arrives for an old one is told apart. */
+  #generation = 0
+
+  constructor(
+    private readonly session: Session,
+    /** Gives the script's receiving object in its own world. */
+    private readonly expression: string,
+  ) {}
+
+  post(message: string): void {
+    if (this.#objectId === null) this.#queue.push(message)
+    else this.#deliver(this.#objectId, message)
+  }
+
+  /** The document is going; what is posted from now on is for the next one. */
+  reset(): void {
+    this.#generation++
+    this.#objectId = null
+  }
+
+  async connect(contextId: number): Promise<void> {
+    const generation = ++this.#generation
+    this.#objectId = null
+    const { result } = await this.session.send('Runtime.evaluate', { expression: this.expression, contextId })
+    if (generation !== this.#generation || !result.objectId) return
+    this.#objectId = result.objectId
+    for (const message of this.#queue.splice(0)) this.#deliver(result.objectId, message)
+  }
+
+  /** Calls a method of the receiving object and gives a handle on what it returned. */
+  async call(method: string, argument: unknown): Promise<string | undefined> {
+    if (this.#objectId === null) return undefined
+    const { result } = await this.session.send('Runtime.callFunctionOn', {
+      objectId: this.#objectId,
+      functionDeclaration: 'function (name, argument) { return this[name](argument) }',
+      arguments: [{ value: method }, { value: argument }],
+    })
+    return result.objectId
+  }
+
+  #deliver(objectId: string, message: string): void {
+    this.session
+      .send('Runtime.callFunctionOn', {
+        objectId,
+        functionDeclaration: 'function (message) { this.receive(message) }',
+        arguments: [{ value: message }],
+        silent: true,
+      })
+      .catch((error: unknown) => {
+        // The page was left or closed while the message was under way: nobody is there to read it.
+        if (error instanceof Gone) return
+        throw error
+      })
+  }
+}

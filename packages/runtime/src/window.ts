@@ -1,0 +1,548 @@
+/** One window: a page with the layer's scripts in it, and the state of the frame that the system draws. */
+import { EventEmitter } from 'node:events'
+import type { Session } from './browser'
+import { folderUrl, guard, isInside } from './gate'
+import {
+  type FromHost,
+  HOST_BINDING,
+  HOST_WORLD,
+  type MenuChange,
+  PAGE_BINDING,
+  type PageSetup,
+  type ToHost,
+} from './inject/contract'
+import hostScript from './inject/host.ts?script'
+import pageScript from './inject/page.ts?script'
+import { type Channels, readSyncRequest } from './ipc'
+import { LiveMenu } from './menu'
+import { Gone } from './pipe'
+import { ScriptEnd } from './scriptEnd'
+import type { Bounds, KeyInput, Menu, PdfOptions, Win, WindowOptions, WindowState } from './types'
+import { decode, encode, type MainMessage, type PageMessage } from './wire'
+
+/** What the windows of one application share. */
+export interface Surroundings {
+  appFolder: string
+  startUrl: string
+  /** Empty for a window of the layer's own, which has no application page. */
+  bridgeScript: string
+  boot: unknown
+  channels: Channels
+  /** The window wants something of the whole application. */
+  runRole(role: string, win: PageWindow): void
+  darkChanged(dark: boolean): void
+}
+
+/** How long a page may be silent before it counts as hanging. */
+const PING_EVERY = 5000
+const HANGS_AFTER = 15_000
+
+const EDIT_ROLES: Record<string, string> = {
+  undo: 'undo',
+  redo: 'redo',
+  cut: 'cut',
+  copy: 'copy',
+  paste: 'paste',
+  pasteAndMatchStyle: 'pasteAndMatchStyle',
+  delete: 'delete',
+  selectAll: 'selectAll',
+}
+
+function ignoreGone(error: unknown): void {
+  if (!(error instanceof Gone)) throw error
+}
+
+type HostListener = (message: FromHost) => void
+
+export class PageWindow extends EventEmitter implements Win {
+  isDestroyed = false
+  isFocused = false
+  isHanging = false
+  isCrashed = false
+  bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
+  state: WindowState = 'normal'
+  title = ''
+  /** A page loaded before this is settled would run without the scripts. */
+  installed!: Promise<unknown>
+  #minimum = { width: 0, height: 0 }
+  #windowId = 0
+  #page: ScriptEnd
+  #host: ScriptEnd
+  #address = ''
+  #mainContext = 0
+  #received = 0
+  /** Synchronous questions that overtook the messages sent before them. */
+  #overtaken: { after: number; go(): void }[] = []
+  #keyListeners = new Set<(key: KeyInput) => boolean>()
+  #hostListeners = new Set<HostListener>()
+  /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
+  #loads = 0
+  #wantedAddress = ''
+  #bar: { menu: LiveMenu; stop: () => void } | null = null
+  #popups = new Map<number, { menu: LiveMenu; stop: () => void; closed?: () => void }>()
+  #lastPopup = 0
+  #pinged = 0
+  #pingTimer: NodeJS.Timeout | undefined
+  #dialogOpen = false
+  #pretendsFocus = false
+
+  constructor(
+    readonly id: number,
+    readonly session: Session,
+    private readonly surroundings: Surroundings,
+  ) {
+    super()
+    const key = `rt-${Math.random().toString(36).slice(2)}`
+    this.#page = new ScriptEnd(session, `(() => { const e = window['${key}']; delete window['${key}']; return e })()`)
+    this.#host = new ScriptEnd(session, 'globalThis.rtHost')
+    this.#install(key)
+  }
+
+  get targetId(): string {
+    return this.session.targetId
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // The page
+
+  /** Everything goes out at once, before the window runs its first script; the pipe keeps the order. */
+  #install(key: string): void {
+    const { session } = this
+    const { appFolder, startUrl, bridgeScript, boot, channels } = this.surroundings
+    session.on('Target.detachedFromTarget', () => this.#closed())
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string }
+      if (isDefault && frameId === session.targetId) this.#mainContext = context.id
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      this.#address = frame.url
+      this.isCrashed = false
+      this.#received = 0
+      this.#overtaken = []
+      this.#page.reset()
+      this.#host.reset()
+      if (frame.unreachableUrl) this.emit('load-failed', frame.unreachableUrl)
+    })
+    session.on('Page.javascriptDialogOpening', ({ type, message }) => this.#dialogOpening(type, message))
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#dialogOpen = false
+    })
+    session.on('Page.windowOpen', ({ url }) => this.emit('new-window-request', url))
+    session.on('Page.frameRequestedNavigation', ({ url, frameId }) => {
+      if (frameId === session.targetId) this.#wantedAddress = url
+    })
+    session.on('Inspector.targetCrashed', () => {
+      this.isCrashed = true
+      this.#page.reset()
+      this.#host.reset()
+      this.emit('crashed')
+    })
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
+      else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInside(appFolder, this.#address))
+        this.#pageSays(decode(payload) as PageMessage, executionContextId)
+    })
+    guard(session, {
+      appFolder,
+      isOwnPage: (url) => url.startsWith(startUrl),
+      refusedPage: (url) => this.emit('navigate-request', url),
+      answer: async (kind, body) => {
+        if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput))
+        const request = readSyncRequest(body)
+        if (this.#received < request.after)
+          await new Promise<void>((go) => this.#overtaken.push({ after: request.after, go }))
+        return channels.answerSync(this, request)
+      },
+    })
+    const setup: PageSetup = { appUrl: folderUrl(appFolder), key, boot }
+    const source = [
+      `window.__rtSetup = ${JSON.stringify(setup)}`,
+      pageScript,
+      `if (window.__runtime) try {\n${bridgeScript}\n} finally { delete window.__runtime }`,
+    ].join('\n;')
+    this.installed = Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Inspector.enable'),
+      session.send('Runtime.addBinding', { name: PAGE_BINDING }),
+      session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: HOST_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: hostScript, worldName: HOST_WORLD }),
+    ])
+    this.installed.catch(ignoreGone)
+  }
+
+  /**
+   * Gives the window its page. Nothing is awaited here, so that a caller who listens right after the
+   * call misses nothing of the new page.
+   */
+  show(o: WindowOptions): void {
+    const { title, width, height, x, y, minWidth = 0, minHeight = 0, state = 'normal' } = o
+    this.title = title
+    this.#minimum = { width: minWidth, height: minHeight }
+    this.setBounds({ width, height, x, y })
+      .then(() => (state === 'normal' ? undefined : this.setState(state)))
+      .catch(ignoreGone)
+    this.load(typeof o.url === 'string' ? o.url : o.url(this.id))
+  }
+
+  load(url: string): void {
+    this.#loads++
+    this.session
+      .send('Page.navigate', { url })
+      .finally(() => this.#loads--)
+      .then(({ errorText }) => {
+        if (errorText) this.emit('load-failed', `${errorText}; @ ${url}`)
+      }, ignoreGone)
+    this.#pingTimer ??= setInterval(() => this.#ping(), PING_EVERY).unref()
+  }
+
+  async reload(url = this.#address): Promise<void> {
+    this.load(url)
+  }
+
+  #pageSays(message: PageMessage, contextId: number): void {
+    this.#received++
+    switch (message.t) {
+      case 'hello':
+        this.#page.connect(contextId).catch(ignoreGone)
+        break
+      case 'files':
+        this.#findPaths(message.id, message.count).then(
+          (paths) => this.#tellPage({ t: 'paths', id: message.id, paths }),
+          ignoreGone,
+        )
+        break
+      case 'send':
+      case 'invoke':
+        this.surroundings.channels.receive(this, message, (answer) => this.#tellPage(answer))
+    }
+    for (const question of this.#overtaken.splice(0)) {
+      if (question.after <= this.#received) question.go()
+      else this.#overtaken.push(question)
+    }
+  }
+
+  #tellPage(message: MainMessage): void {
+    this.#page.post(encode(message))
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (!this.isDestroyed) this.#tellPage({ t: 'push', channel, args })
+  }
+
+  async #findPaths(id: number, count: number): Promise<string[]> {
+    const list = await this.#page.call('files', id)
+    if (!list) return []
+    const paths: string[] = []
+    const { result } = await this.session.send('Runtime.getProperties', { objectId: list, ownProperties: true })
+    for (const { name, value } of result) {
+      if (!value?.objectId || !/^\d+$/.test(name) || Number(name) >= count) continue
+      paths[Number(name)] = (await this.session.send('DOM.getFileInfo', { objectId: value.objectId })).path
+    }
+    return paths
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // The isolated script
+
+  tellHost(message: ToHost): void {
+    this.#host.post(JSON.stringify(message))
+  }
+
+  /** For the layer's dialogs. Gives the remover. */
+  onHost(listener: HostListener): () => void {
+    this.#hostListeners.add(listener)
+    return () => this.#hostListeners.delete(listener)
+  }
+
+  #hostSays(message: FromHost, contextId: number): void {
+    switch (message.t) {
+      case 'hello':
+        this.#greetHost(contextId)
+        break
+      case 'ready':
+        if (isInside(this.surroundings.appFolder, this.#address)) this.emit('ready')
+        break
+      case 'focus':
+        if (message.on === this.isFocused || this.#pretendsFocus) break
+        this.isFocused = message.on
+        this.emit(message.on ? 'focus' : 'blur')
+        this.#refresh().catch(ignoreGone)
+        break
+      case 'resize':
+        this.#refresh().catch(ignoreGone)
+        break
+      case 'dark':
+        this.surroundings.darkChanged(message.on)
+        break
+      case 'context-menu':
+        this.emit('context-menu', message.info)
+        break
+      case 'zoom-gesture':
+        this.emit('zoom-gesture', message.direction)
+        break
+      case 'key':
+        this.#askKey(message.input)
+        break
+      case 'menu-click':
+        this.#menuClicked(message.key)
+        break
+      case 'popup-closed': {
+        const popup = this.#popups.get(message.id)
+        this.#popups.delete(message.id)
+        popup?.stop()
+        popup?.closed?.()
+        break
+      }
+    }
+    for (const listener of this.#hostListeners) listener(message)
+  }
+
+  #greetHost(contextId: number): void {
+    this.#host.connect(contextId).catch(ignoreGone)
+    if (this.#bar) this.tellHost({ t: 'bar', items: this.#bar.menu.entries() })
+    // Without an act of the user the browser would ignore the handler that holds a close back.
+    this.session.send('Runtime.evaluate', { expression: '1', userGesture: true }).catch(ignoreGone)
+  }
+
+  #askKey(key: KeyInput): boolean {
+    let stopped = false
+    for (const listener of this.#keyListeners) stopped = listener(key) || stopped
+    return stopped
+  }
+
+  onKey(f: (key: KeyInput) => boolean): () => void {
+    this.#keyListeners.add(f)
+    return () => this.#keyListeners.delete(f)
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Menus
+
+  setMenu(menu: Menu | null): void {
+    this.#bar?.stop()
+    this.#bar = null
+    if (menu) {
+      const live = asLive(menu)
+      this.#bar = { menu: live, stop: live.watch((changes) => this.#menuChanged(changes)) }
+    }
+    this.tellHost({ t: 'bar', items: this.#bar?.menu.entries() ?? null })
+  }
+
+  popup(menu: Menu, x?: number, y?: number, closed?: () => void): void {
+    const live = asLive(menu)
+    const id = ++this.#lastPopup
+    this.#popups.set(id, { menu: live, stop: live.watch((changes) => this.#menuChanged(changes)), closed })
+    this.tellHost({ t: 'popup', id, items: live.entries(), x: x ?? null, y: y ?? null })
+  }
+
+  #menuChanged(changes: MenuChange[]): void {
+    this.tellHost({ t: 'menu-change', changes })
+  }
+
+  #menuClicked(key: number): void {
+    for (const menu of [...[...this.#popups.values()].map((popup) => popup.menu), this.#bar?.menu]) {
+      const item = menu?.choose(key, this)
+      if (!item) continue
+      const command = EDIT_ROLES[item.role ?? '']
+      if (command) this.editCommand(command).catch(ignoreGone)
+      else if (item.role) this.surroundings.runRole(item.role, this)
+      return
+    }
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // The frame
+
+  async #frame(): Promise<number> {
+    this.#windowId ||= (
+      await this.session.browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
+    ).windowId
+    return this.#windowId
+  }
+
+  /** Asks the browser for what nothing reports, and tells what has changed. */
+  async #refresh(): Promise<void> {
+    if (this.isDestroyed) return
+    const { bounds } = await this.session.browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds
+    const before = this.bounds
+    const stateBefore = this.state
+    this.state = windowState
+    this.bounds = { x: left, y: top, width, height }
+    if (stateBefore !== windowState) this.emit('state', windowState)
+    if (before.width !== width || before.height !== height) this.emit('resize')
+    const { width: minWidth, height: minHeight } = this.#minimum
+    if (windowState === 'normal' && (width < minWidth || height < minHeight))
+      await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
+  }
+
+  async getBounds(): Promise<Bounds> {
+    await this.#refresh()
+    return this.bounds
+  }
+
+  async setBounds(b: Partial<Bounds>): Promise<void> {
+    const bounds = { left: b.x, top: b.y, width: b.width, height: b.height }
+    await this.session.browser.send('Browser.setWindowBounds', { windowId: await this.#frame(), bounds })
+    await this.#refresh()
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    const windowId = await this.#frame()
+    const { browser } = this.session
+    // The browser goes between two of the other states only by way of the normal one.
+    if (state !== 'normal' && this.state !== 'normal' && state !== this.state)
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } })
+    await this.#refresh()
+  }
+
+  async setAlwaysOnTop(_on: boolean): Promise<boolean> {
+    return false
+  }
+
+  async focus(): Promise<void> {
+    await this.#refresh()
+    if (this.state === 'minimized') await this.setState('normal')
+    await this.session.send('Page.bringToFront')
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // Closing
+
+  close(): void {
+    if (!this.isDestroyed) this.#askToClose()
+  }
+
+  async destroy(): Promise<void> {
+    if (this.isDestroyed) return
+    const closed = new Promise((resolve) => this.once('closed', resolve))
+    await this.session.browser.send('Target.closeTarget', { targetId: this.targetId })
+    await closed
+  }
+
+  /** The browser has gone and the window with it: nobody asked for that, so no `closed`. */
+  lost(): void {
+    this.#end()
+    this.removeAllListeners()
+  }
+
+  #askToClose(): void {
+    this.emit('close-request')
+  }
+
+  #dialogOpening(type: string, _message: string): void {
+    if (type !== 'beforeunload') {
+      this.#dialogOpen = true
+      return
+    }
+    const wanted = this.#wantedAddress
+    this.#wantedAddress = ''
+    const accept = this.#loads > 0 || isInside(this.surroundings.appFolder, wanted)
+    this.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
+    if (accept) return
+    if (wanted) this.emit('navigate-request', wanted)
+    else this.#askToClose()
+  }
+
+  #closed(): void {
+    if (this.isDestroyed) return
+    this.#end()
+    this.emit('closed')
+  }
+
+  #end(): void {
+    this.isDestroyed = true
+    this.isFocused = false
+    clearInterval(this.#pingTimer)
+    this.#bar?.stop()
+    for (const popup of this.#popups.values()) popup.stop()
+    this.#popups.clear()
+  }
+
+  #ping(): void {
+    if (this.isCrashed || this.#dialogOpen) return
+    const now = Date.now()
+    if (this.#pinged) {
+      if (!this.isHanging && now - this.#pinged > HANGS_AFTER) {
+        this.isHanging = true
+        this.emit('unresponsive')
+      }
+      return
+    }
+    this.#pinged = now
+    const answered = () => {
+      this.#pinged = 0
+      if (!this.isHanging) return
+      this.isHanging = false
+      this.emit('responsive')
+    }
+    this.session.send('Runtime.evaluate', { expression: '1' }).then(answered, answered)
+  }
+
+  // -------------------------------------------------------------------------------------------
+  // The rest
+
+  /** Some of the browser's services answer only to the page that has the focus. */
+  async evaluateFocused(expression: string): Promise<unknown> {
+    if (this.isFocused) return this.evaluate(expression)
+    this.#pretendsFocus = true
+    try {
+      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      return await this.evaluate(expression)
+    } finally {
+      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(ignoreGone)
+      this.#pretendsFocus = false
+    }
+  }
+
+  /** Runs a script in the page's own world with a user's rights. */
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  async setZoom(factor: number): Promise<void> {
+    await this.evaluate(`document.documentElement.style.zoom = ${Number(factor)}`)
+  }
+
+  async getZoom(): Promise<number> {
+    return Number(await this.evaluate('document.documentElement.style.zoom || 1'))
+  }
+
+  async printToPDF({ outline, ...o }: PdfOptions): Promise<Buffer> {
+    const { data } = await this.session.send('Page.printToPDF', {
+      ...o,
+      displayHeaderFooter: Boolean(o.headerTemplate || o.footerTemplate),
+      generateDocumentOutline: outline,
+    })
+    return Buffer.from(data, 'base64')
+  }
+
+  print(): void {
+    // The system's dialog blocks the page while it is open.
+    this.evaluate('void setTimeout(() => window.print())').catch(ignoreGone)
+  }
+
+  async editCommand(command: string): Promise<void> {
+    await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+  }
+
+  async openDevTools(): Promise<void> {
+    await this.session.browser.send('Target.openDevTools', { targetId: this.targetId })
+  }
+}
+
+function asLive(menu: Menu): LiveMenu {
+  if (menu instanceof LiveMenu) return menu
+  throw new TypeError('A window shows only menus that buildMenu made.')
+}
