@@ -1,7 +1,8 @@
 import type { Content, IRenderCursor } from '../block/base/content'
-import type { IBlockState, IHighlight } from '../types'
+import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
+import { morph } from './morph'
 import { Renderer } from './renderer'
 import { readDefinition, tokenizer } from './tokenizer'
 
@@ -17,11 +18,21 @@ const NO_LABEL: LabelInfo = { label: null, info: null }
 /** The contents whose text may open with a construct of a block's start. */
 const CONTENTS_WITH_BEGINNING = ['paragraph.content', 'atxheading.content', 'thematicbreak.content']
 
+/** One key asks several questions about the text before it and the text after it. */
+interface IReading {
+  text: string
+  key: string
+  labels: unknown
+  tokens: readonly IInlineToken[]
+}
+const MAX_READINGS = 4
+
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
   /** By lower-cased label. The last definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
+  private _readings: IReading[] = []
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -36,15 +47,31 @@ export class InlineRenderer {
       debug.error('Patch can only handle content block')
       return
     }
-    const tokens = this._tokenizer(block, highlights)
-    block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
+    const tokens = highlights.length > 0 ? this._tokenizer(block, highlights) : this.tokensOf(block)
+    morph(block.domNode, this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
   }
 
-  private _tokenizer({ text, blockName }: Content, highlights: readonly IHighlight[]) {
+  /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */
+  tokensOf(block: Content, text = block.text): readonly IInlineToken[] {
+    const { labels, _readings: readings } = this
+    const { superSubScript, footnote } = this.vorna.options
+    const key = [this._hasBeginRules(block), superSubScript, footnote].join()
+    const known = readings.find((reading) => reading.labels === labels && reading.key === key && reading.text === text)
+    if (known) return known.tokens
+    const tokens = this._tokenizer(block, [], text)
+    readings.push({ text, key, labels, tokens })
+    if (readings.length > MAX_READINGS) readings.shift()
+    return tokens
+  }
+
+  private _tokenizer(block: Content, highlights: readonly IHighlight[], text = block.text): IInlineToken[] {
     const { labels } = this
     const { options } = this.vorna
-    const hasBeginRules = CONTENTS_WITH_BEGINNING.includes(blockName)
-    return tokenizer(text, { highlights, hasBeginRules, labels, options })
+    return tokenizer(text, { highlights, hasBeginRules: this._hasBeginRules(block), labels, options })
+  }
+
+  private _hasBeginRules({ blockName }: Content): boolean {
+    return CONTENTS_WITH_BEGINNING.includes(blockName)
   }
 
   /** The label that a text defines; null when it is no link reference definition. */

@@ -1,13 +1,15 @@
-import type { IImageInfo, IImageSource, IInlineToken, IRange } from '../../types'
+import { CLASS_NAMES } from '../../config'
+import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
+import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange } from '../../types'
+import { isElement, isInputEvent, isMouseEvent } from '../../utils'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
+import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
+import type { Parent } from './parent'
 
-export interface IFormatsInRange {
-  /** The inline formats that hold the whole selection. */
-  formats: IInlineToken[]
-  tokens: IInlineToken[]
-  /** The inline formats that touch the selection. */
-  neighbors: IInlineToken[]
-}
+export type { IFormatsInRange }
+
+type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
 /** The editable leaf of a block whose text is inline Markdown. */
 export abstract class Format extends Content {
@@ -20,21 +22,262 @@ export abstract class Format extends Content {
     return true
   }
 
-  /** Whether syntax shows, or would show, at a caret. */
-  checkNeedRender(_cursor?: IContentCursor | IRenderCursor | null): boolean {
-    throw new Error('soon')
+  // ---------------------------------------------------------------------------------------------
+  // Syntax shows at the caret
+
+  /** The innermost-last token of a type that the offset lies inside of, not at its edge. */
+  _checkCursorInTokenType(text: string, offset: number, type: IInlineToken['type']): IInlineToken | undefined {
+    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this, text))
+    return tokens.find((token) => token.type === type && token.range.start < offset && offset < token.range.end)
   }
-  getFormatsInRange(_cursor: IContentCursor | null = this.getCursor()): IFormatsInRange {
-    throw new Error('soon')
+
+  /** Whether a text has other constructs than before. */
+  _checkNotSameToken(old: string, text: string): boolean {
+    const types = (source: string) => this.inlineRenderer.tokensOf(this, source).map(({ type }) => type)
+    return types(old).toSorted().join() !== types(text).toSorted().join()
   }
-  /** Toggles an inline format over the selection. */
-  format(_type: string) {}
-  setEmoji(_name: string) {}
-  replaceImage(_image: IImageInfo, _source: Partial<IImageSource>) {}
-  updateImage(_image: IImageInfo, _attribute: string, _value: string) {}
-  deleteImage(_image: IImageInfo) {}
-  unlink(_link: { range?: IRange | null; text: string }) {}
+
+  /** Whether syntax shows, or would show, at a caret; at the last one that was set by default. */
+  checkNeedRender(cursor: Caret | null = this.selection): boolean {
+    const start = cursor?.start ?? cursor?.anchor
+    const end = cursor?.end ?? cursor?.focus
+    if (!start || !end) return false
+    return this.inlineRenderer.tokensOf(this).some(({ type, range }) => {
+      const isNear = ({ offset }: ICaretOffset) => range.start - 1 <= offset && offset <= range.end + 1
+      return (
+        type !== 'text' && type !== 'soft_line_break' && type !== 'hard_line_break' && (isNear(start) || isNear(end))
+      )
+    })
+  }
+
+  override blurHandler() {
+    super.blurHandler()
+    if (this.checkNeedRender()) this.update()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Typing: the page edits the element, and the text follows
+
+  override inputHandler(event: Event) {
+    const inputType = isInputEvent(event) ? event.inputType : ''
+    const data = 'data' in event && typeof event.data === 'string' ? event.data : null
+    if (this.isComposed || inputType === 'historyUndo' || inputType === 'historyRedo') return
+    const cursor = this.getCursor()
+    if (!cursor) return
+
+    const { start, end } = cursor
+    const { text, needRender } = this._readInput(event, start, end)
+    const hasNewSyntax = this._checkNotSameToken(this.text, text)
+    this.vorna.editor.history.markInputBoundary(inputType, data)
+    const growth = text.length - this.text.length
+    this.text = text
+    const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start, end })
+    if (!isRendered) moveTokenData(this.domNode, start.offset - growth, growth)
+    this.setCursor(start.offset, end.offset, isRendered)
+
+    if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') this._offerEmoji(start.offset)
+    this.checkInlineUpdate()
+  }
+
+  /** The text as the page has left it, with its pairs completed. May move the caret records. */
+  private _readInput(event: Event, start: ICaretOffset, end: ICaretOffset): { text: string; needRender: boolean } {
+    const text = getTextContent(this.domNode, PREVIEW_CLASSES)
+    const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
+    return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+  }
+
+  private _offerEmoji(offset: number) {
+    const emoji = this._checkCursorInTokenType(this.text, offset, 'emoji')
+    const reference = emoji && getCursorReference()
+    if (emoji?.type !== 'emoji' || !reference) return
+    this.vorna.eventCenter.emit('vorna-emoji-picker', { reference, emojiText: emoji.content, block: this })
+  }
+
+  /** Turns the block into the one that its text now spells. */
   checkInlineUpdate() {}
+
+  /** Unless forced, a setext heading stays: its marker is not in its text. */
   convertToParagraph(_force = false) {}
+
   shiftEnterHandler(_event: Event) {}
+
+  override clickHandler(event: Event) {
+    if (!isMouseEvent(event) || !isElement(event.target)) return
+    if (this._handleClickInlineRuleRender(event, event.target)) return
+    const footnote = event.target.closest(`.${CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER}`)
+    if (footnote) this._emitFootnoteToolEvent(footnote)
+
+    // The page moves the caret only after the click.
+    requestAnimationFrame(() => {
+      const { anchorBlock } = this.selection
+      if (event.shiftKey && anchorBlock && anchorBlock !== this) return
+      const cursor = this.getCursor()
+      if (cursor) this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
+    })
+  }
+
+  override keyupHandler(_event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (!cursor) return
+    const { anchor, focus } = this.selection
+    if (cursor.anchor.offset !== anchor?.offset || cursor.focus.offset !== focus?.offset) {
+      this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
+    } else {
+      this._offerFormats(cursor)
+    }
+    if (!this._checkCursorInTokenType(this.text, cursor.anchor.offset, 'emoji')) {
+      this.vorna.eventCenter.emit('vorna-emoji-picker', { emojiText: '' })
+    }
+  }
+
+  /** Commits a caret that the page has moved. */
+  private _follow(cursor: IContentCursor, needRender: boolean) {
+    this.setCursor(cursor.anchor.offset, cursor.focus.offset, needRender)
+    this._offerFormats(cursor)
+  }
+
+  private _offerFormats({ isCollapsed }: IContentCursor) {
+    const reference = isCollapsed ? null : getCursorReference()
+    if (reference) this.vorna.eventCenter.emit('vorna-format-picker', { reference, block: this })
+  }
+
+  /** A click on a typeset preview selects its source. */
+  private _handleClickInlineRuleRender(event: Event, target: Element): boolean {
+    const preview = target.closest<HTMLElement>(PREVIEW_CLASSES.map((name) => `.${name}`).join(','))
+    if (!preview) return false
+    event.preventDefault()
+    event.stopPropagation()
+    this.setCursor(Number(preview.dataset.start), Number(preview.dataset.end), true)
+    return true
+  }
+
+  private _emitFootnoteToolEvent(target: Element) {
+    const { scrollPage } = this
+    if (!scrollPage) return
+    const footnotes = new Map<string, Parent>()
+    scrollPage.breadthFirstTraverse((node) => {
+      if (node.blockName !== 'footnote' || !node.isParent()) return
+      const state = node.getState()
+      if (state.name !== 'footnote' || footnotes.has(state.meta.identifier)) return
+      footnotes.set(state.meta.identifier, node)
+    })
+    const rect = target.getBoundingClientRect()
+    const reference = { getBoundingClientRect: () => rect }
+    const identifier = target.id.replace(/^noteref-/, '')
+    this.vorna.eventCenter.emit('vorna-footnote-tool', { reference, identifier, footnotes })
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Formats
+
+  getFormatsInRange(cursor: IContentCursor | null = this.getCursor()): IFormatsInRange {
+    if (!cursor) return { formats: [], tokens: [], neighbors: [] }
+    const range = { start: cursor.start.offset, end: cursor.end.offset }
+    return formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
+  }
+
+  /** Toggles an inline format over the selection. */
+  format(type: string) {
+    const cursor = this.getCursor()
+    if (!cursor) return
+    const selected = { text: this.text, start: cursor.start.offset, end: cursor.end.offset }
+    const { text, start, end } = toggleFormat(selected, this.getFormatsInRange(cursor), type)
+    this.text = text
+    this.setCursor(start, end, true)
+    if (type === 'image') requestAnimationFrame(() => this._openNewImage())
+  }
+
+  /** The image at the caret was just made and has no source yet. */
+  private _openNewImage() {
+    const { anchorNode } = document.getSelection() ?? {}
+    const element = isElement(anchorNode) ? anchorNode : anchorNode?.parentElement
+    const wrapper = element?.closest<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)
+    if (!wrapper?.classList.contains(CLASS_NAMES.VN_EMPTY_IMAGE)) return
+    const rect = wrapper.getBoundingClientRect()
+    const reference = {
+      getBoundingClientRect: () => rect,
+      clientWidth: wrapper.offsetWidth,
+      clientHeight: wrapper.offsetHeight,
+    }
+    this.vorna.eventCenter.emit('vorna-image-selector', { block: this, reference, imageInfo: getImageInfo(wrapper) })
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Edits that the floating tools ask for
+
+  private _replaceRange({ start, end }: IRange, replacement: string) {
+    this.text = this.text.slice(0, start) + replacement + this.text.slice(end)
+  }
+
+  /** Gives the shortcode at the caret another name. */
+  setEmoji(name: string) {
+    const { anchor } = this.selection
+    const token = anchor && this._checkCursorInTokenType(this.text, anchor.offset, 'emoji')
+    if (!token) return
+    const emoji = `:${name}:`
+    this._replaceRange(token.range, emoji)
+    const offset = token.range.start + emoji.length
+    this.setCursor(offset, offset, true)
+  }
+
+  replaceImage({ token }: IImageInfo, { alt = '', src = '', title = '' }: Partial<IImageSource>) {
+    if (token.type === 'image') {
+      this._replaceRange(token.range, `![${alt}](${encodeImageSrc(src)}${title && ` "${title}"`})`)
+    } else {
+      this._replaceRange(token.range, imageTag({ ...token.attrs, alt, src, title }))
+    }
+    this.update()
+  }
+
+  /** Changes one attribute of an "img" tag, and selects the image again. */
+  updateImage({ token, imageId }: IImageInfo, attribute: string, value: string) {
+    this._replaceRange(token.range, imageTag({ ...token.attrs, [attribute]: value }))
+    this.update()
+    const id = CSS.escape(imageId.includes('_') ? imageId : `${imageId}_${token.range.start}`)
+    const image =
+      this.domNode.querySelector<HTMLElement>(`#${id} img`) ?? document.querySelector<HTMLElement>(`#${id} img`)
+    image?.click()
+  }
+
+  unlink({ range, text }: { range?: IRange | null; text: string }) {
+    if (!range) return
+    this._replaceRange(range, text)
+    const offset = range.start + text.length
+    this.setCursor(offset, offset, true)
+    this.vorna.eventCenter.emit('vorna-link-tools', { reference: null })
+  }
+
+  deleteImage({ token }: IImageInfo) {
+    const { start } = token.range
+    this._replaceRange(token.range, '')
+    this.setCursor(start, start, true)
+    this.vorna.eventCenter.emit('vorna-transformer', { reference: null })
+    this.vorna.eventCenter.emit('vorna-image-toolbar', { reference: null })
+  }
+}
+
+/** Inline HTML is read up to the first ">", so a value must not hold one either. */
+const escapeAttribute = (value: string) =>
+  value
+    .replace(/&(?=#?\w+;)/g, '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+
+function imageTag(attrs: Record<string, string>): string {
+  const src = attrs.src ? { src: correctImageSrc(attrs.src) } : {}
+  const written = Object.entries({ ...attrs, ...src }).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
+  return `<img ${written.join(' ')} />`
+}
+
+const PLACE_KEYS = ['start', 'end', 'criticStart'] as const
+
+/** Links, previews and review marks carry their place in the text; what is typed before them moves it. */
+function moveTokenData(element: HTMLElement, from: number, by: number) {
+  for (const { dataset } of element.querySelectorAll<HTMLElement>('[data-start], [data-critic-start]')) {
+    for (const key of PLACE_KEYS) {
+      const place = Number(dataset[key])
+      if (dataset[key] !== undefined && place >= from) dataset[key] = String(place + by)
+    }
+  }
 }

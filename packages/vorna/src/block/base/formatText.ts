@@ -1,0 +1,120 @@
+/** Toggling inline formats in a text. Pure: the content puts the result into the document. */
+import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
+import type { IInlineToken, IRange } from '../../types'
+
+export interface IFormatsInRange {
+  /** The inline formats that hold the whole selection. */
+  formats: IInlineToken[]
+  tokens: IInlineToken[]
+  /** The inline formats that touch the selection. */
+  neighbors: IInlineToken[]
+}
+
+/** A text with a selection in it. */
+export interface ISelectedText extends IRange {
+  text: string
+}
+
+function isInlineFormat(token: IInlineToken): boolean {
+  return token.type === 'html_tag' ? token.tag.toLowerCase() in FORMAT_TAG_MAP : FORMAT_TYPES.includes(token.type)
+}
+
+/** Every token at every depth, outer ones first. */
+export function flattenTokens(tokens: readonly IInlineToken[]): IInlineToken[] {
+  return tokens.flatMap((token) => {
+    const children = 'children' in token ? flattenTokens(token.children ?? []) : []
+    const newChildren = token.type === 'critic' ? flattenTokens(token.newChildren ?? []) : []
+    return [token, ...children, ...newChildren]
+  })
+}
+
+/** A token that the selection only touches overlaps it too. */
+export function formatsInRange(tokens: IInlineToken[], { start, end }: IRange): IFormatsInRange {
+  const neighbors = flattenTokens(tokens).filter(
+    (token) => isInlineFormat(token) && token.range.start <= end && start <= token.range.end,
+  )
+  const formats = neighbors.filter(({ range }) => range.start <= start && end <= range.end)
+  return { formats, tokens, neighbors }
+}
+
+/** What leaves the text when a format goes and its visible text stays. */
+function syntaxOf(token: IInlineToken): IRange[] {
+  const { start, end } = token.range
+  const around = (open: number, close: number) => [
+    { start, end: start + open },
+    { start: end - close, end },
+  ]
+  switch (token.type) {
+    case 'strong':
+    case 'em':
+    case 'del':
+    case 'inline_code':
+    case 'inline_math':
+      return around(token.marker.length, token.marker.length)
+    case 'html_tag':
+      return around(token.openTag.length, (token.closeTag ?? '').length)
+    case 'link':
+      return around(1, token.raw.length - 1 - token.anchor.length - token.backlash.first.length)
+    case 'image':
+      return around(2, token.raw.length - 2 - token.alt.length - token.backlash.first.length)
+    default:
+      return []
+  }
+}
+
+/** Without the ranges. An offset inside one of them moves to where it stood. */
+function cut({ text, start, end }: ISelectedText, ranges: readonly IRange[]): ISelectedText {
+  const sorted = ranges.toSorted((a, b) => a.start - b.start)
+  const map = (offset: number) =>
+    sorted.reduce((mapped, range) => mapped - Math.max(0, Math.min(offset, range.end) - range.start), offset)
+  const kept = sorted.map((range, index) => text.slice(sorted[index - 1]?.end ?? 0, range.start))
+  return { text: kept.join('') + text.slice(sorted.at(-1)?.end ?? 0), start: map(start), end: map(end) }
+}
+
+function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
+  const selected = text.slice(start, end)
+  if (selected.trim() === '') return { text, start, end }
+  return {
+    text,
+    start: start + selected.length - selected.trimStart().length,
+    end: end - selected.length + selected.trimEnd().length,
+  }
+}
+
+function insertAround({ text, start, end }: ISelectedText, open: string, close: string): ISelectedText {
+  return {
+    text: text.slice(0, start) + open + text.slice(start, end) + close + text.slice(end),
+    start: start + open.length,
+    end: end + open.length,
+  }
+}
+
+function addFormat(selected: ISelectedText, type: string): ISelectedText {
+  if (type === 'link' || type === 'image') {
+    const inserted = insertAround(selected, type === 'link' ? '[' : '![', ']()')
+    const destination = inserted.end + 2
+    return { text: inserted.text, start: destination, end: destination }
+  }
+  const markers: Record<string, string> = FORMAT_MARKER_MAP
+  const tags: Record<string, { open: string; close: string }> = FORMAT_TAG_MAP
+  const marker = markers[type]
+  const { open, close } = tags[type] ?? { open: marker, close: marker }
+  return open && close ? insertAround(selected, open, close) : selected
+}
+
+/**
+ * Takes a format off when the selection lies inside it, else puts it around the selection, taking apart what
+ * overlaps or touches it. "clear" takes every format off that it meets.
+ */
+export function toggleFormat(
+  selected: ISelectedText,
+  { formats, neighbors }: IFormatsInRange,
+  type: string,
+): ISelectedText {
+  const isOfType = (token: IInlineToken) => (token.type === 'html_tag' ? token.tag === type : token.type === type)
+  const around = type === 'clear' ? neighbors : formats.filter(isOfType)
+  const removed = around.length > 0 ? around : neighbors.filter(isOfType)
+  const plain = cut(selected, removed.flatMap(syntaxOf))
+  if (type === 'clear' || around.length > 0) return plain
+  return addFormat(withoutOuterSpace(plain), type)
+}

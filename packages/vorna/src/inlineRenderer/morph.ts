@@ -1,0 +1,30 @@
+/**
+ * Gives an element new children and keeps every node that stays the same. So a paragraph that is rendered
+ * while somebody types in it keeps its caret, its pictures and formulas, and the marks of the spell checker.
+ */
+export function morph(element: Element, children: DocumentFragment | Element) {
+  const old = [...element.childNodes]
+  const fresh = [...children.childNodes]
+  const length = Math.min(old.length, fresh.length)
+  let start = 0
+  while (start < length && adopt(old[start]!, fresh[start]!)) start++
+  let end = 0
+  while (end < length - start && adopt(old.at(-1 - end)!, fresh.at(-1 - end)!)) end++
+
+  const next = end > 0 ? old.at(-end)! : null
+  for (const node of old.slice(start, old.length - end)) node.remove()
+  for (const node of fresh.slice(start, fresh.length - end)) element.insertBefore(node, next)
+}
+
+/** Makes an old node equal to a new one; false when they are too different. */
+function adopt(old: Node, fresh: Node): boolean {
+  if (old instanceof Text && fresh instanceof Text) return old.data === fresh.data
+  if (!(old instanceof Element) || !(fresh instanceof Element)) return false
+  if (old.localName !== fresh.localName || old.className !== fresh.className) return false
+  if (old.isEqualNode(fresh)) return true
+
+  for (const { name } of [...old.attributes]) if (!fresh.hasAttribute(name)) old.removeAttribute(name)
+  for (const { name, value } of fresh.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value)
+  morph(old, fresh)
+  return true
+}

@@ -1,0 +1,188 @@
+import { describe, expect, test } from 'vitest'
+import type { IInlineToken } from '../types'
+import { generator, type ITokenizerSettings, tokenizer, tokensToPlainText } from './tokenizer'
+
+const childrenOf = (token: IInlineToken) => ('children' in token ? (token.children ?? []) : [])
+
+/** Texts in quotes, other tokens by type with what they hold. */
+function outline(tokens: readonly IInlineToken[]): string {
+  return tokens
+    .map((token) => {
+      if (token.type === 'text') return `'${token.raw}'`
+      const children = childrenOf(token)
+      return children.length > 0 ? `${token.type}(${outline(children)})` : `${token.type}<${token.raw}>`
+    })
+    .join(' ')
+}
+
+const labels = new Map([['foo', 1]])
+const read = (text: string, settings: ITokenizerSettings = {}) =>
+  outline(tokenizer(text, { hasBeginRules: false, labels, ...settings }))
+
+describe('emphasis', () => {
+  test.each([
+    ['**word**', "strong('word')"],
+    ['***a***', "strong(em('a'))"],
+    ['a**b**c', "'a' strong('b') 'c'"],
+    ['a__b__c', "'a__b__c'"],
+    ['snake_case_name', "'snake_case_name'"],
+    ['_a_b _a_ b', "'_a_b ' em('a') ' b'"],
+    ['中文**强调**中文', "'中文' strong('强调') '中文'"],
+    ['他说**“你好”**吗', "'他说' strong('“你好”') '吗'"],
+    // Punctuation of a later Unicode version is none here.
+    ['a*\u{2e43}b*', "'a' em('\u{2e43}b')"],
+    ['\\*a* b*', "backlash<\\> '*a* b*'"],
+    ['**a\\\\**', "strong('a')"],
+    ['~~a~~', "del('a')"],
+    ['*a `b* c`', "'*a ' inline_code<`b* c`>"],
+    ['*a `b` c*', "em('a ' inline_code<`b`> ' c')"],
+    ['*a [b* c]', "'*a [b* c]'"],
+    ['*a [b](c* d)', "'*a ' link('b')"],
+    ['*a {++b* c++}', "'*a ' critic('b* c')"],
+  ])('%s', (text, expected) => expect(read(text)).toBe(expected))
+})
+
+describe('links, images and addresses', () => {
+  test.each([
+    ['[a](b) (c)', "link('a') ' (c)'"],
+    ['[a](b(c)) d)', "link('a') ' d)'"],
+    ['[a `b](c) d`', "'[a ' inline_code<`b](c) d`>"],
+    ['[foo] [bar]', "reference_link('foo') ' [bar]'"],
+    ['[a][FOO]', "reference_link('a')"],
+    ['![foo]', 'reference_image<![foo]>'],
+    ['![bar]', "'![bar]'"],
+    ['<https://a.b>', 'auto_link<<https://a.b>>'],
+    ['see https://a.bc/d. ', "'see ' auto_link_extension<https://a.bc/d> '. '"],
+    ['(https://a.bc/d)', "'(' auto_link_extension<https://a.bc/d> ')'"],
+    ['https://a.bc/d&copy;', 'auto_link_extension<https://a.bc/d> html_escape<&copy;>'],
+    ['xhttps://a.bc/d', "'xhttps://a.bc/d'"],
+    ['a\nhttps://a.bc/d', "'a' soft_line_break<\n> 'https://a.bc/d'"],
+    ['HTTPS://a.bc/d', "'HTTPS://a.bc/d'"],
+    ['www.a.b.cd', "'www.a.b.cd'"],
+    ['me@a.bc', 'auto_link_extension<me@a.bc>'],
+  ])('%s', (text, expected) => expect(read(text)).toBe(expected))
+
+  test.each([
+    ['[a](/b "c")', { href: '/b', title: 'c' }],
+    ["[a](/b 'c d')", { href: '/b', title: 'c d' }],
+    ['[a](/b (c))', { href: '/b (c)', title: '' }],
+    ['[a](/b "")', { href: '/b ""', title: '' }],
+  ])('the destination of %s', (text, expected) => expect(tokenizer(text)[0]).toMatchObject(expected))
+})
+
+describe('other constructs', () => {
+  test.each([
+    [':smile: a:smile: **:smile:**', "emoji<:smile:> ' a:smile: ' strong(emoji<:smile:>)"],
+    ['$x$ $5 and $6', "inline_math<$x$> ' $5 and $6'"],
+    ['a^2^ H~2~O', "'a' super_sub_script<^2^> ' H' super_sub_script<~2~> 'O'"],
+    ['\\^a', "'\\^a'"],
+    ['&amp; &AMP; &nothing;', "html_escape<&amp;> ' ' html_escape<&AMP;> ' &nothing;'"],
+    ['a  \nb\nc', "'a' hard_line_break<  \n> 'b' soft_line_break<\n> 'c'"],
+    ['a\n', "'a' soft_line_break<\n>"],
+    ['a ## ', "'a' tail_header< ##> ' '"],
+    ['{++++}', 'critic<{++++}>'],
+    ['{~~a~>b~~}', "critic('a')"],
+    ['{>>**a**<<}', 'critic<{>>**a**<<}>'],
+  ])('%s', (text, expected) => expect(read(text)).toBe(expected))
+
+  test('footnote references, but not at the start of a block', () => {
+    const options = { footnote: true }
+    expect(read('a[^1]', { options })).toBe("'a' footnote_identifier<[^1]>")
+    expect(read('[^1]', { options })).toBe("'[^1]'")
+    expect(read('a[^1]')).toBe("'a[^1]'")
+    expect(read('a^2^', { options })).toBe("'a^2^'")
+  })
+})
+
+describe('the beginning of a block', () => {
+  test.each([
+    ['## a', "header<## > 'a'"],
+    ['#a', "'#a'"],
+    ['***', 'hr<***>'],
+    ['* * *', "'* * *'"],
+    ['```js', 'code_fence<```js>'],
+    ['$$', 'multiple_math<$$>'],
+    ['[a]: b', 'reference_definition<[a]: b>'],
+    ['[a\\]: b', "'[a' backlash<\\> ']: b'"],
+  ])('%s', (text, expected) => expect(read(text, { hasBeginRules: true })).toBe(expected))
+
+  test.each([
+    ['[a]: b "c"', 'c', '"'],
+    ["[a]: b 'c'", 'c', "'"],
+    ['[a]: b (c)', 'c', '('],
+    ['[a]: b c', 'c', ''],
+    ['[a]: b', '', ''],
+  ])('the title of %s', (text, title, titleMarker) => {
+    expect(tokenizer(text)[0]).toMatchObject({ label: 'a', href: 'b', title, titleMarker })
+  })
+})
+
+test('search matches go to every token that they overlap', () => {
+  const highlights = [{ start: 3, end: 10, active: true }]
+  const [before, strong] = tokenizer('abc**def**{~~a~>b~~}', { highlights })
+  expect(before?.highlights).toBeUndefined()
+  expect(strong?.highlights).toEqual(highlights)
+  expect(strong && childrenOf(strong)[0]?.highlights).toEqual([{ start: 5, end: 8, active: true }])
+
+  const [mark] = tokenizer('{~~a~>b~~}', { highlights: [{ start: 6, end: 7, active: false }] })
+  expect(mark?.type === 'critic' && mark.newChildren?.[0]?.highlights).toHaveLength(1)
+})
+
+test('the visible text', () => {
+  const text = 'plain *em* `code` [link](b) {~~old~>new~~}{>>AB<<} &amp;\nend'
+  expect(tokensToPlainText(tokenizer(text))).toBe('plain em code link oldnew & end')
+})
+
+test('edited wrappers are written again', () => {
+  const text = '*a **b** c*'
+  const tokens = tokenizer(text)
+  const [em] = tokens
+  const strong = em && childrenOf(em)[1]
+  if (strong?.type !== 'strong') throw new Error(outline(tokens))
+  strong.parent.splice(1, 1, ...strong.children)
+  expect(generator(tokens, true)).toBe('*a b c*')
+  expect(generator(tokens)).toBe(text)
+})
+
+const PIECES =
+  '* ** _ __ ~~ ~ ^ ` `` $ $$ [ ] ( ) ](b) ![ ][ [foo] \\ \\\\ < > & &amp; : :a: {++ ++} {-- --} {~~ ~> ~~} {>> <<} {== ==} # ! "t" word 中 😀 a1 www.a.bc http://a.bc/d m@a.bc'
+    .split(' ')
+    .concat(' ', '  ', '\n', '  \n')
+
+/** A small generator, so that a failure comes back. */
+function random(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
+    return state / 2 ** 32
+  }
+}
+
+test('any text comes back whole, and every token knows its place', () => {
+  const check = (text: string, tokens: readonly IInlineToken[]) => {
+    for (const token of tokens) {
+      const { start, end } = token.range
+      if (text.slice(start, end) !== token.raw || token.parent !== tokens) throw new Error(`${token.type} in ${text}`)
+      check(text, childrenOf(token))
+      if (token.type === 'critic') check(text, token.newChildren ?? [])
+    }
+  }
+  for (let seed = 0; seed < 5000; seed++) {
+    const next = random(seed)
+    const text = Array.from({ length: 1 + next() * 12 }, () => PIECES[Math.floor(next() * PIECES.length)]).join('')
+    const tokens = tokenizer(text, { labels, options: { superSubScript: true, footnote: true } })
+    expect(generator(tokens)).toBe(text)
+    expect(generator(tokens, true)).toBe(text)
+    check(text, tokens)
+  }
+})
+
+test.each(['_a_b ', '_a _b ', '**a ', '***', '[', '[a](', '<b>', '`a', '  \n', '#'])(
+  'a long paragraph of «%s» is read at once',
+  (piece) => {
+    const text = `*${piece.repeat(10_000 / piece.length)}*`
+    const start = performance.now()
+    tokenizer(text, { labels })
+    expect(performance.now() - start).toBeLessThan(500)
+  },
+)
