@@ -44,6 +44,8 @@ export class TestEditor {
     options: Partial<IVornaOptions>,
   ) {
     this.host.style.cssText = 'height: 500px; width: 700px; display: grid;'
+    // Without it the page has no active element, and keys go nowhere.
+    window.focus()
     const element = document.createElement('div')
     this.host.append(element)
     document.body.append(this.host)
