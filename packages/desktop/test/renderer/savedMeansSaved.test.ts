@@ -1,0 +1,486 @@
+/** Whatever a writer does, no tab says "saved" when it is not, and no text is lost. */
+import './fakeBridge'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { bus } from '../../src/renderer/src/bus'
+import { main } from './fakeBridge'
+import { SourceView } from './fakeViews'
+import { openWindow, type TestWindow } from './window'
+
+vi.mock('../../src/renderer/src/services/notification', () => ({
+  notification: { name: 'notify', notify: vi.fn(() => new Promise(() => {})), clear: vi.fn() },
+}))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const outsideChange = (pathname: string, markdown: string) => {
+  const data = main.document(pathname, markdown)
+  main.push('ov::update-file', { type: 'change', change: { pathname, data, mtimeMs: 1 } })
+}
+
+interface Journey {
+  settings?: Record<string, unknown>
+  /** Starts with one tab: the file /a.md, saved, its text "one". */
+  steps(window: TestWindow): void | Promise<void>
+  /** Text and mark of that tab at the end. */
+  ends: [markdown: string, isSaved: boolean]
+}
+
+const journeys: Record<string, Journey> = {
+  'type, and undo back to the text on disk': {
+    steps({ view }) {
+      view.type(' two')
+      view.undo()
+    },
+    ends: ['one', true],
+  },
+  'type in the same frame as the save': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      main.write()
+    },
+    ends: ['one two', true],
+  },
+  'type during a save': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      view.type(' three')
+      view.frame()
+      main.write()
+    },
+    ends: ['one two three', false],
+  },
+  'type during a save, then undo back to what was sent': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      view.type(' three')
+      view.frame()
+      main.write()
+      view.undo()
+    },
+    ends: ['one two', true],
+  },
+  'save, then undo back to the text from before': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      main.write()
+      view.undo()
+    },
+    ends: ['one', false],
+  },
+  'two saves under way, answered one by one': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      view.type(' three')
+      save()
+      main.write()
+    },
+    ends: ['one two three', false],
+  },
+  'cancel "save as", save, and undo back to the text of the dialog': {
+    steps({ view, store, save }) {
+      view.type(' two')
+      store.FILE_SAVE_AS()
+      main.cancel()
+      view.type(' three')
+      save()
+      main.write()
+      view.undo()
+    },
+    ends: ['one two', false],
+  },
+  'a save that fails, then undo': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      main.fail()
+      view.undo()
+      save()
+      main.write()
+    },
+    ends: ['one', true],
+  },
+  'save in the source view': {
+    steps({ store, save }) {
+      const source = new SourceView(store)
+      source.set('one source')
+      save()
+      main.write()
+      source.leave()
+    },
+    ends: ['one source', true],
+  },
+  'type in the source view during a save': {
+    steps({ store, save }) {
+      const source = new SourceView(store)
+      source.set('one source')
+      save()
+      source.set('one source more')
+      main.write()
+      source.leave()
+    },
+    ends: ['one source more', false],
+  },
+  'a line feed added in the source view during a save': {
+    steps({ store, save }) {
+      const source = new SourceView(store)
+      source.set('one source\n')
+      save()
+      source.set('one source\n\n')
+      main.write()
+    },
+    ends: ['one source\n\n', false],
+  },
+  'edit in the source view, leave it, undo': {
+    steps({ store, view }) {
+      const source = new SourceView(store)
+      source.set('one source')
+      source.leave()
+      view.undo()
+    },
+    ends: ['one', true],
+  },
+  'edit in the source view, go to another tab and back, undo': {
+    steps({ store, view, open, tab }) {
+      view.type(' two')
+      view.frame()
+      const source = new SourceView(store)
+      source.set('other text')
+      open('/b.md', 'b')
+      source.leave()
+      store.UPDATE_CURRENT_FILE(tab('/a.md'))
+      view.undo()
+    },
+    ends: ['other text', false],
+  },
+  'rename with unsaved text': {
+    steps({ view, store }) {
+      view.type(' two')
+      store.RENAME('b.md')
+      const [request] = main.messages('ov::rename')[0] as [{ id: string; pathname: string; newPathname: string }]
+      main.rename(request.id, request.pathname, request.newPathname)
+      expect(store.currentFile).toMatchObject({ pathname: '/b.md', filename: 'b.md' })
+    },
+    ends: ['one two', false],
+  },
+  'rename, then undo back to the text on disk': {
+    steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      main.rename(store.currentFile!.id, '/a.md', '/b.md')
+      view.undo()
+    },
+    ends: ['one', true],
+  },
+  'a save to the old path that ends after a rename': {
+    steps({ view, store, save }) {
+      view.type(' two')
+      save()
+      main.rename(store.currentFile!.id, '/a.md', '/new.md')
+      main.write()
+    },
+    ends: ['one two', false],
+  },
+  'a changed file is reloaded at once, then undone': {
+    settings: { autoSave: true },
+    steps({ view }) {
+      outsideChange('/a.md', 'outside')
+      expect(view.text).toBe('outside')
+      view.undo()
+    },
+    ends: ['one', false],
+  },
+  'a changed file is reloaded in the background': {
+    settings: { autoSave: true },
+    steps({ view, store, open, tab, save }) {
+      view.type(' two')
+      save()
+      main.write()
+      open('/b.md', 'b')
+      outsideChange('/a.md', 'outside')
+      store.UPDATE_CURRENT_FILE(tab('/a.md'))
+      view.undo()
+    },
+    ends: ['outside', true],
+  },
+  'keep typing while the question about a changed file is open': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view }) {
+      view.type(' two')
+      view.frame()
+      outsideChange('/a.md', 'outside')
+      view.type(' three')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(5000)
+      expect(main.pending).toHaveLength(0)
+    },
+    ends: ['one two three', false],
+  },
+  'answer the question after saving over the change': {
+    steps({ view, store, save }) {
+      view.type(' two')
+      view.frame()
+      outsideChange('/a.md', 'outside')
+      expect(store.currentFile?.notifications).toHaveLength(1)
+      save()
+      main.write()
+      expect(store.currentFile?.notifications).toHaveLength(0)
+    },
+    ends: ['one two', true],
+  },
+  'a file that is removed, then undo': {
+    steps({ view }) {
+      view.type(' two')
+      view.frame()
+      main.files.delete('/a.md')
+      main.push('ov::update-file', { type: 'unlink', change: { pathname: '/a.md' } })
+      view.undo()
+    },
+    ends: ['one', false],
+  },
+  'a file that is removed and written again, as many programs save': {
+    steps({ store }) {
+      main.push('ov::update-file', { type: 'unlink', change: { pathname: '/a.md' } })
+      outsideChange('/a.md', 'one')
+      expect(store.currentFile?.notifications).toHaveLength(0)
+    },
+    ends: ['one', true],
+  },
+  'another line ending, then an undo': {
+    steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      store.SET_LINE_ENDING('crlf')
+      view.undo()
+    },
+    ends: ['one', false],
+  },
+  'another encoding during a save': {
+    steps({ view, save }) {
+      view.type(' two')
+      save()
+      bus.emit('ov::set-file-encoding', 'latin1')
+      main.write()
+    },
+    ends: ['one two', false],
+  },
+  'auto-save after a rename writes the latest text to the new path': {
+    settings: { autoSave: true, autoSaveDelay: 5000 },
+    async steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(3000)
+      main.rename(store.currentFile!.id, '/a.md', '/new.md')
+      view.type(' three')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(4999)
+      expect(main.pending).toHaveLength(0)
+      await vi.advanceTimersByTimeAsync(1)
+      expect(main.pending).toMatchObject([{ pathname: '/new.md', markdown: 'one two three' }])
+      main.write()
+    },
+    ends: ['one two three', true],
+  },
+  '"save as" onto the file of a saved tab': {
+    steps({ view, store, open }) {
+      const other = open('/b.md', 'b')
+      store.UPDATE_CURRENT_FILE(store.tabs[0]!)
+      view.type(' two')
+      store.FILE_SAVE_AS()
+      main.write('/b.md')
+      expect(store.tabs).not.toContain(other)
+      expect(store.currentFile?.pathname).toBe('/b.md')
+    },
+    ends: ['one two', true],
+  },
+  '"save as" onto the file of a tab with unsaved text': {
+    steps({ view, store, open }) {
+      const other = open('/b.md', 'b')
+      view.type(' unsaved')
+      store.UPDATE_CURRENT_FILE(store.tabs[0]!)
+      store.FILE_SAVE_AS()
+      main.write('/b.md')
+      expect(other).toMatchObject({ pathname: '', filename: 'Untitled-1', markdown: 'b unsaved', isSaved: false })
+      store.UPDATE_CURRENT_FILE(other)
+      view.undo()
+      expect(other).toMatchObject({ markdown: 'b', isSaved: false })
+    },
+    ends: ['one', true],
+  },
+  'close the tab, choose "Save", and type on while it is being written': {
+    steps({ view, store }) {
+      view.type(' two')
+      store.CLOSE_TAB()
+      const id = main.pending[0]!.id
+      view.type(' three')
+      main.write()
+      main.push('ov::force-close-tabs-by-id', [id])
+      expect(store.tabs).toHaveLength(1)
+    },
+    ends: ['one two three', false],
+  },
+  'close the tab, cancel the question, save, and undo to the text of the question': {
+    steps({ view, store, save }) {
+      view.type(' two')
+      store.CLOSE_TAB()
+      main.cancel()
+      view.type(' three')
+      save()
+      main.write()
+      view.undo()
+    },
+    ends: ['one two', false],
+  },
+  'save all': {
+    steps({ view, store, open }) {
+      view.type(' two')
+      open('/b.md', 'b')
+      view.type(' more')
+      store.ASK_FOR_SAVE_ALL(false)
+      main.write()
+      main.write()
+    },
+    ends: ['one two', true],
+  },
+}
+
+describe('the mark, the file and the closing question agree after', () => {
+  test.for(Object.entries(journeys))('%s', async ([, { settings, steps, ends }]) => {
+    const window = openWindow(settings)
+    window.open('/a.md', 'one')
+    await steps(window)
+    window.view.frame()
+    const tab = window.store.tabs[0]
+    expect([tab?.markdown, tab?.isSaved]).toEqual(ends)
+    await window.expectAgreement()
+  })
+})
+
+describe('closing', () => {
+  test('a tab closes only after the question was answered', () => {
+    const { view, store, open } = openWindow()
+    open('/a.md', 'one')
+    view.type(' two')
+    store.CLOSE_TAB()
+    expect(store.tabs).toHaveLength(1)
+    main.push('ov::force-close-tabs-by-id', [main.pending[0]!.id])
+    expect(store.tabs).toHaveLength(0)
+    expect(main.messages('ov::window-tab-closed')).toEqual([['/a.md']])
+  })
+
+  test('a window whose state is stored closes without a question, and what was typed meanwhile is stored too', async () => {
+    const { view, open } = openWindow({ startUpAction: 'restoreAll' })
+    open('/a.md', 'one')
+    view.type(' two')
+    main.invoke['update-buffer-state'] = (state: { tabs: Array<{ markdown: string }> }) => {
+      if (main.storedStates.push(state) === 1) view.type(' three')
+      return true
+    }
+    main.push('ov::ask-for-close')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(main.storedStates.at(-1)).toMatchObject({ tabs: [{ markdown: 'one two three', isSaved: false }] })
+    expect(main.messages('ov::close-window')).toHaveLength(1)
+    expect(main.messages('ov::close-window-confirm')).toHaveLength(0)
+  })
+
+  test.for([
+    ['refused', () => false],
+    ['failed', () => Promise.reject(new Error('disk full'))],
+  ] as const)('a window whose state was %s asks', async ([, answer]) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { view, open } = openWindow({ startUpAction: 'restoreAll' })
+    open('/a.md', 'one')
+    view.type(' two')
+    main.invoke['update-buffer-state'] = answer
+    main.push('ov::ask-for-close')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(main.messages('ov::close-window-confirm')).toMatchObject([[[{ markdown: 'one two' }]]])
+    expect(main.messages('ov::close-window')).toHaveLength(0)
+  })
+})
+
+describe('the stored state', () => {
+  test('text that is nowhere else leaves the page within a second, however long the typing lasts', async () => {
+    const { view, open } = openWindow()
+    open('/a.md', '')
+    await vi.advanceTimersByTimeAsync(2000)
+    for (let i = 0; i < 50; i++) {
+      view.type('x')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(100)
+      const stored = main.storedStates.at(-1) as { tabs: Array<{ markdown: string }> }
+      expect(i + 1 - stored.tabs[0]!.markdown.length).toBeLessThanOrEqual(9)
+    }
+  })
+
+  test('a restored unsaved text stays unsaved after an undo, and a restored saved one is saved', async () => {
+    const first = openWindow()
+    first.open('/a.md', 'one')
+    first.open('/b.md', 'b')
+    first.view.type(' unsaved')
+    first.view.frame()
+    await vi.advanceTimersByTimeAsync(1000)
+    const state = main.storedStates.at(-1)
+
+    const { store, view } = openWindow()
+    main.push('ov::load-state', state)
+    expect(store.currentFile).toMatchObject({ pathname: '/b.md', markdown: 'b unsaved', isSaved: false })
+    store.UPDATE_CURRENT_FILE(store.tabs[0]!)
+    view.type('!')
+    view.undo()
+    expect(store.currentFile).toMatchObject({ pathname: '/a.md', isSaved: true })
+    store.UPDATE_CURRENT_FILE(store.tabs[1]!)
+    view.type('!')
+    view.undo()
+    expect(store.currentFile).toMatchObject({ pathname: '/b.md', markdown: 'b unsaved', isSaved: false })
+  })
+
+  test('a restore that comes late keeps what was typed meanwhile, and is stored again', async () => {
+    const first = openWindow()
+    first.open('/a.md', 'one')
+    await vi.advanceTimersByTimeAsync(1000)
+    const state = main.storedStates.at(-1)
+
+    const { store, view } = openWindow()
+    store.NEW_UNTITLED_TAB()
+    view.type('typed')
+    main.push('ov::load-state', state)
+    expect(store.tabs.map(({ markdown }) => markdown)).toEqual(['one', 'typed'])
+    expect(view.text).toBe(store.currentFile?.markdown)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(main.storedStates.at(-1)).toMatchObject({ tabs: [{ markdown: 'one' }, { markdown: 'typed' }] })
+  })
+})
+
+describe('opening a file', () => {
+  test.for([
+    ['a blank tab', '', 1],
+    ['a tab in which a key was just pressed', 'x', 2],
+  ] as const)('beside %s', ([, typed, tabs]) => {
+    const { store, view, open } = openWindow()
+    store.NEW_UNTITLED_TAB()
+    if (typed) view.type(typed)
+    open('/a.md', 'one')
+    expect(store.tabs).toHaveLength(tabs)
+    expect(view.text).toBe('one')
+  })
+
+  test('text that came from elsewhere is not taken for saved', () => {
+    const { store, open } = openWindow()
+    main.push('ov::new-untitled-tab', true, 'converted text')
+    open('/a.md', 'one')
+    expect(store.tabs.map(({ markdown, isSaved }) => [markdown, isSaved])).toEqual([
+      ['converted text', false],
+      ['one', true],
+    ])
+  })
+})
