@@ -77,7 +77,10 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
     // On a border the earlier node has the caret, but after a line break it stands on the next line.
     const isLineFeed = end - start === 1 && child !== node.lastChild && getTextContent(child) === '\n'
     if (isLineFeed ? end > offset : end >= offset) {
-      if (isElement(child) && child.matches(IMAGE_SELECTOR)) return besideImage(child, offset > start)
+      if (isElement(child) && child.matches(IMAGE_SELECTOR)) {
+        // Inside its source there is nowhere to stand but the image itself.
+        return start < offset && offset < end ? { node: child, offset: 0 } : besideImage(child, offset === end)
+      }
       return getNodeAndOffset(child, offset - start)
     }
     start = end

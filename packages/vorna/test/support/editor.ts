@@ -53,6 +53,8 @@ export class TestEditor {
     const markdown = text.replaceAll(caret, '')
     this.vorna = new Vorna(element, { markdown, ...options })
     this.vorna.init()
+    // The tests run in a frame of the runner's page, and keys go to the frame that has the focus.
+    window.focus()
     if (inside === undefined) return
     const anchor = positionAt(before)
     const focus = after === undefined ? anchor : positionAt(before + inside)

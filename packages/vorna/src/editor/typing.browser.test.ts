@@ -1,0 +1,54 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+describe('typing inline syntax key by key', () => {
+  it.each([
+    'plain words',
+    'a **bold** word',
+    'an *emphasised* word',
+    '***both***',
+    '~~gone~~ and `code`',
+    '__bold__ and _slanted_',
+    '$a^2$ then text',
+    'H~2~O and x^2^',
+    'a :smile: here',
+    'see https://example.com/path now',
+    'tags <u>under</u> here',
+    'one {++added++} mark',
+    'quotes "here" and it\'s',
+  ])('%s', async (text) => {
+    const editor = mount()
+    await editor.press(text.replace(/[[{]/g, '$&$&'))
+    expect(editor.marked()).toBe(`${text}|`)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('writes a link', async () => {
+    const editor = mount()
+    await editor.press('see [[the page](https://a.b/c "title") now')
+    expect(editor.marked()).toBe('see [the page](https://a.b/c "title") now|')
+    expect(editor.disagreement()).toBeNull()
+  })
+})
+
+describe('emoji, combined characters and right-to-left text', () => {
+  it.each([
+    ['a👩‍🚀|b', 'a|b'],
+    ['a🇫🇷|b', 'a|b'],
+    ['noël|', 'noë|'],
+    ['שלום|', 'שלו|'],
+  ])('Backspace in %s leaves %s', async (before, after) => {
+    const editor = mount(before)
+    await editor.press('{Backspace}')
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('steps over a whole emoji', async () => {
+    const editor = mount('|👩‍🚀b')
+    await editor.press('{ArrowRight}x')
+    expect(editor.marked()).toBe('👩‍🚀x|b')
+  })
+})
