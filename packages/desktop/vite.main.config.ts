@@ -15,6 +15,8 @@ export default defineConfig({
     target: 'node20',
     sourcemap: true,
     minify: false,
+    // Modules find the application's folder from their own place.
+    rolldownOptions: { output: { chunkFileNames: '[name].js' } },
   },
   ssr: { noExternal: true, external: ['ced', 'native-keymap', '@vscode/ripgrep', 'hunspell-asm', 'font-list'] },
 })

@@ -40,7 +40,6 @@ export class FakeWin extends EventEmitter {
     return on
   }
   async focus(): Promise<void> {
-    if (this.isFocused) return
     this.isFocused = true
     this.emit('focus')
   }
@@ -66,7 +65,6 @@ export class FakeRuntime extends EventEmitter {
   hasQuit = false
   languages = ['en']
   theme = Object.assign(new EventEmitter(), { source: 'system', shouldUseDarkColors: false })
-  opened: string[] = []
   private readonly handlers = new Map<string, Handler>()
   private readonly add = (channel: string, handler: Handler) => void this.handlers.set(channel, handler)
   readonly ipc = { on: this.add, handle: this.add, onSync: this.add }

@@ -51,9 +51,10 @@ describe('an editor window', () => {
   it('keeps what it is asked for until its page is there, then hands it over in order', async () => {
     const { editor, win } = await openEditor(folder, [at('a.md')])
     editor.openTab(at('b.md'), {}, false)
-    await vi.waitFor(() => expect(editor.getCandidateScores([at('b.md')])[0]?.score).toBe(0))
+    expect(editor.getCandidateScores([at('a.md')])[0]?.score).toBe(-1)
     expect(win.sent).toEqual([])
     win.emit('ready')
+    await vi.waitFor(() => expect(tabs(win)).toHaveLength(2))
     expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::window-active-status')).toEqual([
       'ov::bootstrap-editor',
       'ov::open-directory',

@@ -30,7 +30,8 @@ function isChildOfDirectory(folder: string, path: string): boolean {
   return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }
 
-const describe = (error: unknown): string => (error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`)
+const describe = (error: unknown): string =>
+  error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 export class EditorWindow extends BaseWindow {
@@ -224,7 +225,7 @@ export class EditorWindow extends BaseWindow {
     for (const request of requests) {
       const { filePath, options, selected } = request
       const isShown = !this.isRestoring && this._openedFiles.includes(filePath)
-      const waiting = this.loading.get(filePath) ?? this._filesToOpen.find(({ doc }) => doc.pathname === filePath)
+      const waiting = this.findWaiting(filePath)
       if (isShown) push(this.nativeWindow, 'ov::switch-tab-by-file_path', filePath)
       else if (waiting) {
         waiting.selected ||= selected
@@ -238,6 +239,11 @@ export class EditorWindow extends BaseWindow {
           .catch((error) => this.loadFailed(error))
       }
     }
+  }
+
+  /** A document that is being read, or that waits for the page. */
+  private findWaiting(path: string): { options: TabOptions; selected: boolean } | undefined {
+    return this.loading.get(path) ?? this._filesToOpen.find(({ doc }) => doc.pathname === path)
   }
 
   /** Reads documents with the preferences of this moment. */
@@ -332,9 +338,9 @@ export class EditorWindow extends BaseWindow {
   /** How well each file fits here; -1 when it is open here already. */
   getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
     return filePaths.map((path) => {
-      const isOpen = this._openedFiles.includes(path) || this.loading.has(path)
+      const isOpen = this._openedFiles.includes(path) || this.findWaiting(path) !== undefined
       const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
-      const inFolder = isChildOfDirectory(this._openedRootDirectory, path) ? 5 : 0
+      const inFolder = isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0
       return { id: this.id, score: isOpen ? -1 : inFolder + neighbours }
     })
   }

@@ -1,0 +1,86 @@
+/**
+ * The way in for end-to-end tests, loaded only when a variable names a socket: one JSON request a line,
+ * one JSON answer a line. Windows are driven as a person would, and dialogs take the answers given before.
+ */
+import { createServer } from 'node:net'
+import { createInterface } from 'node:readline'
+import type { Dialogs, Win } from 'runtime'
+import { evaluate, screenshot } from 'runtime/testing'
+import { runtime } from './runtime'
+
+export interface TestRequests {
+  windows: { args: []; answer: Array<{ id: number; type: string; state: Win['state'] }> }
+  evaluate: { args: [windowId: number, expression: string]; answer: unknown }
+  screenshot: { args: [windowId: number, file: string]; answer: void }
+  /** As by the button of the window's frame. */
+  close: { args: [windowId: number]; answer: void }
+  /** For the next dialogs, in their order. */
+  answerDialogs: { args: [answers: unknown[]]; answer: void }
+  /** Dialogs that were asked so far. */
+  dialogs: { args: []; answer: Array<{ kind: string; options: unknown }> }
+  quit: { args: []; answer: void }
+}
+
+type Handlers = {
+  [Name in keyof TestRequests]: (
+    ...args: TestRequests[Name]['args']
+  ) => TestRequests[Name]['answer'] | Promise<TestRequests[Name]['answer']>
+}
+
+function findWindow(id: number): Win {
+  const win = runtime.windows.find((candidate) => candidate.id === id)
+  if (!win) throw new Error(`There is no window ${id}.`)
+  return win
+}
+
+const answers: unknown[] = []
+const asked: Array<{ kind: string; options: unknown }> = []
+
+const answerDialog: Dialogs['answer'] = (kind, options) => {
+  asked.push({ kind, options })
+  return answers.shift()
+}
+
+export async function serveTests(socketPath: string, app: { quit(): void }): Promise<void> {
+  runtime.dialog.answer = answerDialog
+  const handlers: Handlers = {
+    windows: () =>
+      Promise.all(
+        runtime.windows.map(async (win) => ({
+          id: win.id,
+          type: String(await evaluate(win, 'new URLSearchParams(location.search).get("type")')),
+          state: win.state,
+        })),
+      ),
+    evaluate: (id, expression) => evaluate(findWindow(id), expression),
+    screenshot: async (id, file) => {
+      await screenshot(findWindow(id), file)
+    },
+    close: (id) => findWindow(id).close(),
+    answerDialogs: (next) => {
+      answers.push(...next)
+    },
+    dialogs: () => asked,
+    quit: () => app.quit(),
+  }
+  const call = async (name: string, args: unknown[]): Promise<unknown> => {
+    const handler = Object.hasOwn(handlers, name) && handlers[name as keyof Handlers]
+    if (!handler) throw new Error(`Tests cannot ask for "${name}".`)
+    return (handler as (...args: unknown[]) => unknown)(...args)
+  }
+  const server = createServer((socket) => {
+    socket.on('error', () => socket.destroy())
+    createInterface({ input: socket }).on('line', async (line) => {
+      const { id, name, args } = JSON.parse(line) as { id: number; name: string; args: unknown[] }
+      const reply = await call(name, args).then(
+        (answer) => ({ id, answer }),
+        (error) => ({ id, error: error instanceof Error ? error.message : String(error) }),
+      )
+      socket.write(`${JSON.stringify(reply)}\n`)
+    })
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.unref().listen(socketPath, resolve)
+  })
+}

@@ -1,0 +1,187 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it, vi } from 'vitest'
+import type { BufferedState } from '../../src/common/records'
+import type { App } from '../../src/main/app'
+import type { Accessor } from '../../src/main/app/accessor'
+import type { EditorWindow } from '../../src/main/windows/editor'
+import { type FakeRuntime, type FakeWin, fakeRuntimeModule } from './fakeRuntime'
+
+vi.mock('../../src/main/documents/pandoc', () => ({ setPandocPathResolver() {} }))
+vi.mock('../../src/main/watcher', () => ({
+  Watcher: class {
+    watch() {}
+    unwatch() {}
+    unwatchByWindowId() {}
+    close() {}
+  },
+}))
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-opening-')))
+const at = (path: string) => join(root, path)
+for (const folder of ['p', 'q', 'r']) {
+  mkdirSync(at(folder))
+  for (const name of ['a', 'b']) writeFileSync(at(`${folder}/${name}.md`), '')
+}
+writeFileSync(at('picture.png'), '')
+
+let desktop: FakeRuntime
+let app: App
+let accessor: Accessor
+
+interface Start {
+  preferences?: Record<string, unknown>
+  states?: BufferedState[]
+  isSystemDark?: boolean
+}
+/** The components live as long as their process, so each test gets modules of its own. */
+async function start(argv: string[], { preferences = {}, states = [], isSystemDark = false }: Start = {}) {
+  vi.resetModules()
+  vi.doMock('../../src/main/runtime', fakeRuntimeModule)
+  const { runtime } = await import('../../src/main/runtime')
+  const { Accessor } = await import('../../src/main/app/accessor')
+  const { App } = await import('../../src/main/app')
+  const { parseArgs } = await import('../../src/main/cli')
+  const { setupEnvironment } = await import('../../src/main/environment')
+  desktop = runtime as unknown as FakeRuntime
+  desktop.theme.shouldUseDarkColors = isSystemDark
+  rmSync(at('data'), { recursive: true, force: true })
+  const env = setupEnvironment(parseArgs(['--user-data-dir', at('data')]))
+  accessor = new Accessor(env)
+  accessor.preferences.setItems({ startUpAction: 'blank', ...preferences })
+  states.forEach((state, at) => {
+    const { filePath } = accessor.editorBufferStore.getBufferStoreInfo(`state-${at}`)
+    accessor.editorBufferStore.writeBufferStoreFile(filePath, state)
+  })
+  app = new App(accessor, parseArgs(argv))
+  app.init()
+  await app.ready()
+  await load()
+}
+/** Pages load, and documents are read. */
+async function load() {
+  for (const win of desktop.windows as FakeWin[])
+    if (!win.isDestroyed && win.listenerCount('ready') > 0) win.emit('ready')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+}
+const launch = async (...argv: string[]) => {
+  await app.secondLaunch(['node', 'folivane', ...argv], root)
+  const opened = accessor.windowManager.getEditors().filter(({ lifecycle }) => lifecycle === 1)
+  for (const { nativeWindow } of opened) nativeWindow?.emit('ready')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+}
+/** Each window as its folder and the names of its documents. */
+const shown = () =>
+  accessor.windowManager.getEditors().map((editor: EditorWindow) => {
+    const win = editor.nativeWindow as unknown as FakeWin
+    const tabs = win.received('ov::open-new-tab').map(([doc]) => (doc as { pathname: string }).pathname)
+    return [editor.openedRootDirectory.replace(root, ''), ...tabs.map((path) => path.replace(root, '')).sort()]
+  })
+const isFront = (index: number) =>
+  accessor.windowManager.getActiveEditor() === accessor.windowManager.getEditors()[index]
+
+afterAll(() => rmSync(root, { recursive: true }))
+
+describe('a start', () => {
+  it('opens a folder and files beside it in one window', async () => {
+    await start([at('p'), at('q/a.md'), at('r/a.md'), at('picture.png'), at('none.md'), '--what'])
+    expect(shown()).toEqual([['/p', '/q/a.md', '/r/a.md']])
+  })
+
+  it('gives the files to the first folder that holds one of them', async () => {
+    await start([at('p'), at('q'), at('q/a.md'), at('r/a.md')])
+    expect(shown()).toEqual([['/p'], ['/q', '/q/a.md', '/r/a.md']])
+  })
+
+  it('opens the chosen folder, or an empty window without one', async () => {
+    await start([], { preferences: { startUpAction: 'folder', defaultDirectoryToOpen: at('p') } })
+    expect(shown()).toEqual([['/p']])
+  })
+
+  it('brings back every stored window, or opens an empty one', async () => {
+    const state: BufferedState = {
+      version: 1,
+      currentFileId: null,
+      tabs: [],
+      restoreWarnings: [],
+      project: null,
+      layout: null,
+    }
+    await start([], {
+      preferences: { startUpAction: 'restoreAll' },
+      states: [state, { ...state, project: { rootDirectory: at('q') } }],
+    })
+    expect(shown().sort()).toEqual([[''], ['/q']])
+  })
+
+  it('follows the dark mode of the system before the first window opens', async () => {
+    await start([], { isSystemDark: true, preferences: { theme: 'folivane-day' } })
+    expect(new URL(desktop.windows[0]?.url ?? '').searchParams.get('theme')).toBe('folivane-night')
+  })
+})
+
+describe('a second launch', () => {
+  it('puts a file where it fits and a folder into a window of its own', async () => {
+    await start([at('p')])
+    await launch('p/a.md', 'q')
+    expect(shown()).toEqual([['/p', '/p/a.md'], ['/q']])
+  })
+
+  it('brings a file or folder that is open already to the front', async () => {
+    await start([at('p')])
+    await launch('--new-window', 'q', 'q/a.md')
+    expect(isFront(1)).toBe(true)
+    await launch('p')
+    expect([isFront(0), shown().length]).toEqual([true, 2])
+    await launch('q/a.md')
+    expect([isFront(1), shown()]).toEqual([true, [['/p'], ['/q', '/q/a.md']]])
+  })
+
+  it('opens an empty window only when asked to', async () => {
+    await start([])
+    await launch()
+    expect(shown()).toHaveLength(1)
+    await launch('-n')
+    expect(shown()).toHaveLength(2)
+  })
+
+  it('during the start joins the window that is just opening', async () => {
+    await start([])
+    await Promise.all([launch('-n', 'p'), launch('p/a.md')])
+    expect(shown()).toEqual([[''], ['/p', '/p/a.md']])
+  })
+
+  it('gives each file a window when the user prefers that', async () => {
+    await start([], { preferences: { openFilesInNewWindow: true } })
+    await launch('p/a.md', 'p/b.md')
+    expect(shown()).toEqual([[''], ['', '/p/a.md'], ['', '/p/b.md']])
+  })
+})
+
+describe('the window manager', () => {
+  it('sends changed preferences to every page, but never the title-bar style', async () => {
+    await start([])
+    const { emitInternal } = await import('../../src/main/internalChannels')
+    emitInternal('app-create-settings-window', 'theme')
+    await load()
+    const before = desktop.windows.map((win) => win.received('ov::user-preference').length)
+    emitInternal('set-user-preference', { titleBarStyle: 'native', zoom: 1.5 })
+    expect(desktop.windows.map((win, at) => win.received('ov::user-preference').slice(before[at]))).toEqual([
+      [[{ zoom: 1.5 }]],
+      [[{ zoom: 1.5 }]],
+    ])
+    expect(isFront(0)).toBe(true)
+    emitInternal('app-create-settings-window', 'image')
+    await load()
+    expect(desktop.windows).toHaveLength(2)
+    expect(desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']])
+  })
+
+  it('ends the application with the last window', async () => {
+    await start([])
+    const [win] = desktop.windows
+    if (win) desktop.receive(win, 'ov::close-window')
+    expect([win?.isDestroyed, desktop.hasQuit]).toEqual([true, true])
+  })
+})

@@ -1,0 +1,179 @@
+/** Starts the built application for a test and drives its windows as a person would. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createConnection, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { TestRequests } from '../../packages/desktop/src/main/testing'
+
+const LAUNCHER = resolve(import.meta.dirname, '../../bin/folivane')
+
+export interface StartOptions {
+  args?: string[]
+  /** A new folder by default, removed at the end. Give one to start twice on the same data. */
+  userData?: string
+  cwd?: string
+  env?: NodeJS.ProcessEnv
+}
+
+export interface Exit {
+  code: number | null
+  signal: NodeJS.Signals | null
+  stdout: string
+  stderr: string
+}
+
+function launch({ args = [], cwd, env = {} }: StartOptions, userData: string | null) {
+  const data = userData ? ['--user-data-dir', userData] : []
+  const child = spawn(process.execPath, [LAUNCHER, ...data, ...args], {
+    cwd,
+    env: { ...process.env, NODE_ENV: 'production', FOLIVANE_HEADLESS: '1', ORVELLA_ERROR_INTERACTION: '1', ...env },
+  })
+  const output = { stdout: '', stderr: '' }
+  child.stdout.setEncoding('utf8').on('data', (text) => {
+    output.stdout += text
+  })
+  child.stderr.setEncoding('utf8').on('data', (text) => {
+    output.stderr += text
+  })
+  const exited = new Promise<Exit>((done) => child.on('close', (code, signal) => done({ code, signal, ...output })))
+  return { child, output, exited }
+}
+
+/** For launches that end by themselves: "--help", a second launch, a start that fails. */
+export function runLauncher(options: StartOptions): Promise<Exit> {
+  return launch(options, options.userData ?? null).exited
+}
+
+const openApplications = new Set<Application>()
+
+/** Call after each test: ends what a failed one left behind. */
+export async function endApplications(): Promise<void> {
+  await Promise.all([...openApplications].map((application) => application.kill()))
+}
+
+export async function startApplication(options: StartOptions = {}): Promise<Application> {
+  const ownFolder = mkdtempSync(join(tmpdir(), 'folivane-e2e-'))
+  const userData = options.userData ?? join(ownFolder, 'data')
+  const socketPath = join(ownFolder, 'test.sock')
+  const launched = launch({ ...options, env: { FOLIVANE_TEST_SOCKET: socketPath, ...options.env } }, userData)
+  const { child, output } = launched
+  const application = new Application(child, userData, launched.exited, async () => {
+    openApplications.delete(application)
+    rmSync(ownFolder, { recursive: true, force: true })
+  })
+  openApplications.add(application)
+  while (!(await application.connect(socketPath))) {
+    if (child.exitCode !== null || child.signalCode !== null)
+      throw new Error(`The application did not start.\n${output.stdout}${output.stderr}`)
+    await sleep(20)
+  }
+  await application.until(async () => (await application.windows()).length > 0)
+  return application
+}
+
+export class Application {
+  private socket: Socket | null = null
+  private lastId = 0
+  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+
+  constructor(
+    readonly process: ChildProcess,
+    readonly userData: string,
+    readonly exited: Promise<Exit>,
+    private readonly cleanUp: () => Promise<void>,
+  ) {}
+
+  connect(path: string): Promise<boolean> {
+    return new Promise((resolve) => {
+      const socket = createConnection(path)
+      socket.once('error', () => resolve(false))
+      socket.once('connect', () => {
+        this.socket = socket
+        createInterface({ input: socket }).on('line', (line) => this.answered(JSON.parse(line)))
+        socket.on('close', () => {
+          for (const { reject } of this.waiting.values()) reject(new Error('The application has ended.'))
+          this.waiting.clear()
+        })
+        resolve(true)
+      })
+    })
+  }
+
+  private answered({ id, answer, error }: { id: number; answer?: unknown; error?: string }): void {
+    const call = this.waiting.get(id)
+    this.waiting.delete(id)
+    if (error === undefined) call?.resolve(answer)
+    else call?.reject(new Error(error))
+  }
+
+  private ask<Name extends keyof TestRequests>(
+    name: Name,
+    ...args: TestRequests[Name]['args']
+  ): Promise<TestRequests[Name]['answer']> {
+    const id = ++this.lastId
+    return new Promise((resolve, reject) => {
+      if (!this.socket?.writable) return reject(new Error('The application has ended.'))
+      this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
+      this.socket.write(`${JSON.stringify({ id, name, args })}\n`)
+    })
+  }
+
+  windows = () => this.ask('windows')
+  /** Without a window id the other calls mean the first window. */
+  private async window(id?: number): Promise<number> {
+    const found = id ?? (await this.windows())[0]?.id
+    if (found === undefined) throw new Error('No window is open.')
+    return found
+  }
+  /** Value of an expression in the page; a promise is awaited. */
+  async evaluate<T = unknown>(expression: string, windowId?: number): Promise<T> {
+    return (await this.ask('evaluate', await this.window(windowId), expression)) as T
+  }
+  async press(keys: string, windowId?: number): Promise<void> {
+    await this.ask('press', await this.window(windowId), keys)
+  }
+  async type(text: string, windowId?: number): Promise<void> {
+    await this.ask('type', await this.window(windowId), text)
+  }
+  async click(selector: string, windowId?: number): Promise<void> {
+    await this.ask('click', await this.window(windowId), selector)
+  }
+  async screenshot(file: string, windowId?: number): Promise<void> {
+    await this.ask('screenshot', await this.window(windowId), resolve(file))
+  }
+  /** As by the button of the window's frame. */
+  async closeWindow(windowId?: number): Promise<void> {
+    await this.ask('close', await this.window(windowId))
+  }
+  answerDialogs = (...answers: unknown[]) => this.ask('answerDialogs', answers)
+  dialogs = () => this.ask('dialogs')
+
+  /** Waits for something that the application does by itself. */
+  async until(isSo: () => Promise<unknown>, timeout = 15_000): Promise<void> {
+    const end = Date.now() + timeout
+    while (!(await isSo())) {
+      if (Date.now() > end) throw new Error(`This did not happen within ${timeout} ms: ${isSo}`)
+      await sleep(20)
+    }
+  }
+
+  /** As a person would; resolves when the process has ended. */
+  async quit(): Promise<Exit> {
+    await this.ask('quit').catch(() => {
+      // It can be gone before the answer is.
+    })
+    const exit = await this.exited
+    await this.cleanUp()
+    return exit
+  }
+
+  async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<Exit> {
+    this.process.kill(signal)
+    const exit = await this.exited
+    await this.cleanUp()
+    return exit
+  }
+}
