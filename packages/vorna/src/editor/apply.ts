@@ -4,38 +4,14 @@
  * removed, then `drop` puts in what is inserted and edits texts. Nothing is validated: what does not fit
  * throws, and the caller builds the tree anew.
  */
-import { type JSONOpComponent, type JSONOpList, type } from 'ot-json1'
+import type { JSONOpComponent, JSONOpList } from 'ot-json1'
 import type { TreeNode } from '../block/base/treeNode'
 import { checkboxOf } from '../block/gfm/checkCascade'
 import { createBlock } from '../block/registry'
 import type { ScrollPage } from '../block/scrollPage'
+import { applyText, visits } from '../state/operations'
 import type { IStateOperation } from '../types'
 import type { Vorna } from '../vorna'
-
-type Step = JSONOpList[number]
-type TextEdit = NonNullable<JSONOpComponent['es']>
-
-const isKey = (step: Step | undefined): step is string | number => typeof step === 'string' || typeof step === 'number'
-const isComponent = (step: Step | undefined): step is JSONOpComponent =>
-  typeof step === 'object' && !Array.isArray(step)
-
-/** An operation as it reads from one node on: a key, what happens there, and what follows below. */
-interface IVisit {
-  key: string | number
-  here: JSONOpComponent
-  below: JSONOpList
-}
-
-/** A list goes down one key after the other until it ends in branches, each of which goes on from there. */
-function visits(list: JSONOpList): IVisit[] {
-  const [key, here] = list
-  if (isKey(key))
-    return [isComponent(here) ? { key, here, below: list.slice(2) } : { key, here: {}, below: list.slice(1) }]
-  return list.flatMap((branch) => {
-    if (Array.isArray(branch)) return visits(branch)
-    throw new Error('The document as a whole is no block')
-  })
-}
 
 function childOf(node: TreeNode | null, key: string | number): TreeNode | null {
   return node?.isParent() ? node.queryBlock([key]) : null
@@ -43,7 +19,7 @@ function childOf(node: TreeNode | null, key: string | number): TreeNode | null {
 
 /** The last branch goes first, so that the offsets of the others hold. */
 export function pick(root: ScrollPage, operation: IStateOperation): ScrollPage {
-  takeOut(root, operation ?? [])
+  if (operation) takeOut(root, operation)
   return root
 }
 
@@ -57,7 +33,7 @@ function takeOut(node: TreeNode | null, list: JSONOpList) {
 }
 
 export function drop(root: ScrollPage, operation: IStateOperation, vorna: Vorna): ScrollPage {
-  putIn(root, operation ?? [], vorna)
+  if (operation) putIn(root, operation, vorna)
   return root
 }
 
@@ -81,16 +57,15 @@ function insert(container: TreeNode | null, key: string | number, value: JSONOpC
   throw new Error(`Unknown operation path ${key}`)
 }
 
-function edit(node: TreeNode | null, operation: TextEdit) {
-  const edited = (text: string) => String(type.apply(text, [{ es: operation }]))
+function edit(node: TreeNode | null, operation: NonNullable<JSONOpComponent['es']>) {
   if (node?.is('table.cell')) {
-    const align = edited(node.align)
+    const align = applyText(node.align, operation)
     node.align = align === 'left' || align === 'center' || align === 'right' ? align : 'none'
   } else if (node?.is('code-block')) {
-    node.meta.type = edited(node.meta.type) === 'fenced' ? 'fenced' : 'indented'
+    node.meta.type = applyText(node.meta.type, operation) === 'fenced' ? 'fenced' : 'indented'
   } else if (node?.isContent()) {
     // Past the setter, which would record the edit.
-    node._text = edited(node._text)
+    node._text = applyText(node._text, operation)
     const { parent } = node
     if (node.is('language-input') && parent?.is('code-block')) parent.meta.lang = node._text
     node.update()

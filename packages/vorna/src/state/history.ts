@@ -9,7 +9,8 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
-import { isEmptyOperation, JSONState } from './jsonState'
+import { JSONState } from './jsonState'
+import { isEmptyOperation } from './operations'
 
 const debug = namespace('history:')
 

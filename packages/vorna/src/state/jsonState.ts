@@ -14,6 +14,7 @@ import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
 import { MarkdownToState } from './markdownToState'
+import { applyOperation, composeAll, isEmptyOperation } from './operations'
 import { ExportMarkdown } from './stateToMarkdown'
 
 const debug = namespace('jsonState:')
@@ -29,25 +30,9 @@ function codePoints(text: string): number {
   return text.length - (text.match(/[\ud800-\udbff][\udc00-\udfff]/g)?.length ?? 0)
 }
 
-/** By halves, so that thousands of edits in one frame do not compose against an ever longer operation. */
-function composeAll(operations: readonly IStateOperation[]): IStateOperation {
-  if (operations.length < 2) return operations[0] ?? null
-  const middle = operations.length >> 1
-  return type.compose(composeAll(operations.slice(0, middle)), composeAll(operations.slice(middle))) ?? null
-}
-
 /** States are plain JSON, which the library's type for it cannot see in an interface. */
 function asDoc(value: unknown): Doc {
   return value as Doc
-}
-
-function apply(state: readonly IBlockState[], operation: IStateOperation): readonly IBlockState[] {
-  return type.apply(asDoc(state), operation) as readonly IBlockState[] & Doc
-}
-
-/** An operation without components is no change either, and the library refuses to apply it. */
-export function isEmptyOperation(operation: IStateOperation | undefined): operation is null | undefined | [] {
-  return !operation || operation.length === 0
 }
 
 class JsonChange implements IJsonChange {
@@ -187,7 +172,7 @@ export class JSONState {
     try {
       op = composeAll(operations)
       if (isEmptyOperation(op)) return
-      this.#become(apply(prevState, op))
+      this.#become(applyOperation(prevState, op))
     } catch (error) {
       debug.error('queued edits do not fit the document; reading it from the live tree:', error)
       const { scrollPage } = this.vorna.editor
@@ -207,7 +192,7 @@ export class JSONState {
   dispatch(operation: IStateOperation, source: ChangeSource = 'user') {
     this.flush()
     const prevState = this._state
-    if (!isEmptyOperation(operation)) this.#become(apply(prevState, operation))
+    if (!isEmptyOperation(operation)) this.#become(applyOperation(prevState, operation))
     debug.log(operation)
     this.#announce(operation, source, prevState)
   }
