@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
 import { generator, type ITokenizerSettings, tokenizer, tokensToPlainText } from './tokenizer'
 
@@ -144,20 +145,6 @@ test('edited wrappers are written again', () => {
   expect(generator(tokens)).toBe(text)
 })
 
-const PIECES =
-  '* ** _ __ ~~ ~ ^ ` `` $ $$ [ ] ( ) ](b) ![ ][ [foo] \\ \\\\ < > & &amp; : :a: {++ ++} {-- --} {~~ ~> ~~} {>> <<} {== ==} # ! "t" word 中 😀 a1 www.a.bc http://a.bc/d m@a.bc'
-    .split(' ')
-    .concat(' ', '  ', '\n', '  \n')
-
-/** A small generator, so that a failure comes back. */
-function random(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
-    return state / 2 ** 32
-  }
-}
-
 test('any text comes back whole, and every token knows its place', () => {
   const check = (text: string, tokens: readonly IInlineToken[]) => {
     for (const token of tokens) {
@@ -168,8 +155,7 @@ test('any text comes back whole, and every token knows its place', () => {
     }
   }
   for (let seed = 0; seed < 5000; seed++) {
-    const next = random(seed)
-    const text = Array.from({ length: 1 + next() * 12 }, () => PIECES[Math.floor(next() * PIECES.length)]).join('')
+    const text = randomInlineText(random(seed))
     const tokens = tokenizer(text, { labels, options: { superSubScript: true, footnote: true } })
     expect(generator(tokens)).toBe(text)
     expect(generator(tokens, true)).toBe(text)

@@ -48,7 +48,7 @@ function preview(formula: string, range: Record<string, number>, renderer: Rende
 /** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
 function typeset(formula: string, { loadMathMap }: Renderer): Node {
   const key = `${formula}_inline_math`
-  const formulaNodes = loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula))
+  const formulaNodes = loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula, { strict: 'ignore' }))
   loadMathMap.set(key, formulaNodes)
   return formulaNodes.cloneNode(true)
 }
