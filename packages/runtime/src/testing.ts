@@ -3,8 +3,11 @@
  * through the browser, headless or visible.
  */
 import { writeFileSync } from 'node:fs'
+import type { Params } from './pipe'
 import type { Win } from './types'
 import { PageWindow } from './window'
+
+type KeyEvent = Params<'Input.dispatchKeyEvent'>
 
 function asPage(win: Win): PageWindow {
   if (win instanceof PageWindow) return win
@@ -16,9 +19,196 @@ export async function evaluate<T = unknown>(win: Win, expression: string): Promi
   return (await asPage(win).evaluate(expression)) as T
 }
 
+/** What stands in the window now, menus and boxes included. */
 export async function screenshot(win: Win, file?: string): Promise<Buffer> {
   const { data } = await asPage(win).session.send('Page.captureScreenshot', { format: 'png' })
   const png = Buffer.from(data, 'base64')
   if (file) writeFileSync(file, png)
   return png
+}
+
+// ---------------------------------------------------------------------------------------------
+// Keys of an American keyboard
+
+interface Key {
+  key: string
+  code: string
+  keyCode: number
+  text?: string
+}
+
+const MODIFIERS: Record<string, Key & { bit: number }> = {
+  Alt: { key: 'Alt', code: 'AltLeft', keyCode: 18, bit: 1 },
+  Control: { key: 'Control', code: 'ControlLeft', keyCode: 17, bit: 2 },
+  Meta: { key: 'Meta', code: 'MetaLeft', keyCode: 91, bit: 4 },
+  Shift: { key: 'Shift', code: 'ShiftLeft', keyCode: 16, bit: 8 },
+}
+const OTHER_NAMES: Record<string, string> = {
+  Ctrl: 'Control',
+  CmdOrCtrl: process.platform === 'darwin' ? 'Meta' : 'Control',
+  Cmd: 'Meta',
+}
+
+const NAMED: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+}
+
+/** Each sign with the one that Shift gives, its code and its legacy code. */
+const SIGNS: [plain: string, shifted: string, code: string, keyCode: number][] = [
+  [' ', ' ', 'Space', 32],
+  [';', ':', 'Semicolon', 186],
+  ['=', '+', 'Equal', 187],
+  [',', '<', 'Comma', 188],
+  ['-', '_', 'Minus', 189],
+  ['.', '>', 'Period', 190],
+  ['/', '?', 'Slash', 191],
+  ['`', '~', 'Backquote', 192],
+  ['[', '{', 'BracketLeft', 219],
+  ['\\', '|', 'Backslash', 220],
+  [']', '}', 'BracketRight', 221],
+  ["'", '"', 'Quote', 222],
+  ...[...')!@#$%^&*('].map((shifted, digit): [string, string, string, number] => [
+    String(digit),
+    shifted,
+    `Digit${digit}`,
+    48 + digit,
+  ]),
+]
+
+function findKey(name: string, isShifted: boolean): Key {
+  if (name in MODIFIERS) return MODIFIERS[name]!
+  if (name === 'Enter') return { key: 'Enter', code: 'Enter', keyCode: 13, text: '\r' }
+  if (name in NAMED) return { key: name, code: name, keyCode: NAMED[name]! }
+  const functionKey = /^F(\d+)$/.exec(name)
+  if (functionKey) return { key: name, code: name, keyCode: 111 + Number(functionKey[1]) }
+  if (/^[a-z]$/i.test(name)) {
+    const upper = name.toUpperCase()
+    const key = isShifted ? upper : name.toLowerCase()
+    return { key, code: `Key${upper}`, keyCode: upper.charCodeAt(0), text: key }
+  }
+  const sign = SIGNS.find(([plain, shifted]) => name === plain || name === shifted)
+  if (!sign) throw new Error(`There is no key "${name}".`)
+  const key = isShifted ? sign[1] : sign[0]
+  return { key, code: sign[2], keyCode: sign[3], text: key }
+}
+
+async function send(win: PageWindow, type: 'down' | 'up', key: Key, modifiers: number): Promise<void> {
+  // Control and its like make no text, only Shift does.
+  const text = type === 'down' && (modifiers & ~8) === 0 ? key.text : undefined
+  const event: KeyEvent = {
+    type: type === 'up' ? 'keyUp' : text === undefined ? 'rawKeyDown' : 'keyDown',
+    key: key.key,
+    code: key.code,
+    windowsVirtualKeyCode: key.keyCode,
+    nativeVirtualKeyCode: key.keyCode,
+    modifiers,
+    ...(text !== undefined && { text, unmodifiedText: text }),
+  }
+  await win.session.send('Input.dispatchKeyEvent', event)
+}
+
+/** Presses keys one after another: "Enter", "Ctrl+Shift+P", "Alt", "a", "F10", "+". */
+export async function press(win: Win, ...combinations: string[]): Promise<void> {
+  const page = asPage(win)
+  for (const combination of combinations) {
+    const names = combination.split(/\+(?!$)/).map((name) => OTHER_NAMES[name] ?? name)
+    const last = names.pop() ?? ''
+    let modifiers = 0
+    const held = names.map((name) => {
+      const modifier = MODIFIERS[name]
+      if (!modifier) throw new Error(`"${name}" in "${combination}" is no modifier.`)
+      return modifier
+    })
+    for (const modifier of held) {
+      modifiers |= modifier.bit
+      await send(page, 'down', modifier, modifiers)
+    }
+    const key = findKey(last, names.includes('Shift'))
+    const own = MODIFIERS[last]?.bit ?? 0
+    await send(page, 'down', key, modifiers | own)
+    await send(page, 'up', key, modifiers)
+    for (const modifier of held.toReversed()) {
+      modifiers &= ~modifier.bit
+      await send(page, 'up', modifier, modifiers)
+    }
+  }
+}
+
+/** Types text key by key; signs that the keyboard lacks arrive as an input method would send them. */
+export async function type(win: Win, text: string): Promise<void> {
+  const page = asPage(win)
+  for (const char of text) {
+    const isTyped = /^[\x20-\x7e\n]$/.test(char)
+    if (!isTyped) await page.session.send('Input.insertText', { text: char })
+    else if (char === '\n') await press(win, 'Enter')
+    else {
+      const sign = SIGNS.find(([, shifted]) => shifted === char && char !== ' ')
+      const isShifted = sign !== undefined || /[A-Z]/.test(char)
+      const key = findKey(char, isShifted)
+      await send(page, 'down', key, isShifted ? 8 : 0)
+      await send(page, 'up', key, isShifted ? 8 : 0)
+    }
+  }
+}
+
+export interface ClickOptions {
+  button?: 'left' | 'middle' | 'right'
+  count?: number
+  /** "Ctrl", "Shift" … held meanwhile. */
+  modifiers?: string[]
+}
+
+/** Clicks the middle of the first element that matches, scrolled into view, or a point of the window. */
+export async function click(win: Win, at: string | { x: number; y: number }, o: ClickOptions = {}): Promise<void> {
+  const page = asPage(win)
+  const point = typeof at === 'string' ? await findMiddle(win, at) : at
+  const bits = (o.modifiers ?? []).map((name) => MODIFIERS[OTHER_NAMES[name] ?? name]?.bit ?? 0)
+  const modifiers = bits.reduce((all, bit) => all | bit, 0)
+  const { button = 'left', count = 1 } = o
+  await page.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, modifiers })
+  for (let clickCount = 1; clickCount <= count; clickCount++)
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await page.session.send('Input.dispatchMouseEvent', { type, ...point, button, clickCount, modifiers })
+}
+
+export async function hover(win: Win, at: string | { x: number; y: number }): Promise<void> {
+  const point = typeof at === 'string' ? await findMiddle(win, at) : at
+  await asPage(win).session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
+}
+
+async function findMiddle(win: Win, selector: string): Promise<{ x: number; y: number }> {
+  const point = await evaluate<{ x: number; y: number } | null>(
+    win,
+    `(() => {
+      const element = document.querySelector(${JSON.stringify(selector)})
+      if (!element) return null
+      element.scrollIntoView({ block: 'nearest' })
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return { x: x + width / 2, y: y + height / 2 }
+    })()`,
+  )
+  if (!point) throw new Error(`Nothing in the page matches "${selector}".`)
+  return point
+}
+
+/** Asks again and again until the answer is true or full; throws with the last one when the time is up. */
+export async function waitFor<T>(ask: () => Promise<T> | T, time = 10_000): Promise<T> {
+  const end = Date.now() + time
+  for (;;) {
+    const answer = await ask()
+    if (answer) return answer
+    if (Date.now() > end) throw new Error(`Waited ${time} ms in vain; the last answer was ${JSON.stringify(answer)}.`)
+    await new Promise((resolve) => setTimeout(resolve, 30))
+  }
 }

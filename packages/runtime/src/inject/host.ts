@@ -4,16 +4,61 @@
  * window.
  */
 import type { ContextMenuInfo } from '../types'
-import { type FromHost, HOST_BINDING, type ToHost } from './contract'
+import boxCss from './box.css?inline'
+import { showBox } from './boxView'
+import { type FromHost, HOST_BINDING, type MenuChange, type MenuEntry, type ToHost } from './contract'
 import { watchKeys } from './keys'
+import menuCss from './menu.css?inline'
+import { MenuBar } from './menuBar'
+import { MenuStack } from './menuStack'
+import { createSurface, setScheme } from './surface'
 
 const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
 
 if (post && window === window.top) start((message) => post(JSON.stringify(message)))
 
 function start(tell: (message: FromHost) => void): void {
+  const menus = createSurface(menuCss)
+  const boxes = createSurface(boxCss)
+  const stack = new MenuStack(menus)
+  const bar = new MenuBar(menus, stack, (key) => tell({ t: 'menu-click', key }))
+  const pointer = { x: 0, y: 0 }
+  /** Everything that a menu shows now, by key. */
+  let shown: MenuEntry[][] = []
+
   const receive = (message: ToHost): void => {
     switch (message.t) {
+      case 'bar':
+        shown = [message.items ?? []]
+        bar.show(message.items)
+        return
+      case 'menu-change':
+        for (const entries of shown) applyChanges(entries, message.changes)
+        bar.change(message.changes)
+        stack.change(message.changes)
+        return
+      case 'popup': {
+        const { id, items, x, y } = message
+        const [left, top] = [x ?? pointer.x, y ?? pointer.y]
+        shown = [...shown.slice(0, 1), items]
+        stack.open(
+          items,
+          { left, top, right: left, bottom: top, side: 'below' },
+          {
+            chosen: ({ key }) => tell({ t: 'menu-click', key }),
+            closed: () => tell({ t: 'popup-closed', id }),
+          },
+          false,
+        )
+        return
+      }
+      case 'box':
+        stack.close()
+        showBox(boxes, message.options, (answer) => tell({ t: 'box-answer', id: message.id, answer }))
+        return
+      case 'scheme':
+        setScheme(message.scheme)
+        return
       default:
         return
     }
@@ -22,14 +67,43 @@ function start(tell: (message: FromHost) => void): void {
   tell({ t: 'hello' })
   addEventListener('DOMContentLoaded', () => tell({ t: 'ready' }), { once: true })
 
-  watchKeys({ tell })
+  watchKeys({
+    tell,
+    modal: (event) => {
+      if (!stack.isOpen) return boxes.root.querySelector('dialog[open]') !== null
+      stack.key(event)
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      return true
+    },
+    bar: (event) => bar.key(event),
+  })
   watchWindow(tell)
+  const closeMenus = () => stack.close()
+  addEventListener('blur', (event) => event.target === window && closeMenus(), true)
+  addEventListener('resize', closeMenus)
   addEventListener('contextmenu', (event) => reportContextMenu(event, tell), true)
+  addEventListener(
+    'mousedown',
+    (event) => {
+      pointer.x = event.clientX
+      pointer.y = event.clientY
+    },
+    true,
+  )
   // The main process decides whether the window closes: the question reaches it, never the user.
   addEventListener('beforeunload', (event) => {
     event.preventDefault()
     event.returnValue = 'x'
   })
+}
+
+function applyChanges(entries: MenuEntry[], changes: MenuChange[]): void {
+  for (const entry of entries) {
+    const change = changes.find(({ key }) => key === entry.key)
+    if (change) Object.assign(entry, change)
+    if (entry.submenu) applyChanges(entry.submenu, changes)
+  }
 }
 
 function watchWindow(tell: (message: FromHost) => void): void {

@@ -1,0 +1,54 @@
+/** Message boxes: modal to their window, and the same on every system. */
+import type { BoxAnswer, BoxOptions } from '../types'
+import { element, icon, type Surface } from './surface'
+
+const ICONS: Record<BoxOptions['type'], string> = {
+  none: '',
+  info: 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18zM12 11v5M12 8v.01',
+  question: 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18zM9.5 9.5a2.5 2.5 0 1 1 3.6 2.2c-.7.4-1.1.9-1.1 1.8M12 16.5v.01',
+  warning: 'M12 4L2.8 19.5h18.4zM12 10v4.5M12 17v.01',
+  error: 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18zM9 9l6 6M15 9l-6 6',
+}
+
+const isWindows = /^Win/.test(navigator.platform)
+
+export function showBox(surface: Surface, o: BoxOptions, answer: (answer: BoxAnswer) => void): void {
+  const names = o.buttons.length > 0 ? o.buttons : ['OK']
+  const cancelId = o.cancelId ?? names.length - 1
+  const defaultId = o.defaultId ?? 0
+  const checkbox = element('input', { type: 'checkbox', checked: o.checkboxChecked ?? false })
+  const finish = (response: number) => {
+    dialog.close()
+    dialog.remove()
+    answer({ response, checkboxChecked: checkbox.checked })
+  }
+  const buttons = names.map((name, at) => {
+    const button = element('button', { type: 'button', class: at === defaultId ? 'default' : '' }, name)
+    button.addEventListener('click', (event) => event.isTrusted && finish(at))
+    return button
+  })
+  const text = element('div', { class: 'text' }, element('p', { class: 'message', id: 'message' }, o.message))
+  if (o.detail) text.append(element('p', { class: 'detail' }, o.detail))
+  if (o.checkboxLabel) text.append(element('label', { class: 'check' }, checkbox, o.checkboxLabel))
+  const content = element('div', { class: 'content' })
+  if (o.type !== 'none') content.append(icon(`sign ${o.type}`, ICONS[o.type], 24))
+  content.append(text)
+  // The first button is the main one: it stands at the end of the row, except where people look first.
+  const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
+  const dialog = element('dialog', { class: 'box surface', 'aria-labelledby': 'message' })
+  if (o.title) dialog.append(element('h1', {}, o.title))
+  dialog.append(content, row)
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    finish(cancelId)
+  })
+  dialog.addEventListener('keydown', (event) => {
+    const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    const focused = [...row.children].indexOf(surface.root.activeElement ?? row)
+    if (!by || focused === -1) return
+    ;(row.children[(focused + by + names.length) % names.length] as HTMLElement).focus()
+  })
+  surface.root.append(dialog)
+  dialog.showModal()
+  buttons[defaultId]?.focus()
+}
