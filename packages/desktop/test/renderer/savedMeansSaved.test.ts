@@ -393,8 +393,8 @@ describe('closing', () => {
   })
 
   test.for([
-    ['refused', () => false],
-    ['failed', () => Promise.reject(new Error('disk full'))],
+    ['refused', (): unknown => false],
+    ['failed', (): unknown => Promise.reject(new Error('disk full'))],
   ] as const)('a window whose state was %s asks', async ([, answer]) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     const { view, open } = openWindow({ startUpAction: 'restoreAll' })

@@ -1,0 +1,155 @@
+import './fakeBridge'
+import { describe, expect, test } from 'vitest'
+import type { WatcherFileEntry } from '../../src/common/records'
+import { hashContent, SyntheticHistory } from '../../src/renderer/src/util/contentIds'
+import { delay } from '../../src/renderer/src/util/delay'
+import {
+  addDirectory,
+  addFile,
+  createProjectRoot,
+  type FolderEntry,
+  type ProjectTree,
+  resortTree,
+  unlinkDirectory,
+  updateFileMtime,
+} from '../../src/renderer/src/util/projectTree'
+import { adjustCursor, getNearestAvailableCursor } from '../../src/renderer/src/util/sourceCaret'
+import { listToTree, type Node } from '../../src/renderer/src/util/tocTree'
+import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
+
+describe('content ids', () => {
+  test.for([
+    ['', 0xcbf29ce484222325n],
+    ['abc', 0xe71fa2190541574bn],
+    ['abc\r\n\n', 0xe71fa2190541574bn],
+    ['\u20ac', 0xaf44214c85cc01cbn],
+  ] as const)('%j has the published hash', ([text, hash]) => {
+    expect(hashContent(text)).toBe(hash)
+  })
+
+  test('a text seen again gets its first id; line ends at the end do not count', () => {
+    const tracker = new SyntheticHistory('base\n')
+    expect(['base', 'base\n\n', 'A', 'AB', 'ABC', 'A'].map((text) => tracker.idFor(text))).toEqual([0, 0, 1, 2, 3, 1])
+  })
+
+  test('a long text is recognised when it was the baseline or was written to disk', () => {
+    const book = 'x'.repeat(300_000)
+    const tracker = new SyntheticHistory(book)
+    const written = tracker.keep(`${book}written`)
+    const ids = [`${book}!`, `${book}?`, `${book}written`, `${book}writteN`, book].map((text) => tracker.idFor(text))
+    expect(new Set(ids).size).toBe(5)
+    expect(ids[2]).toBe(written)
+    expect(ids[4]).toBe(0)
+  })
+})
+
+describe('trailing newlines', () => {
+  test.for([
+    [0, 'why?\n\n', 'why?'],
+    [0, 'a \r\n', 'a '],
+    [1, 'a', 'a\n'],
+    [1, 'a\n', 'a\n'],
+    [1, 'a\n\n\n', 'a\n'],
+    [1, '\n', ''],
+    [1, '\n\n', ''],
+    [2, 'a\n\n', 'a\n\n'],
+    [3, 'a', 'a'],
+  ] as const)('rule %i makes of %j', ([rule, text, expected]) => {
+    expect(adjustTrailingNewlines(text, rule)).toBe(expected)
+  })
+})
+
+describe('a source caret finds its place in the rendered document', () => {
+  const place = (lines: string[], line: number, ch: number) =>
+    adjustCursor({ line, ch }, lines[line - 1], lines[line], lines[line + 1], (at) => lines[at], lines.length)
+
+  test.for<[string, string[], number, number, number, number]>([
+    ['from a blank line to the end of the line above', ['above', '', 'below'], 1, 0, 0, 5],
+    ['from a blank first line to the start of the next text', ['', '', 'text'], 0, 0, 2, 0],
+    ['from a delimiter row into the first cell below', ['| a | b |', '| --- | :-: |', '| c | d |'], 1, 0, 2, 1],
+    ['into the first cell of a row', ['| a | b |'], 0, 0, 0, 1],
+    ['into the last cell of a row', ['| a | b |'], 0, 9, 0, 8],
+    ['from an opening fence into the code', ['```js', 'code', '```'], 0, 3, 1, 0],
+    ['from a closing fence at the end into the code', ['```js', 'code', '```'], 2, 1, 1, 4],
+    ['behind a list marker', ['- item'], 0, 0, 0, 2],
+    ['nowhere else in plain text', ['plain'], 0, 3, 0, 3],
+  ])('%s', ([, lines, line, ch, expectedLine, expectedCh]) => {
+    expect(place(lines, line, ch)).toEqual({ line: expectedLine, ch: expectedCh })
+  })
+
+  test('a caret behind the last line counts as on it', () => {
+    expect(getNearestAvailableCursor({ line: 9, ch: 9 }, () => 'text', 1)).toEqual({ line: 0, ch: 4 })
+  })
+})
+
+test('headings nest by level, and skipped levels directly', () => {
+  const outline = (nodes: readonly Node[]): unknown[] => nodes.map(({ lvl, children }) => [lvl, ...outline(children)])
+  const tree = (...levels: number[]) =>
+    outline(listToTree(levels.map((lvl) => ({ lvl, content: '', slug: '', githubSlug: '' }))))
+  expect(tree(1, 2, 3, 2, 1)).toEqual([[1, [2, [3]], [2]], [1]])
+  expect(tree(2, 1, 3)).toEqual([[2], [1, [3]]])
+})
+
+test('a cancelled wait rejects, and one that is over cannot be cancelled', async () => {
+  const cancelled = delay(60_000)
+  cancelled.cancel()
+  await expect(cancelled).rejects.toBeUndefined()
+  const over = delay(0)
+  await over
+  over.cancel()
+})
+
+describe('the project tree', () => {
+  const root = () => createProjectRoot('/root') as ProjectTree
+  const file = (pathname: string, times: { birthTime?: number; mtimeMs?: number } = {}) =>
+    ({
+      pathname,
+      name: pathname.split('/').at(-1),
+      isFile: true,
+      isDirectory: false,
+      isMarkdown: true,
+      ...times,
+    }) as WatcherFileEntry
+  const names = (tree: ProjectTree) => tree.files.map(({ name }) => name)
+
+  test('names sort naturally, and a file is listed once', () => {
+    const tree = root()
+    for (const name of ['a10.md', 'B.md', 'a9.md', 'a9.md']) addFile(tree, file(`/root/${name}`))
+    expect(names(tree)).toEqual(['a9.md', 'a10.md', 'B.md'])
+  })
+
+  test('newest first; equal times by ascending name, no time last', () => {
+    const tree = root()
+    const times = { 'none.md': undefined, 'b.md': 5, 'new.md': 9, 'a.md': 5 }
+    for (const [name, birthTime] of Object.entries(times))
+      addFile(tree, file(`/root/${name}`, { birthTime }), 'created', 'desc')
+    expect(names(tree)).toEqual(['new.md', 'a.md', 'b.md', 'none.md'])
+    resortTree(tree, 'title', 'desc')
+    expect(names(tree)).toEqual(['none.md', 'new.md', 'b.md', 'a.md'])
+  })
+
+  test('a changed file moves only when the times decide', () => {
+    const tree = root()
+    addFile(tree, file('/root/a.md', { mtimeMs: 1 }), 'modified')
+    addFile(tree, file('/root/b.md', { mtimeMs: 2 }), 'modified')
+    updateFileMtime(tree, { pathname: '/root/a.md', mtimeMs: 3 }, 'created')
+    expect(names(tree)).toEqual(['a.md', 'b.md'])
+    updateFileMtime(tree, { pathname: '/root/a.md', mtimeMs: 4 }, 'modified')
+    expect(names(tree)).toEqual(['b.md', 'a.md'])
+  })
+
+  test('folders on the way are made, and go with everything in them', () => {
+    const tree = root()
+    addFile(tree, file('/root/x/y/z.md'))
+    addDirectory(tree, { pathname: '/root/a' })
+    expect(tree.folders.map(({ name, isCollapsed }) => [name, isCollapsed])).toEqual([
+      ['a', true],
+      ['x', true],
+    ])
+    const [, x] = tree.folders as [FolderEntry, FolderEntry]
+    expect(names(x.folders[0]!)).toEqual(['z.md'])
+    unlinkDirectory(tree, { pathname: '/root/x' })
+    expect(tree.folders.map(({ name }) => name)).toEqual(['a'])
+    expect(() => addDirectory(tree, { pathname: 'relative' })).toThrow('Invalid path!')
+  })
+})
