@@ -1,35 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Win } from 'runtime'
 import type { BufferedState } from '../common/records'
+import { replaceFileSync } from './filesystem/replaceFile'
+import { handleMessage } from './ipc'
+import { getRestoreBufferId } from './windows/restoreBufferId'
+
+const FILE_ENDING = '_editor_buffer_store.json'
 
 export interface BufferStoreInfo {
   id: string
   filePath: string
 }
 
+/**
+ * The state of each editor window, unsaved texts included, in a file of its own for the next start.
+ * Every write is on disk before the next message is handled, so a window that says goodbye has its
+ * last state stored.
+ */
 export class EditorBufferStore {
   /** While the application quits every window closes, and all of them are to come back. */
   isQuitting = false
+  readonly editorBufferStorePath: string
+  /** By buffer id; null until the folder was first looked through. */
+  private bufferStores: Map<string, BufferStoreInfo> | null = null
+  private readonly written = new Set<string>()
 
-  constructor(_paths: { readonly editorBufferStorePath: string }) {
-    throw new Error('Not there yet')
+  constructor(paths: { readonly editorBufferStorePath: string }) {
+    this.editorBufferStorePath = paths.editorBufferStorePath
+    mkdirSync(this.editorBufferStorePath, { recursive: true })
+    handleMessage('update-buffer-state', (win, state) => this.updateBufferState(win, state))
   }
 
   getAll(): Map<string, BufferStoreInfo> {
-    throw new Error('Not there yet')
+    this.bufferStores ??= this.findEditorBufferStores()
+    return this.bufferStores
   }
+
   getUnUsedBufferUUID(): string {
-    throw new Error('Not there yet')
+    let id = randomUUID()
+    while (this.getAll().has(id)) id = randomUUID()
+    return id
   }
-  getBufferStoreInfo(_bufferId: string): BufferStoreInfo {
-    throw new Error('Not there yet')
+
+  getBufferStoreInfo(id: string): BufferStoreInfo {
+    let info = this.getAll().get(id)
+    if (!info) {
+      info = { id, filePath: join(this.editorBufferStorePath, id + FILE_ENDING) }
+      this.getAll().set(id, info)
+    }
+    return info
   }
-  readBufferStoreFile(_filePath: string): BufferedState {
-    throw new Error('Not there yet')
+
+  readBufferStoreFile(filePath: string): BufferedState {
+    const text = readFileSync(filePath, 'utf8')
+    if (!text.trim()) throw new Error('Buffer store file is empty.')
+    const state: unknown = JSON.parse(text)
+    if (!hasTabs(state)) throw new Error('Invalid editor buffer state.')
+    return state
   }
-  writeBufferStoreFile(_filePath: string, _state: BufferedState): void {}
-  updateBufferState(_win: Win, _state: BufferedState): boolean {
-    throw new Error('Not there yet')
+
+  writeBufferStoreFile(filePath: string, state: BufferedState): void {
+    if (!this.written.has(filePath)) this.keepUnreadable(filePath)
+    replaceFileSync(filePath, JSON.stringify(state))
+    this.written.add(filePath)
   }
-  clearBufferStoresWithAllSaved(): void {}
-  handleClose(_bufferId: string | undefined, _editorWindows: readonly unknown[]): void {}
+
+  /** Answers whether the state was stored. */
+  updateBufferState(win: Win, state: BufferedState): boolean {
+    const id = getRestoreBufferId(win)
+    if (!id) {
+      console.warn('No restoreBufferId found for window, skipping buffer state update')
+      return false
+    }
+    this.writeBufferStoreFile(this.getBufferStoreInfo(id).filePath, state)
+    return true
+  }
+
+  /** Called when there are paths to open in place of the stored windows. */
+  clearBufferStoresWithAllSaved(): void {
+    for (const { filePath } of this.getAll().values()) {
+      let isAllSaved: boolean
+      try {
+        isAllSaved = allSaved(this.readBufferStoreFile(filePath))
+      } catch (error) {
+        console.error('Failed to read buffer store file during clear', error)
+        continue
+      }
+      try {
+        if (isAllSaved) rmSync(filePath)
+      } catch (error) {
+        console.error('Failed to delete buffer store file during clear', error)
+      }
+    }
+  }
+
+  /** `editorWindows` still holds the closing one: the last window's state stays for the next start. */
+  handleClose(id: string | undefined, editorWindows: readonly unknown[]): void {
+    if (!id) {
+      console.warn('No restoreBufferId found for window, skipping buffer cleanup')
+      return
+    }
+    const info = this.getAll().get(id)
+    if (!info) {
+      console.warn('No buffer store found for restoreBufferId, skipping buffer cleanup')
+      return
+    }
+    if (this.isQuitting || editorWindows.length < 2 || !existsSync(info.filePath)) return
+    try {
+      if (!allSaved(this.readBufferStoreFile(info.filePath))) return
+      rmSync(info.filePath)
+      this.getAll().delete(id)
+    } catch (error) {
+      console.error('Failed to read or parse buffer store file during cleanup', error)
+    }
+  }
+
+  private findEditorBufferStores(): Map<string, BufferStoreInfo> {
+    const stores = new Map<string, BufferStoreInfo>()
+    if (!existsSync(this.editorBufferStorePath)) return stores
+    for (const entry of readdirSync(this.editorBufferStorePath, { withFileTypes: true })) {
+      if (!entry.isFile() || !entry.name.endsWith(FILE_ENDING)) continue
+      const id = entry.name.slice(0, -FILE_ENDING.length)
+      stores.set(id, { id, filePath: join(this.editorBufferStorePath, entry.name) })
+    }
+    return stores
+  }
+
+  /** A state that could not be restored may still hold texts, and its window is about to write over it. */
+  private keepUnreadable(filePath: string): void {
+    if (!existsSync(filePath)) return
+    try {
+      this.readBufferStoreFile(filePath)
+    } catch (error) {
+      console.error('Failed to read buffer store file, keeping it aside', error)
+      renameSync(filePath, `${filePath}.unreadable`)
+    }
+  }
 }
+
+const hasTabs = (state: unknown): state is BufferedState =>
+  typeof state === 'object' && state !== null && 'tabs' in state && Array.isArray(state.tabs)
+
+const allSaved = ({ tabs }: BufferedState): boolean => tabs.every((tab) => tab.isSaved)

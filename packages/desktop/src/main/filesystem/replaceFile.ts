@@ -4,7 +4,7 @@
  * takes the old one's place in one step.
  */
 import { createHash } from 'node:crypto'
-import { closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, constants, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { access, type FileHandle, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -44,8 +44,7 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<File
   const old = await stat(target).catch(() => undefined)
   if (!old) await mkdir(folder, { recursive: true })
   else if (!old.isFile()) throw new Error(`"${target}" is not a file.`)
-  // The folder's permissions alone would let a write-protected file be replaced.
-  else await access(target, constants.W_OK)
+  else await refuseProtected(target)
 
   const temporary = temporaryPath(folder)
   const file = await create(temporary, old ? 0o600 : 0o666)
@@ -71,6 +70,7 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<File
 
 /** For small files that must be on disk before the caller goes on. */
 export function replaceFileSync(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true })
   const temporary = temporaryPath(dirname(path))
   try {
     const file = openSync(temporary, 'wx', 0o600)
@@ -86,6 +86,14 @@ export function replaceFileSync(path: string, text: string): void {
     throw error
   }
   void clearLeftovers(dirname(path))
+}
+
+/** The folder's permissions alone would let a write-protected file be replaced. */
+async function refuseProtected(target: string): Promise<void> {
+  await access(target, constants.W_OK).catch((error) => {
+    // Another program has just removed it.
+    if (errorCode(error) !== 'ENOENT') throw error
+  })
 }
 
 async function create(temporary: string, mode: number): Promise<FileHandle> {

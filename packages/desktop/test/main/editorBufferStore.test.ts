@@ -1,0 +1,79 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { BufferedState } from '../../src/common/records'
+import { EditorBufferStore } from '../../src/main/editorBufferStore'
+import { setRestoreBufferId } from '../../src/main/windows/restoreBufferId'
+import { openWindow, receive } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+
+let folder: string
+const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {})
+beforeEach(() => {
+  folder = join(mkdtempSync(join(tmpdir(), 'states-')), 'editorStates')
+})
+afterEach(() => {
+  rmSync(join(folder, '..'), { recursive: true })
+  vi.clearAllMocks()
+})
+
+const start = () => new EditorBufferStore({ editorBufferStorePath: folder })
+const state = (...saved: boolean[]) => ({ version: 1, tabs: saved.map((isSaved) => ({ isSaved })) }) as BufferedState
+const file = (id: string) => join(folder, `${id}_editor_buffer_store.json`)
+const files = () => readdirSync(folder).sort()
+
+async function openStored(id: string, ...saved: boolean[]) {
+  const win = openWindow()
+  setRestoreBufferId(win, id)
+  expect(await receive(win, 'update-buffer-state', state(...saved))).toBe(true)
+  return win
+}
+
+it('keeps the last state of each window, whole', async () => {
+  start()
+  await openStored('a', true)
+  await openStored('a', false)
+  await openStored('b', true)
+  expect(files()).toEqual(['a_editor_buffer_store.json', 'b_editor_buffer_store.json'])
+  expect(readFileSync(file('a'), 'utf8')).toBe('{"version":1,"tabs":[{"isSaved":false}]}')
+  expect([...start().getAll()]).toEqual(['a', 'b'].map((id) => [id, { id, filePath: file(id) }]))
+
+  expect(await receive(openWindow(), 'update-buffer-state', state())).toBe(false)
+  expect(warnings).toHaveBeenCalledOnce()
+})
+
+it.each([
+  ['all tabs saved, another window open', [true, true], 2, false, true],
+  ['no tabs, another window open', [], 2, false, true],
+  ['an unsaved tab', [true, false], 2, false, false],
+  ['the last window', [true], 1, false, false],
+  ['the application quits', [true], 2, true, false],
+] as const)('a window closes: %s', async (_, saved, windows, isQuitting, isDeleted) => {
+  const store = start()
+  await openStored('a', ...saved)
+  store.isQuitting = isQuitting
+  store.handleClose('a', Array(windows).fill(openWindow()))
+  expect(files()).toEqual(isDeleted ? [] : ['a_editor_buffer_store.json'])
+})
+
+it('never deletes or writes over what it cannot read', async () => {
+  mkdirSync(join(folder, 'x_editor_buffer_store.json'), { recursive: true })
+  for (const [id, text] of Object.entries({ blank: ' \n', cut: '{"tabs":[{"markdown":"lost te', other: '{}' }))
+    writeFileSync(file(id), text)
+  writeFileSync(join(folder, 'notes.json'), '{"tabs":[]}')
+  writeFileSync(file('saved'), JSON.stringify(state(true)))
+  writeFileSync(file('unsaved'), JSON.stringify(state(false)))
+  const store = start()
+  expect([...store.getAll().keys()].sort()).toEqual(['blank', 'cut', 'other', 'saved', 'unsaved'])
+  store.clearBufferStoresWithAllSaved()
+  for (const id of ['blank', 'cut', 'other']) store.handleClose(id, [1, 2])
+  expect(errors).toHaveBeenCalledTimes(6)
+  expect(files()).not.toContain('saved_editor_buffer_store.json')
+  expect(files()).toHaveLength(6)
+
+  await openStored('cut', true)
+  expect(readFileSync(`${file('cut')}.unreadable`, 'utf8')).toContain('lost te')
+})

@@ -1,0 +1,86 @@
+/**
+ * A desktop without a browser: what a page would send is given to `receive`, what it would get stands
+ * in `sent` of its window, and dialogs take the next prepared answer.
+ * `vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))`
+ */
+import { EventEmitter } from 'node:events'
+import { tmpdir } from 'node:os'
+import type { BoxOptions, MenuTemplate, OpenOptions, SaveOptions, Win } from 'runtime'
+
+type Handler = (win: Win, ...args: unknown[]) => unknown
+const handlers = new Map<string, Handler>()
+const register = (kind: string) => (channel: string, handler: Handler) => {
+  handlers.set(`${kind} ${channel}`, handler)
+}
+
+export const receive = async (win: Win, channel: string, ...args: unknown[]): Promise<unknown> => {
+  const handler = handlers.get(`send ${channel}`) ?? handlers.get(`invoke ${channel}`)
+  if (!handler) throw new Error(`Nobody listens to "${channel}".`)
+  return handler(win, ...args)
+}
+
+export type Asked =
+  | { kind: 'open'; options: OpenOptions }
+  | { kind: 'save'; options: SaveOptions }
+  | { kind: 'message'; options: BoxOptions }
+
+/** Dialogs that were shown, oldest first. */
+export const asked: Asked[] = []
+/** Answers by kind of dialog: paths, a path, the index of a button. Without one, the dialog is cancelled. */
+export const answers = { open: [] as string[][], save: [] as string[], message: [] as number[] }
+
+/** What the shell and the clipboard were given. */
+export const done: Array<[what: string, value: string]> = []
+
+export const runtime = {
+  ipc: { on: register('send'), handle: register('invoke'), onSync: register('sync') },
+  dialog: {
+    open: async (_win: Win | null, options: OpenOptions) => {
+      asked.push({ kind: 'open', options })
+      return answers.open.shift() ?? []
+    },
+    save: async (_win: Win | null, options: SaveOptions) => {
+      asked.push({ kind: 'save', options })
+      return answers.save.shift() ?? ''
+    },
+    message: async (_win: Win | null, options: BoxOptions) => {
+      asked.push({ kind: 'message', options })
+      return { response: answers.message.shift() ?? options.cancelId ?? -1, checkboxChecked: false }
+    },
+  },
+  shell: {
+    openExternal: async (url: string) => done.push(['openExternal', url]) > 0,
+    openPath: async (path: string) => {
+      done.push(['openPath', path])
+      return ''
+    },
+    showItemInFolder: async (path: string) => void done.push(['showItem', path]),
+  },
+  clipboard: { writeText: async (text: string) => void done.push(['writeText', text]) },
+  folder: (name: string) => `${tmpdir()}/${name}`,
+  buildMenu: (template: MenuTemplate) => ({ items: template, getMenuItemById: () => null }),
+  windows: [] as Win[],
+}
+
+export interface FakeWin extends Win {
+  /** What the page received: channel and arguments. */
+  sent: unknown[][]
+}
+
+let lastId = 0
+export function openWindow(): FakeWin {
+  const sent: unknown[][] = []
+  const win = Object.assign(new EventEmitter(), {
+    id: ++lastId,
+    isDestroyed: false,
+    sent,
+    send: (...message: unknown[]) => void sent.push(message),
+  })
+  return win as unknown as FakeWin
+}
+
+export function forget(): void {
+  asked.length = 0
+  done.length = 0
+  for (const list of Object.values(answers)) list.length = 0
+}
