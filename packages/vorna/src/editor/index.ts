@@ -22,6 +22,9 @@ export interface IPendingSuggestRange {
   to: number
 }
 
+const PAGE_EDITS =
+  /^(?:insert(?:Text|CompositionText|FromComposition|ReplacementText|Transpose|FromYank)$|delete(?!ByDrag))/
+
 const ROUTED_EVENTS = ['click', 'input', 'keydown', 'keyup', 'compositionend', 'compositionstart'] as const
 
 /**
@@ -111,11 +114,12 @@ export class Editor {
   }
 
   /**
-   * The browser edits one content and nothing else: an edit across contents, or outside all of them, would
-   * change blocks behind the tree's back.
+   * The browser types and deletes inside one content and does nothing else: an edit across contents, a new
+   * line or its own undo would change the page behind the tree's back.
    */
   private _guardInput(event: InputEvent) {
-    if (!this.selection.getSelection()?.isSelectionInSameBlock) event.preventDefault()
+    const isTyping = PAGE_EDITS.test(event.inputType)
+    if (!isTyping || !this.selection.getSelection()?.isSelectionInSameBlock) event.preventDefault()
   }
 
   focus() {

@@ -2,7 +2,6 @@ import type { Content, IRenderCursor } from '../block/base/content'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { morph } from './morph'
 import { Renderer } from './renderer'
 import { readDefinition, tokenizer } from './tokenizer'
 
@@ -48,7 +47,7 @@ export class InlineRenderer {
       return
     }
     const tokens = highlights.length > 0 ? this._tokenizer(block, highlights) : this.tokensOf(block)
-    morph(block.domNode, this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
+    block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
   }
 
   /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */

@@ -91,7 +91,7 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {
   const next = image.nextElementSibling
-  if (isAfter && next) return { node: next, offset: 0 }
+  if (isAfter && next && !(next instanceof HTMLBRElement)) return { node: next, offset: 0 }
   const parent = image.parentNode ?? image
   const index = [...parent.childNodes].indexOf(image)
   return { node: parent, offset: isAfter ? index + 1 : index }

@@ -8,6 +8,7 @@
  * The caret is a "|" in the Markdown; two of them are a selection. Texts that hold one of their own take
  * another character.
  */
+import { isEqual } from 'es-toolkit'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
 import '../../src/style/index.css'
@@ -104,9 +105,9 @@ export class TestEditor {
     if (!scrollPage) return 'no tree'
     const state = this.vorna.getState()
     const tree: IBlockState[] = scrollPage.map((block) => block.getState())
-    if (JSON.stringify(tree) !== JSON.stringify(state)) return difference('tree', tree, 'state', state)
+    if (!isEqual(tree, state)) return difference('tree', tree, 'state', state)
     const again = jsonState.markdownToState(this.vorna.getMarkdown())
-    if (JSON.stringify(again) !== JSON.stringify(state)) return difference('read again', again, 'state', state)
+    if (!isEqual(again, state)) return difference('read again', again, 'state', state)
 
     let different: string | null = null
     scrollPage.depthFirstTraverse((node) => {

@@ -1,8 +1,9 @@
 import diff from 'fast-diff'
 import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
+import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
-import { getCursorYOffset } from '../../selection/dom'
+import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
@@ -125,20 +126,18 @@ export abstract class Content extends TreeNode {
     const text = document.createElement('span')
     text.className = 'vn-syntax-text'
     text.textContent = this.text
-    this.show(text)
+    const content = document.createDocumentFragment()
+    content.append(text)
+    this.show(content)
   }
 
-  /**
-   * Fills the element. A line feed at the end opens no line of its own, and nothing can be typed behind an
-   * image that ends the text, unless a break follows.
-   */
-  show(content: Node) {
-    const { domNode } = this
-    domNode.replaceChildren(content)
-    const { lastElementChild } = domNode
-    if (this.text.endsWith('\n') || lastElementChild?.classList.contains('vn-inline-image')) {
-      domNode.append(document.createElement('br'))
-    }
+  /** Brings the element in line with a rendering of the text. */
+  show(content: DocumentFragment) {
+    // A line feed at the end opens no line of its own, and nothing can be typed behind an image that ends the
+    // text, unless a break follows.
+    const isOpen = this.text.endsWith('\n') || content.lastElementChild?.classList.contains('vn-inline-image')
+    if (isOpen) content.append(document.createElement('br'))
+    morph(this.domNode, content)
   }
 
   getCursor(): IContentCursor | null {
@@ -202,8 +201,24 @@ export abstract class Content extends TreeNode {
     })
   }
 
-  inputHandler(_event: Event) {}
-  keyupHandler(_event: Event) {}
+  /** The page has edited the element: the text follows. */
+  inputHandler(event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (!cursor) return
+    const { start, end } = cursor
+    const shown = getTextContent(this.domNode, PREVIEW_CLASSES)
+    const { text, needRender } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
+    this.text = text
+    this.setCursor(start.offset, end.offset, needRender)
+  }
+
+  /** The page has moved the caret: the selection follows. */
+  keyupHandler(_event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    const { anchor, focus } = this.selection
+    if (!cursor || (cursor.anchor.offset === anchor?.offset && cursor.focus.offset === focus?.offset)) return
+    this.setCursor(cursor.anchor.offset, cursor.focus.offset)
+  }
   tabHandler(_event: Event) {}
   backspaceHandler(_event: Event) {}
   enterHandler(_event: Event) {}

@@ -1,0 +1,90 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { cdp } from 'vitest/browser'
+import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+const IMAGE = `![p](${PICTURE})`
+
+describe('composition', () => {
+  it.each([
+    ['Chinese', ['n', 'ni', 'ni h', 'ni hao'], '你好'],
+    ['Japanese', ['k', 'か', 'かn', 'かん', '漢'], '漢字'],
+    ['Korean', ['ㅎ', '하', '한'], '한'],
+    ['a dead key', ['´'], 'é'],
+  ])('%s', async (_name, steps, committed) => {
+    const editor = mount('some **bold** |text')
+    await editor.compose(steps, committed)
+    expect(editor.marked()).toBe(`some **bold** ${committed}|text`)
+    expect(editor.disagreement()).toBeNull()
+    await editor.press('x')
+    expect(editor.marked()).toBe(`some **bold** ${committed}x|text`)
+  })
+
+  it('in an empty paragraph, inside syntax and in code', async () => {
+    for (const [before, after] of [
+      ['|', '你好|'],
+      ['**bo|ld**', '**bo你好|ld**'],
+      ['```js\na|b\n```', '```js\na你好|b\n```'],
+    ] as const) {
+      const editor = mount(before)
+      await editor.compose(['n', 'ni'], '你好')
+      expect(editor.marked()).toBe(after)
+      expect(editor.disagreement()).toBeNull()
+      editor.destroy()
+    }
+  })
+
+  it('given up leaves the text alone', async () => {
+    const editor = mount('some |text')
+    await cdp().send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
+    await cdp().send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
+    await nextFrame()
+    await editor.press('x')
+    expect(editor.marked()).toBe('some x|text')
+  })
+})
+
+describe('arrows, Home and End', () => {
+  it.each([
+    ['a **b|old** c', '{ArrowLeft}{ArrowLeft}x', 'a *x|*bold** c'],
+    ['a| **bold** c', '{End}x', 'a **bold** cx|'],
+    ['a **bold** c|', '{Home}x', 'xa **bold** c|'],
+    ['a **bold**|', '{Home}{End}x', 'a **bold**x|'],
+    ['**bold** a|', '{Home}x', 'x**bold** a|'],
+    ['a $x^2$ b|', '{Home}{End}x', 'a $x^2$ bx|'],
+    ['a $x^2$|', '{Home}{End}x', 'a $x^2$x|'],
+    ['a|\n\nb', '{ArrowRight}x', 'a\n\nx|b'],
+    ['a\n\n|b', '{ArrowLeft}x', 'ax|\n\nb'],
+    ['a|\n\n## b', '{ArrowDown}x', 'a\n\n## x|b'],
+  ])('%s with %s', async (before, keys, after) => {
+    const editor = mount(before)
+    await editor.press(keys)
+    const [text, marked] = [after.replace('|', ''), editor.marked().replace('|', '')]
+    expect(marked).toBe(text)
+    expect(editor.disagreement()).toBeNull()
+  })
+})
+
+describe('an image beside the caret', () => {
+  it.each([
+    [`ab${IMAGE}|`, 'xy', `ab${IMAGE}xy|`],
+    [`|${IMAGE}ab`, 'xy', `xy|${IMAGE}ab`],
+    [`${IMAGE}|ab`, 'xy', `${IMAGE}xy|ab`],
+    [`ab|${IMAGE}`, 'xy', `abxy|${IMAGE}`],
+    [`${IMAGE}|`, 'xy', `${IMAGE}xy|`],
+    [`|ab${IMAGE}`, '{End}xy', `ab${IMAGE}xy|`],
+    [`ab|${IMAGE}`, '{ArrowRight}xy', `ab${IMAGE}xy|`],
+    [`ab${IMAGE}|`, '{ArrowLeft}xy', `abxy|${IMAGE}`],
+    [`ab${IMAGE}|cd`, '{ArrowLeft}xy', `abxy|${IMAGE}cd`],
+    [`ab|${IMAGE}cd`, '{ArrowRight}xy', `ab${IMAGE}xy|cd`],
+  ])('%s with %s', async (before, keys, after) => {
+    const editor = mount(before)
+    await nextFrame()
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    await editor.press(keys)
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+})
