@@ -1,11 +1,106 @@
-import type { Dialogs } from './types'
+import { cancelled, hasDisplay, showBox, showNativeError } from './box'
+import { askDrawn } from './chooser'
+import { askNatively, type FileQuestion, readQuestion } from './fileDialog'
+import { folder } from './folders'
+import type { BoxAnswer, BoxOptions, Dialogs, DialogTexts, OpenOptions, SaveOptions, Win } from './types'
+import { PageWindow } from './window'
 
-export function createDialogs(): Dialogs {
-  const later = () => Promise.reject(new Error('not ready'))
-  return {
-    open: later,
-    save: later,
-    message: later,
-    errorBox: async (title, content) => console.error(`${title}\n${content}`),
+/** What dialogs need of the runtime. */
+export interface Desk {
+  isHeadless(): boolean
+  /** A window that shows nothing but a dialog; its owner destroys it. Starts a browser if none runs. */
+  openAlone(title: string, width: number, height: number): Promise<{ win: PageWindow; close(): Promise<void> }>
+  /** Number of a window in the window system, where other programs can attach to it. */
+  systemId(win: PageWindow): Promise<string | undefined>
+}
+
+const ENGLISH: DialogTexts = {
+  ok: 'OK',
+  cancel: 'Cancel',
+  open: 'Open',
+  save: 'Save',
+  select: 'Select',
+  name: 'Name',
+  modified: 'Modified',
+  size: 'Size',
+  allFiles: 'All files',
+  newFolder: 'New Folder',
+  folderName: 'Name of the new folder',
+  hiddenFiles: 'Hidden files',
+  emptyFolder: 'Nothing to choose here.',
+  replace: 'Replace',
+  replaceQuestion: '“{name}” exists already. Replace it?',
+}
+
+type Kind = Parameters<NonNullable<Dialogs['answer']>>[0]
+type Options = Parameters<NonNullable<Dialogs['answer']>>[1]
+
+export class DrawnDialogs implements Dialogs {
+  texts = ENGLISH
+  answer?: (kind: Kind, options: Options) => unknown
+
+  constructor(private readonly desk: Desk) {}
+
+  async open(win: Win | null, o: OpenOptions): Promise<string[]> {
+    const answer = await this.answer?.('open', o)
+    if (answer !== undefined) return answer as string[]
+    return this.#chooseFiles(win, readQuestion('open', o, folder('documents')))
+  }
+
+  async save(win: Win | null, o: SaveOptions): Promise<string> {
+    const answer = await this.answer?.('save', o)
+    if (answer !== undefined) return answer as string
+    const [path = ''] = await this.#chooseFiles(win, readQuestion('save', o, folder('documents')))
+    return path
+  }
+
+  async message(win: Win | null, o: BoxOptions): Promise<BoxAnswer> {
+    const answer = await this.answer?.('message', o)
+    if (answer !== undefined) return answer as BoxAnswer
+    const options = o.buttons.length > 0 ? o : { ...o, buttons: [this.texts.ok] }
+    const shown = await this.#draw(win, options.title ?? '', 460, 200, (page, isAlone) =>
+      showBox(page, options, isAlone),
+    )
+    return shown ?? cancelled(options)
+  }
+
+  async errorBox(title: string, content: string): Promise<void> {
+    console.error(`${title}\n${content}`)
+    if ((await this.answer?.('error', { title, content })) !== undefined) return
+    // Nobody could close it.
+    if (this.desk.isHeadless() || !hasDisplay() || (await showNativeError(title, content))) return
+    await this.message(null, { type: 'error', title, message: title, detail: content, buttons: [this.texts.ok] })
+  }
+
+  async #chooseFiles(win: Win | null, question: FileQuestion): Promise<string[]> {
+    const owner = win instanceof PageWindow && win.canDraw ? win : null
+    if (!this.desk.isHeadless()) {
+      const parent = owner ? await this.desk.systemId(owner) : undefined
+      owner?.tellHost({ t: 'shield', on: true })
+      try {
+        const chosen = await askNatively({ ...question, parent })
+        if (chosen) return chosen
+      } finally {
+        owner?.tellHost({ t: 'shield', on: false })
+      }
+    }
+    return this.#draw(owner, question.title, 760, 560, (page, isAlone) => askDrawn(page, question, this.texts, isAlone))
+  }
+
+  /** In the window that asked, or in one of its own when there is none that could show it. */
+  async #draw<T>(
+    win: Win | null,
+    title: string,
+    width: number,
+    height: number,
+    show: (page: PageWindow, isAlone: boolean) => Promise<T>,
+  ): Promise<T> {
+    if (win instanceof PageWindow && win.canDraw) return show(win, false)
+    const alone = await this.desk.openAlone(title, width, height)
+    try {
+      return await show(alone.win, true)
+    } finally {
+      await alone.close()
+    }
   }
 }

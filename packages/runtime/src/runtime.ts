@@ -1,11 +1,13 @@
 import { EventEmitter } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
 import type { Server } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { version } from '../package.json'
 import { Browser, type Cover } from './browser'
 import { createClipboard } from './clipboard'
-import { createDialogs } from './dialog'
+import { DrawnDialogs } from './dialog'
 import { findBrowser, installedVersion, readProduct } from './findBrowser'
 import { folder, readLanguages } from './folders'
 import { takeLock } from './instance'
@@ -19,10 +21,16 @@ import { PageWindow, type Surroundings } from './window'
 
 export class DesktopRuntime extends EventEmitter implements Runtime {
   readonly ipc = new Channels()
-  readonly dialog = createDialogs()
+  readonly dialog = new DrawnDialogs({
+    isHeadless: () => this.#isHeadless,
+    openAlone: (title, width, height) => this.#openAlone(title, width, height),
+    systemId: (win) => win.systemId().catch(() => undefined),
+  })
   readonly clipboard = createClipboard((script) => this.#anyPage().then((win) => win.evaluateFocused(script)))
   readonly shell = shell
-  readonly theme = new SystemTheme()
+  readonly theme = new SystemTheme(() => {
+    for (const win of this.#windows) win.tellHost({ t: 'scheme', scheme: this.theme.source })
+  })
   readonly languages = readLanguages()
   readonly folder = folder
   #lock: Server | null = null
@@ -33,6 +41,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   /** The browser starts with a window, which the first `openWindow` takes. */
   #spare: Promise<PageWindow> | null = null
   #isQuitting = false
+  #isHeadless = false
   /** Pages know the system's appearance best; what was asked of the system serves until one has told. */
   #isDarkKnown = false
 
@@ -51,6 +60,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
 
   async start(o: StartOptions): Promise<void> {
     const profile = join(o.userData, 'browser')
+    this.#isHeadless = o.headless ?? false
     this.#surroundings = {
       appFolder: o.appFolder,
       startUrl: pathToFileURL(join(profile, 'start.html')).href,
@@ -62,6 +72,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
         this.#isDarkKnown = true
         this.theme.systemChanged(dark)
       },
+      scheme: () => this.theme.source,
     }
     this.#browser = new Browser(
       {
@@ -144,6 +155,35 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       case 'toggleDevTools':
         win.openDevTools().catch(ignore)
     }
+  }
+
+  /** A window for one dialog, which counts as none of the application's. */
+  async #openAlone(title: string, width: number, height: number) {
+    const backgroundColor = this.theme.shouldUseDarkColors ? '#2b2d30' : '#ffffff'
+    const cover = { title, backgroundColor, bounds: { width, height } }
+    if (this.#browser?.isRunning) {
+      const win = await this.#attach(cover)
+      return { win, close: () => win.destroy() }
+    }
+    // Before the start, or after the browser has died: one of its own, in a folder that goes with it.
+    const userData = mkdtempSync(join(tmpdir(), 'folivane-'))
+    const other = new DesktopRuntime()
+    const appName = title || 'Folivane'
+    await other.start({
+      userData,
+      appFolder: userData,
+      bridgeScript: '',
+      boot: null,
+      appName,
+      firstWindow: cover.bounds,
+    })
+    const win = await other.#spare
+    if (!win) throw new Error('No window could be opened for a message.')
+    const close = async () => {
+      await other.quit()
+      rmSync(userData, { recursive: true, force: true })
+    }
+    return { win, close }
   }
 
   /** A page that can run scripts for the layer: the one in front, if there is a choice. */

@@ -6,6 +6,8 @@ import type { Session } from './browser'
 import { Gone } from './pipe'
 
 export class ScriptEnd {
+  /** The script of the present document has said hello. */
+  isPresent = false
   #queue: string[] = []
   #objectId: string | null = null
   /** Grows with each document, so that what arrives for an old one is told apart. */
@@ -26,11 +28,13 @@ export class ScriptEnd {
   reset(): void {
     this.#generation++
     this.#objectId = null
+    this.isPresent = false
   }
 
   async connect(contextId: number): Promise<void> {
     const generation = ++this.#generation
     this.#objectId = null
+    this.isPresent = true
     const { result } = await this.session.send('Runtime.evaluate', { expression: this.expression, contextId })
     if (generation !== this.#generation || !result.objectId) return
     this.#objectId = result.objectId

@@ -7,6 +7,10 @@ export class SystemTheme extends EventEmitter implements Theme {
   #isSystemDark = false
   #source: Theme['source'] = 'system'
 
+  constructor(private readonly sourceChanged: () => void) {
+    super()
+  }
+
   get shouldUseDarkColors(): boolean {
     return this.#source === 'system' ? this.#isSystemDark : this.#source === 'dark'
   }
@@ -18,6 +22,7 @@ export class SystemTheme extends EventEmitter implements Theme {
     this.#change(() => {
       this.#source = source
     })
+    this.sourceChanged()
   }
 
   systemChanged(isDark: boolean): void {

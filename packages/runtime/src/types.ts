@@ -237,7 +237,29 @@ export interface BoxAnswer {
   checkboxChecked: boolean
 }
 
+/** Words on the dialogs that the layer draws itself. */
+export interface DialogTexts {
+  ok: string
+  cancel: string
+  open: string
+  save: string
+  select: string
+  name: string
+  modified: string
+  size: string
+  allFiles: string
+  newFolder: string
+  folderName: string
+  hiddenFiles: string
+  emptyFolder: string
+  replace: string
+  /** "{name}" stands for the file's name. */
+  replaceQuestion: string
+}
+
 export interface Dialogs {
+  /** English at first; the application gives them in its language. */
+  texts: DialogTexts
   /** The chosen paths; an empty list when cancelled. */
   open(w: Win | null, o: OpenOptions): Promise<string[]>
   /** The chosen path; the empty text when cancelled. The user has confirmed replacing an existing file. */

@@ -18,6 +18,7 @@ import { LiveMenu } from './menu'
 import { Gone } from './pipe'
 import { ScriptEnd } from './scriptEnd'
 import type { Bounds, KeyInput, Menu, PdfOptions, Win, WindowOptions, WindowState } from './types'
+import { findSystemId, keepAbove } from './windowSystem'
 import { decode, encode, type MainMessage, type PageMessage } from './wire'
 
 /** What the windows of one application share. */
@@ -31,6 +32,7 @@ export interface Surroundings {
   /** The window wants something of the whole application. */
   runRole(role: string, win: PageWindow): void
   darkChanged(dark: boolean): void
+  scheme(): 'system' | 'light' | 'dark'
 }
 
 /** How long a page may be silent before it counts as hanging. */
@@ -75,6 +77,7 @@ export class PageWindow extends EventEmitter implements Win {
   #overtaken: { after: number; go(): void }[] = []
   #keyListeners = new Set<(key: KeyInput) => boolean>()
   #hostListeners = new Set<HostListener>()
+  #questions = new Set<ToHost>()
   /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
   #loads = 0
   #wantedAddress = ''
@@ -120,8 +123,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.isCrashed = false
       this.#received = 0
       this.#overtaken = []
-      this.#page.reset()
-      this.#host.reset()
+      this.#leaveDocument()
       if (frame.unreachableUrl) this.emit('load-failed', frame.unreachableUrl)
     })
     session.on('Page.javascriptDialogOpening', ({ type, message }) => this.#dialogOpening(type, message))
@@ -134,8 +136,7 @@ export class PageWindow extends EventEmitter implements Win {
     })
     session.on('Inspector.targetCrashed', () => {
       this.isCrashed = true
-      this.#page.reset()
-      this.#host.reset()
+      this.#leaveDocument()
       this.emit('crashed')
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -198,6 +199,12 @@ export class PageWindow extends EventEmitter implements Win {
     this.#pingTimer ??= setInterval(() => this.#ping(), PING_EVERY).unref()
   }
 
+  #leaveDocument(): void {
+    this.#page.reset()
+    this.#host.reset()
+    for (const id of [...this.#popups.keys()]) this.#popupClosed(id)
+  }
+
   async reload(url = this.#address): Promise<void> {
     this.load(url)
   }
@@ -247,14 +254,51 @@ export class PageWindow extends EventEmitter implements Win {
   // -------------------------------------------------------------------------------------------
   // The isolated script
 
+  /** Before its hello the script needs no word: it is told then all that it must show. */
   tellHost(message: ToHost): void {
-    this.#host.post(JSON.stringify(message))
+    if (this.#host.isPresent) this.#host.post(JSON.stringify(message))
   }
 
-  /** For the layer's dialogs. Gives the remover. */
-  onHost(listener: HostListener): () => void {
-    this.#hostListeners.add(listener)
-    return () => this.#hostListeners.delete(listener)
+  /**
+   * Shows a dialog of the layer until `answer` gives something for a message of the isolated script. Null
+   * when the window closed under it. A page that reloads meanwhile shows the dialog again.
+   */
+  async ask<T>(
+    question: ToHost,
+    answer: (message: FromHost) => T | undefined | Promise<T | undefined>,
+  ): Promise<T | null> {
+    if (this.isDestroyed) return null
+    return new Promise((resolve, reject) => {
+      const finish = () => {
+        this.#questions.delete(question)
+        this.#hostListeners.delete(listener)
+        this.off('closed', closed)
+      }
+      const closed = () => {
+        finish()
+        resolve(null)
+      }
+      const listener: HostListener = async (message) => {
+        try {
+          const found = await answer(message)
+          if (found === undefined) return
+          finish()
+          resolve(found)
+        } catch (error) {
+          finish()
+          reject(error)
+        }
+      }
+      this.#questions.add(question)
+      this.#hostListeners.add(listener)
+      this.once('closed', closed)
+      this.tellHost(question)
+    })
+  }
+
+  /** Whether the page is there to draw a dialog. */
+  get canDraw(): boolean {
+    return !this.isDestroyed && !this.isCrashed && !this.isHanging
   }
 
   #hostSays(message: FromHost, contextId: number): void {
@@ -289,20 +333,18 @@ export class PageWindow extends EventEmitter implements Win {
       case 'menu-click':
         this.#menuClicked(message.key)
         break
-      case 'popup-closed': {
-        const popup = this.#popups.get(message.id)
-        this.#popups.delete(message.id)
-        popup?.stop()
-        popup?.closed?.()
+      case 'popup-closed':
+        this.#popupClosed(message.id)
         break
-      }
     }
     for (const listener of this.#hostListeners) listener(message)
   }
 
   #greetHost(contextId: number): void {
     this.#host.connect(contextId).catch(ignoreGone)
+    this.tellHost({ t: 'scheme', scheme: this.surroundings.scheme() })
     if (this.#bar) this.tellHost({ t: 'bar', items: this.#bar.menu.entries() })
+    for (const question of this.#questions) this.tellHost(question)
     // Without an act of the user the browser would ignore the handler that holds a close back.
     this.session.send('Runtime.evaluate', { expression: '1', userGesture: true }).catch(ignoreGone)
   }
@@ -335,7 +377,15 @@ export class PageWindow extends EventEmitter implements Win {
     const live = asLive(menu)
     const id = ++this.#lastPopup
     this.#popups.set(id, { menu: live, stop: live.watch((changes) => this.#menuChanged(changes)), closed })
-    this.tellHost({ t: 'popup', id, items: live.entries(), x: x ?? null, y: y ?? null })
+    if (this.#host.isPresent) this.tellHost({ t: 'popup', id, items: live.entries(), x: x ?? null, y: y ?? null })
+    else this.#popupClosed(id)
+  }
+
+  #popupClosed(id: number): void {
+    const popup = this.#popups.get(id)
+    this.#popups.delete(id)
+    popup?.stop()
+    popup?.closed?.()
   }
 
   #menuChanged(changes: MenuChange[]): void {
@@ -400,8 +450,14 @@ export class PageWindow extends EventEmitter implements Win {
     await this.#refresh()
   }
 
-  async setAlwaysOnTop(_on: boolean): Promise<boolean> {
-    return false
+  /** Number of the window in the window system, where that can be found out. */
+  async systemId(): Promise<string | undefined> {
+    return findSystemId(String(await this.evaluate('document.title')), await this.getBounds())
+  }
+
+  async setAlwaysOnTop(on: boolean): Promise<boolean> {
+    const id = await this.systemId()
+    return id !== undefined && (await keepAbove(id, on))
   }
 
   async focus(): Promise<void> {

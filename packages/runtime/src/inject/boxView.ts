@@ -12,7 +12,13 @@ const ICONS: Record<BoxOptions['type'], string> = {
 
 const isWindows = /^Win/.test(navigator.platform)
 
-export function showBox(surface: Surface, o: BoxOptions, answer: (answer: BoxAnswer) => void): void {
+export interface BoxUse {
+  answer(answer: BoxAnswer): void
+  /** Given when the box fills a window of its own: the size that it needs. */
+  resize?(width: number, height: number): void
+}
+
+export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   const names = o.buttons.length > 0 ? o.buttons : ['OK']
   const cancelId = o.cancelId ?? names.length - 1
   const defaultId = o.defaultId ?? 0
@@ -20,7 +26,7 @@ export function showBox(surface: Surface, o: BoxOptions, answer: (answer: BoxAns
   const finish = (response: number) => {
     dialog.close()
     dialog.remove()
-    answer({ response, checkboxChecked: checkbox.checked })
+    use.answer({ response, checkboxChecked: checkbox.checked })
   }
   const buttons = names.map((name, at) => {
     const button = element('button', { type: 'button', class: at === defaultId ? 'default' : '' }, name)
@@ -51,4 +57,8 @@ export function showBox(surface: Surface, o: BoxOptions, answer: (answer: BoxAns
   surface.root.append(dialog)
   dialog.showModal()
   buttons[defaultId]?.focus()
+  if (!use.resize) return
+  const { width, height } = dialog.getBoundingClientRect()
+  dialog.classList.add('alone')
+  use.resize(Math.ceil(width), Math.ceil(height))
 }

@@ -2,7 +2,7 @@
  * What the scripts that the layer puts into a page share with the main process and with the
  * application's bridge script.
  */
-import type { BoxAnswer, BoxOptions, ContextMenuInfo, FileFilter, KeyInput } from '../types'
+import type { BoxAnswer, BoxOptions, ContextMenuInfo, DialogTexts, FileFilter, KeyInput } from '../types'
 
 /**
  * The application's bridge script finds this object as `window.__runtime`. It must take it into a
@@ -66,6 +66,7 @@ export interface MenuEntry {
 }
 export type MenuChange = Pick<MenuEntry, 'key'> & Partial<Pick<MenuEntry, 'label' | 'enabled' | 'checked' | 'visible'>>
 
+/** A row of the file chooser. */
 export interface ChooserEntry {
   name: string
   isFolder: boolean
@@ -79,22 +80,30 @@ export interface ChooserPlace {
 export interface ChooserOptions {
   kind: 'open' | 'save' | 'folder'
   title: string
-  buttonLabel?: string
+  buttonLabel: string
   multiple: boolean
   filters: FileFilter[]
-  folder: string
   /** Proposed name of a file to save. */
   name: string
   places: ChooserPlace[]
+  texts: DialogTexts
+}
+export interface ChooserFolder {
+  path: string
+  parent: string | null
+  entries: ChooserEntry[]
 }
 
 export type ToHost =
   | { t: 'bar'; items: MenuEntry[] | null }
   | { t: 'menu-change'; changes: MenuChange[] }
   | { t: 'popup'; id: number; items: MenuEntry[]; x: number | null; y: number | null }
-  | { t: 'box'; id: number; options: BoxOptions }
-  | { t: 'chooser'; id: number; options: ChooserOptions }
-  | { t: 'folder'; id: number; path: string; parent: string | null; entries: ChooserEntry[]; error?: string }
+  /** In a window that shows nothing else, the box fills it and tells the size it needs. */
+  | { t: 'box'; id: number; options: BoxOptions; isAlone?: boolean }
+  | { t: 'chooser'; id: number; options: ChooserOptions; folder: ChooserFolder; isAlone?: boolean }
+  | { t: 'chooser-folder'; id: number; folder: ChooserFolder }
+  | { t: 'chooser-fault'; id: number; text: string }
+  | { t: 'chooser-close'; id: number }
   /** Keeps the page from input while a dialog of the system is open for its window. */
   | { t: 'shield'; on: boolean }
   | { t: 'scheme'; scheme: 'system' | 'light' | 'dark' }
@@ -112,5 +121,8 @@ export type FromHost =
   | { t: 'menu-click'; key: number }
   | { t: 'popup-closed'; id: number }
   | { t: 'box-answer'; id: number; answer: BoxAnswer }
-  | { t: 'chooser-folder'; id: number; path: string; name?: string }
-  | { t: 'chooser-answer'; id: number; paths: string[] }
+  | { t: 'box-size'; width: number; height: number }
+  /** Show another folder, or make one in the folder shown and go there. */
+  | { t: 'chooser-go'; id: number; path: string; create: boolean }
+  /** Names in the folder shown, or paths; none when cancelled. The main process closes the chooser. */
+  | { t: 'chooser-answer'; id: number; names: string[] }

@@ -6,12 +6,13 @@
 import type { ContextMenuInfo } from '../types'
 import boxCss from './box.css?inline'
 import { showBox } from './boxView'
+import { Chooser } from './chooserView'
 import { type FromHost, HOST_BINDING, type MenuChange, type MenuEntry, type ToHost } from './contract'
 import { watchKeys } from './keys'
 import menuCss from './menu.css?inline'
 import { MenuBar } from './menuBar'
 import { MenuStack } from './menuStack'
-import { createSurface, setScheme } from './surface'
+import { createSurface, element, type Surface, setScheme } from './surface'
 
 const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
 
@@ -25,6 +26,7 @@ function start(tell: (message: FromHost) => void): void {
   const pointer = { x: 0, y: 0 }
   /** Everything that a menu shows now, by key. */
   let shown: MenuEntry[][] = []
+  let chooser: Chooser | null = null
 
   const receive = (message: ToHost): void => {
     switch (message.t) {
@@ -52,15 +54,35 @@ function start(tell: (message: FromHost) => void): void {
         )
         return
       }
-      case 'box':
+      case 'box': {
+        const { id, options, isAlone } = message
         stack.close()
-        showBox(boxes, message.options, (answer) => tell({ t: 'box-answer', id: message.id, answer }))
+        showBox(boxes, options, {
+          answer: (answer) => tell({ t: 'box-answer', id, answer }),
+          ...(isAlone && { resize: (width, height) => tell({ t: 'box-size', width, height }) }),
+        })
+        return
+      }
+      case 'chooser':
+        stack.close()
+        chooser = new Chooser(boxes, message.id, message.options, message.isAlone ?? false, tell)
+        chooser.show(message.folder)
+        return
+      case 'chooser-folder':
+        if (chooser?.id === message.id) chooser.show(message.folder)
+        return
+      case 'chooser-fault':
+        if (chooser?.id === message.id) chooser.fail(message.text)
+        return
+      case 'chooser-close':
+        if (chooser?.id === message.id) chooser.close()
+        return
+      case 'shield':
+        stack.close()
+        shield(boxes, message.on)
         return
       case 'scheme':
         setScheme(message.scheme)
-        return
-      default:
-        return
     }
   }
   Object.assign(globalThis, { rtHost: { receive: (text: string) => receive(JSON.parse(text) as ToHost) } })
@@ -96,6 +118,18 @@ function start(tell: (message: FromHost) => void): void {
     event.preventDefault()
     event.returnValue = 'x'
   })
+}
+
+/** An empty dialog makes the page inert while a dialog of the system is open for its window. */
+function shield({ root }: Surface, on: boolean): void {
+  const old = root.querySelector('.shield')
+  if (!on) old?.remove()
+  else if (!old) {
+    const cover = element('dialog', { class: 'shield' })
+    cover.addEventListener('cancel', (event) => event.preventDefault())
+    root.append(cover)
+    cover.showModal()
+  }
 }
 
 function applyChanges(entries: MenuEntry[], changes: MenuChange[]): void {

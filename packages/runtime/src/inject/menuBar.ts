@@ -103,11 +103,11 @@ export class MenuBar {
     })
   }
 
-  #activate(title: Title | null): void {
+  #activate(title: Title | null, byKey = true): void {
     this.#active?.node.classList.remove('active')
     this.#active = title
     title?.node.classList.add('active')
-    this.#bar.classList.toggle('keys', title !== null)
+    this.#bar.classList.toggle('keys', title !== null && byKey)
   }
 
   #leave(): void {
@@ -141,7 +141,7 @@ export class MenuBar {
       },
       selectFirst,
     )
-    this.#activate(title)
+    this.#activate(title, selectFirst)
   }
 
   #neighbour(by: -1 | 1): Title {

@@ -1,0 +1,110 @@
+/** The drawn file chooser: the page shows, this side reads the folders and checks what was chosen. */
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, parse, resolve } from 'node:path'
+import { showBox } from './box'
+import { type FileQuestion, isFolder, splitStart } from './fileDialog'
+import { folder } from './folders'
+import type { ChooserEntry, ChooserFolder, ChooserPlace, FromHost, ToHost } from './inject/contract'
+import type { DialogTexts } from './types'
+import type { PageWindow } from './window'
+
+const collator = new Intl.Collator(undefined, { numeric: true })
+
+async function readFolder(path: string): Promise<ChooserFolder> {
+  const names = await readdir(path)
+  const entries = await Promise.all(
+    names.map(async (name): Promise<ChooserEntry> => {
+      try {
+        const { size, mtimeMs, isDirectory } = await stat(join(path, name)).then((found) => ({
+          size: found.size,
+          mtimeMs: found.mtimeMs,
+          isDirectory: found.isDirectory(),
+        }))
+        return { name, isFolder: isDirectory, size, mtimeMs }
+      } catch {
+        // A link without a target, or a file that has just gone: choosing it tells what is wrong.
+        return { name, isFolder: false, size: 0, mtimeMs: 0 }
+      }
+    }),
+  )
+  entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || collator.compare(a.name, b.name))
+  const parent = dirname(path)
+  return { path, parent: parent === path ? null : parent, entries }
+}
+
+function places(): ChooserPlace[] {
+  const named = (['desktop', 'documents', 'downloads', 'pictures'] as const).map(folder).filter(isFolder)
+  const root = parse(process.cwd()).root
+  const paths = [...new Set([homedir(), ...named, root])]
+  return paths.map((path) => ({ name: basename(path) || path, path }))
+}
+
+let lastId = 0
+
+export async function askDrawn(
+  win: PageWindow,
+  { kind, title, start, filters, multiple }: FileQuestion,
+  texts: DialogTexts,
+  isAlone: boolean,
+): Promise<string[]> {
+  const id = ++lastId
+  const [startFolder, name] = splitStart(resolve(start))
+  let current = await readFolder(startFolder)
+  const buttonLabel = { open: texts.open, save: texts.save, folder: texts.select }[kind]
+  const options = { kind, title: title || buttonLabel, buttonLabel, multiple, filters, name, places: places(), texts }
+  const question: ToHost = { t: 'chooser', id, options, folder: current, isAlone }
+
+  const go = async (path: string) => {
+    current = await readFolder(path)
+    // A page that reloads shows the folder where the user had come to.
+    question.folder = current
+    win.tellHost({ t: 'chooser-folder', id, folder: current })
+  }
+
+  const find = (path: string) => resolve(current.path, path.replace(/^~(?=$|[\\/])/, homedir()))
+
+  const replaces = async (path: string): Promise<boolean> => {
+    const message = texts.replaceQuestion.replace('{name}', () => basename(path))
+    const buttons = [texts.replace, texts.cancel]
+    const answer = await showBox(win, { type: 'warning', message, buttons, defaultId: 1, cancelId: 1 })
+    return answer?.response === 0
+  }
+
+  const accept = async (names: string[]): Promise<string[] | undefined> => {
+    const paths = names.map(find)
+    const [first] = paths
+    if (first === undefined) return []
+    if (kind === 'folder') return paths.filter(isFolder)
+    if (paths.length === 1 && isFolder(first)) {
+      await go(first)
+      return undefined
+    }
+    if (kind === 'open') {
+      for (const path of paths) await stat(path)
+      return paths
+    }
+    if (!isFolder(dirname(first))) throw new Error(`${dirname(first)}: ENOENT`)
+    return !existsSync(first) || (await replaces(first)) ? paths : undefined
+  }
+
+  const answer = async (message: FromHost): Promise<string[] | undefined> => {
+    if (!('id' in message) || message.id !== id) return undefined
+    try {
+      if (message.t === 'chooser-answer') return await accept(message.names)
+      if (message.t !== 'chooser-go') return undefined
+      const path = find(message.path)
+      if (message.create) await mkdir(path)
+      if (message.create || isFolder(path)) await go(path)
+      else return await accept([path])
+    } catch (error) {
+      win.tellHost({ t: 'chooser-fault', id, text: (error as Error).message })
+    }
+    return undefined
+  }
+
+  const chosen = await win.ask(question, answer)
+  win.tellHost({ t: 'chooser-close', id })
+  return chosen ?? []
+}
