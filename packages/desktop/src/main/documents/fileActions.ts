@@ -1,8 +1,6 @@
 import type { Win } from 'runtime'
 
-export function registerFileActions(): void {
-  throw new Error('Not there yet')
-}
+export function registerFileActions(): void {}
 export async function openFile(_win: Win | null | undefined): Promise<void> {}
 export async function openFolder(_win: Win | null | undefined): Promise<void> {}
 export function openFileOrFolder(_win: Win | null | undefined, _path: string): void {}

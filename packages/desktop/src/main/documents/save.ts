@@ -1,3 +1,157 @@
+/** Every road by which a document of a page reaches the disk. */
+import { basename, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Win } from 'runtime'
+import type { SaveArguments, SaveRequest } from '../../common/records'
+import { writeMarkdownFile } from '../filesystem'
+import { proposeFileName } from '../filesystem/title'
+import { t } from '../i18n'
+import { emitInternal } from '../internalChannels'
+import { onMessage, push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { fileTurns, followMove, rememberMove } from './fileTurns'
+import { askForPath, withExtension } from './targetPath'
+
+/** What the log says before the error. */
+const SAVING = 'Error while saving:'
+
+type SaveOutcome = { id: string; state: 'saved' | 'cancelled' } | { id: string; state: 'failed'; error: Error }
+
 export function registerSaveHandlers(): void {
-  throw new Error('Not there yet')
+  onMessage('ov::response-file-save', async (win, ...args) => {
+    await handleResponseForSave(win, toRequest(args))
+  })
+  onMessage('ov::response-file-save-as', async (win, ...args) => {
+    await handleResponseForSaveAs(win, toRequest(args))
+  })
+  onMessage('ov::save-tabs', async (win, documents) => {
+    await saveAll(win, documents)
+  })
+  onMessage('ov::save-and-close-tabs', saveAndCloseTabs)
+  onMessage('ov::close-window-confirm', confirmWindowClose)
+}
+
+const toRequest = (args: SaveArguments): SaveRequest => {
+  const [id, filename, pathname, markdown, options, defaultPath] = args
+  return { id, filename, pathname, markdown, options, defaultPath }
+}
+
+/** Saves to the document's own path; a document without one gets it from the user. */
+export async function handleResponseForSave(win: Win, request: SaveRequest): Promise<SaveOutcome> {
+  if (request.pathname) return write(win, request, withExtension(request.pathname), SAVING)
+  return askAndWrite(win, request, proposePath(request), SAVING)
+}
+
+/** Asks for the path in any case. */
+export async function handleResponseForSaveAs(win: Win, request: SaveRequest): Promise<SaveOutcome> {
+  return askAndWrite(win, request, request.pathname || proposePath(request), 'Error while save as:')
+}
+
+const proposePath = ({ markdown, filename, defaultPath }: SaveRequest): string =>
+  join(defaultPath || runtime.folder('documents'), `${proposeFileName(markdown, filename)}.md`)
+
+async function askAndWrite(win: Win, request: SaveRequest, defaultPath: string, failure: string): Promise<SaveOutcome> {
+  const path = await askForPath(win, { defaultPath })
+  return path ? write(win, request, path, failure) : { id: request.id, state: 'cancelled' }
+}
+
+function write(win: Win, request: SaveRequest, path: string, failure: string): Promise<SaveOutcome> {
+  const { id, pathname, markdown, options } = request
+  const isOwnPath = pathname !== '' && withExtension(pathname) === path
+  return fileTurns.take([path], async () => {
+    const target = isOwnPath ? followMove(win, id, path) : path
+    try {
+      await writeMarkdownFile(target, markdown, options)
+    } catch (reason) {
+      const error = reason instanceof Error ? reason : new Error(String(reason))
+      log.error(failure, error)
+      push(win, 'ov::tab-save-failure', id, error.message)
+      return { id, state: 'failed', error }
+    }
+    // Another tab of the window may have the file open, so this counts for new paths too.
+    emitInternal('window-file-saved', win.id, target)
+    if (isOwnPath) {
+      push(win, 'ov::tab-saved', id)
+      return { id, state: 'saved' }
+    }
+    if (pathname) {
+      rememberMove(win, id, withExtension(pathname), target)
+      emitInternal('window-change-file-path', win.id, target, pathname)
+    } else {
+      emitInternal('window-add-file-path', win.id, target)
+      emitInternal('menu-add-recently-used', target)
+    }
+    push(win, 'ov::set-pathname', { id, pathname: target, filename: basename(target) })
+    return { id, state: 'saved' }
+  })
+}
+
+const saveAll = (win: Win, documents: SaveRequest[]): Promise<SaveOutcome[]> =>
+  Promise.all(documents.map((document) => handleResponseForSave(win, document)))
+
+/** What to do with unsaved documents; null when the user wants to go on with them. */
+export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Promise<'save' | 'discard' | null> {
+  const count = documents.length
+  const { response } = await runtime.dialog.message(win, {
+    type: 'warning',
+    message: t('dialog.saveChanges', {
+      count,
+      type: t(count === 1 ? 'dialog.file' : 'dialog.files'),
+      files: documents.map(({ filename }) => filename).join('\n'),
+    }),
+    detail: t('dialog.changesWillBeLost'),
+    buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
+    defaultId: 0,
+    cancelId: 2,
+  })
+  if (response === 1) return 'discard'
+  if (response !== 0) return null
+  // The box has to be gone before a save dialog opens.
+  await nextTurn()
+  return 'save'
+}
+
+export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Promise<void> {
+  const answer = await showUnsavedFilesMessage(win, documents)
+  if (answer === 'discard') {
+    push(
+      win,
+      'ov::force-close-tabs-by-id',
+      documents.map(({ id }) => id),
+    )
+  } else if (answer === 'save') {
+    const outcomes = await saveAll(win, documents)
+    const saved = outcomes.filter(({ state }) => state === 'saved')
+    push(
+      win,
+      'ov::force-close-tabs-by-id',
+      saved.map(({ id }) => id),
+    )
+  }
+}
+
+export async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<void> {
+  const answer = await showUnsavedFilesMessage(win, documents)
+  if (!answer) return
+  const outcomes = answer === 'save' ? await saveAll(win, documents) : []
+  const failure = outcomes.find((outcome) => outcome.state === 'failed')
+  // A cancelled save dialog is a wish to stay, unless there is something worse to tell.
+  const isFinished = failure ? await closesAfterFailure(win, failure.error) : outcomes.every(isSaved)
+  if (isFinished) emitInternal('window-close-by-id', win.id)
+}
+
+const isSaved = ({ state }: SaveOutcome): boolean => state === 'saved'
+
+async function closesAfterFailure(win: Win, error: Error): Promise<boolean> {
+  log.error('Error while saving before quit:', error)
+  const { response } = await runtime.dialog.message(win, {
+    type: 'error',
+    message: t('dialog.saveFailure'),
+    detail: error.message,
+    buttons: [t('dialog.close'), t('dialog.keepOpen')],
+    defaultId: 1,
+    cancelId: 1,
+  })
+  return response === 0
 }

@@ -10,3 +10,15 @@ export function getRecommendTitleFromMarkdownString(markdown: string): string {
   }
   return title
 }
+
+/** What a save dialog proposes for a new document, without extension. */
+export const proposeFileName = (markdown: string, filename: string): string =>
+  toFileName(getRecommendTitleFromMarkdownString(markdown)) || toFileName(filename) || 'Untitled'
+
+/** Leaves out what some system refuses in a name, and what no system has room for. */
+function toFileName(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the ones to remove
+  const characters = [...text.slice(0, 200).replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, '')]
+  while (Buffer.byteLength(characters.join('')) > 200) characters.pop()
+  return characters.join('').trim()
+}

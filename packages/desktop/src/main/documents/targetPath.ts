@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs'
+import { basename, extname, resolve } from 'node:path'
+import type { SaveOptions, Win } from 'runtime'
+import { t } from '../i18n'
+import { runtime } from '../runtime'
+
+/** A document without extension would not be found again among the documents. */
+export const withExtension = (path: string): string => resolve(extname(path) ? path : `${path}.md`)
+
+export async function confirmReplacement(win: Win, path: string): Promise<boolean> {
+  const { response } = await runtime.dialog.message(win, {
+    type: 'warning',
+    message: t('dialog.fileExists', { filename: basename(path) }),
+    buttons: [t('dialog.replace'), t('dialog.cancel')],
+    defaultId: 1,
+    cancelId: 1,
+  })
+  return response === 0
+}
+
+const dialogs = new WeakMap<Win, Promise<unknown>>()
+
+/**
+ * Shows a save dialog, one after the other when several documents of a window are saved at once. The
+ * empty text when the user changes their mind.
+ */
+export function askForPath(win: Win, options: SaveOptions): Promise<string> {
+  const answer = Promise.resolve(dialogs.get(win)).then(() => choosePath(win, options))
+  dialogs.set(
+    win,
+    answer.catch(() => {}),
+  )
+  return answer
+}
+
+async function choosePath(win: Win, options: SaveOptions): Promise<string> {
+  const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, options)
+  if (!chosen) return ''
+  const path = withExtension(chosen)
+  // The dialog has asked about the name that was typed, not about the one with ".md".
+  const isUnconfirmed = path !== resolve(chosen) && existsSync(path)
+  return isUnconfirmed && !(await confirmReplacement(win, path)) ? '' : path
+}

@@ -1,0 +1,157 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { SaveRequest } from '../../src/common/records'
+import { registerDocumentHandlers } from '../../src/main/documents'
+import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
+import { log } from '../../src/main/logger'
+import { answers, asked, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+
+log.transports.console.level = false
+registerDocumentHandlers()
+
+let folder: string
+let win: FakeWin
+const emitted: unknown[][] = []
+const followed: Array<keyof InternalChannels> = [
+  'window-add-file-path',
+  'window-change-file-path',
+  'window-close-by-id',
+  'menu-add-recently-used',
+]
+for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'save-'))
+  win = openWindow()
+  forget()
+  emitted.length = 0
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const request = (change: Partial<SaveRequest> = {}): SaveRequest => ({
+  id: 'ov-1',
+  filename: 'Untitled-1',
+  pathname: '',
+  markdown: 'text\n',
+  options: {
+    encoding: { encoding: 'utf8', isBom: false },
+    lineEnding: 'lf',
+    adjustLineEndingOnSave: false,
+    trimTrailingNewline: 1,
+  },
+  defaultPath: folder,
+  ...change,
+})
+const send = (channel: string, { id, filename, pathname, markdown, options, defaultPath }: SaveRequest) =>
+  receive(win, channel, id, filename, pathname, markdown, options, defaultPath)
+const at = (name: string): string => join(folder, name)
+const read = (name: string): string => readFileSync(at(name), 'utf8')
+
+describe('a document without a path', () => {
+  it('gets a name from its text, and the place that the user chooses', async () => {
+    answers.save.push(at('chosen'))
+    await send('ov::response-file-save', request({ markdown: 'a\n# Plan: 2024/25?\n' }))
+    expect(asked).toMatchObject([{ options: { defaultPath: at('Plan 202425.md') } }])
+    expect(read('chosen.md')).toBe('a\n# Plan: 2024/25?\n')
+    const pathname = at('chosen.md')
+    expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname, filename: 'chosen.md' }]])
+    expect(emitted).toEqual([
+      ['window-add-file-path', win.id, pathname],
+      ['menu-add-recently-used', pathname],
+    ])
+  })
+
+  it('is not saved when the dialog is cancelled, nor over a file that the dialog did not ask about', async () => {
+    await send('ov::response-file-save', request())
+    writeFileSync(at('there.md'), 'old')
+    answers.save.push(at('there'))
+    await send('ov::response-file-save', request())
+    expect(asked.map(({ options }) => 'message' in options && options.message)).toEqual([
+      false,
+      false,
+      'File exists there.md',
+    ])
+    expect([win.sent, emitted, read('there.md')]).toEqual([[], [], 'old'])
+    answers.save.push(at('there'))
+    answers.message.push(0)
+    await send('ov::response-file-save', request())
+    expect(read('there.md')).toBe('text\n')
+  })
+})
+
+describe('a document with a path', () => {
+  it('is answered in the order of its saves', async () => {
+    const pathname = at('a.md')
+    const saves = ['one', 'two', '中', 'four'].map((markdown, index) => {
+      const encoding = { encoding: 'cp1252', isBom: false }
+      const options = { ...request().options, encoding }
+      return send('ov::response-file-save', request({ id: `${index}`, pathname, markdown, options }))
+    })
+    await Promise.all(saves)
+    expect(win.sent.map(([channel, id]) => [channel, id])).toEqual([
+      ['ov::tab-saved', '0'],
+      ['ov::tab-saved', '1'],
+      ['ov::tab-save-failure', '2'],
+      ['ov::tab-saved', '3'],
+    ])
+    expect(read('a.md')).toBe('four')
+  })
+
+  it('moves with Save As, unless the place is its own', async () => {
+    writeFileSync(at('a.md'), 'old')
+    const pathname = at('a.md')
+    answers.save.push(at('b.md'), at('a.md'))
+    await send('ov::response-file-save-as', request({ pathname, markdown: 'new' }))
+    expect(emitted).toEqual([['window-change-file-path', win.id, at('b.md'), pathname]])
+    expect([read('a.md'), read('b.md')]).toEqual(['old', 'new'])
+    // An automatic save that the page sent before it heard of the new path.
+    await send('ov::response-file-save', request({ pathname, markdown: 'newer' }))
+    expect([read('a.md'), read('b.md')]).toEqual(['old', 'newer'])
+
+    win.sent.length = 0
+    await send('ov::response-file-save-as', request({ id: 'ov-2', pathname }))
+    expect(win.sent).toEqual([['ov::tab-saved', 'ov-2']])
+  })
+})
+
+describe('closing with unsaved documents', () => {
+  const documents = () => [request({ id: 'old', pathname: at('old.md') }), request({ id: 'new' })]
+
+  it.each([
+    ['Save, with a place for the new one', 0, 'new.md', ['old', 'new']],
+    ['Save, with its dialog cancelled', 0, '', ['old']],
+    ["Don't Save", 1, '', ['old', 'new']],
+    ['Cancel', 2, '', undefined],
+  ])('tabs: %s', async (_, button, name, closed) => {
+    answers.message.push(button)
+    answers.save.push(name && at(name))
+    await receive(win, 'ov::save-and-close-tabs', documents())
+    const sent = win.sent.filter(([channel]) => channel === 'ov::force-close-tabs-by-id')
+    expect(sent).toEqual(closed ? [['ov::force-close-tabs-by-id', closed]] : [])
+    expect(existsSync(at('old.md'))).toBe(button === 0)
+  })
+
+  it.each([
+    ['everything saved', [0], 'new.md', true],
+    ['a save dialog cancelled', [0], '', false],
+    ['discarded', [1], '', true],
+    ['cancelled', [2], '', false],
+    ['a failure, kept open', [0, 1], 'folder.md', false],
+    ['a failure, closed all the same', [0, 0], 'folder.md', true],
+  ])('the window: %s', async (_, buttons, name, isClosed) => {
+    mkdirSync(at('folder.md'))
+    answers.message.push(...buttons)
+    answers.save.push(name && at(name))
+    await receive(win, 'ov::close-window-confirm', documents())
+    const closed = emitted.filter(([channel]) => channel === 'window-close-by-id')
+    expect(closed).toEqual(isClosed ? [['window-close-by-id', win.id]] : [])
+    if (buttons.length > 1) {
+      const detail = `"${at('folder.md')}" is not a file.`
+      expect(asked.at(-1)?.options).toMatchObject({ message: 'Save failure', detail })
+    }
+  })
+})
