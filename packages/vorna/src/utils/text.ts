@@ -35,18 +35,46 @@ export interface IWordCount {
   all: number
 }
 
-/** Each CJK character counts as a word; white space is no character. Lengths are UTF-16 units. */
+const LINE_FEED = 10
+const isWhiteSpace = (code: number): boolean =>
+  code <= 32 ? code === 32 || (code >= 9 && code <= 13) : code >= 160 && /\s/.test(String.fromCharCode(code))
+
+/**
+ * Each CJK character counts as a word; white space is no character. Lengths are UTF-16 units. Paragraphs
+ * are the pieces between blank lines. One pass, because hosts count whole books.
+ */
 export function wordCount(markdown: string): IWordCount {
-  const paragraph = markdown.split(/\n{2,}/).filter((piece) => piece !== '').length
-  const rest = markdown.replace(/[\u4e00-\u9fa5]/g, '')
-  const cjk = markdown.length - rest.length
-  const words = rest.split(/\s+/).filter((piece) => piece !== '')
-  return {
-    word: cjk + words.length,
-    paragraph,
-    character: words.reduce((length, piece) => length + piece.length, cjk),
-    all: markdown.length,
+  const { length } = markdown
+  let paragraph = 0
+  let word = 0
+  let character = 0
+  let lineFeeds = 0
+  let isInParagraph = false
+  let isInWord = false
+  for (let i = 0; i < length; i++) {
+    const code = markdown.charCodeAt(i)
+    if (code === LINE_FEED) {
+      lineFeeds += 1
+      isInWord = false
+      if (lineFeeds === 2) isInParagraph = false
+      continue
+    }
+    lineFeeds = 0
+    if (!isInParagraph) paragraph += 1
+    isInParagraph = true
+    if (code >= 0x4e00 && code <= 0x9fa5) {
+      word += 1
+      character += 1
+    } else if (isWhiteSpace(code)) isInWord = false
+    else {
+      character += 1
+      if (!isInWord) word += 1
+      isInWord = true
+    }
   }
+  // A single line feed at the end belongs to its paragraph; alone it is one.
+  if (lineFeeds === 1 && !isInParagraph) paragraph += 1
+  return { word, paragraph, character, all: length }
 }
 
 /** The language of a code block: the first word of its info string. */
