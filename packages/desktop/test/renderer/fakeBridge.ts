@@ -121,15 +121,20 @@ const ipc = {
   removeAllListeners: (channel: string) => listeners.delete(channel),
 } as unknown as BridgeIpc
 
-const storage = new Map<string, string>()
 const path = createPath(() => '/', ':')
 
+if (typeof window === 'undefined') {
+  const storage = new Map<string, string>()
+  Object.assign(globalThis, {
+    window: globalThis,
+    localStorage: {
+      getItem: (key: string) => storage.get(key) ?? null,
+      setItem: (key: string, value: string) => storage.set(key, value),
+    },
+  })
+}
+
 Object.assign(globalThis, {
-  window: globalThis,
-  localStorage: {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, value: string) => storage.set(key, value),
-  },
   path,
   desktop: {
     ipc,

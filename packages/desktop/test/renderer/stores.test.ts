@@ -269,7 +269,7 @@ describe('the open folder', () => {
     }
     expect(await createFile('notes', true)).toEqual([])
     expect(notification.notify).toHaveBeenCalledWith(
-      expect.objectContaining({ message: 'A file named "notes.md" already exists in this folder.' }),
+      expect.objectContaining({ message: expect.stringContaining('already exists') }),
     )
     expect(await createFile('notes', false)).toEqual([['/root/notes.md', '']])
     report('add', '/root/notes.md', main.document('/root/notes.md', ''))

@@ -1,5 +1,6 @@
 import './fakeBridge'
 import { describe, expect, test } from 'vitest'
+import { wordCount } from 'vorna/utils'
 import type { WatcherFileEntry } from '../../src/common/records'
 import { hashContent, SyntheticHistory } from '../../src/renderer/src/util/contentIds'
 import { delay } from '../../src/renderer/src/util/delay'
@@ -41,6 +42,15 @@ describe('content ids', () => {
     expect(ids[2]).toBe(written)
     expect(ids[4]).toBe(0)
   })
+})
+
+test.for([
+  ['', 0, 0, 0],
+  ['one two\nthree\n\n\nfour', 2, 4, 15],
+  ['中文 and ab中cd', 1, 5, 10],
+  ['\n', 1, 0, 0],
+] as const)('%j is counted', ([text, paragraph, word, character]) => {
+  expect(wordCount(text)).toEqual({ paragraph, word, character, all: text.length })
 })
 
 describe('trailing newlines', () => {

@@ -69,7 +69,7 @@ function restack(): void {
   for (const [index, card] of document.querySelectorAll<HTMLElement>('.ov-notification').entries()) {
     card.style.transform = `translateY(${-offset}px)`
     card.style.zIndex = String(10_000 - index)
-    offset += card.offsetHeight + GAP
+    offset += card.getBoundingClientRect().height + GAP
   }
 }
 

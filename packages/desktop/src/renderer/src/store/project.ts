@@ -1,5 +1,6 @@
 /** The folder that the window has open, and what the side bar does with the files in it. */
 import { defineStore } from 'pinia'
+import { escapeHTML } from 'vorna/utils'
 import { ref, shallowRef, watch } from 'vue'
 import type { BufferedState, WatcherChange } from '../../../common/records'
 import { bus } from '../bus'
@@ -41,7 +42,7 @@ export const rename = (src: string, dest: string): Promise<void> => fileUtils.mo
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 function warn(title: string, message: string, type: 'error' | 'warning' = 'error'): void {
-  notification.notify({ title, type, message }).catch(() => {})
+  notification.notify({ title, type, message: escapeHTML(message) }).catch(() => {})
 }
 
 export const useProjectStore = defineStore('project', () => {

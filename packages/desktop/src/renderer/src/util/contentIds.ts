@@ -38,10 +38,13 @@ export class SyntheticHistory {
   private counter = 0
   private readonly idByContent = new Map<bigint, number>()
   private readonly knownLengths = new Set<number>()
+  /** Hashed when first needed: opening a long document must not wait for it. */
+  private baseline: string | null
 
   /** The baseline has the id 0. */
   constructor(baseline = '') {
-    this.remember(baseline, 0)
+    this.baseline = baseline
+    this.knownLengths.add(contentLength(baseline))
   }
 
   private remember(content: string, id: number): void {
@@ -61,6 +64,10 @@ export class SyntheticHistory {
 
   /** The id of a text that later ones must be recognised by, whatever its length. */
   keep(content: string): number {
+    if (this.baseline !== null) {
+      this.remember(this.baseline, 0)
+      this.baseline = null
+    }
     const known = this.idByContent.get(hashContent(content))
     if (known !== undefined) return known
     this.counter += 1

@@ -1,4 +1,5 @@
 /** Small roads between the editor view and the main process. None of them changes a tab's text. */
+import { escapeHTML } from 'vorna/utils'
 import type { ExportRequest, ImagePathItem, LinkClickRequest } from '../../../../common/records'
 import { bus } from '../../bus'
 import { t } from '../../i18n'
@@ -76,7 +77,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
   function SHOW_IMAGE_DELETION_URL(url: string): void {
     offer(
       t('store.editor.imageDeletionUrlTitle'),
-      t('store.editor.imageDeletionUrlMessage', { url }),
+      t('store.editor.imageDeletionUrlMessage', { url: escapeHTML(url) }),
       () => desktop.clipboard.writeText(url),
       20_000,
     )
@@ -103,7 +104,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
       ipc.on('ov::export-success', (_event, { filePath = '' }) =>
         offer(
           t('store.editor.exportSuccessTitle'),
-          t('store.editor.exportSuccessMessage', { name: path.basename(filePath) }),
+          t('store.editor.exportSuccessMessage', { name: escapeHTML(path.basename(filePath)) }),
           () => desktop.shell.showItemInFolder(filePath),
         ),
       )

@@ -3,6 +3,7 @@
  * is written there, and a tab counts as saved only while it holds exactly that.
  */
 import { isEqual } from 'es-toolkit'
+import { escapeHTML } from 'vorna/utils'
 import type { IFileState, PathnameChange } from '../../../../common/records'
 import { bus } from '../../bus'
 import { t } from '../../i18n'
@@ -99,7 +100,13 @@ export function createSaving(
     const tab = sent && findTab(sent.tabId)
     if (!tab) {
       notification
-        .notify({ title: t('dialog.saveFailure'), message, type: 'error', time: 20_000, showConfirm: false })
+        .notify({
+          title: t('dialog.saveFailure'),
+          message: escapeHTML(message),
+          type: 'error',
+          time: 20_000,
+          showConfirm: false,
+        })
         .catch(() => {})
       return
     }

@@ -1,0 +1,72 @@
+import './fakeBridge'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { NotificationOptions } from '../../src/common/records'
+import { notification } from '../../src/renderer/src/services/notification'
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const cards = () => [...document.querySelectorAll<HTMLElement>('.ov-notification')]
+const click = (card: HTMLElement, selector: string) => card.querySelector<HTMLElement>(selector)?.click()
+
+/** What became of the toast's promise. */
+function show(options: NotificationOptions) {
+  const outcome = { value: 'open' }
+  notification.notify(options).then(
+    () => (outcome.value = 'confirmed'),
+    () => (outcome.value = 'closed'),
+  )
+  return { card: cards()[0]!, outcome }
+}
+
+afterEach(async () => {
+  notification.clear()
+  await wait(120)
+})
+
+test.for([
+  ['the card', false, '.left-text', 'confirmed'],
+  ['the close icon', false, '.close', 'closed'],
+  ['the card of a toast with a confirm button', true, '.left-text', 'open'],
+  ['its confirm button', true, '.confirm', 'confirmed'],
+  ['its close icon', true, '.close', 'closed'],
+] as const)('a click on %s', async ([, showConfirm, selector, expected]) => {
+  const { card, outcome } = show({ title: 'Title', message: 'Message', showConfirm })
+  click(card, selector)
+  await wait(0)
+  expect(outcome.value).toBe(expected)
+  await wait(120)
+  expect(cards()).toHaveLength(expected === 'open' ? 1 : 0)
+})
+
+test('the pointer keeps a toast open; without it the time runs in full', async () => {
+  const { card, outcome } = show({ message: 'Message', time: 150 })
+  await wait(100)
+  card.dispatchEvent(new MouseEvent('mousemove'))
+  await wait(200)
+  expect(cards()).toHaveLength(1)
+  card.dispatchEvent(new MouseEvent('mouseleave'))
+  await wait(100)
+  expect(cards()).toHaveLength(1)
+  await vi.waitFor(() => expect(cards()).toHaveLength(0))
+  expect(outcome.value).toBe('open')
+})
+
+test('older toasts stand above the newest, ten pixels apart', async () => {
+  for (const message of ['first', 'second', 'third']) show({ message, time: 0 })
+  await wait(400)
+  const boxes = cards().map((card) => card.getBoundingClientRect())
+  for (const [above, below] of [
+    [1, 0],
+    [2, 1],
+  ] as const)
+    expect(boxes[below]!.top - boxes[above]!.bottom).toBeCloseTo(10)
+})
+
+test('markup stays, scripts and foreign addresses go', () => {
+  const { card } = show({
+    message:
+      '<b onclick="x()">bold</b><script>x()</script><a href="javascript:x()">bad</a><a href="https://a.b">good</a>',
+  })
+  expect(card.querySelector('.left-text b')?.outerHTML).toBe('<b>bold</b>')
+  expect(card.querySelector('script')).toBeNull()
+  expect([...card.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([null, 'https://a.b'])
+})
