@@ -40,7 +40,10 @@ export class BlockGroups {
   #changed = new Set<IGroup>()
   #frame: number | null = null
   #timer: ReturnType<typeof setTimeout> | null = null
-  #resizes = new ResizeObserver(() => this.#onResize())
+  #resizes = new ResizeObserver(() => {
+    this.#followWidth()
+    this.#settleSoon()
+  })
   #width = 0
   /** The block at the top of the window, and the share of it that is scrolled past. */
   #place: { block: Parent; share: number } | null = null
@@ -90,8 +93,9 @@ export class BlockGroups {
     group.blocks.splice(before ? group.blocks.indexOf(before) : group.blocks.length, 0, block)
     this.#groupOf.set(block, group)
     this.#grow(group, block, 1)
-    if (!group.isShown) return
-    if (before) before.domNode.before(block.domNode)
+    // A block that was moved here brings an element along.
+    if (!group.isShown) block.forget()
+    else if (before) before.domNode.before(block.domNode)
     else group.element.append(block.domNode)
   }
 
@@ -213,6 +217,7 @@ export class BlockGroups {
   /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */
   settle(margin = SHOWN_MARGIN): boolean {
     this.#writeHeights()
+    this.#followWidth()
     const window = this.#window()
     if (!window) return false
 
@@ -229,6 +234,8 @@ export class BlockGroups {
     const missing = [...near].filter((group) => !group.isShown)
     for (const group of missing) this.#show(group)
     this.#drawNumbers()
+    // After a jump there was nothing to read there before.
+    this.#place ??= this.#placeAt(top)
     return missing.length > 0
   }
 
@@ -306,12 +313,12 @@ export class BlockGroups {
     return null
   }
 
-  #onResize() {
+  #followWidth() {
     const width = this.page.domNode.clientWidth
-    const isRewrapped = this.#width > 0 && width > 0 && this.#width !== width
-    if (width > 0) this.#width = width
-    if (isRewrapped) this.#restorePlace()
-    this.#settleSoon()
+    if (width === 0 || width === this.#width) return
+    const isFirst = this.#width === 0
+    this.#width = width
+    if (!isFirst) this.#restorePlace()
   }
 
   /** For a change of the type size and the like: the reader's lines stay in view. */

@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit'
 import type { Diff } from 'fast-diff'
 import { type Doc, editOp, insertOp, removeOp, replaceOp, type } from 'ot-json1'
 import { getTOC } from '../block/toc'
@@ -230,12 +231,8 @@ function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBloc
   for (const [index, next] of nextState.entries()) {
     const previous = prevState[index]
     if (!previous) operations.push(insertOp([index], asDoc(next)))
-    else if (!isEqualState(previous, next)) operations.push(replaceOp([index], asDoc(previous), asDoc(next)))
+    else if (!isEqual(previous, next)) operations.push(replaceOp([index], asDoc(previous), asDoc(next)))
   }
   for (let index = prevState.length - 1; index >= nextState.length; index--) operations.push(removeOp([index]))
   return composeAll(operations)
-}
-
-function isEqualState(a: IBlockState, b: IBlockState): boolean {
-  return a === b || JSON.stringify(a) === JSON.stringify(b)
 }

@@ -12,8 +12,8 @@ import { isEqual } from 'es-toolkit'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
 import '../../src/style/index.css'
-import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
-import type { IBlockState, ILineColumn, IVornaOptions } from '../../src/types'
+import type { ILineColumn, IVornaOptions } from '../../src/types'
+import { disagreement } from './agree'
 
 export interface IMountOptions extends Partial<IVornaOptions> {
   caret?: string
@@ -95,27 +95,9 @@ export class TestEditor {
     return unique.reduce((marked, at) => marked.slice(0, at) + this.caret + marked.slice(at), text).replace(/\n$/, '')
   }
 
-  /**
-   * What must hold after every edit: the tree, the state and the Markdown read in again are one document, and
-   * each element shows its text character for character. The first difference, or null.
-   */
+  /** What must hold after every edit: see there. */
   disagreement(): string | null {
-    this.vorna.flush()
-    const { scrollPage, jsonState } = this.vorna.editor
-    if (!scrollPage) return 'no tree'
-    const state = this.vorna.getState()
-    const tree: IBlockState[] = scrollPage.map((block) => block.getState())
-    if (!isEqual(tree, state)) return difference('tree', tree, 'state', state)
-    const again = jsonState.markdownToState(this.vorna.getMarkdown())
-    if (!isEqual(again, state)) return difference('read again', again, 'state', state)
-
-    let different: string | null = null
-    scrollPage.depthFirstTraverse((node) => {
-      if (different || !node.isContent() || !node.isDrawn) return
-      const shown = getTextContent(node.domNode, PREVIEW_CLASSES)
-      if (shown !== node.text) different = difference('element', shown, 'text', node.text)
-    })
-    return different
+    return disagreement(this.vorna)
   }
 
   destroy() {
@@ -124,9 +106,6 @@ export class TestEditor {
     mounted.delete(this)
   }
 }
-
-const difference = (a: string, left: unknown, b: string, right: unknown) =>
-  `${a}: ${JSON.stringify(left)}\n${b}: ${JSON.stringify(right)}`
 
 function positionAt(before: string): ILineColumn {
   const lines = before.split('\n')

@@ -182,7 +182,7 @@ export class TreeNode {
 
   /** Moves the node; recorded as a removal and an insertion. At the end without a reference block. */
   insertInto(parent: Parent, reference: TreeNode | null = null) {
-    if (this.parent === parent && this.next === reference) return
+    if (this === reference || (this.parent === parent && this.next === reference)) return
     this.parent?.removeChild(this)
     parent.insertBefore(this, reference)
   }

@@ -31,6 +31,6 @@ export class AtxHeading extends LeafQueryBlock {
   }
 
   override getState(): IAtxHeadingState {
-    return { name: 'atx-heading', meta: { ...this.meta }, text: this.firstChild?.text ?? '' }
+    return { name: 'atx-heading', text: this.firstChild?.text ?? '', meta: { ...this.meta } }
   }
 }

@@ -44,6 +44,6 @@ export class CodeBlock extends Parent {
   }
 
   override getState(): ICodeBlockState {
-    return { name: 'code-block', meta: { ...this.meta }, text: this.lastContentInDescendant()?.text ?? '' }
+    return { name: 'code-block', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
   }
 }

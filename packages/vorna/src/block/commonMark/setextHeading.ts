@@ -31,6 +31,6 @@ export class SetextHeading extends LeafQueryBlock {
   }
 
   override getState(): ISetextHeadingState {
-    return { name: 'setext-heading', meta: { ...this.meta }, text: this.firstChild?.text ?? '' }
+    return { name: 'setext-heading', text: this.firstChild?.text ?? '', meta: { ...this.meta } }
   }
 }

@@ -46,7 +46,7 @@ export class Frontmatter extends Parent<Code> {
   }
 
   override getState(): IFrontmatterState {
-    return { name: 'frontmatter', meta: { ...this.meta }, text: this.lastContentInDescendant()?.text ?? '' }
+    return { name: 'frontmatter', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
   }
 }
 

@@ -61,6 +61,6 @@ export class TableBodyCell extends LeafQueryBlock {
   }
 
   override getState(): ITableCellState {
-    return { name: 'table.cell', meta: { ...this.meta }, text: this.firstChild?.text ?? '' }
+    return { name: 'table.cell', text: this.firstChild?.text ?? '', meta: { ...this.meta } }
   }
 }

@@ -1,0 +1,130 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { disagreement, misplacedBlock } from '../../test/support/agree'
+import { choices } from '../../test/support/choices'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+import type { IBlockState } from '../types'
+import { createBlock } from './registry'
+
+afterEach(unmountAll)
+
+const SENTENCE = 'Some words that fill a line and a little more than that, so that it wraps. '
+const paragraphs = (count: number) =>
+  Array.from({ length: count }, (_, index) => `Paragraph ${index}. ${SENTENCE.repeat(1 + (index % 4))}`).join('\n\n')
+
+const pageOf = (editor: TestEditor) => {
+  const { scrollPage } = editor.vorna.editor
+  if (!scrollPage) throw new Error('The engine did not start')
+  return scrollPage
+}
+const surroundings = () => new Promise((resolve) => setTimeout(resolve, 120))
+
+describe('groups', () => {
+  it('hold the right elements after hundreds of edits and scrolls', async () => {
+    for (const seed of [1, 2, 3]) {
+      const { below, pick } = choices(seed)
+      const editor = mount(paragraphs(400))
+      const { vorna } = editor
+      const page = pageOf(editor)
+      await surroundings()
+      const newBlock = (): IBlockState =>
+        pick<IBlockState>([
+          { name: 'paragraph', text: SENTENCE.repeat(below(5)).trim() },
+          { name: 'atx-heading', text: '## Title', meta: { level: 2 } },
+          { name: 'block-quote', children: [{ name: 'paragraph', text: 'quoted' }] },
+        ])
+      for (let step = 0; step < 300; step++) {
+        const block = page.find(below(page.length()))
+        const run = below(10) === 0 ? 40 : 1
+        const kind = below(6)
+        if (kind === 0) vorna.domNode.scrollTop = below(vorna.domNode.scrollHeight)
+        else if (kind === 1) vorna.domNode.scrollTop += below(2000) - 1000
+        else if (kind === 2) block?.lastContentInDescendant()?.setCursor(0, 0, true)
+        else if (kind === 3) for (let i = 0; i < run; i++) page.insertBefore(createBlock(vorna, newBlock()), block)
+        else if (kind === 4 && page.length() > 50)
+          for (let i = 0; i < run; i++) page.find(below(page.length()))?.remove()
+        else if (kind === 5) block?.insertInto(page, page.find(below(page.length())))
+        expect(misplacedBlock(vorna), `step ${step}`).toBeNull()
+        if (below(3) === 0) await nextFrame()
+        expect(misplacedBlock(vorna), `step ${step} a frame later`).toBeNull()
+      }
+      await nextFrame()
+      expect(disagreement(vorna)).toBeNull()
+      expect([...page.children].map((block) => page.offset(block))).toEqual(
+        Array.from({ length: page.length() }, (_, i) => i),
+      )
+      expect(page.domNode.querySelectorAll('.vn-paragraph').length).toBeLessThan(200)
+      editor.destroy()
+    }
+  })
+
+  it('show what is in the window, the ends and the caret', async () => {
+    const editor = mount(paragraphs(1000))
+    const page = pageOf(editor)
+    page.find(500)?.firstContentInDescendant()?.setCursor(3, 3, true)
+    await surroundings()
+    for (const share of [0, 0.3, 0.9, 1]) {
+      editor.vorna.domNode.scrollTop = share * editor.vorna.domNode.scrollHeight
+      await nextFrame()
+      await nextFrame()
+      const { left, top, bottom, width } = editor.vorna.domNode.getBoundingClientRect()
+      for (let y = top + 1; y < bottom; y += 20) {
+        expect(document.elementFromPoint(left + width / 2, y)?.closest('.vn-far')).toBeNull()
+      }
+      expect([0, 500, 999].map((offset) => page.find(offset)?.isDrawn)).toEqual([true, true, true])
+      expect(getSelection()?.anchorNode?.isConnected).toBe(true)
+    }
+  })
+})
+
+it('draws a window first and its surroundings a moment later', async () => {
+  const editor = mount(paragraphs(500))
+  const page = pageOf(editor)
+  const drawn = () => [...page.children].filter((block) => block.isDrawn).length
+  const atFirst = drawn()
+  expect(atFirst).toBeLessThan(40)
+  await surroundings()
+  expect(drawn()).toBeGreaterThan(atFirst)
+  expect(page.lastChild?.isDrawn).toBe(true)
+})
+
+it('keeps the reader in place when all lines break anew', async () => {
+  const editor = mount(paragraphs(600))
+  const { domNode } = editor.vorna
+  await surroundings()
+  domNode.scrollTop = domNode.scrollHeight / 2
+  await nextFrame()
+  await nextFrame()
+  const read = () => {
+    const { left, top, width } = domNode.getBoundingClientRect()
+    return document
+      .elementFromPoint(left + width / 2, top + 5)
+      ?.closest('p')
+      ?.textContent?.slice(0, 14)
+  }
+  const before = read()
+  domNode.style.width = '400px'
+  await nextFrame()
+  await nextFrame()
+  expect(read()).toBe(before)
+  pageOf(editor).keepPlace(() => domNode.style.setProperty('--vn-font-size', '24px'))
+  await nextFrame()
+  expect(read()).toBe(before)
+})
+
+it('numbers headings and equations across far groups', async () => {
+  const editor = mount(
+    Array.from({ length: 60 }, () => `## Chapter\n\n${paragraphs(9)}\n\n### Part\n\n$$\nx\n$$`).join('\n\n'),
+  )
+  const page = pageOf(editor)
+  await surroundings()
+  const last = page.domNode.lastElementChild
+  const numbersBefore = getComputedStyle(last as Element).counterReset
+  const blocks = [...page.children]
+  const before = blocks.slice(0, blocks.length - (last?.childElementCount ?? 0))
+  const chapters = before.filter((block) => block.domNode.tagName === 'H2').length
+  expect(numbersBefore).toContain(`vn-h2 ${chapters}`)
+  expect(numbersBefore).toContain(`vn-equation ${before.filter((block) => block.is('math-block')).length}`)
+  blocks[0]?.remove()
+  await nextFrame()
+  expect(getComputedStyle(last as Element).counterReset).toContain(`vn-h2 ${chapters - 1}`)
+})

@@ -1,0 +1,64 @@
+import { isEqual } from 'es-toolkit'
+import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
+import type { IBlockState } from '../../src/types'
+import type { Vorna } from '../../src/vorna'
+
+/**
+ * What must hold after every edit, undo and redo. The live tree, the document state and the Markdown read in
+ * again are one document; each element in the page shows its text character for character; and near blocks
+ * have their elements in the order of the tree, while far ones have none. The first difference, or null.
+ */
+export function disagreement(vorna: Vorna): string | null {
+  vorna.flush()
+  const { scrollPage, jsonState } = vorna.editor
+  if (!scrollPage) return 'There is no tree'
+  const state = vorna.getState()
+  const tree = scrollPage.map((block) => block.getState())
+  const again = jsonState.markdownToState(vorna.getMarkdown())
+  return (
+    difference('tree', tree, 'state', state) ??
+    difference('Markdown read again', writable(again), 'state', writable(state)) ??
+    differentElement(vorna) ??
+    misplacedBlock(vorna)
+  )
+}
+
+/** Markdown has no word for a blank paragraph beside others, such as Enter leaves behind. */
+function writable(states: IBlockState[]): IBlockState[] {
+  const isBlank = (state: IBlockState) => state.name === 'paragraph' && state.text.trim() === ''
+  const told = states.filter((state) => !isBlank(state))
+  return (told.length > 0 ? told : states.slice(0, 1)).map((state) =>
+    'children' in state ? Object.assign({}, state, { children: writable(state.children) }) : state,
+  )
+}
+
+function difference(left: string, a: IBlockState[], right: string, b: IBlockState[]): string | null {
+  if (isEqual(a, b)) return null
+  const at = [...a, null].findIndex((block, offset) => !isEqual(block, b[offset]))
+  return `Block ${at} differs.\n${left}: ${JSON.stringify(a[at])}\n${right}: ${JSON.stringify(b[at])}`
+}
+
+function differentElement({ editor }: Vorna): string | null {
+  for (const content of editor.scrollPage?.drawnContents() ?? []) {
+    const shown = getTextContent(content.domNode, PREVIEW_CLASSES)
+    if (shown !== content.text) {
+      return `${content.path.join('/')} shows another text.\nelement: ${JSON.stringify(shown)}\ntext: ${JSON.stringify(content.text)}`
+    }
+  }
+  return null
+}
+
+/** Also the check of the groups: every element of a top-level block is in one, and nothing else is. */
+export function misplacedBlock({ editor }: Vorna): string | null {
+  const page = editor.scrollPage
+  if (!page) return null
+  const groups = [...page.domNode.children]
+  const elements = groups.flatMap((group) => [...group.children])
+  const blocks = [...page.children].filter((block) => block.isDrawn)
+  const at = [...elements, null].findIndex((element, index) => element !== (blocks[index]?.domNode ?? null))
+  if (at >= 0) return `Element ${at} of ${elements.length} is not that of drawn block ${at} of ${blocks.length}.`
+  const isFar = (group: Element | undefined) => group?.classList.contains('vn-far') ?? false
+  if (groups.some((group) => isFar(group) !== (group.childElementCount === 0)))
+    return 'A group is neither near nor far.'
+  return null
+}
