@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
@@ -37,6 +38,7 @@ export class InlineRenderer {
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
+    vorna.eventCenter.subscribe('json-change', () => this._refreshLabelUses())
   }
 
   /** Renders a content's text into its element, with the syntax shown around the cursor if it is there. */
@@ -93,6 +95,17 @@ export class InlineRenderer {
     this._labelsState = state
     const hasDefinitions = changedParts(before, state).some((part) => this._definitionsIn(part).length > 0)
     if (hasDefinitions) this.labels = new Map(this._definitionsIn(state))
+  }
+
+  /** A definition that was added, changed or removed shows in the links and images that name it. */
+  private _refreshLabelUses() {
+    const before = this.labels
+    this._collectReferenceDefinitions()
+    if (this.labels === before) return
+    for (const label of new Set([...before.keys(), ...this.labels.keys()])) {
+      if (!isEqual(before.get(label), this.labels.get(label)))
+        this.vorna.editor.scrollPage?.updateRefLinkAndImage(label)
+    }
   }
 
   private _definitionsIn(states: readonly IBlockState[]): Array<[string, ILabelInfo]> {

@@ -3,9 +3,11 @@ import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRende
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange } from '../../types'
 import { isElement, isInputEvent, isMouseEvent } from '../../utils'
+import { deleteBackward, deleteForward, insertLineBreak, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
 import type { Parent } from './parent'
+import { convertToParagraph, convertTypedText } from './typedBlocks'
 
 export type { IFormatsInRange }
 
@@ -20,6 +22,11 @@ export abstract class Format extends Content {
   }
   override get acceptsSuggestions(): boolean {
     return true
+  }
+
+  protected _isCaretAt(offset: number): boolean {
+    const cursor = this.getCursor()
+    return cursor?.isCollapsed === true && cursor.start.offset === offset
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -93,13 +100,31 @@ export abstract class Format extends Content {
     this.vorna.eventCenter.emit('vorna-emoji-picker', { reference, emojiText: emoji.content, block: this })
   }
 
-  /** Turns the block into the one that its text now spells. */
-  checkInlineUpdate() {}
+  /** Turns the block into the one that its text now spells. A table cell holds text alone. */
+  checkInlineUpdate() {
+    if (this.blockName !== 'table.cell.content') convertTypedText(this)
+  }
 
   /** Unless forced, a setext heading stays: its marker is not in its text. */
-  convertToParagraph(_force = false) {}
+  convertToParagraph(force = false) {
+    const cursor = this.getCursor()
+    const place = { content: this, start: cursor?.start.offset ?? 0, end: cursor?.end.offset ?? 0 }
+    const next = this.parent && convertToParagraph(place, this.parent, force)
+    if (cursor && next) next.content.setCursor(next.start, next.end, true)
+  }
 
-  shiftEnterHandler(_event: Event) {}
+  override backspaceHandler(event: Event) {
+    deleteBackward(this, event)
+  }
+  override deleteHandler(event: Event) {
+    deleteForward(this, event)
+  }
+  override enterHandler(event: Event) {
+    splitParagraph(this, event)
+  }
+  shiftEnterHandler(event: Event) {
+    insertLineBreak(this, event)
+  }
 
   override clickHandler(event: Event) {
     if (!isMouseEvent(event) || !isElement(event.target)) return

@@ -1,9 +1,17 @@
 import type { IHighlight } from '../../types'
+import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
-import type { IRenderCursor } from '../base/content'
+import { removeWithEmptyContainers } from '../base/breakText'
+import type { Content, IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
+import { isListItem, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
+import { createBlock } from '../registry'
+import { matchBlockConversion, openBlock } from './blockOpeners'
+import { jumpOverCloser } from './endOfFormat'
+import { breakOut, createItemLike, indentItem, liftItem, unindentItem } from './listItems'
 
+/** The leaf in which most typing happens: Enter, Backspace and Tab also build quotes and lists around it. */
 export class ParagraphContent extends Format {
   static override blockName = 'paragraph.content'
 
@@ -14,6 +22,9 @@ export class ParagraphContent extends Format {
   override get classList(): readonly string[] {
     return [...super.classList, 'vn-paragraph-content']
   }
+  override get attributes() {
+    return { ...super.attributes, 'empty-hint': this.vorna.i18n.t('Type / to insert...') }
+  }
 
   override getAnchor(): Parent | null {
     return this.parent
@@ -22,4 +33,141 @@ export class ParagraphContent extends Format {
   override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
     this.inlineRenderer.patch(this, cursor, highlights)
   }
+
+  override inputHandler(event: Event) {
+    super.inputHandler(event)
+    this._announceChange()
+  }
+
+  private _announceChange() {
+    this.vorna.eventCenter.emit('content-change', { block: this })
+  }
+
+  private _placeCursorIn(block: Parent | null | undefined, offset = 0) {
+    block?.firstContentInDescendant()?.setCursor(offset, offset, true)
+  }
+
+  /** After the blocks around the paragraph have changed: the caret stays on its letter. */
+  private _keepCursor({ start, end }: { start: number; end: number }) {
+    this.setCursor(start, end, true)
+    this.focusHandler()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Enter
+
+  override enterHandler(event: Event) {
+    const { parent: paragraph } = this
+    const container = paragraph?.parent
+    if (!isKeyboardEvent(event) || !paragraph || !container) return
+    if (event.shiftKey) return this.shiftEnterHandler(event)
+    if (this._openBlock(event, paragraph)) return
+    if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
+    if (container.is('block-quote') && this.text === '') return this._leaveQuote(event, paragraph)
+    super.enterHandler(event)
+  }
+
+  private _openBlock(event: Event, paragraph: Parent): boolean {
+    const conversion = matchBlockConversion(this.text)
+    if (!conversion) return false
+    event.preventDefault()
+    event.stopPropagation()
+    const { state, rest, caret } = openBlock(conversion, this.text)
+    const block = createBlock(this.vorna, state)
+    paragraph.replaceWith(block)
+    if (rest) block.parent?.insertAfter(createBlock(this.vorna, { name: 'paragraph', text: rest }), block)
+
+    const body = block.is('table') ? block.cellAt(1, 0) : block
+    const target = caret.isInLast ? body?.lastContentInDescendant() : body?.firstContentInDescendant()
+    target?.setCursor(caret.offset, caret.offset, true)
+    return true
+  }
+
+  private _leaveQuote(event: Event, paragraph: Parent) {
+    event.preventDefault()
+    event.stopPropagation()
+    const outside = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    replaceOutside(paragraph, outside)
+    this._placeCursorIn(outside)
+  }
+
+  private _enterInListItem(event: Event, paragraph: Parent, item: Parent) {
+    event.preventDefault()
+    event.stopPropagation()
+    if (this.text === '') return this._placeCursorIn(breakOut(paragraph, item))
+    if (!paragraph.isOnlyChild()) return super.enterHandler(event)
+
+    const cursor = this.getCursor()
+    if (!cursor) return
+    const { text } = this
+    const next = createItemLike(item, [{ name: 'paragraph', text: text.slice(cursor.end.offset) }])
+    this.text = text.slice(0, cursor.start.offset)
+    this.update()
+    item.parent?.insertAfter(next, item)
+    this._placeCursorIn(next)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Backspace
+
+  override backspaceHandler(event: Event) {
+    const cursor = this.getCursor()
+    const { parent: paragraph } = this
+    const container = paragraph?.parent
+    if (!cursor || !paragraph || !container) return
+    if (cursor.end.offset > 0) {
+      super.backspaceHandler(event)
+      this._announceChange()
+      return
+    }
+
+    event.preventDefault()
+    const start = { start: 0, end: 0 }
+    if (paragraph.isFirstChild() && isListItem(container)) {
+      liftItem(container)
+      this._keepCursor(start)
+    } else if (paragraph.isFirstChild() && container.is('block-quote')) {
+      const outside = paragraph.clone()
+      replaceOutside(paragraph, outside)
+      this._placeCursorIn(outside)
+    } else {
+      this._joinPreviousText(paragraph)
+    }
+  }
+
+  private _joinPreviousText(paragraph: Parent) {
+    const previous = this.previousContentInContext()
+    if (!previous) return
+    const offset = previous.text.length
+    previous.text += textFor(previous, this.text)
+    removeWithEmptyContainers(paragraph)
+    previous.setCursor(offset, offset, true)
+    if (isFormat(previous)) previous.checkInlineUpdate()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Tab
+
+  override tabHandler(event: Event) {
+    event.preventDefault()
+    const cursor = isKeyboardEvent(event) ? this.getCursor() : null
+    if (!isKeyboardEvent(event) || !cursor?.isCollapsed) return
+    const { offset } = cursor.start
+    const place = { start: offset, end: offset }
+    const item = this.parent?.parent
+    if (event.shiftKey) {
+      if (isListItem(item) && unindentItem(item)) this._keepCursor(place)
+      return
+    }
+    const jump = jumpOverCloser(this.inlineRenderer.tokensOf(this), offset)
+    if (jump > 0) this.setCursor(offset + jump, offset + jump, true)
+    else if (isListItem(item) && indentItem(item)) this._keepCursor(place)
+    else this.insertTab()
+  }
 }
+
+const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
+
+/** A table cell has one line. */
+const textFor = ({ blockName }: Content, text: string) =>
+  blockName === 'table.cell.content' ? text.replaceAll('\n', '<br/>') : text

@@ -1,9 +1,12 @@
 import type { IHighlight } from '../../types'
+import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
+import { insertParagraphBefore } from './insertParagraph'
 
+/** The text may have several lines; the underline is the heading's. */
 export class SetextHeadingContent extends Format {
   static override blockName = 'setextheading.content'
 
@@ -21,5 +24,20 @@ export class SetextHeadingContent extends Format {
 
   override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
     this.inlineRenderer.patch(this, cursor, highlights)
+  }
+
+  override enterHandler(event: Event) {
+    if (!isKeyboardEvent(event)) return
+    if (event.shiftKey) return this.shiftEnterHandler(event)
+    if (this.text !== '') return this._isCaretAt(0) ? insertParagraphBefore(this, event) : super.enterHandler(event)
+    event.preventDefault()
+    event.stopPropagation()
+    this.convertToParagraph(true)
+  }
+
+  override backspaceHandler(event: Event) {
+    if (!this._isCaretAt(0)) return super.backspaceHandler(event)
+    event.preventDefault()
+    this.convertToParagraph(true)
   }
 }

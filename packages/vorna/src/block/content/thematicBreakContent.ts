@@ -1,9 +1,12 @@
 import type { IHighlight } from '../../types'
+import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
+import { insertParagraphBefore } from './insertParagraph'
 
+/** The text is the line of markers. */
 export class ThematicBreakContent extends Format {
   static override blockName = 'thematicbreak.content'
 
@@ -21,5 +24,22 @@ export class ThematicBreakContent extends Format {
 
   override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
     this.inlineRenderer.patch(this, cursor, highlights)
+  }
+
+  /** The line stays whole wherever the caret stands in it. */
+  override enterHandler(event: Event) {
+    if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
+    if (!isKeyboardEvent(event)) return
+    const { length } = this.text
+    this.setCursor(length, length)
+    super.enterHandler(event)
+  }
+
+  override backspaceHandler(event: Event) {
+    if (!this._isCaretAt(0)) return super.backspaceHandler(event)
+    event.preventDefault()
+    this.text = ''
+    this.setCursor(0, 0, true)
+    this.convertToParagraph()
   }
 }

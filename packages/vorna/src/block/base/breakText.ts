@@ -1,0 +1,143 @@
+/** Backspace, Delete and Enter in formatted text, where the page's own deletion cannot be trusted. */
+import { CLASS_NAMES } from '../../config'
+import { getImageInfo } from '../../inlineRenderer/images'
+import type { IInlineToken } from '../../types'
+import { isElement } from '../../utils'
+import { createBlock } from '../registry'
+import type { Format } from './format'
+import { blocksAfter, joinNeighborLists, moveAfter } from './lists'
+import type { Parent } from './parent'
+
+const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
+/** Tokens without hidden syntax: what the page shows of them is all there is. */
+const VISIBLE_TYPES: ReadonlyArray<IInlineToken['type']> = ['text', 'hr', 'code_fence', 'multiple_math']
+
+const isImage = (token: IInlineToken) =>
+  token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
+
+/**
+ * Deletes backwards where the caret stands at the edge of a token: markers may be hidden there, and the page
+ * would delete something else. Everywhere else the deletion is the page's, and arrives as input.
+ */
+export function deleteBackward(content: Format, event: Event) {
+  const cursor = content.getCursor()
+  if (!cursor?.isCollapsed) return
+  content.vorna.editor.history.markInputBoundary('deleteContentBackward')
+
+  const offset = caretOffsetOnInlineImage(content) ?? cursor.start.offset
+  const tokens = content.inlineRenderer.tokensOf(content)
+  const token = tokens.find(({ range }) => range.end === offset || range.start === offset - 1)
+  if (!token) return
+  const { text } = content
+  const { start, end } = token.range
+  const isAtEnd = end === offset
+
+  if (isAtEnd && isImage(token)) {
+    const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
+    const wrapper = wrappers.find((image) => getImageInfo(image).token.range.start === start) ?? wrappers.at(-1)
+    if (wrapper) selectInlineImage(content, event, wrapper)
+  } else if (isAtEnd && token.type === 'reference_image') {
+    event.preventDefault()
+    event.stopPropagation()
+    content.text = text.slice(0, start) + text.slice(end)
+    content.setCursor(start, start, true)
+  } else if (!VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)) {
+    event.preventDefault()
+    const length = deletedLength(text.slice(0, offset))
+    content.text = text.slice(0, offset - length) + text.slice(offset)
+    content.setCursor(offset - length, offset - length, true)
+    content.checkInlineUpdate()
+  }
+}
+
+/** What one press deletes: an emoji whole, of other characters one code point, as the page does. */
+function deletedLength(text: string): number {
+  const [cluster = ''] = [...new Intl.Segmenter().segment(text.slice(-32))].slice(-1).map(({ segment }) => segment)
+  const isEmoji = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u.test(cluster)
+  return isEmoji ? cluster.length : ([...cluster].at(-1) ?? '').length
+}
+
+/** The page parks its caret on an image when nothing follows it. */
+function caretOffsetOnInlineImage({ domNode }: Format): number | undefined {
+  const selection = document.getSelection()
+  if (!selection?.isCollapsed) return
+  const { anchorNode } = selection
+  const element = isElement(anchorNode) ? anchorNode : anchorNode?.parentElement
+  const wrapper = element?.closest<HTMLElement>(IMAGE_SELECTOR)
+  if (!wrapper || !domNode.contains(wrapper) || !isTrailing(wrapper)) return
+  return getImageInfo(wrapper).token.range.end
+}
+
+function isTrailing(wrapper: HTMLElement): boolean {
+  for (let node = wrapper.nextSibling; node; node = node.nextSibling) if (node.textContent) return false
+  return true
+}
+
+/** The next Backspace is the image selection's, which deletes the image. */
+function selectInlineImage(content: Format, event: Event, wrapper: HTMLElement) {
+  event.preventDefault()
+  event.stopPropagation()
+  content.selection.selectImage({ ...getImageInfo(wrapper), block: content })
+  content.update()
+}
+
+/** At the end of the text, the next paragraph joins it. */
+export function deleteForward(content: Format, event: Event) {
+  const cursor = content.getCursor()
+  if (!cursor?.isCollapsed || cursor.start.offset < content.text.length) return
+  event.preventDefault()
+  const block = content.parent
+  const next = content.nextContentInContext()
+  const paragraph = next?.parent
+  if (!block || !paragraph || next.blockName !== 'paragraph.content' || content.blockName === 'table.cell.content')
+    return
+
+  const offset = content.text.length
+  content.vorna.editor.history.markInputBoundary('deleteContentForward')
+  content.text += next.text
+  content.setCursor(offset, offset, true)
+  // What came with the paragraph stays with it, unless it is what holds this block too.
+  if (paragraph.parent && !content.isInBlock(paragraph.parent)) moveAfter(blocksAfter(paragraph), block)
+  removeWithEmptyContainers(paragraph)
+  content.checkInlineUpdate()
+}
+
+/** Removes a block, and every container that would be left without blocks. */
+export function removeWithEmptyContainers(block: Parent) {
+  let emptied = block
+  while (emptied.isOnlyChild() && emptied.parent && !emptied.parent.isScrollPage) emptied = emptied.parent
+  const { prev } = emptied
+  emptied.remove()
+  joinNeighborLists(prev)
+}
+
+/** The text behind the selection moves into a new paragraph. The selected text goes. */
+export function splitParagraph(content: Format, event: Event) {
+  event.preventDefault()
+  const cursor = content.getCursor()
+  const block = content.parent
+  if (!cursor || !block) return
+  content.vorna.editor.history.markInputBoundary('insertParagraph', '\n')
+  const { text } = content
+  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: text.slice(cursor.end.offset) })
+  content.text = text.slice(0, cursor.start.offset)
+  content.update()
+  block.parent?.insertAfter(paragraph, block)
+  paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+}
+
+export function insertLineBreak(content: Format, event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+  replaceSelection(content, '\n')
+}
+
+/** Puts a text in the place of the selection, and the caret behind it. */
+export function replaceSelection(content: Format, inserted: string) {
+  const cursor = content.getCursor()
+  if (!cursor) return
+  const { text } = content
+  content.text = text.slice(0, cursor.start.offset) + inserted + text.slice(cursor.end.offset)
+  const offset = cursor.start.offset + inserted.length
+  content.setCursor(offset, offset, true)
+}

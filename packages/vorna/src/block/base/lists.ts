@@ -1,0 +1,78 @@
+/** Taking containers apart and joining them. Every step is recorded. */
+import type { BulletList } from '../commonMark/bulletList'
+import type { ListItem } from '../commonMark/listItem'
+import type { OrderList } from '../commonMark/orderList'
+import type { TaskList } from '../gfm/taskList'
+import type { TaskListItem } from '../gfm/taskListItem'
+import type { Parent } from './parent'
+import type { TreeNode } from './treeNode'
+
+export type ListBlock = BulletList | OrderList | TaskList
+
+export const isList = (node: TreeNode | null | undefined): node is ListBlock =>
+  node?.is('bullet-list') || node?.is('order-list') || node?.is('task-list') || false
+
+export const isListItem = (node: TreeNode | null | undefined): node is ListItem | TaskListItem =>
+  node?.is('list-item') || node?.is('task-list-item') || false
+
+/** The blocks behind a block in its container, in order. */
+export function blocksAfter(block: TreeNode): Parent[] {
+  const blocks: Parent[] = []
+  for (let node = block.next; node; node = node.next) if (node.isParent()) blocks.push(node)
+  return blocks
+}
+
+/** Moves blocks, in order, to just behind another one. */
+export function moveAfter(blocks: readonly Parent[], reference: Parent) {
+  let last = reference
+  for (const block of blocks) {
+    block.remove()
+    last.parent?.insertAfter(block, last)
+    last = block
+  }
+}
+
+/**
+ * Puts a block in the place of a container's child, but outside the container: before it, behind it, or
+ * between its two halves, which are both of its kind.
+ */
+export function replaceOutside(child: Parent, block: Parent) {
+  const container = child.parent
+  const outer = container?.parent
+  if (!container || !outer) return
+  if (child.isOnlyChild()) {
+    container.replaceWith(block)
+    return
+  }
+  const following = blocksAfter(child)
+  if (child.isFirstChild()) outer.insertBefore(block, container)
+  else outer.insertAfter(block, container)
+  if (!child.isFirstChild() && following.length > 0) {
+    const rest = container.clone()
+    rest.empty()
+    for (const node of following) rest.append(node.remove() ?? node)
+    outer.insertAfter(rest, block)
+  }
+  child.remove()
+}
+
+/** What tells a list from the one before it in Markdown. */
+const signOf = ({ blockName, meta }: ListBlock) => `${blockName}${'marker' in meta ? meta.marker : meta.delimiter}`
+
+/** Two lists that stand side by side and look the same are one: Markdown has no way to keep them apart. */
+export function joinNeighborLists(list: TreeNode | null | undefined) {
+  if (!isList(list)) return
+  const previous = list.prev
+  if (isList(previous) && signOf(previous) === signOf(list)) {
+    join(previous, list)
+    joinNeighborLists(previous)
+  } else if (isList(list.next) && signOf(list.next) === signOf(list)) {
+    join(list, list.next)
+  }
+}
+
+function join(first: Parent, second: Parent) {
+  const items: TreeNode[] = [...second.children]
+  for (const item of items) item.insertInto(first)
+  second.remove()
+}

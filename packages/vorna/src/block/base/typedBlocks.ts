@@ -1,0 +1,241 @@
+/** Text that spells a block becomes that block as it is typed. */
+import typingConversions from '../../data/typing-conversions.json'
+import type { IBlockState, IListItemState } from '../../types'
+import { createBlock } from '../registry'
+import type { Content } from './content'
+import type { Format } from './format'
+import { joinNeighborLists, replaceOutside } from './lists'
+import type { Parent } from './parent'
+
+type Construct =
+  | 'bullet-list'
+  | 'task-list'
+  | 'order-list'
+  | 'atx-heading'
+  | 'setext-heading'
+  | 'block-quote'
+  | 'indented-code'
+  | 'thematic-break'
+
+const { fragments, flags } = typingConversions
+/** Each fragment has one group: the one that is set names the construct. */
+const INLINE_UPDATE_REG = new RegExp(fragments.map(({ source }) => source).join('|'), flags)
+
+const TASK_REG = /^\[([x ])\] {1,4}/i
+const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
+const HEADING_LINE_REG = /^ {0,3}#{1,6}(?=\s|$)/
+const UNDERLINE_REG = /^ {0,3}(?:={3,}|-{3,})(?= |$)/
+const QUOTE_LINE_REG = /^ {0,3}> */
+const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
+
+/** A place in a content that outlives the blocks around it. */
+interface IPlace {
+  content: Content
+  start: number
+  end: number
+}
+
+interface IRebuild {
+  state: IBlockState
+  /** The lines around the construct: they stay paragraphs. */
+  before?: readonly string[]
+  after?: readonly string[]
+  /** How far the caret's text has moved to the left. */
+  shift?: number
+}
+
+const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
+
+/**
+ * Converts until nothing is spelled any more: the text of a new item may be a heading. The caret, if it is
+ * in the content, goes along.
+ */
+export function convertTypedText(content: Format) {
+  const cursor = content.getCursor()
+  let place: IPlace = { content, start: cursor?.start.offset ?? 0, end: cursor?.end.offset ?? 0 }
+  for (let next = convertOnce(place); next; next = convertOnce(place)) place = next
+  if (cursor && place.content !== content) place.content.setCursor(place.start, place.end, true)
+}
+
+function convertOnce(place: IPlace): IPlace | null {
+  const { content } = place
+  const block = content.parent
+  if (!block || content.autoPairType !== 'format') return null
+
+  const [, ...groups] = INLINE_UPDATE_REG.exec(content.text) ?? []
+  const index = groups.findIndex((group) => group !== undefined)
+  const marker = groups[index] ?? ''
+  const construct = fragments[index]?.construct as Construct | undefined
+  switch (construct) {
+    case 'bullet-list':
+    case 'order-list':
+      return convertToList(place, block)
+    case 'task-list':
+      return convertToTaskList(place, block)
+    case 'atx-heading':
+      return convertToAtxHeading(place, block, marker.length)
+    case 'setext-heading':
+      return convertToSetextHeading(place, block, marker)
+    case 'block-quote':
+      return convertToBlockQuote(place, block)
+    case 'indented-code':
+      return convertToIndentedCodeBlock(place, block)
+    case 'thematic-break':
+      // A line of several kinds of markers is text.
+      if (new Set(marker.replaceAll(' ', '')).size === 1) return convertToThematicBreak(place, block)
+  }
+  return convertToParagraph(place, block)
+}
+
+/** Puts the new block where the old one stands, and gives the caret's place in it. */
+function rebuild({ content, start, end }: IPlace, old: Parent, plan: IRebuild): IPlace {
+  const { before = [], after = [], shift = 0 } = plan
+  const { vorna } = content
+  const container = old.parent
+  const leading = before.length > 0 ? createBlock(vorna, paragraph(before.join('\n'))) : null
+  const trailing = after.length > 0 ? createBlock(vorna, paragraph(after.join('\n'))) : null
+  const block = createBlock(vorna, plan.state)
+
+  if (leading) container?.insertBefore(leading, old)
+  old.replaceWith(block)
+  if (trailing) container?.insertAfter(trailing, block)
+  for (const neighbor of [leading, trailing]) checkText(neighbor)
+
+  const target = plan.state.name === 'code-block' ? block.lastContentInDescendant() : block.firstContentInDescendant()
+  if (!target) return { content, start, end }
+  const move = (offset: number) => Math.min(Math.max(offset - shift, 0), target.text.length)
+  return { content: target, start: move(start), end: move(end) }
+}
+
+function checkText(block: Parent | null) {
+  const content = block?.firstContentInDescendant()
+  if (content && isFormat(content)) convertTypedText(content)
+}
+
+const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
+
+/** The lines before and after the first one that a pattern accepts. */
+function around(text: string, pattern: RegExp) {
+  const lines = text.split('\n')
+  const index = lines.findIndex((line) => pattern.test(line))
+  const before = lines.slice(0, index)
+  return {
+    before,
+    line: lines[index] ?? '',
+    after: lines.slice(index + 1),
+    /** Where the line begins. */
+    start: before.reduce((length, line) => length + line.length + 1, 0),
+  }
+}
+
+function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlace | null {
+  const old = block.getState()
+  if (old.name === 'atx-heading' && old.meta.level === level) return null
+  const { before, line, after, start } = around(place.content.text, HEADING_LINE_REG)
+  return rebuild(place, block, {
+    state: { name: 'atx-heading', meta: { level }, text: line },
+    before,
+    after,
+    shift: start,
+  })
+}
+
+function convertToThematicBreak(place: IPlace, block: Parent): IPlace | null {
+  if (block.blockName === 'thematic-break') return null
+  const { before, line, after, start } = around(place.content.text, BREAK_LINE_REG)
+  return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start })
+}
+
+function convertToSetextHeading(place: IPlace, block: Parent, underline: string): IPlace | null {
+  const level = underline.startsWith('=') ? 1 : 2
+  const old = block.getState()
+  if (old.name === 'setext-heading' && old.meta.level === level) return null
+  const { before, after } = around(place.content.text, UNDERLINE_REG)
+  const text = before.join('\n')
+  const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text }
+  return rebuild({ ...place, start: text.length, end: text.length }, block, { state, after })
+}
+
+/** The last line with a marker opens the item. */
+function convertToList(place: IPlace, block: Parent): IPlace {
+  const { vorna, text } = place.content
+  const lines = text.split('\n')
+  const index = lines.findLastIndex((line) => LIST_LINE_REG.test(line))
+  const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
+  const item: IListItemState = {
+    name: 'list-item',
+    children: [paragraph(lines.slice(index).join('\n').slice(opening.length))],
+  }
+  const loose = vorna.options.preferLooseListItem
+  const state: IBlockState = number
+    ? {
+        name: 'order-list',
+        meta: { start: Number(number), delimiter: delimiter === ')' ? ')' : '.', loose },
+        children: [item],
+      }
+    : {
+        name: 'bullet-list',
+        meta: { marker: marker === '*' || marker === '+' ? marker : '-', loose },
+        children: [item],
+      }
+
+  const before = index > 0 ? [lines.slice(0, index).join('\n').trim()] : []
+  const next = rebuild({ ...place, start: 0, end: 0 }, block, { state, before })
+  joinNeighborLists(next.content.parent?.parent?.parent)
+  return next
+}
+
+/** Only the item that the text opens changes its kind: the list is split around it. */
+function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
+  const { content } = place
+  const item = block.parent
+  const list = item?.parent
+  const [box = '', mark] = TASK_REG.exec(content.text) ?? []
+  if (!item || list?.blockName !== 'bullet-list' || !block.isFirstChild() || !box) return null
+
+  const state = list.getState()
+  const old = item.getState()
+  if (state.name !== 'bullet-list' || old.name !== 'list-item') return null
+  const children = [paragraph(content.text.slice(box.length)), ...old.children.slice(1)]
+  const taskList = createBlock(content.vorna, {
+    name: 'task-list',
+    meta: state.meta,
+    children: [{ name: 'task-list-item', meta: { checked: mark !== ' ' }, children }],
+  })
+  replaceOutside(item, taskList)
+  const target = taskList.firstContentInDescendant()
+  joinNeighborLists(taskList)
+  return target && { content: target, start: 0, end: 0 }
+}
+
+function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
+  const { before, line, after, start } = around(place.content.text, QUOTE_LINE_REG)
+  const rest = line.replace(QUOTE_LINE_REG, '')
+  const lines = [rest, ...after]
+  const old = block.getState()
+  const inner: IBlockState =
+    old.name === 'setext-heading'
+      ? { ...old, text: lines.join('\n') }
+      : old.name === 'atx-heading'
+        ? { ...old, text: lines.join(' ') }
+        : paragraph(lines.join('\n'))
+  const shift = start + line.length - rest.length
+  return rebuild(place, block, { state: { name: 'block-quote', children: [inner] }, before, shift })
+}
+
+function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {
+  const lines = place.content.text.split('\n')
+  const end = lines.findIndex((line) => !line.startsWith('    '))
+  const code = end < 0 ? lines : lines.slice(0, end)
+  const text = code.map((line) => line.slice(4)).join('\n')
+  return rebuild({ ...place, start: 0, end: 0 }, block, {
+    state: { name: 'code-block', meta: { lang: '', type: 'indented' }, text },
+    after: lines.slice(code.length),
+  })
+}
+
+/** A heading or a break whose text has lost its marker. */
+export function convertToParagraph(place: IPlace, block: Parent, force = false): IPlace | null {
+  if (!force && (block.blockName === 'setext-heading' || block.blockName === 'paragraph')) return null
+  return rebuild(place, block, { state: paragraph(place.content.text) })
+}

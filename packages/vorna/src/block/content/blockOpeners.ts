@@ -1,0 +1,105 @@
+/** Paragraphs that open another block when Enter is pressed in them. */
+import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
+import typingConversions from '../../data/typing-conversions.json'
+import type { DiagramType, IBlockState, ITableCellState, ITableRowState } from '../../types'
+
+export type BlockConversion =
+  { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
+
+const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) => ({
+  kind,
+  pattern: new RegExp(source, flags),
+}))
+
+/** The first opener that the text matches, wherever the caret stands in it. */
+export function matchBlockConversion(text: string): BlockConversion | null {
+  const [line = ''] = text.split('\n', 1)
+  for (const { kind, pattern } of OPENERS) {
+    const match = pattern.exec(text)
+    if (!match) continue
+    const { lang = '', tagName = '' } = match.groups ?? {}
+    switch (kind) {
+      case 'math':
+        // A formula in a sentence is none.
+        return /^\$\$.+\$\$\s*\S/.test(line) ? null : { kind }
+      case 'code':
+        // Nor is a code span: an info string has no backticks.
+        return /^ {0,3}`+[^`]*$/.test(line) ? { kind, lang } : null
+      case 'table':
+        return { kind }
+      case 'html':
+        return HTML_TAGS.includes(tagName) && !VOID_HTML_TAGS.includes(tagName) ? { kind, tagName } : null
+    }
+  }
+  return null
+}
+
+/** The cells as they are written: neither trimmed nor unescaped. The last "|" opens none. */
+export function parseTableHeader(text: string): string[] {
+  const cells: string[] = []
+  for (const { 0: piece, index } of text.matchAll(/\\?./gsu)) {
+    if (piece !== '|') cells.push((cells.pop() ?? '') + piece)
+    else if (index < text.length - 1) cells.push('')
+  }
+  return cells
+}
+
+export interface IOpenedBlock {
+  state: IBlockState
+  /** Lines that the new block has no place for. */
+  rest: string
+  /** The caret, in the block's first content or in its last one. */
+  caret: { isInLast: boolean; offset: number }
+}
+
+/** The block that a paragraph's text opens. The opener's own line goes, the lines behind it become its text. */
+export function openBlock(conversion: BlockConversion, text: string): IOpenedBlock {
+  const [opener = '', ...lines] = text.split('\n')
+  const atStart = { isInLast: false, offset: 0 }
+  switch (conversion.kind) {
+    case 'math': {
+      const [, formula] = /^\$\$(.+)\$\$\s*$/.exec(opener) ?? []
+      const source = formula === undefined ? withoutCloser(lines, /^\s*\$\$\s*$/) : [formula, ...lines].join('\n')
+      return { state: { name: 'math-block', meta: { mathStyle: '' }, text: source }, rest: '', caret: atStart }
+    }
+    case 'code': {
+      const { lang } = conversion
+      const source = withoutCloser(lines, /^ {0,3}`{3,}\s*$/)
+      const state: IBlockState = isDiagramType(lang)
+        ? { name: 'diagram', meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' }, text: source }
+        : { name: 'code-block', meta: { type: 'fenced', lang }, text: source }
+      return { state, rest: '', caret: { isInLast: true, offset: 0 } }
+    }
+    case 'table': {
+      const header = parseTableHeader(opener)
+      const state: IBlockState = { name: 'table', children: [row(header), row(header.map(() => ''))] }
+      return { state, rest: lines.join('\n'), caret: atStart }
+    }
+    case 'html': {
+      const { tagName } = conversion
+      const source = `<${tagName}>\n\n</${tagName}>`
+      const caret = { isInLast: false, offset: tagName.length + 3 }
+      return { state: { name: 'html-block', text: source }, rest: '', caret }
+    }
+  }
+}
+
+const DIAGRAM_TYPES: ReadonlySet<string> = new Set<DiagramType>([
+  'mermaid',
+  'vega-lite',
+  'plantuml',
+  'flowchart',
+  'sequence',
+])
+const isDiagramType = (lang: string): lang is DiagramType => DIAGRAM_TYPES.has(lang)
+
+/** Whoever wrote the whole block by hand has closed it too. */
+function withoutCloser(lines: readonly string[], closer: RegExp): string {
+  const isClosed = closer.test(lines.at(-1) ?? '')
+  return (isClosed ? lines.slice(0, -1) : lines).join('\n')
+}
+
+function row(texts: readonly string[]): ITableRowState {
+  const cell = (text: string): ITableCellState => ({ name: 'table.cell', meta: { align: 'none' }, text })
+  return { name: 'table.row', children: texts.map(cell) }
+}

@@ -1,0 +1,13 @@
+import type { Content } from '../base/content'
+import { createBlock } from '../registry'
+
+/** An empty paragraph above the content's block; the caret stays. */
+export function insertParagraphBefore(content: Content, event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+  const cursor = content.getCursor()
+  const block = content.parent
+  if (!cursor || !block) return
+  block.parent?.insertBefore(createBlock(content.vorna, { name: 'paragraph', text: '' }), block)
+  content.setCursor(cursor.start.offset, cursor.end.offset, true)
+}

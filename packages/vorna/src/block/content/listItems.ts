@@ -1,0 +1,122 @@
+/** What Enter, Backspace, Tab and Shift+Tab do to the list item that holds a paragraph. */
+import type { ChangeSource, IBlockState } from '../../types'
+import { blocksAfter, isList, isListItem, joinNeighborLists, type ListBlock, replaceOutside } from '../base/lists'
+import type { Parent } from '../base/parent'
+import type { TreeNode } from '../base/treeNode'
+import { createBlock } from '../registry'
+
+/** An item of the same kind, not checked. */
+export function createItemLike(item: Parent, children: IBlockState[] = []): Parent {
+  return createBlock(
+    item.vorna,
+    item.is('task-list-item')
+      ? { name: 'task-list-item', meta: { checked: false }, children }
+      : { name: 'list-item', children },
+  )
+}
+
+/** A list of the same kind without items. */
+function createListLike(list: ListBlock): Parent {
+  const copy = list.clone()
+  copy.empty()
+  return copy
+}
+
+const childrenOf = (block: Parent) => [...block.children].filter((child) => child.isParent())
+
+/**
+ * Moves blocks into a container that is not in the document yet, or not any more. The source says whether
+ * they still are.
+ */
+function fill(container: Parent, blocks: readonly Parent[], source: ChangeSource = 'user'): Parent {
+  for (const block of blocks) container.append(block.remove(source) ?? block)
+  return container
+}
+
+/** The blocks of an item that was removed. */
+function insertBlocks(blocks: readonly Parent[], container: Parent, reference: TreeNode | null) {
+  for (const block of blocks) {
+    block.remove('api')
+    container.insertBefore(block, reference)
+  }
+  joinNeighborLists(blocks.at(-1))
+}
+
+/**
+ * Enter in an empty paragraph: the only one of an item leaves the list, another one opens an item with what
+ * follows it. Gives the block for the caret.
+ */
+export function breakOut(paragraph: Parent, item: Parent): Parent {
+  if (paragraph.isOnlyChild()) {
+    const outside = createBlock(item.vorna, { name: 'paragraph', text: '' })
+    replaceOutside(item, outside)
+    return outside
+  }
+  const following = blocksAfter(paragraph)
+  const next = fill(createItemLike(item), paragraph.isFirstChild() ? following : [paragraph, ...following])
+  item.parent?.insertAfter(next, item)
+  return next
+}
+
+/** Backspace at the start of an item: its blocks join the item before it, or leave the list in front of it. */
+export function liftItem(item: Parent) {
+  const list = item.parent
+  if (!list) return
+  const { prev } = item
+  if (prev?.isParent()) {
+    item.remove()
+    insertBlocks(childrenOf(item), prev, null)
+    return
+  }
+  const { parent: container } = list
+  const reference = item.isOnlyChild() ? list.next : list
+  if (reference === list) item.remove()
+  else list.remove()
+  if (container) insertBlocks(childrenOf(item), container, reference)
+}
+
+/** The item joins a list inside the item before it. False when there is none before it. */
+export function indentItem(item: Parent): boolean {
+  const list = item.parent
+  const { prev } = item
+  if (!isList(list) || !prev?.isParent()) return false
+  const nested = prev.lastChild
+  if (isList(nested) && nested.is('task-list') === item.is('task-list-item')) {
+    item.insertInto(nested)
+  } else {
+    item.remove()
+    prev.append(fill(createListLike(list), [item]), 'user')
+  }
+  return true
+}
+
+/**
+ * The item rises to follow the outer item that holds its list, and takes along whatever stood behind it
+ * there. False when its list is in no item.
+ */
+export function unindentItem(item: Parent): boolean {
+  const list = item.parent
+  const outer = list?.parent
+  if (!isList(list) || !isListItem(outer)) return false
+
+  // With nothing before it in the outer item, its blocks become that item's own.
+  if (list.isFirstChild() && item.isFirstChild()) {
+    const reference = item.isOnlyChild() ? list.next : list
+    if (reference === list) item.remove()
+    else list.remove()
+    insertBlocks(childrenOf(item), outer, reference)
+    return true
+  }
+
+  const isOnlyOneLeft = item.isFirstChild()
+  const followingItems = blocksAfter(item)
+  const rest = followingItems.length > 0 ? fill(createListLike(list), followingItems) : null
+  item.remove()
+  const lifted = item.blockName === outer.blockName ? item : fill(createItemLike(outer), childrenOf(item), 'api')
+  if (rest) lifted.append(rest)
+  fill(lifted, blocksAfter(list))
+  if (isOnlyOneLeft) list.remove()
+  outer.parent?.insertAfter(lifted, outer)
+  joinNeighborLists(rest)
+  return true
+}
