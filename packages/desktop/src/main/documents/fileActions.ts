@@ -1,9 +1,22 @@
-import type { Win } from 'runtime'
+/** The file actions of the interface: each channel of a page, and each menu command, ends here. */
+import { onMessage } from '../ipc'
+import { importFile, openDropped } from './import'
+import { followLink } from './links'
+import { newEditorWindow, openFile, openFolder, openProject } from './open'
+import { moveDocument, renameDocument } from './rename'
 
-export function registerFileActions(): void {}
-export async function openFile(_win: Win | null | undefined): Promise<void> {}
-export async function openFolder(_win: Win | null | undefined): Promise<void> {}
-export function openFileOrFolder(_win: Win | null | undefined, _path: string): void {}
-export async function importFile(_win: Win | null | undefined): Promise<void> {}
-export async function openPandocFile(_windowId: number, _path: string): Promise<void> {}
-export function newEditorWindow(): void {}
+export { importFile, openPandocFile } from './import'
+export { newEditorWindow, openFile, openFileOrFolder, openFolder } from './open'
+
+export function registerFileActions(): void {
+  onMessage('ov::cmd-open-file', openFile)
+  onMessage('ov::cmd-open-folder', openFolder)
+  onMessage('ov::cmd-new-editor-window', newEditorWindow)
+  onMessage('ov::cmd-close-window', (win) => win.close())
+  onMessage('ov::cmd-import-file', importFile)
+  onMessage('ov::window::drop', openDropped)
+  onMessage('ov::rename', renameDocument)
+  onMessage('ov::response-file-move-to', moveDocument)
+  onMessage('ov::ask-for-open-project-in-sidebar', openProject)
+  onMessage('ov::format-link-click', followLink)
+}

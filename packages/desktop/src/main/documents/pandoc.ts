@@ -1,30 +1,152 @@
+/** Pandoc converts other formats to Markdown and back. It is a program of its own that users install. */
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { createWriteStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 import type { Win } from 'runtime'
+import which from 'which'
+import { applicationFolder } from '../environment'
+import { isFile2 } from '../filesystem'
+import { t } from '../i18n'
+import { emitInternal } from '../internalChannels'
+import { log } from '../logger'
+import { runtime } from '../runtime'
 
 export type PandocContext = 'import' | 'export'
 
-export function setPandocPathResolver(_resolver: () => string): void {
-  throw new Error('Not there yet')
+const pandocCommand = 'pandoc'
+const DOWNLOAD_PAGE = 'https://pandoc.org/installing.html'
+const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'brew install pandoc',
+  linux: 'sudo apt install pandoc',
+  win32: 'winget install --id JohnMacFarlane.Pandoc',
 }
-/** Calling the result runs pandoc once and yields its standard output. */
-export function pandoc(_input: string, _format: string, ..._args: string[]): () => Promise<string> {
-  throw new Error('Not there yet')
+
+let getConfiguredPath = (): string => ''
+
+/** The preferences are made after this module, and their path may change at any time. */
+export function setPandocPathResolver(resolver: () => string): void {
+  getConfiguredPath = resolver
 }
+
+/** A path that somebody named for pandoc, if it still leads to a file. */
+function findNamedPandoc(): string | undefined {
+  const shipped = join(applicationFolder, 'pandoc', process.platform === 'win32' ? 'pandoc.exe' : 'pandoc')
+  return [process.env.ORVELLA_PANDOC, getConfiguredPath(), shipped].find((path) => path && isFile2(path))
+}
+
+/** Arguments reach the program as they are; no shell reads them. */
+function start(
+  args: string[],
+  options: { program?: string; cwd?: string; timeout?: number } = {},
+): ChildProcessWithoutNullStreams {
+  const { program = findNamedPandoc() ?? pandocCommand, ...others } = options
+  const child = spawn(program, args, { ...others, windowsHide: true })
+  // A program that ends before it has read everything says why by itself.
+  child.stdin.on('error', () => {})
+  return child
+}
+
+/** Fails with what the program said. Its output has to be read by somebody, else it never ends. */
+async function finish(child: ChildProcessWithoutNullStreams): Promise<void> {
+  const [code, complaint] = await Promise.all([
+    new Promise<number | null>((resolve, reject) => child.once('error', reject).once('close', resolve)),
+    text(child.stderr),
+  ])
+  if (code !== 0) throw new Error(complaint.trim() || `Pandoc exited with code ${code}`)
+}
+
+/** The conversion of a file to a format. Calling it runs pandoc once and yields what it wrote. */
+export function pandoc(input: string, format: string, ...args: string[]): () => Promise<string> {
+  return async () => {
+    const child = start(['-s', input, '-t', format, ...args])
+    child.stdin.end()
+    const [output] = await Promise.all([text(child.stdout), finish(child)])
+    return output
+  }
+}
+
 /** Whether some pandoc can be run. */
-pandoc.exists = (): boolean => {
-  throw new Error('Not there yet')
-}
-export async function verifyPandocBinary(_path: string): Promise<boolean> {
-  throw new Error('Not there yet')
-}
+pandoc.exists = (): boolean => findNamedPandoc() !== undefined || which.sync(pandocCommand, { nothrow: true }) !== null
+
 export async function pandocMarkdownToFile(
-  _markdown: string,
-  _writer: string,
-  _outputPath: string,
-  _options: { resourcePath?: string; extraArgs?: string[] } = {},
-): Promise<void> {}
-export async function pandocWriteDefaultReferenceDocx(_outputPath: string): Promise<void> {}
-export async function locatePandoc(_win: Win): Promise<string | null> {
-  throw new Error('Not there yet')
+  markdown: string,
+  writer: string,
+  outputPath: string,
+  { resourcePath, extraArgs = [] }: { resourcePath?: string; extraArgs?: string[] } = {},
+): Promise<void> {
+  const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
+  const child = start(['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs], {
+    cwd: resourcePath || undefined,
+  })
+  child.stdin.end(markdown)
+  child.stdout.resume()
+  await finish(child)
 }
-export async function promptForPandoc(_win: Win, _context: PandocContext = 'import'): Promise<void> {}
-export function noticePandocNotFound(_win: Win, _context: PandocContext = 'import'): void {}
+
+export async function pandocWriteDefaultReferenceDocx(outputPath: string): Promise<void> {
+  const child = start(['--print-default-data-file', 'reference.docx'])
+  child.stdin.end()
+  try {
+    await Promise.all([pipeline(child.stdout, createWriteStream(outputPath)), finish(child)])
+  } catch (error) {
+    child.kill()
+    await rm(outputPath, { force: true })
+    throw error
+  }
+}
+
+export async function verifyPandocBinary(path: string): Promise<boolean> {
+  try {
+    // Any program may have been picked, also one that opens a window and stays.
+    const child = start(['--version'], { program: path, timeout: 5000 })
+    child.stdin.end()
+    const [output] = await Promise.all([text(child.stdout), finish(child)])
+    return /^pandoc[\s.]/i.test(output.trim())
+  } catch {
+    return false
+  }
+}
+
+/** Lets the user point at pandoc, and remembers it. Null when they do not, or when it is something else. */
+export async function locatePandoc(win: Win): Promise<string | null> {
+  const filters = process.platform === 'win32' ? [{ name: 'Pandoc', extensions: ['exe'] }] : undefined
+  const [path] = await runtime.dialog.open(win, { filters })
+  if (!path) return null
+  if (await verifyPandocBinary(path)) {
+    emitInternal('set-user-preference', { pandocPath: path })
+    return path
+  }
+  await runtime.dialog.message(win, {
+    type: 'error',
+    message: t('dialog.pandoc.notPandocTitle'),
+    detail: t('dialog.pandoc.notPandocDetail', { path }),
+    buttons: [t('dialog.ok')],
+  })
+  return null
+}
+
+/** Shown in place of a conversion when there is no pandoc: how to get it. */
+export async function promptForPandoc(win: Win, context: PandocContext = 'import'): Promise<void> {
+  const command = INSTALL_COMMANDS[process.platform]
+  const actions: Array<[label: string, act: () => Promise<unknown>]> = [
+    [t('dialog.pandoc.locate'), () => locatePandoc(win)],
+    [t('dialog.pandoc.download'), () => runtime.shell.openExternal(DOWNLOAD_PAGE)],
+  ]
+  if (command) actions.unshift([t('dialog.pandoc.copyCommand'), () => runtime.clipboard.writeText(command)])
+  const { response } = await runtime.dialog.message(win, {
+    type: 'warning',
+    message: t(context === 'export' ? 'dialog.pandoc.exportTitle' : 'dialog.pandoc.importTitle'),
+    detail: command ? t('dialog.pandoc.detailWithCommand', { command }) : t('dialog.pandoc.detail'),
+    buttons: [...actions.map(([label]) => label), t('dialog.cancel')],
+    defaultId: 0,
+    cancelId: actions.length,
+  })
+  await actions[response]?.[1]()
+}
+
+export function noticePandocNotFound(win: Win, context: PandocContext = 'import'): void {
+  promptForPandoc(win, context).catch((error) => log.error('Failed to show the Pandoc install prompt:', error))
+}

@@ -1,26 +1,116 @@
-import type { Menu } from 'runtime'
+/** Small services of the desktop for the pages. What fails is logged and answered with a neutral value. */
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Menu, MenuItemTemplate, Win, WindowState } from 'runtime'
+import which from 'which'
 import type { PopupMenuItem } from '../../common/records'
+import { handleMessage, onMessage, push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+
+/** Where the uploader lands whose installer leaves the search path of desktop programs alone. */
+const PICGO_LOCATIONS = [
+  '/usr/local/bin/picgo',
+  '/opt/homebrew/bin/picgo',
+  join(homedir(), '.npm-global/bin/picgo'),
+  join(homedir(), '.npm/bin/picgo'),
+  '/usr/local/lib/node_modules/.bin/picgo',
+]
+
+/** Gives what the work yields, or logs its failure and gives the neutral value. */
+async function attempt<Value>(what: string, work: () => Promise<Value>, neutral: Value): Promise<Value> {
+  try {
+    return await work()
+  } catch (error) {
+    log.error(`${what} failed:`, error)
+    return neutral
+  }
+}
+
+const openExternal = (_win: Win, url: string): Promise<boolean> =>
+  attempt('open external', () => runtime.shell.openExternal(url), false)
 
 export function registerShellHandlers(): void {
-  throw new Error('Not there yet')
+  const { shell, clipboard } = runtime
+  handleMessage('ov::shell::open-external', openExternal)
+  onMessage('ov::shell::open-external', async (win, url) => {
+    await openExternal(win, url)
+  })
+  onMessage('ov::shell::show-item', (_win, path) => attempt('show item', () => shell.showItemInFolder(path), undefined))
+  handleMessage('ov::shell::open-path', (_win, path) =>
+    shell.openPath(path).catch((error: Error) => {
+      log.error('open path failed:', error)
+      return error.message
+    }),
+  )
+  onMessage('ov::clipboard::write-text', (_win, text) =>
+    attempt('clipboard write', () => clipboard.writeText(text), undefined),
+  )
+  handleMessage('ov::clipboard::read-text', () => attempt('clipboard read', () => clipboard.readText(), ''))
+  handleMessage('ov::clipboard::guess-file-path', () =>
+    process.platform === 'linux' ? '' : attempt('clipboard file path', () => clipboard.readFilePath(), ''),
+  )
 }
-/** `getApplicationMenu` gives the menu of the title bar's menu button. */
-export function registerWindowHandlers(_getApplicationMenu: () => Menu | null): void {
-  throw new Error('Not there yet')
+
+/** `getApplicationMenu` gives the menu that the title bar's menu button opens. */
+export function registerWindowHandlers(getApplicationMenu: () => Menu | null): void {
+  const setState = (win: Win, state: WindowState) => attempt('window state', () => win.setState(state), undefined)
+  const toggle = (win: Win, state: WindowState) => setState(win, win.state === state ? 'normal' : state)
+  onMessage('ov::win::minimize', (win) => setState(win, 'minimized'))
+  onMessage('ov::win::maximize', (win) => setState(win, 'maximized'))
+  onMessage('ov::win::unmaximize', (win) => setState(win, 'normal'))
+  onMessage('ov::win::toggle-maximize', (win) => toggle(win, 'maximized'))
+  onMessage('ov::win::set-fullscreen', (win, on) => setState(win, on ? 'fullscreen' : 'normal'))
+  onMessage('ov::win::toggle-fullscreen', (win) => toggle(win, 'fullscreen'))
+  onMessage('ov::win::close', (win) => win.close())
+  handleMessage('ov::win::is-maximized', (win) => !win.isDestroyed && win.state === 'maximized')
+  handleMessage('ov::win::is-fullscreen', (win) => !win.isDestroyed && win.state === 'fullscreen')
+
+  onMessage('ov::menu::popup', (win, items, position) => {
+    try {
+      const closed = () => push(win, 'ov::menu::closed', { windowId: win.id })
+      win.popup(buildMenu(items, win), position?.x, position?.y, closed)
+    } catch (error) {
+      log.error('menu popup failed:', error)
+    }
+  })
+  onMessage('ov::menu::popup-application', (win, position) => {
+    const menu = getApplicationMenu()
+    if (menu) win.popup(menu, position?.x, position?.y)
+  })
 }
-export function registerCmdHandlers(): void {
-  throw new Error('Not there yet')
+
+/** A page describes its menu in plain data and hears which entry was chosen. */
+export function buildMenu(items: PopupMenuItem[] | undefined, win: Win): Menu {
+  const build = (item: PopupMenuItem): MenuItemTemplate => {
+    if (item.type === 'separator') return { type: 'separator' }
+    const { id = '', label, type, accelerator, enabled, checked, submenu } = item
+    return {
+      label,
+      type,
+      accelerator,
+      enabled: enabled !== false,
+      checked: checked === true,
+      submenu: submenu?.map(build),
+      click: () => push(win, 'ov::menu::click', { windowId: win.id, id }),
+    }
+  }
+  return runtime.buildMenu((items ?? []).map(build))
 }
-export function registerFontsHandlers(): void {
-  throw new Error('Not there yet')
-}
-export function isDangerousExecutableFile(_name: string): boolean {
-  throw new Error('Not there yet')
-}
+
 /** Whether a shell would find the command. */
-export async function commandExists(_name: string): Promise<boolean> {
-  throw new Error('Not there yet')
+export async function commandExists(name: string): Promise<boolean> {
+  if (await which(name, { nothrow: true }).catch(() => null)) return true
+  return process.platform === 'darwin' && name === 'picgo' && PICGO_LOCATIONS.some((path) => existsSync(path))
 }
-export function buildMenu(_items: PopupMenuItem[] | undefined, _windowId: number): Menu {
-  throw new Error('Not there yet')
+
+export function registerCmdHandlers(): void {
+  handleMessage('ov::cmd::exists', (_win, name) => commandExists(name))
+}
+
+export function registerFontsHandlers(): void {
+  handleMessage('ov::fonts::list', () =>
+    attempt('list of fonts', async () => (await import('font-list')).getFonts({ disableQuoting: true }), []),
+  )
 }

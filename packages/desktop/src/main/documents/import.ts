@@ -1,0 +1,46 @@
+import type { Win } from 'runtime'
+import pandocFormats from '../../common/data/pandoc.json'
+import { convertLineEndings, isMarkdownFile } from '../filesystem'
+import { t } from '../i18n'
+import { emitInternal } from '../internalChannels'
+import { push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { openFileOrFolder } from './open'
+import { noticePandocNotFound, pandoc } from './pandoc'
+
+const PANDOC_EXTENSIONS = pandocFormats.importExtensions
+
+export async function importFile(win: Win | null | undefined): Promise<void> {
+  if (!win) return
+  if (!pandoc.exists()) {
+    noticePandocNotFound(win)
+    return
+  }
+  const [path] = await runtime.dialog.open(win, { filters: [{ name: 'All Files', extensions: PANDOC_EXTENSIONS }] })
+  if (path) await openPandocFile(win, path)
+}
+
+/** Converts one file to Markdown and opens the text as a new document. */
+export async function openPandocFile(win: Win, path: string): Promise<void> {
+  try {
+    const markdown = await pandoc(path, 'markdown')()
+    emitInternal('app-open-markdown-by-id', win.id, convertLineEndings(markdown, 'lf'))
+  } catch (error) {
+    log.error('Error while converting file:', error)
+    const message = error instanceof Error ? error.message : String(error)
+    push(win, 'ov::show-notification', { title: t('dialog.importWarning'), type: 'error', message })
+  }
+}
+
+/** Opens the documents up to the first file of another format; that one is imported, the rest is left. */
+export async function openDropped(win: Win, paths: string[]): Promise<void> {
+  for (const path of paths) {
+    if (isMarkdownFile(path)) openFileOrFolder(win, path)
+    else if (PANDOC_EXTENSIONS.some((extension) => path.endsWith(extension))) {
+      if (pandoc.exists()) await openPandocFile(win, path)
+      else noticePandocNotFound(win)
+      return
+    }
+  }
+}

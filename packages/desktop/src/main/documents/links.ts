@@ -1,0 +1,75 @@
+import { existsSync } from 'node:fs'
+import { basename, isAbsolute, join, normalize } from 'node:path'
+import type { Win } from 'runtime'
+import type { LinkClickRequest } from '../../common/records'
+import { isMarkdownFile } from '../filesystem'
+import { t } from '../i18n'
+import { push } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+import { isDangerousExecutableFile, isNamelessProgram } from './dangerousFiles'
+import { openFileOrFolder } from './open'
+
+/** The beginning of a web address: a dotted name, an address in numbers, or this machine. */
+const URL_REG = /^https?:\/\/(?:[a-z0-9\-._~]+\.[a-z]{2,}|[0-9.]+|localhost|\[[a-f0-9.:]+\])(?::[0-9]{1,5})?(?:\/\S*)?/i
+
+/** Opens what a clicked link of a document leads to: a web page, another document, or any other file. */
+export async function followLink(win: Win, { data, dirname }: LinkClickRequest): Promise<void> {
+  const written = data?.href || data?.text
+  if (!written) return
+  const bracketed = /^<(.*)>$/s.exec(written)?.[1]
+  const target = bracketed ?? written
+  if (bracketed === undefined && /\s/.test(target)) {
+    push(win, 'ov::show-notification', {
+      title: 'Links cannot contain spaces',
+      type: 'error',
+      message:
+        'Either URI encode: <code>My%20Link.md</code> <br> or wrap it in brackets: <br> <code><./My Link.md></code>. <br> See CommonMark #488 for details.',
+    })
+    return
+  }
+  if (URL_REG.test(target)) {
+    await runtime.shell.openExternal(target)
+    return
+  }
+  if (/^[a-z0-9]+:\/\//i.test(target)) return
+
+  const path = findPath(target, dirname)
+  if (!path) return
+  if (isMarkdownFile(path)) openFileOrFolder(win, path)
+  else if (await isAccepted(win, path)) {
+    const failure = await runtime.shell.openPath(path)
+    if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
+  }
+}
+
+/** Null when the escapes of the link do not decode. */
+function findPath(target: string, dirname: string): string | null {
+  const locate = (link: string): string => {
+    const path = decodeURIComponent(link)
+    return normalize(dirname && !isAbsolute(path) ? join(dirname, path) : path)
+  }
+  try {
+    const path = locate(target)
+    const fragment = target.indexOf('#')
+    // A link into another document names a place in it, unless a file is really called so.
+    return fragment > 0 && !existsSync(path) ? locate(target.slice(0, fragment)) : path
+  } catch {
+    return null
+  }
+}
+
+/** A document from elsewhere may link to a program; nobody expects a click on text to run one. */
+async function isAccepted(win: Win, path: string): Promise<boolean> {
+  if (!isDangerousExecutableFile(path) && !isNamelessProgram(path)) return true
+  const { response } = await runtime.dialog.message(win, {
+    type: 'warning',
+    title: t('dialog.unsafeFileTitle'),
+    message: t('dialog.unsafeFileMessage'),
+    detail: t('dialog.unsafeFileDetail', { name: basename(path) }),
+    buttons: [t('dialog.cancel'), t('dialog.openAnyway')],
+    defaultId: 0,
+    cancelId: 0,
+  })
+  return response === 1
+}

@@ -1,0 +1,40 @@
+import type { Win } from 'runtime'
+import { MARKDOWN_EXTENSIONS } from '../../common/filesystem'
+import { isDirectory, isFile, normalizeAndResolvePath } from '../filesystem'
+import { emitInternal } from '../internalChannels'
+import { runtime } from '../runtime'
+
+/** A menu command may come when no window is left; then there is nothing to do. */
+type MaybeWin = Win | null | undefined
+
+export async function openFile(win: MaybeWin): Promise<void> {
+  if (!win) return
+  const filters = [{ name: 'Markdown document', extensions: [...MARKDOWN_EXTENSIONS] }]
+  const paths = await runtime.dialog.open(win, { multiple: true, filters })
+  if (paths.length > 0) emitInternal('app-open-files-by-id', win.id, paths)
+}
+
+export async function openFolder(win: MaybeWin): Promise<void> {
+  if (!win) return
+  const [path] = await runtime.dialog.open(win, { directories: true })
+  if (path) openFileOrFolder(win, path)
+}
+
+export function openFileOrFolder(win: MaybeWin, path: string): void {
+  if (!win) return
+  const resolved = normalizeAndResolvePath(path)
+  if (isFile(resolved)) emitInternal('app-open-file-by-id', win.id, resolved)
+  else if (isDirectory(resolved)) emitInternal('app-open-directory-by-id', win.id, resolved)
+  else console.error(`[ERROR] Cannot open unknown file: "${path}"`)
+}
+
+/** The chosen folder always replaces that of this window, whatever the preferences say of other folders. */
+export async function openProject(win: Win): Promise<void> {
+  const [path] = await runtime.dialog.open(win, { directories: true })
+  const folder = path && normalizeAndResolvePath(path)
+  if (folder) emitInternal('app-open-directory-by-id', win.id, folder, true)
+}
+
+export function newEditorWindow(): void {
+  emitInternal('app-create-editor-window')
+}

@@ -1,0 +1,48 @@
+import { existsSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { basename, resolve } from 'node:path'
+import type { Win } from 'runtime'
+import { isDirectory2 } from '../filesystem'
+import { emitInternal } from '../internalChannels'
+import { push } from '../ipc'
+import { log } from '../logger'
+import { isSamePathSync } from '../services/files'
+import { fileTurns, rememberMove } from './fileTurns'
+import { askForPath, confirmReplacement, withExtension } from './targetPath'
+
+interface RenameRequest {
+  id: string
+  pathname: string
+  newPathname: string
+}
+
+export async function renameDocument(win: Win, { id, pathname, newPathname }: RenameRequest): Promise<void> {
+  if (newPathname === pathname) return
+  const target = withExtension(newPathname)
+  // Another spelling of the same name is the file itself where letter case does not count.
+  const isOther = existsSync(target) && !isDirectory2(target) && !isSamePathSync(resolve(pathname), target)
+  if (isOther && !(await confirmReplacement(win, target))) return
+  await changePath(win, id, pathname, target)
+}
+
+export async function moveDocument(win: Win, { id, pathname }: { id: string; pathname: string }): Promise<void> {
+  const target = await askForPath(win, { defaultPath: pathname, buttonLabel: 'Move to' })
+  if (target && target !== resolve(pathname)) await changePath(win, id, pathname, target)
+}
+
+/** Waits for saves of the file that are under way, else they would put it back in its old place. */
+function changePath(win: Win, id: string, from: string, to: string): Promise<void> {
+  return fileTurns.take([from, to], async () => {
+    try {
+      if (isDirectory2(to)) throw new Error(`"${to}" is a folder.`)
+      await rename(from, to)
+    } catch (error) {
+      const stack = error instanceof Error ? error.stack : String(error)
+      log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
+      return
+    }
+    rememberMove(win, id, from, to)
+    emitInternal('window-change-file-path', win.id, to, from)
+    push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
+  })
+}

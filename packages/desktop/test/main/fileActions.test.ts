@@ -1,0 +1,222 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { registerDocumentHandlers } from '../../src/main/documents'
+import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
+import {
+  locatePandoc,
+  pandoc,
+  pandocMarkdownToFile,
+  pandocWriteDefaultReferenceDocx,
+  promptForPandoc,
+  setPandocPathResolver,
+  verifyPandocBinary,
+} from '../../src/main/documents/pandoc'
+import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
+import { log } from '../../src/main/logger'
+import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+
+log.transports.console.level = false
+vi.spyOn(console, 'error').mockImplementation(() => {})
+registerDocumentHandlers()
+
+let folder: string
+let win: FakeWin
+const emitted: unknown[][] = []
+const followed: Array<keyof InternalChannels> = [
+  'app-open-file-by-id',
+  'app-open-files-by-id',
+  'app-open-directory-by-id',
+  'app-open-markdown-by-id',
+  'window-change-file-path',
+  'set-user-preference',
+]
+for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'actions-'))
+  win = openWindow()
+  forget()
+  emitted.length = 0
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+const at = (name: string): string => join(folder, name)
+const file = (name: string, text = name): string => {
+  writeFileSync(at(name), text)
+  return at(name)
+}
+/** A program that stands in for pandoc. */
+const script = (body: string, name = 'pandoc.sh'): string => {
+  const path = file(name, `#!/bin/sh\n${body}\n`)
+  chmodSync(path, 0o755)
+  return path
+}
+
+describe('renaming and moving', () => {
+  const rename = (from: string, to: string) =>
+    receive(win, 'ov::rename', { id: 'ov-1', pathname: at(from), newPathname: at(to) })
+
+  it('gives the name that was asked for, with an extension', async () => {
+    file('a.md')
+    await rename('a.md', 'a.md')
+    await rename('a.md', 'b')
+    expect(existsSync(at('a.md'))).toBe(false)
+    expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')
+    expect(emitted).toEqual([['window-change-file-path', win.id, at('b.md'), at('a.md')]])
+    expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname: at('b.md'), filename: 'b.md' }]])
+  })
+
+  it('replaces a file only when told to, and a folder never', async () => {
+    for (const name of ['a.md', 'b.md']) file(name)
+    mkdirSync(at('folder.md'))
+    await rename('a.md', 'b.md')
+    await rename('a.md', 'folder.md')
+    expect(asked.map(({ options }) => 'message' in options && options.message)).toEqual(['File exists b.md'])
+    expect([win.sent, readFileSync(at('b.md'), 'utf8')]).toEqual([[], 'b.md'])
+    answers.message.push(0)
+    await rename('a.md', 'b.md')
+    expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')
+  })
+
+  it('takes the saves along that were under way', async () => {
+    const pathname = file('a.md')
+    const options = { encoding: { encoding: 'utf8', isBom: false }, lineEnding: 'lf', adjustLineEndingOnSave: false }
+    const save = (text: string) => receive(win, 'ov::response-file-save', 'ov-1', 'a.md', pathname, text, options, '')
+    answers.save.push(at('b'))
+    const moving = receive(win, 'ov::response-file-move-to', { id: 'ov-1', pathname })
+    await Promise.all([save('first'), moving, save('second').then(() => save('third'))])
+    await save('last')
+    expect(existsSync(pathname)).toBe(false)
+    expect(readFileSync(at('b.md'), 'utf8')).toBe('last')
+  })
+})
+
+describe('a link', () => {
+  const follow = (href: string, dirname = folder) =>
+    receive(win, 'ov::format-link-click', { data: { href, text: '' }, dirname })
+
+  it.each([
+    ['<./My Link.md>', 'My Link.md'],
+    ['My%20Link.md', 'My Link.md'],
+    ['My%20Link.md#second-part', 'My Link.md'],
+    ['100%25.md', '100%.md'],
+  ])('%s opens the document %s', async (href, name) => {
+    file(name)
+    await follow(href)
+    expect(emitted).toEqual([['app-open-file-by-id', win.id, at(name)]])
+  })
+
+  it('leaves the name of the folder as it is', async () => {
+    mkdirSync(at('50%20'))
+    file('50%20/a.md')
+    await follow('a.md', at('50%20'))
+    expect(emitted).toEqual([['app-open-file-by-id', win.id, at('50%20/a.md')]])
+  })
+
+  it('opens web pages and files elsewhere, asks before programs, and ignores the rest', async () => {
+    file('photo.png')
+    file('update.vbs')
+    script('', 'tool')
+    for (const href of ['https://example.org/a?b#c', 'http://[::1]:80/', 'photo.png', 'ftp://example.org', 'bad%zz'])
+      await follow(href)
+    expect(done).toEqual([
+      ['openExternal', 'https://example.org/a?b#c'],
+      ['openExternal', 'http://[::1]:80/'],
+      ['openPath', at('photo.png')],
+    ])
+    done.length = 0
+    answers.message.push(0, 0, 1)
+    for (const href of ['update.vbs', 'tool', 'tool']) await follow(href)
+    expect(done).toEqual([['openPath', at('tool')]])
+    await follow('My Link.md')
+    expect(win.sent).toMatchObject([['ov::show-notification', { title: 'Links cannot contain spaces' }]])
+  })
+})
+
+it('knows names that can run code', () => {
+  const names = ['update.js.', 'payload.bat  ', 'Foo.app', 'App.AppImage', 'launch.desktop', 'C:\\x\\Update.JS']
+  const harmless = ['note.md.', 'photo.png ', 'Makefile', 'readme.txt', 'index.html', '']
+  expect([...names, ...harmless].filter(isDangerousExecutableFile)).toEqual(names)
+})
+
+describe('pandoc', () => {
+  it('imports the first foreign file that is dropped, and says why it could not', async () => {
+    vi.stubEnv('ORVELLA_PANDOC', script('printf "%s|" "$@"'))
+    const paths = [file('a.md'), at('folder'), file('b.docx'), file('c.md')]
+    mkdirSync(at('folder'))
+    await receive(win, 'ov::window::drop', paths)
+    expect(emitted).toEqual([
+      ['app-open-file-by-id', win.id, at('a.md')],
+      ['app-open-markdown-by-id', win.id, `-s|${at('b.docx')}|-t|markdown|`],
+    ])
+    emitted.length = 0
+    vi.stubEnv('ORVELLA_PANDOC', script('echo half; echo "no such format" >&2; exit 21'))
+    await receive(win, 'ov::window::drop', [at('b.docx')])
+    expect(emitted).toEqual([])
+    const toast = { title: 'Import warning', type: 'error', message: 'no such format' }
+    expect(win.sent).toEqual([['ov::show-notification', toast]])
+  })
+
+  it('is looked for in four places', async () => {
+    vi.stubEnv('PATH', folder)
+    const say = (name: string) => script(`echo ${name}`, name)
+    expect(pandoc.exists()).toBe(false)
+    say('pandoc')
+    expect(await pandoc('a', 'b')()).toBe('pandoc\n')
+    setPandocPathResolver(() => at('configured'))
+    expect(await pandoc('a', 'b')()).toBe('pandoc\n')
+    say('configured')
+    expect(await pandoc('a', 'b')()).toBe('configured\n')
+    vi.stubEnv('ORVELLA_PANDOC', say('named'))
+    expect(await pandoc('a', 'b')()).toBe('named\n')
+    expect(pandoc.exists()).toBe(true)
+    setPandocPathResolver(() => '')
+  })
+
+  it('writes files, or fails with its own words', async () => {
+    vi.stubEnv('ORVELLA_PANDOC', script('{ pwd; printf "%s\\n" "$@"; cat; } > "$7"'))
+    await pandocMarkdownToFile('# Text', 'docx', at('out'), {
+      resourcePath: folder,
+      extraArgs: ['--reference-doc=r'],
+    })
+    const args = ['-s', '-f', 'markdown', '-t', 'docx', '-o', at('out'), `--resource-path=${folder}`]
+    expect(readFileSync(at('out'), 'utf8')).toBe([folder, ...args, '--reference-doc=r', '# Text'].join('\n'))
+    vi.stubEnv('ORVELLA_PANDOC', script('exit 3'))
+    const long = 'x'.repeat(1_000_000)
+    await expect(pandocMarkdownToFile(long, 'docx', at('out'))).rejects.toThrow('Pandoc exited with code 3')
+
+    await expect(pandocWriteDefaultReferenceDocx(at('r.docx'))).rejects.toThrow('Pandoc exited with code 3')
+    expect(existsSync(at('r.docx'))).toBe(false)
+    vi.stubEnv('ORVELLA_PANDOC', script('printf "\\377\\000PK"'))
+    await pandocWriteDefaultReferenceDocx(at('r.docx'))
+    expect(readFileSync(at('r.docx')).toString('hex')).toBe('ff00504b')
+  })
+
+  it('is recognised by its answer', async () => {
+    expect(await verifyPandocBinary(script('echo pandoc 3.10.1'))).toBe(true)
+    for (const body of ['echo GNU bash', 'echo pandoc 3; exit 1'])
+      expect(await verifyPandocBinary(script(body))).toBe(false)
+    expect(await verifyPandocBinary(at('nothing'))).toBe(false)
+
+    answers.open.push([script('echo other')], [script('echo pandoc.exe 3', 'right')])
+    expect(await locatePandoc(win)).toBeNull()
+    expect(await locatePandoc(win)).toBe(at('right'))
+    expect(emitted).toEqual([['set-user-preference', { pandocPath: at('right') }]])
+  })
+
+  it.runIf(process.platform === 'linux')('can be had by a command', async () => {
+    answers.message.push(0)
+    await promptForPandoc(win, 'export')
+    const buttons = ['Copy Install Command', 'Locate Pandoc…', 'Download Page', 'Cancel']
+    const message = 'Pandoc is needed for Word and RTF export'
+    expect(asked).toMatchObject([{ options: { buttons, message, defaultId: 0, cancelId: 3 } }])
+    expect(done).toEqual([['writeText', 'sudo apt install pandoc']])
+  })
+})
