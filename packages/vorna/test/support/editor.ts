@@ -8,7 +8,6 @@
  * The caret is a "|" in the Markdown; two of them are a selection. Texts that hold one of their own take
  * another character.
  */
-import { isEqual } from 'es-toolkit'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
 import '../../src/style/index.css'
