@@ -5,10 +5,11 @@ import { ScrollPage } from '../block/scrollPage'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
 import { Selection } from '../selection'
+import { movePage } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import type { ChangeSource, IBlockState, IHistorySelection, IStateOperation } from '../types'
-import { getBlock, isElement, namespace } from '../utils'
+import { getBlock, isElement, isKeyboardEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachLinkMouseHandlers } from './linkMouseEvents'
@@ -82,6 +83,7 @@ export class Editor {
 
   private _route(event: Event) {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
+    if (event.type === 'keydown' && isKeyboardEvent(event) && movePage(this.vorna, event)) return
 
     const selection = this.selection.getSelection()
     if (!selection?.isSelectionInSameBlock) {

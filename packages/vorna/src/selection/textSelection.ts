@@ -14,7 +14,7 @@ import {
   SelectionDirection,
   SelectionType,
 } from '../types'
-import { getBlock, isMouseEvent } from '../utils'
+import { getBlock } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import {
@@ -38,11 +38,8 @@ export class TextSelection {
   anchorPath: JSONPath = []
   focusPath: JSONPath = []
 
-  /** A drag over several contents is committed once, when the button is released. */
-  private _selectInfo: { isSelect: boolean; selection: [ISelectionEndpoint, ISelectionEndpoint] | null } = {
-    isSelect: false,
-    selection: null,
-  }
+  /** The mouse is extending a selection. */
+  private _isSelecting = false
 
   constructor(
     public vorna: Vorna,
@@ -181,35 +178,30 @@ export class TextSelection {
     })
   }
 
-  /** A selection inside one content is that content's own business. */
+  /**
+   * A drag or a Shift-click over several contents is committed once, when the button is released. Inside one
+   * content it is that content's own business.
+   */
   private _listenSelectActions() {
     const { eventCenter, domNode } = this.vorna
-
-    const follow = (event: Event) => {
-      if (!isMouseEvent(event)) return
-      if (event.type === 'mousemove' ? !this._selectInfo.isSelect : !event.shiftKey) return
-      const selection = this.getSelection()
-      if (!selection || selection.isSelectionInSameBlock) return
-      if (event.type === 'mousemove') this._selectInfo.selection = [selection.anchor, selection.focus]
-      else this.setSelection(selection.anchor, selection.focus)
-    }
     const release = () => {
-      const { selection } = this._selectInfo
-      this._selectInfo = { isSelect: false, selection: null }
-      if (selection) this.setSelection(...selection)
+      const selection = this._isSelecting ? this.getSelection() : null
+      this._isSelecting = false
+      if (selection && !selection.isSelectionInSameBlock) this.setSelection(selection.anchor, selection.focus)
     }
-
-    eventCenter.attachDOMEvent(domNode, 'mousedown', () => {
-      this._selectInfo = { isSelect: true, selection: null }
+    eventCenter.attachDOMEvent(domNode, 'mousedown', ({ shiftKey }) => {
+      this._isSelecting = shiftKey
     })
-    eventCenter.attachDOMEvent(domNode, 'mousemove', follow)
+    eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {
+      if (buttons === 1) this._isSelecting = true
+    })
     eventCenter.attachDOMEvent(domNode, 'mouseup', release)
     eventCenter.attachDOMEvent(domNode, 'mouseleave', release)
-    eventCenter.attachDOMEvent(domNode, 'click', follow)
   }
 }
 
-function readEndpoint(position: IPagePosition): ISelectionEndpoint | null {
+/** Where a page position lies in the text; null outside every content. */
+export function readEndpoint(position: IPagePosition): ISelectionEndpoint | null {
   const element = findContentDOM(position.node)
   const block = getBlock(element)
   if (!element || !block?.isContent() || !block.outMostBlock) return null
