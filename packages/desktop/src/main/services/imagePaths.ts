@@ -1,10 +1,99 @@
-import type { ImagePathItem } from '../../common/records'
+/** Completes the path of an image while it is typed: folders and images of the folder named so far. */
+import { type FSWatcher, watch } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, normalize, sep } from 'node:path'
+import Fuse from 'fuse.js'
+import type { Win } from 'runtime'
+import { IMAGE_EXTENSIONS } from '../../common/filesystem'
+import type { ImagePathItem, ImagePathRequest } from '../../common/records'
+import { onMessage, push } from '../ipc'
+import { log } from '../logger'
+
+const BLACK_LIST: readonly string[] = ['$RECYCLE.BIN']
+
+interface ListedFolder {
+  watcher: FSWatcher
+  /** Missing after a change, until somebody asks again. */
+  items?: Promise<ImagePathItem[]>
+}
+/** A list is kept only as long as a watch vouches for it. */
+const folders = new Map<string, ListedFolder>()
 
 export function registerImagePathHandlers(): void {
-  throw new Error('Not there yet')
+  onMessage('ov::ask-for-image-auto-path', async (win: Win, { pathname, src, id }: ImagePathRequest) => {
+    push(win, `ov::response-of-image-path-${id}`, await complete(pathname, src))
+  })
 }
-export async function searchFilesAndDir(_folder: string, _name: string): Promise<ImagePathItem[]> {
-  throw new Error('Not there yet')
+
+async function complete(pathname: string, src: unknown): Promise<ImagePathItem[]> {
+  if (typeof src !== 'string' || !src) return []
+  const path = isAbsolute(src) ? normalize(src) : join(dirname(pathname), src)
+  try {
+    return path.endsWith(sep)
+      ? await searchFilesAndDir(path.slice(0, -1) || sep, '')
+      : await searchFilesAndDir(dirname(path), basename(path))
+  } catch (error) {
+    log.error('Cannot list the folder of an image path:', error)
+    return []
+  }
 }
-/** Stops every folder watch; the last window has closed. */
-export function closeImagePathWatchers(): void {}
+
+/** All entries in the order of the folder, or those that fit what was typed of a name, best first. */
+export async function searchFilesAndDir(folder: string, name: string): Promise<ImagePathItem[]> {
+  const items = await getItems(folder)
+  if (!name) return items
+  // Any place in the name will do, but the nearer its beginning the better.
+  const options = { keys: ['file' as const], threshold: 0.3, distance: 1000 }
+  return new Fuse(items, options).search(name).map(({ item }) => item)
+}
+
+function getItems(folder: string): Promise<ImagePathItem[]> {
+  const listed = folders.get(folder) ?? watchDirectory(folder)
+  if (!listed) return listFolder(folder)
+  listed.items ??= listFolder(folder)
+  listed.items.catch(() => forget(folder))
+  return listed.items
+}
+
+async function listFolder(folder: string): Promise<ImagePathItem[]> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  return entries.flatMap((entry): ImagePathItem[] => {
+    if (BLACK_LIST.includes(entry.name)) return []
+    if (entry.isDirectory()) return [{ file: entry.name, type: 'directory' }]
+    return entry.isFile() && isImageName(entry.name) ? [{ file: entry.name, type: 'image' }] : []
+  })
+}
+
+function isImageName(name: string): boolean {
+  const lower = name.toLowerCase()
+  return IMAGE_EXTENSIONS.some((extension) => lower.endsWith(extension))
+}
+
+function watchDirectory(folder: string): ListedFolder | undefined {
+  try {
+    const listed: ListedFolder = { watcher: watch(folder) }
+    listed.watcher
+      .on('change', (event) => {
+        if (event === 'rename') listed.items = undefined
+      })
+      .on('error', (error) => {
+        log.error('imagePathAutoComplement::watchDirectory:', error)
+        forget(folder)
+      })
+    folders.set(folder, listed)
+    return listed
+  } catch (error) {
+    log.error('imagePathAutoComplement::watchDirectory:', error)
+    return undefined
+  }
+}
+
+function forget(folder: string): void {
+  folders.get(folder)?.watcher.close()
+  folders.delete(folder)
+}
+
+/** Stops every watch; the last window has closed. */
+export function closeImagePathWatchers(): void {
+  for (const folder of folders.keys()) forget(folder)
+}

@@ -1,0 +1,51 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import type { ImagePathItem } from '../../src/common/records'
+import { log } from '../../src/main/logger'
+import { closeImagePathWatchers, registerImagePathHandlers } from '../../src/main/services/imagePaths'
+import { openWindow, receive } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+registerImagePathHandlers()
+
+const folder = mkdtempSync(join(tmpdir(), 'images-'))
+const errors = vi.spyOn(log, 'error').mockImplementation(() => {})
+afterAll(() => {
+  closeImagePathWatchers()
+  rmSync(folder, { recursive: true })
+})
+
+async function complete(src: string): Promise<string[]> {
+  const win = openWindow()
+  await receive(win, 'ov::ask-for-image-auto-path', { pathname: join(folder, 'notes.md'), src, id: 'ov-7' })
+  const [[channel, items]] = win.sent as [[string, ImagePathItem[]]]
+  expect(channel).toBe('ov::response-of-image-path-ov-7')
+  return items.map(({ file, type }) => (type === 'directory' ? `${file}/` : file))
+}
+
+it('offers folders and images of the folder typed so far, and keeps up with it', async () => {
+  const assets = join(folder, 'assets')
+  for (const name of ['assets', 'assets/cats', 'assets/$RECYCLE.BIN']) mkdirSync(join(folder, name))
+  for (const name of ['car.PNG', 'scan.jpg', 'dog.svg', 'cat.txt']) writeFileSync(join(assets, name), '')
+  symlinkSync('car.PNG', join(assets, 'link.png'))
+
+  expect((await complete('assets/')).sort()).toEqual(['car.PNG', 'cats/', 'dog.svg', 'scan.jpg'])
+  expect(await complete(join(assets, 'ca'))).toEqual([
+    expect.stringMatching('^ca'),
+    expect.stringMatching('^ca'),
+    'scan.jpg',
+  ])
+  expect(await complete('')).toEqual([])
+
+  writeFileSync(join(assets, 'new.gif'), '')
+  await expect.poll(() => complete('assets/new')).toEqual(['new.gif'])
+
+  renameSync(assets, join(folder, 'pictures'))
+  await expect.poll(() => complete('assets/')).toEqual([])
+  expect(errors).toHaveBeenCalled()
+  mkdirSync(assets)
+  writeFileSync(join(assets, 'again.png'), '')
+  await expect.poll(() => complete('assets/')).toEqual(['again.png'])
+})
