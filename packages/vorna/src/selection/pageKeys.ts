@@ -1,0 +1,53 @@
+import type { ISelectionEndpoint } from '../types'
+import { findScrollContainer } from '../utils'
+import type { Vorna } from '../vorna'
+import { getCursorCoords } from './dom'
+import { readEndpoint } from './textSelection'
+
+/** Lines that stay in view from one page to the next. */
+const OVERLAP = 2
+
+/**
+ * Page Up and Page Down. The browser's own stop at tables, and know nothing of what is beyond the blocks that
+ * are in the page. True when the key was one of them.
+ */
+export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): boolean {
+  const { scrollPage, selection } = editor
+  const isPageKey = event.key === 'PageUp' || event.key === 'PageDown'
+  if (!isPageKey || event.ctrlKey || event.metaKey || event.altKey || !scrollPage) return false
+  const live = selection.getSelection()
+  const caret = getCursorCoords(live?.direction === 'forward')
+  if (!live || !caret) return false
+  event.preventDefault()
+
+  const direction = event.key === 'PageDown' ? 1 : -1
+  const scroller = findScrollContainer(domNode)
+  const window = scroller.getBoundingClientRect()
+  const lineHeight = Number.parseFloat(getComputedStyle(domNode).lineHeight)
+  const distance = scroller.clientHeight - OVERLAP * lineHeight
+  const before = scroller.scrollTop
+  scroller.scrollTop += direction * distance
+  const scrolled = Math.abs(scroller.scrollTop - before)
+  scrollPage.settle()
+
+  // At either end of the document the caret goes the rest of the way by itself.
+  const middle = caret.top + caret.height / 2 + direction * (distance - scrolled)
+  const y = Math.min(Math.max(middle, window.top + lineHeight), window.top + scroller.clientHeight - lineHeight)
+  const focus = endpointNear(domNode, caret.left, y)
+  if (focus && event.shiftKey) selection.setSelection(live.anchor, focus)
+  else focus?.block.setCursor(focus.offset, focus.offset, true)
+  return true
+}
+
+/** The text at a point, or on the nearest line: there may be a picture or a gap. */
+function endpointNear(domNode: HTMLElement, x: number, y: number): ISelectionEndpoint | null {
+  const { height } = domNode.getBoundingClientRect()
+  for (let distance = 0; distance < height; distance += 8) {
+    for (const at of [y + distance, y - distance]) {
+      const position = document.caretPositionFromPoint(x, at)
+      const endpoint = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+      if (endpoint) return endpoint
+    }
+  }
+  return null
+}
