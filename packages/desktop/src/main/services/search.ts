@@ -1,3 +1,121 @@
+/** Runs ripgrep for the pages: text in the files of a folder, or the names of its files. */
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { Win } from 'runtime'
+import type { SearchFileResult, SearchRequest } from '../../common/records'
+import { handleMessage, onMessage, push } from '../ipc'
+import { log } from '../logger'
+import { resolveRipgrepBinary } from './bootInfo'
+import { getSearchArguments } from './searchArguments'
+import { readLines, readResults } from './searchOutput'
+
+/** Ids are unique within a page only. */
+const activeSearches = new Map<Win, Map<string, Search>>()
+
 export function registerRipgrepHandlers(): void {
-  throw new Error('Not there yet')
+  handleMessage('ov::rg::start', (win, request) => {
+    startSearch(win, request)
+    return true
+  })
+  onMessage('ov::rg::cancel', (win, searchId) => activeSearches.get(win)?.get(searchId)?.cancel())
+}
+
+function startSearch(win: Win, request: SearchRequest): void {
+  const { searchId } = request
+  let searches = activeSearches.get(win)
+  if (!searches) {
+    const ofPage = new Map<string, Search>()
+    searches = ofPage
+    activeSearches.set(win, ofPage)
+    win.once('closed', () => {
+      for (const search of ofPage.values()) search.cancel()
+      activeSearches.delete(win)
+    })
+  }
+  searches.get(searchId)?.cancel()
+  const search = new Search(win, request, () => activeSearches.get(win)?.delete(searchId))
+  searches.set(searchId, search)
+  search.start()
+}
+
+/** Sends each result as soon as it is there, and exactly one message at the end. */
+class Search {
+  private readonly children = new Set<ChildProcessWithoutNullStreams>()
+  private fileCount = 0
+  private hasEnded = false
+
+  constructor(
+    private readonly win: Win,
+    private readonly request: SearchRequest,
+    private readonly ended: () => void,
+  ) {}
+
+  start(): void {
+    const { directories } = this.request
+    if (directories.length === 0) this.end(() => push(this.win, 'ov::rg::done', this.id))
+    for (const folder of directories) this.searchFolder(folder)
+  }
+
+  cancel(): void {
+    this.end(() => push(this.win, 'ov::rg::cancelled', this.id))
+  }
+
+  private get id(): { searchId: string } {
+    return { searchId: this.request.searchId }
+  }
+
+  private searchFolder(folder: string): void {
+    const child = spawn(resolveRipgrepBinary(), getSearchArguments(this.request, folder), {
+      cwd: folder,
+      windowsHide: true,
+    })
+    this.children.add(child)
+    // It waits for nothing there, but would search its input if it found one.
+    child.stdin.on('error', () => {}).end()
+
+    let complaint = ''
+    child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+      complaint += piece
+    })
+    child.stdout.setEncoding('utf8').on('data', readLines(this.createReader()))
+    child.on('error', (error) => this.fail(error.message))
+    child.on('close', (code) => {
+      this.children.delete(child)
+      if ((code ?? 0) > 1 && !this.hasEnded) {
+        if (this.request.mode === 'files') this.fail(complaint)
+        else if (complaint) log.warn(`Ripgrep finished with errors (exit code ${code}): ${complaint}`)
+      }
+      if (this.children.size === 0) this.end(() => push(this.win, 'ov::rg::done', this.id))
+    })
+  }
+
+  private createReader(): (line: string) => void {
+    if (this.request.mode === 'files') return (path) => this.report(path)
+    const read = readResults((result) => this.report(result))
+    return (line) => {
+      try {
+        read(line)
+      } catch (error) {
+        log.warn('Failed to parse ripgrep output line:', line, error)
+      }
+    }
+  }
+
+  private report(payload: SearchFileResult | string): void {
+    if (this.hasEnded) return
+    this.fileCount++
+    push(this.win, 'ov::rg::progress', { ...this.id, num: this.fileCount })
+    push(this.win, 'ov::rg::match', { ...this.id, payload })
+  }
+
+  private fail(error: string): void {
+    this.end(() => push(this.win, 'ov::rg::error', { ...this.id, error }))
+  }
+
+  private end(tell: () => void): void {
+    if (this.hasEnded) return
+    this.hasEnded = true
+    for (const child of this.children) child.kill()
+    this.ended()
+    tell()
+  }
 }

@@ -1,0 +1,54 @@
+import { basename, sep } from 'node:path'
+import type { SearchOptions, SearchRequest } from '../../common/records'
+
+/** What ripgrep is asked for one folder. Nothing that a user typed can be taken for an option. */
+export function getSearchArguments({ mode, pattern, options = {} }: SearchRequest, folder: string): string[] {
+  const walk = [...when(options.followSymlinks, '--follow'), ...getWalkOptions(options)]
+  const inclusions = prepareGlobs(options.inclusions, folder).flatMap((glob) => ['--iglob', glob])
+  if (mode === 'files') return ['--files', ...walk, ...inclusions, '--', folder]
+
+  const expression = options.isRegexp ? prepareRegexp(pattern) : ''
+  const { maxFileSize, leadingContextLineCount: before = 0, trailingContextLineCount: after = 0 } = options
+  return [
+    '--json',
+    ...(options.isRegexp ? ['--regexp', expression] : ['--fixed-strings']),
+    ...when(expression.includes('\\n'), '--multiline'),
+    options.isCaseSensitive ? '--case-sensitive' : '--ignore-case',
+    ...when(options.isWholeWord, '--word-regexp'),
+    ...when(options.followSymlinks, '--follow'),
+    ...when(maxFileSize, '--max-filesize', String(maxFileSize)),
+    ...getWalkOptions(options),
+    ...when(before > 0, '--before-context', String(before)),
+    ...when(after > 0, '--after-context', String(after)),
+    ...inclusions,
+    ...prepareGlobs(options.exclusions, folder).flatMap((glob) => ['--iglob', `!${glob}`]),
+    '--',
+    ...when(!options.isRegexp && pattern, pattern),
+    folder,
+  ]
+}
+
+const when = (condition: unknown, ...args: string[]): string[] => (condition ? args : [])
+
+const getWalkOptions = ({ includeHidden, noIgnore }: SearchOptions): string[] => [
+  ...when(includeHidden, '--hidden'),
+  ...when(noIgnore, '--no-ignore'),
+]
+
+/** Two hyphens alone would end the options; an escaped slash is an escape that ripgrep does not know. */
+const prepareRegexp = (expression: string): string =>
+  expression === '--' ? '\\-\\-' : expression.replaceAll('\\/', '/')
+
+/** A glob fits at any depth, and what it names fits with all that is in it. It may begin with the folder's own name. */
+function prepareGlobs(globs: string[] = [], folder: string): string[] {
+  const project = basename(folder)
+  return globs.flatMap((written) => {
+    let glob = written.replaceAll(sep, '/')
+    if (!glob) return []
+    if (glob === project) return ['**/*']
+    if (glob.startsWith(`${project}/`)) glob = glob.slice(project.length + 1)
+    glob = glob.replace(/\/$/, '')
+    if (!glob.startsWith('**/')) glob = `**/${glob}`
+    return glob.endsWith('/**') ? [glob] : [glob, `${glob}/**`]
+  })
+}

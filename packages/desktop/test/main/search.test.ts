@@ -1,0 +1,105 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import type { SearchFileResult, SearchOptions, SearchRequest } from '../../src/common/records'
+import { log } from '../../src/main/logger'
+import { registerRipgrepHandlers } from '../../src/main/services/search'
+import { getSearchArguments } from '../../src/main/services/searchArguments'
+import { type FakeWin, openWindow, receive } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+registerRipgrepHandlers()
+log.transports.console.level = false
+
+const folder = mkdtempSync(join(tmpdir(), 'search-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+for (const [name, text] of Object.entries({
+  'a.md': 'no\nété needle here, needle there\n',
+  'b.md': '😀 NEEDLE\r\nend of line\n',
+  'c.md': 'nothing\n',
+  'd.png': 'needle',
+  'drafts/e.md': 'needle',
+})) {
+  mkdirSync(join(folder, 'drafts'), { recursive: true })
+  writeFileSync(join(folder, name), text)
+}
+
+const request = (pattern: string, options: SearchOptions = {}, mode: 'files' | 'text' = 'text'): SearchRequest => ({
+  searchId: 'rg-1',
+  mode,
+  directories: [folder],
+  pattern,
+  options: { inclusions: ['*.md'], exclusions: ['drafts/'], ...options },
+})
+const closings = ['ov::rg::done', 'ov::rg::error', 'ov::rg::cancelled']
+const isClosed = (win: FakeWin): boolean => closings.includes(String(win.sent.at(-1)?.[0]))
+
+async function search(...args: Parameters<typeof request>) {
+  const win = openWindow()
+  expect(await receive(win, 'ov::rg::start', request(...args))).toBe(true)
+  await expect.poll(() => isClosed(win), { timeout: 5000 }).toBe(true)
+  const channels = win.sent.map(([channel]) => String(channel).slice('ov::rg::'.length))
+  const results = win.sent.flatMap(([channel, message]) =>
+    channel === 'ov::rg::match' ? [(message as { payload: SearchFileResult | string }).payload] : [],
+  )
+  return { channels, results }
+}
+const summary = (results: Array<SearchFileResult | string>) =>
+  results
+    .map((result) =>
+      typeof result === 'string'
+        ? basename(result)
+        : [basename(result.filePath), ...result.matches.map(({ range, matchText }) => `${range} ${matchText}`)].join(
+            ' | ',
+          ),
+    )
+    .sort()
+
+it('reports each file with its matches, in rows and columns of the text', async () => {
+  const { channels, results } = await search('needle')
+  expect(channels).toEqual(['progress', 'match', 'progress', 'match', 'done'])
+  expect(summary(results)).toEqual(['a.md | 1,4,1,10 needle | 1,17,1,23 needle', 'b.md | 0,3,0,9 NEEDLE'])
+  expect(summary((await search('needle', { isCaseSensitive: true, exclusions: [] })).results)).toEqual([
+    'a.md | 1,4,1,10 needle | 1,17,1,23 needle',
+    'e.md | 0,0,0,6 needle',
+  ])
+  const lines = await search('there\\n|d\\r?\\nend', { isRegexp: true })
+  expect(summary(lines.results)).toEqual(['a.md | 1,24,2,0 there\n'])
+})
+
+it('lists files, and ends well without any', async () => {
+  expect(summary((await search('', {}, 'files')).results)).toEqual(['a.md', 'b.md', 'c.md', 'e.md'])
+  expect((await search('', { inclusions: ['*.xyz'] }, 'files')).channels).toEqual(['done'])
+  expect((await search('(', { isRegexp: true })).channels).toEqual(['done'])
+})
+
+it('takes what is typed for text, never for an option', () => {
+  const after = (pattern: string, options: SearchOptions) => getSearchArguments(request(pattern, options), '/x/notes')
+  expect(after('--files', {}).slice(-3)).toEqual(['--', '--files', '/x/notes'])
+  expect(after('--', { isRegexp: true }).slice(0, 3)).toEqual(['--json', '--regexp', '\\-\\-'])
+  const globs = after('a', { inclusions: ['*.md'], exclusions: ['notes', 'notes/old/', '**/x/**'] })
+  expect(globs.filter((argument) => argument.includes('**'))).toEqual([
+    '**/*.md',
+    '**/*.md/**',
+    '!**/*',
+    '!**/old',
+    '!**/old/**',
+    '!**/x/**',
+  ])
+})
+
+it('can be cancelled once, and ends with its window', async () => {
+  const [win, other] = [openWindow(), openWindow()]
+  for (const page of [win, other]) await receive(page, 'ov::rg::start', request('needle'))
+  for (let times = 0; times < 2; times++) await receive(win, 'ov::rg::cancel', 'rg-1')
+  other.emit('closed')
+  await new Promise((done) => setTimeout(done, 300))
+  for (const page of [win, other]) expect(page.sent).toEqual([['ov::rg::cancelled', { searchId: 'rg-1' }]])
+})
+
+it('fails when there is no ripgrep', async () => {
+  vi.stubEnv('ORVELLA_RIPGREP_PATH', '/nowhere/rg')
+  expect((await search('needle')).channels).toEqual(['error'])
+  vi.unstubAllEnvs()
+})
