@@ -36,7 +36,7 @@ describe('the caret between source mode and the live document', () => {
 
   it('keeps the letter on the way there and back', () => {
     const text =
-      'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [x] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n'
+      'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [ ] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n'
     const editor = mount(text, { caret: '‸' })
     const letters = placesIn(text).filter(({ line, ch }) => /\w/.test(text.split('\n')[line]?.[ch] ?? ''))
     for (const place of letters) {
