@@ -1,22 +1,12 @@
 /** Small services of the desktop for the pages. What fails is logged and answered with a neutral value. */
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { Menu, MenuItemTemplate, Win, WindowState } from 'runtime'
 import which from 'which'
 import type { PopupMenuItem } from '../../common/records'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
-
-/** Where the uploader lands whose installer leaves the search path of desktop programs alone. */
-const PICGO_LOCATIONS = [
-  '/usr/local/bin/picgo',
-  '/opt/homebrew/bin/picgo',
-  join(homedir(), '.npm-global/bin/picgo'),
-  join(homedir(), '.npm/bin/picgo'),
-  '/usr/local/lib/node_modules/.bin/picgo',
-]
+import { PICGO_LOCATIONS } from './picgo'
 
 /** Gives what the work yields, or logs its failure and gives the neutral value. */
 async function attempt<Value>(what: string, work: () => Promise<Value>, neutral: Value): Promise<Value> {
