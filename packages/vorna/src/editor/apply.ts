@@ -5,6 +5,7 @@
  * throws, and the caller builds the tree anew.
  */
 import type { JSONOpComponent, JSONOpList } from 'ot-json1'
+import { isList, setLoose } from '../block/base/lists'
 import type { TreeNode } from '../block/base/treeNode'
 import { checkboxOf } from '../block/gfm/checkCascade'
 import { createBlock } from '../block/registry'
@@ -52,6 +53,10 @@ function insert(container: TreeNode | null, key: string | number, value: JSONOpC
   }
   if (key === 'checked' && container?.is('task-list-item')) {
     checkboxOf(container)?.update(value)
+    return null
+  }
+  if (key === 'loose' && isList(container)) {
+    setLoose(container, value === true)
     return null
   }
   throw new Error(`Unknown operation path ${key}`)

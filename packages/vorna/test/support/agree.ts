@@ -23,13 +23,22 @@ export function disagreement(vorna: Vorna): string | null {
   )
 }
 
-/** Markdown has no word for a blank paragraph beside others, such as Enter leaves behind. */
+/**
+ * Markdown has no word for a blank paragraph beside others, such as Enter leaves behind, nor for the looseness
+ * of a list in which no two things stand apart.
+ */
 function writable(states: IBlockState[]): IBlockState[] {
   const isBlank = (state: IBlockState) => state.name === 'paragraph' && state.text.trim() === ''
   const told = states.filter((state) => !isBlank(state))
-  return (told.length > 0 ? told : states.slice(0, 1)).map((state) =>
-    'children' in state ? Object.assign({}, state, { children: writable(state.children) }) : state,
-  )
+  return (told.length > 0 ? told : states.slice(0, 1)).map((state) => {
+    if (!('children' in state)) return state
+    const children = writable(state.children)
+    const [only] = children.length === 1 ? children : []
+    const isSingle = only && 'children' in only && only.children.length < 2
+    const isList = 'meta' in state && 'loose' in state.meta
+    const meta = isList && isSingle ? { meta: { ...state.meta, loose: false } } : {}
+    return Object.assign({}, state, meta, { children })
+  })
 }
 
 function difference(left: string, a: IBlockState[], right: string, b: IBlockState[]): string | null {

@@ -5,7 +5,7 @@ import type { IInlineToken } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Format } from './format'
-import { blocksAfter, joinNeighborLists, moveAfter } from './lists'
+import { blocksAfter, joinNeighborLists, loosenAround, moveAfter } from './lists'
 import type { Parent } from './parent'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
@@ -123,6 +123,7 @@ export function splitParagraph(content: Format, event: Event) {
   content.text = text.slice(0, cursor.start.offset)
   content.update()
   block.parent?.insertAfter(paragraph, block)
+  loosenAround(paragraph)
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
 }
 

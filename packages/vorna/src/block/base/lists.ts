@@ -22,6 +22,29 @@ export function blocksAfter(block: TreeNode): Parent[] {
   return blocks
 }
 
+/** Whether empty lines stand between the items. Records nothing. */
+export function setLoose(list: ListBlock, loose: boolean) {
+  if (list.is('order-list')) list.meta = { ...list.meta, loose }
+  else list.meta = { ...list.meta, loose }
+  if (list.isDrawn) list.domNode.classList.toggle('vn-tight-list', !loose)
+}
+
+function recordLoose(list: ListBlock, loose: boolean) {
+  if (list.meta.loose === loose) return
+  setLoose(list, loose)
+  list.jsonState.replaceOperation([...list._getJsonPath(), 'meta', 'loose'], !loose, loose)
+}
+
+/** An empty line inside an item makes its list a loose one; only the first list in a tight item needs none. */
+const hasEmptyLine = (item: Parent) => item.map((block) => isList(block)).lastIndexOf(false) > 0
+
+/** After a block was put in: its list, and every list around, is as loose as its text will read. */
+export function loosenAround(block: TreeNode) {
+  for (let node = block.parent; node; node = node.parent) {
+    if (isListItem(node) && isList(node.parent) && hasEmptyLine(node)) recordLoose(node.parent, true)
+  }
+}
+
 /** Moves blocks, in order, to just behind another one. */
 export function moveAfter(blocks: readonly Parent[], reference: Parent) {
   let last = reference
@@ -30,6 +53,7 @@ export function moveAfter(blocks: readonly Parent[], reference: Parent) {
     last.parent?.insertAfter(block, last)
     last = block
   }
+  loosenAround(last)
 }
 
 /**
@@ -42,6 +66,7 @@ export function replaceOutside(child: Parent, block: Parent) {
   if (!container || !outer) return
   if (child.isOnlyChild()) {
     container.replaceWith(block)
+    loosenAround(block)
     return
   }
   const following = blocksAfter(child)
@@ -54,6 +79,7 @@ export function replaceOutside(child: Parent, block: Parent) {
     outer.insertAfter(rest, block)
   }
   child.remove()
+  loosenAround(block)
 }
 
 /** What tells a list from the one before it in Markdown. */
@@ -71,7 +97,10 @@ export function joinNeighborLists(list: TreeNode | null | undefined) {
   }
 }
 
-function join(first: Parent, second: Parent) {
+function join(first: ListBlock, second: ListBlock) {
+  // The longer one decides on the empty lines.
+  const longer = second.length() - first.length()
+  if (longer > 0 || (longer === 0 && second.meta.loose)) recordLoose(first, second.meta.loose)
   const items: TreeNode[] = [...second.children]
   for (const item of items) item.insertInto(first)
   second.remove()

@@ -4,7 +4,7 @@ import type { IBlockState, IListItemState } from '../../types'
 import { createBlock } from '../registry'
 import type { Content } from './content'
 import type { Format } from './format'
-import { joinNeighborLists, replaceOutside } from './lists'
+import { joinNeighborLists, loosenAround, replaceOutside } from './lists'
 import type { Parent } from './parent'
 
 type Construct =
@@ -99,6 +99,7 @@ function rebuild({ content, start, end }: IPlace, old: Parent, plan: IRebuild): 
   if (leading) container?.insertBefore(leading, old)
   old.replaceWith(block)
   if (trailing) container?.insertAfter(trailing, block)
+  loosenAround(block)
   for (const neighbor of [leading, trailing]) checkText(neighbor)
 
   const target = plan.state.name === 'code-block' ? block.lastContentInDescendant() : block.firstContentInDescendant()

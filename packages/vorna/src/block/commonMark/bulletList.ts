@@ -12,7 +12,7 @@ export class BulletList extends IContainerQueryBlock<ListItem> {
     return new BulletList(vorna, state)
   }
 
-  readonly meta: Readonly<IBulletListState['meta']>
+  meta: Readonly<IBulletListState['meta']>
 
   constructor(vorna: Vorna, state: IBulletListState) {
     super(vorna, state)

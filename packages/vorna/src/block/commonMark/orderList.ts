@@ -12,7 +12,7 @@ export class OrderList extends IContainerQueryBlock<ListItem> {
     return new OrderList(vorna, state)
   }
 
-  readonly meta: Readonly<IOrderListState['meta']>
+  meta: Readonly<IOrderListState['meta']>
 
   constructor(vorna: Vorna, state: IOrderListState) {
     super(vorna, state)

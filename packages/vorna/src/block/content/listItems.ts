@@ -1,6 +1,14 @@
 /** What Enter, Backspace, Tab and Shift+Tab do to the list item that holds a paragraph. */
 import type { ChangeSource, IBlockState } from '../../types'
-import { blocksAfter, isList, isListItem, joinNeighborLists, type ListBlock, replaceOutside } from '../base/lists'
+import {
+  blocksAfter,
+  isList,
+  isListItem,
+  joinNeighborLists,
+  type ListBlock,
+  loosenAround,
+  replaceOutside,
+} from '../base/lists'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { createBlock } from '../registry'
@@ -38,6 +46,7 @@ function insertBlocks(blocks: readonly Parent[], container: Parent, reference: T
   for (const block of blocks) {
     block.remove('api')
     container.insertBefore(block, reference)
+    loosenAround(block)
   }
   joinNeighborLists(blocks.at(-1))
 }
@@ -55,6 +64,7 @@ export function breakOut(paragraph: Parent, item: Parent): Parent {
   const following = blocksAfter(paragraph)
   const next = fill(createItemLike(item), paragraph.isFirstChild() ? following : [paragraph, ...following])
   item.parent?.insertAfter(next, item)
+  if (next.lastChild) loosenAround(next.lastChild)
   return next
 }
 
@@ -117,6 +127,7 @@ export function unindentItem(item: Parent): boolean {
   fill(lifted, blocksAfter(list))
   if (isOnlyOneLeft) list.remove()
   outer.parent?.insertAfter(lifted, outer)
+  if (lifted.lastChild) loosenAround(lifted.lastChild)
   joinNeighborLists(rest)
   return true
 }

@@ -12,7 +12,7 @@ export class TaskList extends IContainerQueryBlock<TaskListItem> {
     return new TaskList(vorna, state)
   }
 
-  readonly meta: Readonly<ITaskListState['meta']>
+  meta: Readonly<ITaskListState['meta']>
 
   constructor(vorna: Vorna, state: ITaskListState) {
     super(vorna, state)
