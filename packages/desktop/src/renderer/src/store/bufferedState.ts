@@ -14,6 +14,8 @@ export const BUFFERED_STATE_VERSION = 1
 export const BUFFERED_STATE_DEBOUNCE_MS = 1000
 /** Text that exists only in this page leaves it after this time, however long the writer goes on typing. */
 const TEXT_AT_RISK_MS = 800
+/** Handing over a book takes time, in which no key is heard: it may take this share of the typing. */
+const SENDING_SHARE = 1 / 30
 
 type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
 /** Either the editor store's own state or what was stored of one: any field of a stored one may be missing. */
@@ -83,10 +85,16 @@ export function createBufferedState(): BufferedState | null {
   }
 }
 
+let sendingTime = 0
+
 /** False when the main process keeps no state for this window. */
 export async function sendBufferedState(): Promise<boolean> {
+  const start = performance.now()
   const state = createBufferedState()
-  return state ? ipc.invoke('update-buffer-state', state) : false
+  if (!state) return false
+  const answer = ipc.invoke('update-buffer-state', state)
+  sendingTime = performance.now() - start
+  return answer
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -103,7 +111,7 @@ export const bufferedStateChanges = (): number => changes
 export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
   const now = Date.now()
   changes += 1
-  if (textAtRisk) latest = Math.min(latest, now + TEXT_AT_RISK_MS)
+  if (textAtRisk) latest = Math.min(latest, now + Math.max(TEXT_AT_RISK_MS, sendingTime / SENDING_SHARE))
   clearTimeout(timer)
   timer = setTimeout(
     () => {
