@@ -1,3 +1,5 @@
+import diff from 'fast-diff'
+import { diffToTextOp } from '../../state/jsonState'
 import type { ICodeBlockState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
@@ -28,8 +30,14 @@ export class CodeBlock extends Parent {
   get lang(): string {
     return this.meta.lang
   }
+  /** Recorded by the language field. A language makes an indented block a fenced one, which is recorded here. */
   set lang(lang: string) {
     this.meta.lang = lang
+    const { type } = this.meta
+    if (type === 'fenced') return
+    this.meta.type = 'fenced'
+    this.jsonState.editOperation([...this.path, 'meta', 'type'], diffToTextOp(diff(type, 'fenced')))
+    if (this.isDrawn) this.domNode.classList.replace('vn-indented-code', 'vn-fenced-code')
   }
 
   protected override build(state: ICodeBlockState) {

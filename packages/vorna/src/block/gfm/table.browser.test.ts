@@ -1,0 +1,124 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { mount, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { Table } from './table'
+
+afterEach(unmountAll)
+
+const TABLE = `| a | b | c |
+| :-- | --: | --- |
+| d | e | f |
+| g | h | i |`
+
+/** The table's texts row by row, its alignments, and what a call returned. */
+function open(markdown = TABLE) {
+  const editor = mount(markdown, { caret: '¦' })
+  const table = editor.vorna.editor.scrollPage?.firstChild
+  if (!table?.is('table')) throw new Error('The document does not begin with a table')
+  return { editor, table }
+}
+const rows = (editor: TestEditor) =>
+  editor.markdown
+    .trimEnd()
+    .split('\n')
+    .filter((line) => !line.includes('--'))
+    .map((line) => line.replace(/[| ]+/g, ' ').trim())
+const aligns = (table: Table) =>
+  Array.from({ length: table.columnCount }, (_, column) => table.cellAt(1, column)?.domNode.dataset.align)
+
+describe('rows and columns', () => {
+  it.each<[string, (table: Table) => { text: string } | null | undefined, string[], string | null | undefined]>([
+    ['a new header', (table) => table.insertRow(0), ['', 'a b c', 'd e f', 'g h i'], ''],
+    ['a row in the middle', (table) => table.insertRow(2), ['a b c', 'd e f', '', 'g h i'], ''],
+    ['a row past the end', (table) => table.insertRow(9), ['a b c', 'd e f', 'g h i', ''], ''],
+    ['without its header', (table) => table.removeRow(0), ['d e f', 'g h i'], 'd'],
+    ['without its last row', (table) => table.removeRow(2), ['a b c', 'd e f'], 'd'],
+    ['without a row it does not have', (table) => table.removeRow(3), ['a b c', 'd e f', 'g h i'], undefined],
+    ['without a column', (table) => table.removeColumn(1), ['a c', 'd f', 'g i'], 'c'],
+    ['without its last column', (table) => table.removeColumn(2), ['a b', 'd e', 'g h'], 'b'],
+    ['without a column it does not have', (table) => table.removeColumn(5), ['a b c', 'd e f', 'g h i'], undefined],
+  ])('%s', (_, change, expected, caret) => {
+    const { editor, table } = open()
+    const before = editor.vorna.getState()
+    const content = change(table)
+    expect(content ? content.text : content).toBe(caret)
+    expect(rows(editor)).toEqual(expected)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.undo()
+    expect(editor.vorna.getState()).toEqual(before)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('a new row takes the alignments, a new column its own', () => {
+    const { table } = open()
+    table.insertRow(1)
+    expect(aligns(table)).toEqual(['left', 'right', 'none'])
+    expect(table.insertColumn(1, 'center')?.parent).toBe(table.cellAt(0, 1))
+    table.insertColumn(9)
+    expect(aligns(table)).toEqual(['left', 'center', 'right', 'none', 'none'])
+  })
+
+  it('a column is aligned, and set free by the same choice', () => {
+    const { editor, table } = open()
+    table.alignColumn(2, 'center')
+    expect(aligns(table)).toEqual(['left', 'right', 'center'])
+    editor.vorna.flush()
+    editor.vorna.editor.history.cutoff()
+    table.alignColumn(2, 'center')
+    expect(editor.markdown).toContain('| --- |')
+    editor.vorna.undo()
+    expect(aligns(table)).toEqual(['left', 'right', 'center'])
+  })
+})
+
+it.each([
+  ['| a |\n| --- |\n\nafter', 'after', 'after'],
+  ['| a |\n| --- |', '', ''],
+])('%j without its last row', (markdown, caret, left) => {
+  const { editor, table } = open(markdown)
+  while (table.rowCount > 1) table.removeRow(1)
+  expect(table.removeRow(0)?.text).toBe(caret)
+  expect(editor.markdown.trim()).toBe(left)
+  expect(editor.vorna.editor.scrollPage?.length()).toBe(1)
+  expect(editor.disagreement()).toBeNull()
+})
+
+it('leaves a paragraph in a quote that held nothing else', () => {
+  const editor = mount('> | a |\n> | --- |\n\nafter', { caret: '¦' })
+  const table = editor.vorna.editor.scrollPage?.firstChild?.firstContentInDescendant()?.closestBlock('table')
+  const content = table?.removeColumn(0)
+  expect(content?.closestBlock('block-quote')?.getState()).toEqual({
+    name: 'block-quote',
+    children: [{ name: 'paragraph', text: '' }],
+  })
+  expect(editor.disagreement()).toBeNull()
+})
+
+it('is made from a typed header, emptied, and read in part', () => {
+  const { editor, table } = open()
+  expect(
+    Table.createWithHeader(editor.vorna, ['x', 'y'])
+      .getState()
+      .children.map(({ children }) => children),
+  ).toMatchObject([
+    [{ text: 'x', meta: { align: 'none' } }, { text: 'y' }],
+    [{ text: '' }, { text: '' }],
+  ])
+  expect(table.getSubTableState(7, 2, 1, 1).children.map(({ children }) => children.map(({ text }) => text))).toEqual([
+    ['e', 'f'],
+    ['h', 'i'],
+  ])
+  expect(table.isEmpty()).toBe(false)
+  table.empty()
+  expect(table.isEmpty()).toBe(true)
+  expect(rows(editor)).toEqual(['', '', ''])
+  expect(editor.disagreement()).toBeNull()
+})
+
+it('takes a press beside its grid to the last cell', () => {
+  const { editor, table } = open()
+  table.domNode.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
+  expect(editor.vorna.getSelection()?.anchor).toMatchObject({
+    offset: 1,
+    path: [0, 'children', 2, 'children', 2, 'text'],
+  })
+})

@@ -1,0 +1,48 @@
+import { afterEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { mount, unmountAll } from '../../test/support/editor'
+import { generateGithubSlug } from './toc'
+
+afterEach(unmountAll)
+
+it.each([
+  ['My Section', 'my-section'],
+  [' Hello, World! ', 'hello-world'],
+  ['C++ & Rust', 'c-rust'],
+  ['1.2 Intro_part', '12-intro_part'],
+  ['- a --  b -', '-a-b-'],
+  ['目录', ''],
+])('%j is linked as %j', (text, slug) => {
+  expect(generateGithubSlug(text)).toBe(slug)
+})
+
+it('lists the top-level headings under keys that outlast edits', async () => {
+  const editor = mount('# **Bold** `text` #\n\n> ## quoted\n\nSame\n---\n\n### Same|\n\n# ')
+  const { vorna } = editor
+  const before = vorna.getTOC()
+  expect(before.map(({ content, lvl, githubSlug }) => [content, lvl, githubSlug])).toEqual([
+    ['Bold text', 1, 'bold-text'],
+    ['Same', 2, 'same'],
+    ['Same', 3, 'same'],
+    ['', 1, ''],
+  ])
+  const keys = before.map(({ slug }) => slug)
+  expect(new Set(keys).size).toBe(4)
+  await editor.press(' more')
+  expect(vorna.getTOC()[2]).toEqual({ content: 'Same more', lvl: 3, slug: keys[2], githubSlug: 'same-more' })
+})
+
+it('names the heading whose link was asked for', async () => {
+  const editor = mount('text|\n\n## Title')
+  const { vorna } = editor
+  const asked: string[] = []
+  vorna.on('heading-copy-link', ({ key }) => asked.push(key))
+  const link = vorna.domNode.querySelector<HTMLElement>('.vn-copy-header-link')
+  if (!link) throw new Error('The heading has no link')
+  await userEvent.click(link)
+  link.focus()
+  await userEvent.keyboard('{Enter} a')
+  const [heading] = vorna.getTOC()
+  expect(asked).toEqual([heading?.slug, heading?.slug, heading?.slug])
+  expect(editor.markdown).toBe('text\n\n## Title\n')
+})
