@@ -140,16 +140,18 @@ export class Editor {
 
   /** For ordinary undo steps: touches only what the operation names. */
   updateContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
+    // The first step of a document knows no caret; the one there is stays, though its text is drawn anew.
+    const restored = selection ?? this.selection.getSelection()
     this.jsonState.dispatch(operation, source)
     const { scrollPage } = this
     if (!operation || !scrollPage) return
     try {
       drop(pick(scrollPage, operation), operation, this.vorna)
-      this._restoreSelection(selection)
+      this._restoreSelection(restored)
     } catch (error) {
       debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
       this._rebuild()
-      this._restoreSelection(selection, true)
+      this._restoreSelection(restored, true)
     }
   }
 
@@ -179,7 +181,9 @@ export class Editor {
     const anchorBlock = scrollPage.queryBlock([...anchor.path])
     const focusBlock = scrollPage.queryBlock([...focus.path])
     if (anchorBlock?.isContent() && selection.isSelectionInSameBlock) {
-      anchorBlock.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+      const { length } = anchorBlock.text
+      const start = Math.min(anchor.offset, focus.offset, length)
+      anchorBlock.setCursor(start, Math.min(Math.max(anchor.offset, focus.offset), length), true)
     } else if (anchorBlock?.isContent() && focusBlock?.isContent()) {
       this.selection.setSelection(
         { offset: anchor.offset, block: anchorBlock, path: anchor.path },

@@ -1,0 +1,205 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { mount, nextFrame, unmountAll } from '../test/support/editor'
+import { de, en } from './i18n'
+import { Vorna } from './vorna'
+
+afterEach(() => {
+  unmountAll()
+  Vorna.plugins.length = 0
+})
+
+describe('the container', () => {
+  it('takes the place and the attributes of the host element', () => {
+    const host = document.createElement('div')
+    host.id = 'place'
+    host.className = 'editor-component'
+    document.body.append(host)
+    const vorna = new Vorna(host, { codeFontSize: 14 })
+    const { domNode } = vorna
+    expect(document.getElementById('place')).toBe(domNode)
+    expect(domNode.className).toBe('editor-component vn-show-quick-insert-hint vn-editor')
+    expect(domNode.style.getPropertyValue('--vn-font-size')).toBe('16px')
+    expect(domNode.style.getPropertyValue('--vn-code-font-size')).toBe('14px')
+    expect(domNode.style.getPropertyValue('--vn-font-family')).toBe('')
+    vorna.init()
+    vorna.setOptions({ fontSize: 18, hideQuickInsertHint: true, spellcheckEnabled: true })
+    expect(domNode.className).toBe('editor-component vn-editor')
+    expect(domNode.style.getPropertyValue('--vn-font-size')).toBe('18px')
+    expect(domNode.style.getPropertyValue('--vn-line-height')).toBe('1.6')
+    expect(domNode.getAttribute('spellcheck')).toBe('true')
+    vorna.destroy()
+    expect(domNode.isConnected).toBe(false)
+  })
+})
+
+describe('whole documents', () => {
+  it('replaces one as a single undo step on top of the earlier ones', async () => {
+    const editor = mount('one|\n\ntwo')
+    const { vorna } = editor
+    await editor.press('x')
+    expect(vorna.replaceContent('# other\n\n- a\n- b')).toBe(true)
+    expect(vorna.replaceContent(vorna.getState())).toBe(false)
+    expect(editor.markdown).toBe('# other\n\n- a\n- b\n')
+    expect(editor.disagreement()).toBeNull()
+    vorna.undo()
+    expect(editor.marked()).toBe('onex|\n\ntwo')
+    vorna.undo()
+    expect(editor.marked()).toBe('one|\n\ntwo')
+    vorna.redo()
+    vorna.redo()
+    expect(editor.markdown).toBe('# other\n\n- a\n- b\n')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('keeps a keystroke that a forced new reading overtakes, and drops undo steps that no longer fit', async () => {
+    const editor = mount('text[^a]|\n\n[^a]: note')
+    const { vorna } = editor
+    await editor.press('x')
+    vorna.setOptions({ superSubScript: false }, true)
+    vorna.undo()
+    expect(editor.marked()).toBe('text[^a]|\n\n[^a]: note')
+
+    const content = vorna.editor.scrollPage?.firstContentInDescendant()
+    if (content) content.text += 'y'
+    vorna.setOptions({ footnote: true }, true)
+    expect(vorna.getState()[1]?.name).toBe('footnote')
+    vorna.undo()
+    expect(editor.markdown).toBe('text[^a]y\n\n[^a]: note\n')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('gives each document its own undo history', async () => {
+    const editor = mount('one|')
+    const { vorna } = editor
+    await editor.press('x')
+    const history = structuredClone(vorna.getHistory())
+    vorna.setContent('two')
+    vorna.undo()
+    expect(editor.markdown).toBe('two\n')
+    vorna.setContent('onex')
+    vorna.setHistory(history)
+    vorna.undo()
+    expect(editor.markdown).toBe('one\n')
+  })
+})
+
+describe('suggest mode', () => {
+  it('needs one to four letters', () => {
+    const { vorna } = mount()
+    const changes: Array<string | null> = []
+    vorna.on('suggest-mode-change', (initials) => changes.push(initials))
+    expect([' ab ', 'abcde', 'a1', '', null].map((initials) => vorna.setSuggestMode(initials))).toEqual([
+      true,
+      false,
+      false,
+      false,
+      true,
+    ])
+    expect(changes).toEqual(['AB', null])
+  })
+
+  it('refuses keys that cannot be recorded', async () => {
+    const editor = mount('on|e\n\ntwo')
+    const reasons: string[] = []
+    editor.vorna.on('suggest-blocked', (reason) => reasons.push(reason))
+    editor.vorna.setSuggestMode('AB')
+    await editor.press('{Enter}{Tab}{Home}{Backspace}{End}{Delete}')
+    expect(reasons).toEqual(['split-paragraph', 'structure', 'join-paragraph', 'join-paragraph'])
+    expect(editor.markdown).toBe('one\n\ntwo\n')
+  })
+
+  it('numbers the review marks of the whole document', () => {
+    const { vorna } = mount('{++one++}{>>AB<<} and {--two--}\n\n- {==three==}{>>CD: why?<<}|')
+    expect(vorna.getCriticMarks().map(({ index, kind, initials }) => [index, kind, initials])).toEqual([
+      [0, 'addition', 'AB'],
+      [1, 'deletion', null],
+      [2, 'highlight', 'CD'],
+    ])
+    expect(vorna.hasCriticAtCursor()).toBe(true)
+  })
+})
+
+describe('floating tools', () => {
+  it('are made once per engine and registration, and end with it', () => {
+    const made: object[] = []
+    const destroyed = vi.fn()
+    class Tool {
+      static pluginName = 'tool'
+      constructor(
+        readonly vorna: Vorna,
+        readonly options: Record<string, unknown>,
+      ) {
+        made.push(this)
+      }
+      destroy = destroyed
+    }
+    class Nameless extends Tool {
+      static override pluginName = ''
+    }
+    Vorna.use(Tool, { one: 1 })
+    Vorna.use(Tool)
+    Vorna.use(Nameless)
+    const editor = mount()
+    expect(made).toHaveLength(3)
+    expect(editor.vorna._uiPlugins).toEqual({ tool: made[1] })
+    editor.destroy()
+    expect(destroyed).toHaveBeenCalledTimes(3)
+  })
+
+  it('take the keys that they capture', async () => {
+    const editor = mount('|one\n\ntwo')
+    const { ui, eventCenter } = editor.vorna
+    const tool = { capturesContentKeydown: true, hide: () => eventCenter.emit('vorna-float', tool, false) }
+    eventCenter.emit('vorna-float', tool, true)
+    await editor.press('{ArrowDown}x')
+    expect(editor.marked()).toBe('x|one\n\ntwo')
+    ui.hideAllFloatTools()
+    expect(ui.shownFloat.size).toBe(0)
+    await editor.press('{ArrowDown}y')
+    expect(editor.marked()).toBe('xone\n\ny|two')
+  })
+})
+
+it('speaks the host’s language', () => {
+  const { vorna } = mount('', { locale: de })
+  expect(vorna.i18n.t('Duplicate')).not.toBe('Duplicate')
+  expect(vorna.i18n.t('Flowchart')).toBe('Flowchart')
+  vorna.locale(en)
+  expect(vorna.i18n.t('Duplicate')).toBe('Duplicate')
+})
+
+describe('Select All', () => {
+  it('climbs from the text to the document', async () => {
+    const editor = mount('He|llo\n\nworld')
+    editor.vorna.selectAll()
+    expect(editor.marked()).toBe('|Hello|\n\nworld')
+    editor.vorna.selectAll()
+    expect(editor.marked()).toBe('|Hello\n\nworld|')
+  })
+
+  it('in a table from the cell to the table to the document', async () => {
+    const editor = mount('before\n\n| a‸  | b   |\n| --- | --- |\n| c   | d   |', { caret: '‸' })
+    const { selection } = editor.vorna.editor
+    const selected = () => editor.vorna.domNode.querySelectorAll('.vn-table-cell-selected').length
+    editor.vorna.selectAll()
+    expect([selection.type, selected()]).toEqual(['table', 1])
+    editor.vorna.selectAll()
+    expect([selection.type, selected()]).toEqual(['table', 4])
+    editor.vorna.selectAll()
+    expect([selection.type, selected()]).toEqual(['text', 0])
+    expect(editor.vorna.getSelection()?.anchor.path).toEqual([0, 'text'])
+  })
+})
+
+it('loses focus, selection and tools when it is blurred', async () => {
+  const editor = mount('one|')
+  const { vorna } = editor
+  expect(vorna.hasFocus()).toBe(true)
+  vorna.blur(true, true)
+  await nextFrame()
+  expect(vorna.hasFocus()).toBe(false)
+  expect(document.getSelection()?.rangeCount).toBe(0)
+  expect(vorna.domNode.querySelector('.vn-active')).toBeNull()
+  vorna.focus()
+  expect(editor.marked()).toBe('one|')
+})
