@@ -17,6 +17,9 @@ type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 export abstract class Format extends Content {
   static override blockName = 'format'
 
+  /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
+  ignoresNextSpace = false
+
   override get autoPairType(): string {
     return 'format'
   }
@@ -73,6 +76,10 @@ export abstract class Format extends Content {
     if (!cursor) return
 
     const { start, end } = cursor
+    const isMarkerSpace = this.ignoresNextSpace && data === ' ' && start.offset === 1
+    this.ignoresNextSpace = false
+    if (isMarkerSpace) return this.setCursor(0, 0, true)
+
     const { text, needRender } = this._readInput(event, start, end)
     const hasNewSyntax = this._checkNotSameToken(this.text, text)
     this.vorna.editor.history.markInputBoundary(inputType, data)

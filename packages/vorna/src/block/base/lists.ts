@@ -82,19 +82,24 @@ export function replaceOutside(child: Parent, block: Parent) {
   loosenAround(block)
 }
 
-/** What tells a list from the one before it in Markdown. */
-const signOf = ({ blockName, meta }: ListBlock) => `${blockName}${'marker' in meta ? meta.marker : meta.delimiter}`
+const signOf = ({ meta }: ListBlock) => ('marker' in meta ? meta.marker : meta.delimiter)
 
-/** Two lists that stand side by side and look the same are one: Markdown has no way to keep them apart. */
+/**
+ * Two lists that stand side by side and have the same marker are one: Markdown has no way to keep them apart.
+ * Only bullets and tasks stay two, with an empty line between them.
+ */
 export function joinNeighborLists(list: TreeNode | null | undefined) {
   if (!isList(list)) return
-  const previous = list.prev
-  if (isList(previous) && signOf(previous) === signOf(list)) {
-    join(previous, list)
-    joinNeighborLists(previous)
-  } else if (isList(list.next) && signOf(list.next) === signOf(list)) {
-    join(list, list.next)
+  const [previous, next] = [list.prev, list.next].map((node) =>
+    isList(node) && signOf(node) === signOf(list) ? node : null,
+  )
+  for (const neighbor of [previous, next]) {
+    if (!neighbor || neighbor.blockName === list.blockName) continue
+    recordLoose(neighbor, true)
+    recordLoose(list, true)
   }
+  if (next?.blockName === list.blockName) join(list, next)
+  if (previous?.blockName === list.blockName) join(previous, list)
 }
 
 function join(first: ListBlock, second: ListBlock) {

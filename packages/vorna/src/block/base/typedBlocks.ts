@@ -33,6 +33,7 @@ interface IPlace {
   content: Content
   start: number
   end: number
+  ignoresSpace?: boolean
 }
 
 interface IRebuild {
@@ -53,8 +54,12 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
 export function convertTypedText(content: Format) {
   const cursor = content.getCursor()
   let place: IPlace = { content, start: cursor?.start.offset ?? 0, end: cursor?.end.offset ?? 0 }
-  for (let next = convertOnce(place); next; next = convertOnce(place)) place = next
-  if (cursor && place.content !== content) place.content.setCursor(place.start, place.end, true)
+  for (let next = convertOnce(place); next; next = convertOnce(place)) {
+    place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
+  }
+  if (!cursor || place.content === content) return
+  place.content.setCursor(place.start, place.end, true)
+  if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
 }
 
 function convertOnce(place: IPlace): IPlace | null {
@@ -221,7 +226,8 @@ function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
         ? { ...old, text: lines.join(' ') }
         : paragraph(lines.join('\n'))
   const shift = start + line.length - rest.length
-  return rebuild(place, block, { state: { name: 'block-quote', children: [inner] }, before, shift })
+  const next = rebuild(place, block, { state: { name: 'block-quote', children: [inner] }, before, shift })
+  return { ...next, ignoresSpace: line.charAt(shift - start - 1) === '>' }
 }
 
 function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {

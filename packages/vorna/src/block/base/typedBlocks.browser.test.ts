@@ -1,0 +1,68 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { testKeys } from '../../../test/support/cases'
+import { mount, unmountAll } from '../../../test/support/editor'
+
+afterEach(unmountAll)
+
+describe('typed text becomes the block that it spells', () => {
+  testKeys([
+    ['|', '# a', '# a|'],
+    ['|', '### a', '### a|'],
+    ['|', '#a', '#a|'],
+    ['# |a', '{ArrowLeft}#', '## |a'],
+    ['#| a', '{Delete}', '#|a'],
+    ['|', '- a', '- a|'],
+    ['|', '* a', '* a|'],
+    ['|', '+ a', '+ a|'],
+    ['|', '3) a', '3) a|'],
+    ['|', '- 1. a', '- 1. a|'],
+    ['|', '> a', '> a|'],
+    ['|', '> - # a', '> - # a|'],
+    ['|', '- [[ ] a', '- [ ] a|'],
+    ['|', '- [[x] a', '- [x] a|'],
+    ['|', '1. [[x] a', '1. [x] a|'],
+    ['|', '[[x] a', '[x] a|'],
+    ['|', '---', '---|'],
+    ['|', '***', '***|***'],
+    ['|', '- - -', '- - -|'],
+    ['|', 'a{Shift>}{Enter}{/Shift}---', 'a|\n---'],
+    ['|', 'a{Shift>}{Enter}{/Shift}===', 'a|\n==='],
+    ['|', 'a{Shift>}{Enter}{/Shift}- b', 'a\n\n- b|'],
+    ['|', 'a{Shift>}{Enter}{/Shift}# b', 'a\n\n# b|'],
+    ['|', 'a{Shift>}{Enter}{/Shift}> b', 'a\n\n> b|'],
+    ['---|', 'a', '---a|'],
+    ['|# a', '> {End}', '> # a|'],
+    ['|# a', '- {End}', '- # a|'],
+    ['a|\n===', '{Home}> ', '> |a\n> ==='],
+    // Below a list of the same kind the item joins it.
+    ['- a\n\n|b', '- ', '- a\n\n- |b'],
+    ['- a\n- b\n\n|c', '- ', '- a\n- b\n- |c'],
+    ['|b\n\n- a', '- ', '- |b\n\n- a'],
+    ['- a\n\n|b', '* ', '- a\n* |b'],
+  ])
+
+  test('an item in the middle becomes a task, with all that it holds', async () => {
+    const editor = mount('- a\n- |b\n  - c\n- d')
+    await editor.press('[[x] ')
+    expect(editor.marked()).toBe('- a\n\n- [x] |b\n\n  - c\n\n- d')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  test('four blanks make code', async () => {
+    const editor = mount('|a')
+    await editor.press('    ')
+    expect(editor.markdown).toBe('    a\n')
+    expect(editor.vorna.getState()).toMatchObject([{ name: 'code-block', text: 'a', meta: { type: 'indented' } }])
+  })
+
+  test('one undo takes the conversion back', async () => {
+    const editor = mount()
+    await editor.press('- ')
+    expect(editor.vorna.getState()).toMatchObject([{ name: 'bullet-list' }])
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('-|')
+    expect(editor.vorna.getState()).toMatchObject([{ name: 'paragraph' }])
+    editor.vorna.redo()
+    expect(editor.vorna.getState()).toMatchObject([{ name: 'bullet-list' }])
+  })
+})

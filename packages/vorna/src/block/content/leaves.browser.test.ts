@@ -1,0 +1,100 @@
+import { afterEach, describe } from 'vitest'
+import { testKeys } from '../../../test/support/cases'
+import { unmountAll } from '../../../test/support/editor'
+
+afterEach(unmountAll)
+
+describe('paragraphs', () => {
+  testKeys([
+    ['a|b', '{Enter}', 'a\n\n|b'],
+    ['a|', '{Enter}', 'a\n\n|'],
+    ['a|bc|d', '{Enter}', 'a\n\n|d'],
+    ['a|b', '{Shift>}{Enter}{/Shift}', 'a\n|b'],
+    ['a|b', '{Tab}', 'a    |b'],
+    ['a\n\n|b', '{Backspace}', 'a|b'],
+    ['|a', '{Backspace}', '|a'],
+    ['# a\n\n|b', '{Backspace}', '# a|b'],
+    ['---\n\n|b', '{Backspace}', '---|b'],
+    ['```js\na\n```\n\n|b', '{Backspace}', '```js\na|b\n```'],
+    ['a|\n\nb', '{Delete}', 'a|b'],
+    ['a|\n\n# b', '{Delete}', 'a|\n\n# b'],
+    ['a|\n\n- b\n  - c\n\nd', '{Delete}', 'a|b\n\n- c\n\nd'],
+    ['- a|\n- b\n\n  c\n- d', '{Delete}', '- a|b\n\n  c\n\n- d'],
+    ['> a|\n\nb\n\nc', '{Delete}', '> a|b\n\nc'],
+    ['- a|\n\nb\n\n- c', '{Delete}', '- a|b\n- c'],
+  ])
+})
+
+describe('quotes', () => {
+  testKeys([
+    ['> a|b', '{Enter}', '> a\n>\n> |b'],
+    ['> a|', '{Enter}{Enter}', '> a\n\n|'],
+    ['> |', '{Enter}', '|'],
+    ['> a|\n>\n> b', '{Enter}{Enter}', '> a\n\n|\n\n> b'],
+    ['> |a', '{Backspace}', '|a'],
+    ['> |a\n>\n> b', '{Backspace}', '|a\n\n> b'],
+    ['> a\n>\n> |b', '{Backspace}', '> a|b'],
+  ])
+})
+
+describe('headings', () => {
+  testKeys([
+    ['## a|b', '{Enter}', '## a\n\n|b'],
+    ['## |ab', '{Enter}', '\n\n## |ab'],
+    ['### |ab', '{Home}{Backspace}', '|ab'],
+    ['# |', '{Backspace}{Backspace}', '|'],
+    ['a|b\n---', '{Enter}', 'a\n---\n\n|b'],
+    ['a|b\n---', '{Shift>}{Enter}{/Shift}', 'a\n|b\n---'],
+    ['|ab\n---', '{Enter}', '\n\n|ab\n---'],
+    ['|ab\n---', '{Backspace}', '|ab'],
+  ])
+})
+
+describe('breaks', () => {
+  testKeys([
+    ['-|--', '{Enter}', '---\n\n|'],
+    ['a\n\n|---', '{Enter}', 'a\n\n\n\n|---'],
+    ['a\n\n|---', '{Backspace}', 'a\n\n|'],
+  ])
+})
+
+describe('openers', () => {
+  testKeys([
+    ['|', '```js{Enter}', '```js\n|\n```'],
+    ['|', '``` js{Enter}', '```\n|\n```'],
+    ['|', '```mermaid{Enter}', '```mermaid\n|\n```'],
+    ['- |', '```js{Enter}', '- ```js\n  |\n  ```'],
+    ['|', '$$$$ x{Enter}', '$$\n|\n$$'],
+    ['|', '<div class=a>{Enter}', '<div>\n|\n</div>'],
+    ['```a``` b|', '{Enter}', '```a``` b\n\n|'],
+    ['a <br>|', '{Enter}', 'a <br>\n\n|'],
+  ])
+  testKeys(
+    [
+      ['^', '|a|b|{Enter}', '| a   | b   |\n| --- | --- |\n| ^    |     |'],
+      ['^', '|a|b{Enter}', '|a|b\n\n^'],
+    ],
+    { caret: '^' },
+  )
+})
+
+describe('tables', () => {
+  const table = (a: string, b: string) => `| ${a} | c   |\n| --- | --- |\n| ${b} | d   |`
+  testKeys(
+    [
+      [table('a^ ', 'b  '), '{Enter}', table('a  ', '^b  ')],
+      [table('a^ ', 'b  '), '{Tab}{Tab}', table('a  ', '^b  ')],
+      [table('a  ', '^b  '), '{Shift>}{Tab}{/Shift}', '| a   | ^c   |\n| --- | --- |\n| b   | d   |'],
+      [table('a  ', 'b^ '), '{Enter}', `${table('a  ', 'b  ')}\n\n^`],
+      [table('a  ', 'b^ '), '{ArrowDown}', `${table('a  ', 'b  ')}\n\n^`],
+      [table('a  ', 'b^ '), '{ArrowUp}', table('a^  ', 'b  ')],
+      [table('a  ', '^b  '), '{Backspace}', '| a   | c^   |\n| --- | --- |\n| b   | d   |'],
+      [table('a^ ', 'b  '), '# ', '| a# ^ | c   |\n| --- | --- |\n| b   | d   |'],
+      [`${table('a  ', 'b  ')}\n\n^x\ny`, '{Backspace}', '| a   | c        |\n| --- | -------- |\n| b   | d^x<br/>y |'],
+      ['| a^  |\n| --- |', '{Shift>}{Enter}{/Shift}', '| a<br/>^ |\n| ------ |'],
+      ['| ^   |\n| --- |\n|     |', '{Backspace}', '^'],
+      ['| a^  |\n| --- |\n| b   |', '{Control>}{Enter}{/Control}', '| a   |\n| --- |\n| ^    |\n| b   |'],
+    ],
+    { caret: '^' },
+  )
+})
