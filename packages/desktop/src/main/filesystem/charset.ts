@@ -107,7 +107,7 @@ export function encodeText(text: string, info: EncodingInfo): Buffer {
 }
 
 /** Encodings in which some characters have two codes. In all of them a line feed is a byte of its own. */
-const hasTwinCodes = (encoding: string): boolean => /^(shiftjis|eucjp|gb|big5)/.test(encoding)
+export const hasTwinCodes = (encoding: string): boolean => /^(shiftjis|eucjp|gb|big5)/.test(encoding)
 
 /** Encodes the text for a file that exists: lines that it already holds keep the codes that they have there. */
 export function encodeOver(old: Buffer, text: string, info: EncodingInfo): Buffer {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
-import type { LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
-import { decodeText, encodeOver, encodeText, wasReadWithLoss } from './charset'
+import type { EncodingInfo, LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
+import { decodeText, encodeOver, encodeText, hasTwinCodes, wasReadWithLoss } from './charset'
 import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
 import { writeFile } from './writeFile'
 
@@ -36,11 +36,19 @@ export async function loadMarkdownFile(
 export async function writeMarkdownFile(pathname: string, markdown: string, options: SaveOptions): Promise<void> {
   const path = extname(pathname) ? pathname : `${pathname}.md`
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
-  const old = await readFile(resolve(path)).catch(() => undefined)
+  await writeFile(path, await encodeFor(path, text, options.encoding))
+}
+
+/** Some bytes of a file are only known from the file itself. */
+async function encodeFor(path: string, text: string, info: EncodingInfo): Promise<Uint8Array> {
+  const hasUnreadable = text.includes('\uFFFD')
+  const old =
+    hasUnreadable || hasTwinCodes(info.encoding) ? await readFile(resolve(path)).catch(() => undefined) : undefined
+  if (!old) return encodeText(text, info)
   // The sign for an unreadable character would take the place of the bytes that it stands for.
-  if (old && text.includes('\uFFFD') && wasReadWithLoss(old))
+  if (hasUnreadable && wasReadWithLoss(old))
     throw new Error(
-      `The file is no valid "${options.encoding.encoding}" text. Saving it would destroy the characters that show as "\uFFFD". Let its encoding be guessed and open it again, or save under another name.`,
+      `The file is no valid "${info.encoding}" text. Saving it would destroy the characters that show as "\uFFFD". Let its encoding be guessed and open it again, or save under another name.`,
     )
-  await writeFile(path, old ? encodeOver(old, text, options.encoding) : encodeText(text, options.encoding))
+  return encodeOver(old, text, info)
 }

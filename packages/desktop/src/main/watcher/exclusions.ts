@@ -21,7 +21,7 @@ export function createExclusions(root: string, getPatterns: () => string[]) {
     return compiled.fits(path) || compiled.fits(relative(root, path))
   }
 
-  return (path: string, stats?: Stats): boolean => {
+  return (path: string, stats?: Pick<Stats, 'isDirectory'>): boolean => {
     if (NEVER_WATCHED.test(path)) return true
     if (!stats) return false
     if (stats.isDirectory()) return path !== root && isExcluded(path)

@@ -2,7 +2,7 @@
 import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { type ChokidarOptions, type FSWatcher, watch } from 'chokidar'
+import { watch } from 'chokidar'
 import type { Win } from 'runtime'
 import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
@@ -14,6 +14,7 @@ import { getWrittenStamp } from '../filesystem/writeFile'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { createExclusions } from './exclusions'
+import { type FolderEvent, FolderWatch } from './folderWatch'
 
 /** An open document is read again only when its size has been the same for this long, in milliseconds. */
 const WATCHER_STABILITY_THRESHOLD = 1000
@@ -33,12 +34,21 @@ interface WatchEntry {
   win: Win
   pathname: string
   type: WatchType
-  watcher: FSWatcher
   started: number
   /** The first report of a folder is complete. */
   isScanned: boolean
   isDisposed: boolean
   close: () => void
+}
+
+/** What the watch of a file or a folder tells. */
+interface Follower {
+  report(event: FolderEvent, path: string): void
+  failed(error: unknown): void
+}
+
+const trace = (event: string, path: string): void => {
+  if (processFlags.ORVELLA_DEBUG_VERBOSE >= 3) console.log('watcher: ', event, path)
 }
 
 export class Watcher {
@@ -52,69 +62,37 @@ export class Watcher {
 
   /** Returns the way to stop this watch. */
   watch(win: Win, pathname: string, type: WatchType = 'dir'): () => void {
-    const watcher = watch(pathname, this.getOptions(pathname, type))
-    let replaced: NodeJS.Timeout | undefined
     const entry: WatchEntry = {
       win,
       pathname,
       type,
-      watcher,
       started: Date.now(),
-      isScanned: false,
+      isScanned: type === 'file',
       isDisposed: false,
       close: () => {
         entry.isDisposed = true
-        clearTimeout(replaced)
         this.entries.delete(entry)
-        watcher.close().catch((error) => log.error('Error while watching files:', error))
+        stop()
       },
     }
+    const follower = this.createFollower(entry)
+    const stop = type === 'file' ? this.watchFile(pathname, follower) : this.watchFolder(entry, follower)
     this.entries.add(entry)
+    return entry.close
+  }
 
-    const follow = (report: (path: string, isScanned: boolean) => Promise<void> | void) => (path: string) => {
-      const { isScanned } = entry
-      this.turns
-        .take([path], async () => {
-          if (!entry.isDisposed) await report(path, isScanned)
-        })
-        .catch((error) => log.error('Error while watching files:', error))
-    }
+  private createFollower(entry: WatchEntry): Follower {
     let hasReachedLimit = false
-    watcher
-      .on('ready', () => {
-        entry.isScanned = true
-      })
-      .on(
-        'add',
-        follow((path, isScanned) => this.add(entry, path, isScanned)),
-      )
-      .on(
-        'change',
-        follow((path) => this.change(entry, path)),
-      )
-      .on(
-        'unlink',
-        follow((path) => this.send(entry, { type: 'unlink', change: { pathname: path } })),
-      )
-      .on(
-        'addDir',
-        follow((path) => this.addDir(entry, path)),
-      )
-      .on(
-        'unlinkDir',
-        follow((path) => this.unlinkDir(entry, path)),
-      )
-      .on('raw', (event, path, details) => {
-        if (processFlags.ORVELLA_DEBUG_VERBOSE >= 3) console.log('watcher: ', event, path, details)
-        if (process.platform !== 'linux' || type !== 'file' || event !== 'rename') return
-        // The system watches the file that was there, not its name: two watches of one document
-        // would both go on watching the file that another program has replaced.
-        clearTimeout(replaced)
-        replaced = setTimeout(() => {
-          if (!entry.isDisposed && existsSync(pathname)) watcher.unwatch(pathname).add(pathname)
-        }, REPLACEMENT_DELAY)
-      })
-      .on('error', (error) => {
+    return {
+      report: (event, path) => {
+        const { isScanned } = entry
+        this.turns
+          .take([path], async () => {
+            if (!entry.isDisposed) await this.tell(entry, event, path, isScanned)
+          })
+          .catch((error) => log.error('Error while watching files:', error))
+      },
+      failed: (error) => {
         if (!(error instanceof Error && 'code' in error && error.code === 'ENOSPC')) {
           log.error('Error while watching files:', error)
           return
@@ -122,13 +100,70 @@ export class Watcher {
         if (hasReachedLimit) return
         hasReachedLimit = true
         log.warn('inotify limit reached: Too many file descriptors are opened.')
-        push(win, 'ov::show-notification', {
+        push(entry.win, 'ov::show-notification', {
           title: 'inotify limit reached',
           type: 'warning',
           message: 'Cannot watch all files and file changes because too many file descriptors are opened.',
         })
+      },
+    }
+  }
+
+  private watchFile(pathname: string, { report, failed }: Follower): () => void {
+    const watcher = watch(pathname, {
+      ignored: this.createExclusions(pathname),
+      ignoreInitial: true,
+      persistent: true,
+      ignorePermissionErrors: true,
+      depth: process.platform === 'darwin' ? 1 : 0,
+      awaitWriteFinish: {
+        stabilityThreshold: WATCHER_STABILITY_THRESHOLD,
+        pollInterval: WATCHER_STABILITY_POLL_INTERVAL,
+      },
+      usePolling: this.usesPolling(),
+    })
+    let replaced: NodeJS.Timeout | undefined
+    watcher
+      .on('add', (path) => report('add', path))
+      .on('change', (path) => report('change', path))
+      .on('unlink', (path) => report('unlink', path))
+      .on('error', failed)
+      .on('raw', (event, path) => {
+        trace(event, path)
+        if (process.platform !== 'linux' || event !== 'rename') return
+        // The system watches the file that was there, not its name: two watches of one document
+        // would both go on watching the file that another program has replaced.
+        clearTimeout(replaced)
+        replaced = setTimeout(() => {
+          if (existsSync(pathname)) watcher.unwatch(pathname).add(pathname)
+        }, REPLACEMENT_DELAY)
       })
-    return entry.close
+    return () => {
+      clearTimeout(replaced)
+      watcher.close().catch(failed)
+    }
+  }
+
+  private watchFolder(entry: WatchEntry, { report, failed }: Follower): () => void {
+    const watcher = new FolderWatch(entry.pathname, {
+      isIgnored: this.createExclusions(entry.pathname),
+      usePolling: this.usesPolling(),
+      report,
+      ready: () => {
+        entry.isScanned = true
+      },
+      failed,
+      noticed: trace,
+    })
+    return () => watcher.close()
+  }
+
+  private usesPolling(): boolean {
+    return process.platform === 'darwin' || this.preferences.getItem('watcherUsePolling')
+  }
+
+  private createExclusions(pathname: string) {
+    return createExclusions(pathname, () => this.preferences.getItem('treePathExcludePatterns'))
   }
 
   /** A window may watch one path more than once: this ends the first of the watches. */
@@ -161,21 +196,11 @@ export class Watcher {
     this.saved.set(windowId, saved.set(pathname, stamp))
   }
 
-  private getOptions(pathname: string, type: WatchType): ChokidarOptions {
-    const isMac = process.platform === 'darwin'
-    const isFile = type === 'file'
-    return {
-      ignored: createExclusions(pathname, () => this.preferences.getItem('treePathExcludePatterns')),
-      ignoreInitial: isFile,
-      persistent: true,
-      ignorePermissionErrors: true,
-      depth: isFile ? Number(isMac) : undefined,
-      awaitWriteFinish: isFile && {
-        stabilityThreshold: WATCHER_STABILITY_THRESHOLD,
-        pollInterval: WATCHER_STABILITY_POLL_INTERVAL,
-      },
-      usePolling: isMac || this.preferences.getItem('watcherUsePolling'),
-    }
+  private async tell(entry: WatchEntry, event: FolderEvent, path: string, isScanned: boolean): Promise<void> {
+    if (event === 'add') await this.add(entry, path, isScanned)
+    else if (event === 'change') await this.change(entry, path)
+    else if (event === 'addDir') this.addDir(entry, path)
+    else this.send(entry, { type: event, change: { pathname: path } })
   }
 
   private isEcho({ type, win }: WatchEntry, pathname: string, stats: Stats): boolean {
@@ -232,7 +257,6 @@ export class Watcher {
   }
 
   private addDir(entry: WatchEntry, pathname: string): void {
-    if (entry.type === 'file') return
     this.send(entry, {
       type: 'addDir',
       change: {
@@ -246,10 +270,6 @@ export class Watcher {
         files: [],
       },
     })
-  }
-
-  private unlinkDir(entry: WatchEntry, pathname: string): void {
-    if (entry.type === 'dir') this.send(entry, { type: 'unlinkDir', change: { pathname } })
   }
 
   private send({ win, type, isDisposed }: WatchEntry, change: WatcherChange): void {

@@ -1,0 +1,203 @@
+/**
+ * Follows a folder with all its folders and documents. The watching library of the open documents does
+ * this too, but with a system watch and several status calls at once for every single file: with ten
+ * thousand notes it holds up the whole process for seconds. Here each folder has one watch, and
+ * whatever is noticed, the truth is read from the disk and compared with what was known.
+ */
+import { type Dirent, type FSWatcher, type Stats, watch } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+export type FolderEvent = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir'
+
+export interface FolderWatchOptions {
+  /** For networks and systems that notice nothing by themselves. */
+  usePolling: boolean
+  isIgnored(path: string, entry?: Pick<Stats, 'isDirectory'>): boolean
+  /** Folders come before what is in them, and go after it. */
+  report(event: FolderEvent, path: string, stats?: Stats): void
+  /** Everything that was there at the start has been reported. */
+  ready(): void
+  /** A folder that is listed, but whose changes will go unnoticed. */
+  failed(error: unknown): void
+  noticed?(event: string, path: string): void
+}
+
+interface Folder {
+  path: string
+  /** Of this folder and those above it: a link may lead back up. */
+  identities: string[]
+  files: Map<string, string>
+  folders: Map<string, Folder>
+  watcher?: FSWatcher
+  /** Names to look at; all of them when the system could not tell. */
+  changed: Set<string> | 'all'
+  timer?: NodeJS.Timeout
+  /** Readings of one folder run one after the other. */
+  work: Promise<void>
+}
+
+/** A program that replaces a file or writes it in pieces is done by then, in milliseconds. */
+const SETTLING_TIME = 50
+const POLLING_INTERVAL = 1000
+const FILES_AT_ONCE = 32
+
+/** A new folder may get the number of one that was just deleted. */
+const identify = ({ dev, ino, birthtimeMs }: Stats): string => `${dev} ${ino} ${birthtimeMs}`
+const describe = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`
+
+export class FolderWatch {
+  private root?: Folder
+  private isClosed = false
+
+  constructor(
+    private readonly path: string,
+    private readonly options: FolderWatchOptions,
+  ) {
+    this.start().catch((error) => options.failed(error))
+  }
+
+  close(): void {
+    this.isClosed = true
+    if (this.root) this.release(this.root)
+  }
+
+  private async start(): Promise<void> {
+    const stats = await stat(this.path).catch(() => undefined)
+    if (this.isClosed || !stats?.isDirectory()) return
+    this.root = this.createFolder(this.path, [identify(stats)])
+    this.options.report('addDir', this.path, stats)
+    await this.open(this.root)
+    if (this.isClosed) return
+    this.options.ready()
+    if (this.options.usePolling) await this.poll(this.root)
+  }
+
+  /** A large tree is looked through less often, so that this never takes more than a small part of the time. */
+  private async poll(root: Folder): Promise<void> {
+    let took = 0
+    while (!this.isClosed) {
+      await delay(Math.max(POLLING_INTERVAL, took * 20), undefined, { ref: false })
+      const start = performance.now()
+      await this.readAll(root)
+      took = performance.now() - start
+    }
+  }
+
+  private async readAll(folder: Folder): Promise<void> {
+    await this.read(folder)
+    for (const inner of [...folder.folders.values()]) await this.readAll(inner)
+  }
+
+  private createFolder(path: string, identities: string[]): Folder {
+    return { path, identities, files: new Map(), folders: new Map(), changed: new Set(), work: Promise.resolve() }
+  }
+
+  /** The watch comes first, so that nothing can happen between it and the reading. */
+  private async open(folder: Folder): Promise<void> {
+    if (!this.options.usePolling) this.watch(folder)
+    await this.read(folder)
+  }
+
+  private watch(folder: Folder): void {
+    try {
+      folder.watcher = watch(folder.path, (event, name) => {
+        this.options.noticed?.(event, join(folder.path, name ?? ''))
+        if (!name) folder.changed = 'all'
+        else if (folder.changed !== 'all') folder.changed.add(name)
+        folder.timer ??= setTimeout(() => {
+          const { changed } = folder
+          folder.changed = new Set()
+          folder.timer = undefined
+          void this.read(folder, changed)
+        }, SETTLING_TIME)
+      }).on('error', (error) => this.options.failed(error))
+    } catch (error) {
+      this.options.failed(error)
+    }
+  }
+
+  /** Compares the folder, or the given names in it, with what is known, and reports the differences. */
+  private read(folder: Folder, names: Iterable<string> | 'all' = 'all'): Promise<void> {
+    folder.work = folder.work.then(() => this.compare(folder, names)).catch((error) => this.options.failed(error))
+    return folder.work
+  }
+
+  private async compare(folder: Folder, names: Iterable<string> | 'all'): Promise<void> {
+    const entries = await unlessGone(readdir(folder.path, { withFileTypes: true }))
+    if (this.isClosed) return
+    if (!entries && folder === this.root) {
+      this.remove(folder)
+      return
+    }
+    const found = new Map(entries?.map((entry) => [entry.name, entry]))
+    const all = () => new Set([...found.keys(), ...folder.files.keys(), ...folder.folders.keys()])
+    const concerned = [...(names === 'all' ? all() : names)]
+    const newFolders: Folder[] = []
+    for (let start = 0; start < concerned.length; start += FILES_AT_ONCE) {
+      const some = concerned.slice(start, start + FILES_AT_ONCE)
+      await Promise.all(some.map((name) => this.check(folder, name, found.get(name), newFolders)))
+    }
+    for (const inner of newFolders) if (!this.isClosed) await this.open(inner)
+  }
+
+  private async check(folder: Folder, name: string, entry: Dirent | undefined, newFolders: Folder[]): Promise<void> {
+    const path = join(folder.path, name)
+    const stats = entry && !this.isIgnored(path, entry) ? await unlessGone(stat(path)) : undefined
+    if (this.isClosed) return
+    const isSeen = stats && !this.options.isIgnored(path, stats) && (stats.isDirectory() || stats.isFile())
+    const inner = folder.folders.get(name)
+    const known = folder.files.get(name)
+    if (inner && !(isSeen && stats.isDirectory() && inner.identities[0] === identify(stats))) {
+      folder.folders.delete(name)
+      this.remove(inner)
+    }
+    if (known !== undefined && !(isSeen && stats.isFile())) {
+      folder.files.delete(name)
+      this.options.report('unlink', path)
+    }
+    if (!isSeen) return
+    if (stats.isFile()) {
+      const state = describe(stats)
+      folder.files.set(name, state)
+      if (known !== state) this.options.report(known === undefined ? 'add' : 'change', path, stats)
+    } else if (!folder.folders.has(name) && !folder.identities.includes(identify(stats))) {
+      const created = this.createFolder(path, [identify(stats), ...folder.identities])
+      folder.folders.set(name, created)
+      newFolders.push(created)
+      this.options.report('addDir', path, stats)
+    }
+  }
+
+  /** What a link leads to is not known yet. */
+  private isIgnored(path: string, entry: Dirent): boolean {
+    return this.options.isIgnored(path, entry.isSymbolicLink() ? undefined : entry)
+  }
+
+  private remove(folder: Folder): void {
+    this.release(folder)
+    for (const name of folder.files.keys()) this.options.report('unlink', join(folder.path, name))
+    for (const inner of folder.folders.values()) this.remove(inner)
+    this.options.report('unlinkDir', folder.path)
+    folder.files.clear()
+    folder.folders.clear()
+  }
+
+  private release(folder: Folder): void {
+    clearTimeout(folder.timer)
+    folder.watcher?.close()
+    for (const inner of folder.folders.values()) this.release(inner)
+  }
+}
+
+/** Any other failure must not look like a removal: a busy system has too many files open for a moment. */
+async function unlessGone<Value>(reading: Promise<Value>): Promise<Value | undefined> {
+  try {
+    return await reading
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? String(error.code) : ''
+    if (['ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES', 'EPERM'].includes(code)) return undefined
+    throw error
+  }
+}

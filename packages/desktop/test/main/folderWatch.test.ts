@@ -1,0 +1,108 @@
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createExclusions } from '../../src/main/watcher/exclusions'
+import { FolderWatch } from '../../src/main/watcher/folderWatch'
+
+let root: string
+let watch: FolderWatch
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'tree-'))
+})
+afterEach(() => {
+  watch.close()
+  rmSync(root, { recursive: true, force: true })
+})
+
+/** The tree as a page would build it from the reports; a report that does not fit is an error. */
+function follow(usePolling: boolean) {
+  const known = new Map<string, 'file' | 'folder'>()
+  const faults: string[] = []
+  const changed: string[] = []
+  const ready = new Promise<void>((done) => {
+    watch = new FolderWatch(root, {
+      usePolling,
+      isIgnored: createExclusions(root, () => []),
+      report: (event, path) => {
+        const isOrphan = path !== root && known.get(dirname(path)) !== 'folder'
+        const isRemoval = event.startsWith('unlink')
+        if (isOrphan || (isRemoval || event === 'change') !== known.has(path)) faults.push(`${event} ${path}`)
+        if (event === 'change') changed.push(path)
+        else if (isRemoval) known.delete(path)
+        else known.set(path, event === 'add' ? 'file' : 'folder')
+      },
+      ready: done,
+      failed: (error) => void faults.push(String(error)),
+    })
+  })
+  return { known, faults, changed, ready }
+}
+
+function readTree(folder = root, tree = new Map([[root, 'folder']])): Map<string, string> {
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name)
+    const isFolder = statSync(path).isDirectory()
+    if (isFolder || name.endsWith('.md')) tree.set(path, isFolder ? 'folder' : 'file')
+    if (isFolder) readTree(path, tree)
+  }
+  return tree
+}
+const sorted = (tree: Map<string, string>) => [...tree].map(([path, kind]) => `${path} ${kind}`).sort()
+
+it.each([false, true])('knows the tree after any changes (polling: %s)', async (usePolling) => {
+  let seed = 11
+  const random = (limit: number): number => {
+    seed = (seed * 48271) % 2147483647
+    return seed % limit
+  }
+  const folders = () => [...readTree()].flatMap(([path, kind]) => (kind === 'folder' ? [path] : []))
+  const any = <Item>(items: Item[]): Item => items[random(items.length)]!
+  const attempts = [
+    () => mkdirSync(join(any(folders()), `d${random(4)}`)),
+    () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
+    () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
+    () => writeFileSync(join(any(folders()), 'image.png'), ''),
+    () => renameSync(any([...readTree().keys()]), join(any(folders()), `${any(['d', 'm'])}${random(4)}.md`)),
+    () => rmSync(any([...readTree().keys()].filter((path) => path !== root)), { recursive: true }),
+  ]
+  const change = () => {
+    try {
+      any(attempts)()
+    } catch {
+      // The name is taken, or the folder would move into itself.
+    }
+  }
+  for (let count = 0; count < 40; count++) change()
+  const { known, faults, ready } = follow(usePolling)
+  for (let count = 0; count < 60; count++) {
+    change()
+    if (count % 3 === 0) await delay(random(20))
+  }
+  await ready
+  for (let round = 0; round < 4; round++) {
+    for (let count = 0; count < 60; count++) {
+      change()
+      if (count % 7 === 0) await delay(random(90))
+    }
+    await expect.poll(() => sorted(known), { timeout: 4000 }).toEqual(sorted(readTree()))
+  }
+  expect(faults).toEqual([])
+})
+
+it('reports a replaced file as changed, and is not led astray by links', async () => {
+  mkdirSync(join(root, 'sub'))
+  writeFileSync(join(root, 'sub', 'a.md'), 'old')
+  symlinkSync('..', join(root, 'sub', 'up'))
+  symlinkSync('nowhere', join(root, 'broken.md'))
+  const { known, changed, ready, faults } = follow(false)
+  await ready
+  expect([...known.keys()]).toEqual([root, join(root, 'sub'), join(root, 'sub', 'a.md')])
+  writeFileSync(join(root, 'new'), 'new')
+  renameSync(join(root, 'new'), join(root, 'sub', 'a.md'))
+  await expect.poll(() => changed).toEqual([join(root, 'sub', 'a.md')])
+  rmSync(root, { recursive: true })
+  await expect.poll(() => known.size).toBe(0)
+  expect(faults).toEqual([])
+})
