@@ -392,6 +392,15 @@ describe('closing', () => {
     expect(main.messages('ov::close-window-confirm')).toHaveLength(0)
   })
 
+  test('a view that commits at every flush does not keep the window open', async () => {
+    const { store, open } = openWindow({ startUpAction: 'restoreAll' })
+    const { id, markdown } = open('/a.md', 'one')
+    bus.on('flush-active-editor', () => store.LISTEN_FOR_CONTENT_CHANGE({ id, markdown }))
+    main.push('ov::ask-for-close')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(main.messages('ov::close-window')).toHaveLength(1)
+  })
+
   test.for([
     ['refused', (): unknown => false],
     ['failed', (): unknown => Promise.reject(new Error('disk full'))],

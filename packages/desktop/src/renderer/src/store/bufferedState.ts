@@ -99,10 +99,10 @@ export async function sendBufferedState(): Promise<boolean> {
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let latest = Number.POSITIVE_INFINITY
-let changes = 0
+let textChanges = 0
 
-/** Grows with every change that a snapshot would show. */
-export const bufferedStateChanges = (): number => changes
+/** Grows with every change of a text: whoever stores a state sees whether it is still the latest. */
+export const countTextChanges = (): number => textChanges
 
 /**
  * Sends a snapshot once nothing has changed for a second. It is built when the time has come, so it shows
@@ -110,8 +110,10 @@ export const bufferedStateChanges = (): number => changes
  */
 export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
   const now = Date.now()
-  changes += 1
-  if (textAtRisk) latest = Math.min(latest, now + Math.max(TEXT_AT_RISK_MS, sendingTime / SENDING_SHARE))
+  if (textAtRisk) {
+    textChanges += 1
+    latest = Math.min(latest, now + Math.max(TEXT_AT_RISK_MS, sendingTime / SENDING_SHARE))
+  }
   clearTimeout(timer)
   timer = setTimeout(
     () => {

@@ -3,7 +3,7 @@ import type { BufferedState, IFileState, SaveRequest } from '../../../../common/
 import { fileUtils, ipc } from '../../services/bridge'
 import { onTwin } from '../../services/twins'
 import {
-  bufferedStateChanges,
+  countTextChanges,
   createBufferedEditorState,
   debouncedSendBufferedState,
   sendBufferedState,
@@ -58,10 +58,10 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
   async function storeState(): Promise<boolean> {
     for (;;) {
       flushActiveEditor()
-      const changes = bufferedStateChanges()
+      const changes = countTextChanges()
       if (!(await sendBufferedState())) return false
       flushActiveEditor()
-      if (changes === bufferedStateChanges()) return true
+      if (changes === countTextChanges()) return true
     }
   }
 
