@@ -24,13 +24,14 @@ export function disagreement(vorna: Vorna): string | null {
 }
 
 /**
- * Markdown has no word for a blank paragraph beside others, such as Enter leaves behind, nor for the looseness
- * of a list in which no two things stand apart.
+ * Markdown has no word for a blank paragraph beside others, such as Enter leaves behind, for white space around
+ * a paragraph's lines, nor for the looseness of a list in which no two things stand apart.
  */
 function writable(states: IBlockState[]): IBlockState[] {
   const isBlank = (state: IBlockState) => state.name === 'paragraph' && state.text.trim() === ''
   const told = states.filter((state) => !isBlank(state))
   return (told.length > 0 ? told : states.slice(0, 1)).map((state) => {
+    if (state.name === 'paragraph') return { ...state, text: state.text.replace(/^[ \t]+/gm, '').trimEnd() }
     if (!('children' in state)) return state
     const children = writable(state.children)
     const [only] = children.length === 1 ? children : []
