@@ -15,7 +15,7 @@ const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) =
 export function matchBlockConversion(text: string): BlockConversion | null {
   const [line = ''] = text.split('\n', 1)
   for (const { kind, pattern } of OPENERS) {
-    const match = pattern.exec(text)
+    const match = pattern.exec(kind === 'html' ? text : line)
     if (!match) continue
     const { lang = '', tagName = '' } = match.groups ?? {}
     switch (kind) {

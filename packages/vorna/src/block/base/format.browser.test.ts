@@ -1,0 +1,123 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { testKeys } from '../../../test/support/cases'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import type { Format } from './format'
+
+afterEach(unmountAll)
+
+function formatted({ vorna }: TestEditor): Format {
+  const content = vorna.editor.activeContentBlock ?? vorna.editor.scrollPage?.firstContentInDescendant()
+  if (content?.autoPairType !== 'format') throw new Error('No formatted text')
+  return content as Format
+}
+
+describe('Backspace beside syntax', () => {
+  testKeys([
+    ['a **b**|', '{Backspace}', 'a **b*|'],
+    ['a |**b**', '{Backspace}', 'a|**b**'],
+    ['a *|*b**', '{Backspace}', 'a |*b**'],
+    ['`a`|', '{Backspace}', '`a|'],
+    ['a 👩‍🚀|**b**', '{Backspace}', 'a |**b**'],
+    ['a\n|b', '{Backspace}', 'a|b'],
+    ['a (|)', '{Backspace}', 'a |'],
+    ['$|$', '{Backspace}', '|'],
+    ['## |b', '{Backspace}', '##|b'],
+    ['a![b](c.png)|', '{Backspace}{Backspace}', 'a|'],
+    ['a![b](c.png)|d', '{Backspace}{Backspace}', 'a|d'],
+    ['a <img src="c.png">|', '{Backspace}{Backspace}', 'a |'],
+  ])
+
+  test('a reference image goes whole', async () => {
+    const editor = mount('a ![foo]|\n\n[foo]: b.png')
+    await editor.press('{Backspace}')
+    expect(editor.marked()).toBe('a |\n\n[foo]: b.png')
+  })
+})
+
+describe('Tab leaves a format', () => {
+  testKeys([
+    ['**bold|**', '{Tab}', '**bold**|'],
+    ['a <u>b|</u>', '{Tab}', 'a <u>b</u>|'],
+    ['- a\n- [b|](c)', '{Tab}', '- a\n- [b](|c)'],
+  ])
+})
+
+describe('formats', () => {
+  test.each([
+    ['a |word|', 'strong', 'a **|word|**'],
+    ['a <u>b|c</u>', 'u', 'a b|c'],
+    ['# a |b|', 'em', '# a *|b|*'],
+  ])('%s %s', async (before, type, after) => {
+    const editor = mount(before)
+    formatted(editor).format(type)
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.undo()
+    expect(editor.markdown.trim()).toBe(before.replaceAll('|', ''))
+  })
+
+  test('a new image asks for its source', async () => {
+    const editor = mount('a |word|')
+    const asked: unknown[] = []
+    editor.vorna.on('vorna-image-selector', (request) => asked.push(request))
+    formatted(editor).format('image')
+    await nextFrame()
+    expect(editor.markdown).toBe('a ![word]()\n')
+    expect(asked).toMatchObject([{ imageInfo: { token: { type: 'image', range: { start: 2, end: 11 } } } }])
+  })
+})
+
+describe('edits of the floating tools', () => {
+  test('an image is replaced, and its tag keeps its quotes', () => {
+    const editor = mount('a ![b](c.png)')
+    const content = formatted(editor)
+    const image = () => content.getFormatsInRange().tokens.find(({ type }) => type === 'image' || type === 'html_tag')
+    const token = image()
+    if (token?.type !== 'image') throw new Error('No image')
+    content.replaceImage({ token, imageId: '' }, { src: 'my (1) #2.png', alt: 'x', title: 'y' })
+    expect(editor.markdown).toBe('a ![x](my%20%281%29%20%232.png "y")\n')
+
+    const tag = mount('a <img src="c.png" width="1">')
+    const other = formatted(tag)
+    const found = other.inlineRenderer.tokensOf(other).find(({ type }) => type === 'html_tag')
+    if (found?.type !== 'html_tag') throw new Error('No tag')
+    other.replaceImage({ token: found, imageId: '' }, { src: 'd.png', title: 'say "a > b"' })
+    expect(tag.markdown).toBe('a <img title="say &quot;a &gt; b&quot;" src="d.png" alt="" width="1" />\n')
+    expect(other.domNode.querySelectorAll('.vn-inline-image')).toHaveLength(1)
+    expect(tag.disagreement()).toBeNull()
+  })
+
+  test('a shortcode gets another name, a link leaves its text', async () => {
+    const editor = mount('a :smi|: b')
+    formatted(editor).setEmoji('smile')
+    expect(editor.marked()).toBe('a :smile:| b')
+    formatted(editor).unlink({ range: { start: 2, end: 9 }, text: 'x' })
+    expect(editor.marked()).toBe('a x| b')
+  })
+
+  test('what is typed before a link moves its place', async () => {
+    const editor = mount('ab| cd [x](y)')
+    await editor.press('123{Backspace}')
+    const link = editor.vorna.domNode.querySelector<HTMLElement>('.vn-link')
+    expect(link?.dataset).toMatchObject({ start: '8', end: '14' })
+  })
+})
+
+test('a click on a formula selects its source', async () => {
+  const editor = mount('a| then $x^2$ and more')
+  const formula = editor.vorna.domNode.querySelector('.vn-math-render .katex')
+  if (!formula) throw new Error('No formula')
+  await userEvent.click(formula)
+  await nextFrame()
+  expect(editor.marked()).toBe('a then $|x^2|$ and more')
+})
+
+test('composing in an empty table cell leaves the composed text alone', async () => {
+  const editor = mount('| ^ |\n| - |', { caret: '^' })
+  await editor.compose(['k', 'か', '漢'], '漢字')
+  expect(editor.vorna.getState()).toMatchObject([{ children: [{ children: [{ text: '漢字' }] }] }])
+  await editor.press('x')
+  expect(editor.vorna.getState()).toMatchObject([{ children: [{ children: [{ text: '漢字x' }] }] }])
+  expect(editor.disagreement()).toBeNull()
+})
