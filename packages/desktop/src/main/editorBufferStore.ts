@@ -74,7 +74,10 @@ export class EditorBufferStore {
       console.warn('No restoreBufferId found for window, skipping buffer state update')
       return false
     }
-    this.writeBufferStoreFile(this.getBufferStoreInfo(id).filePath, state)
+    const { filePath } = this.getBufferStoreInfo(id)
+    // A window without tabs is still being restored: the texts of the last run must outlast that.
+    if (state.tabs.length === 0 && !this.written.has(filePath) && existsSync(filePath)) return false
+    this.writeBufferStoreFile(filePath, state)
     return true
   }
 

@@ -45,6 +45,17 @@ it('keeps the last state of each window, whole', async () => {
   expect(warnings).toHaveBeenCalledOnce()
 })
 
+it('keeps the texts of the last run while their window is still being restored', async () => {
+  start()
+  await openStored('a', false)
+  start()
+  const win = openWindow()
+  setRestoreBufferId(win, 'a')
+  expect(await receive(win, 'update-buffer-state', state())).toBe(false)
+  expect(await receive(win, 'update-buffer-state', state(true))).toBe(true)
+  expect(await receive(win, 'update-buffer-state', state())).toBe(true)
+})
+
 it.each([
   ['all tabs saved, another window open', [true, true], 2, false, true],
   ['no tabs, another window open', [], 2, false, true],
