@@ -13,7 +13,8 @@ interface IGroup {
   characters: number
   /** Of a far group: estimated at first, the real one once it has been shown. */
   height: number
-  numbering: INumbering
+  /** Null until it is counted again. */
+  numbering: INumbering | null
   isShown: boolean
 }
 
@@ -36,8 +37,8 @@ const MARGIN_DELAY = 100
 export class BlockGroups {
   #groups: IGroup[] = []
   #groupOf = new Map<TreeNode, IGroup>()
-  /** Groups whose blocks came, went or changed their shape since the numbers were last drawn. */
-  #changed = new Set<IGroup>()
+  /** Far groups whose height is not in the page yet. */
+  #resized = new Set<IGroup>()
   #frame: number | null = null
   #timer: ReturnType<typeof setTimeout> | null = null
   #resizes = new ResizeObserver(() => {
@@ -45,6 +46,8 @@ export class BlockGroups {
     this.#settleSoon()
   })
   #width = 0
+  /** The height of the window when it was last measured. */
+  #view = innerHeight
   /** The block at the top of the window, and the share of it that is scrolled past. */
   #place: { block: Parent; share: number } | null = null
 
@@ -109,7 +112,7 @@ export class BlockGroups {
     if (group.blocks.length > 0) return
     group.element.remove()
     this.#groups.splice(this.#groups.indexOf(group), 1)
-    this.#changed.delete(group)
+    this.#resized.delete(group)
   }
 
   #grow(group: IGroup, block: Parent, sign: 1 | -1) {
@@ -117,7 +120,8 @@ export class BlockGroups {
     const { fontSize, lineHeight } = this.page.vorna.options
     group.characters += sign * characters
     group.height = Math.max(0, group.height + sign * lines * fontSize * lineHeight)
-    this.#changed.add(group)
+    group.numbering = null
+    if (!group.isShown) this.#resized.add(group)
     this.#settleSoon()
   }
 
@@ -125,7 +129,7 @@ export class BlockGroups {
   touch(block: TreeNode) {
     const group = this.#groupOf.get(block)
     if (!group) return
-    this.#changed.add(group)
+    group.numbering = null
     this.#settleSoon()
   }
 
@@ -133,12 +137,13 @@ export class BlockGroups {
     for (const { element } of this.#groups) element.remove()
     this.#groups = []
     this.#groupOf.clear()
-    this.#changed.clear()
+    this.#resized.clear()
     this.#place = null
   }
 
   #groupFor(previous: Parent | null, next: Parent | null): IGroup {
     const before = previous && this.#groupOf.get(previous)
+    if (before && !next && !isFull(before)) return before
     let after = next && this.#groupOf.get(next)
     if (before && next && before === after) {
       if (!isFull(before) || !this.#split(before, next)) return before
@@ -153,10 +158,10 @@ export class BlockGroups {
     const element = createDomNode('div', { classList: ['vn-group', 'vn-far'] })
     // A click between two blocks hits the group and means the root.
     element[BLOCK_DOM_PROPERTY] = this.page
-    const group: IGroup = { element, blocks: [], characters: 0, height: 0, numbering: numberingOf([]), isShown: false }
+    const group: IGroup = { element, blocks: [], characters: 0, height: 0, numbering: null, isShown: false }
     if (after) after.element.after(element)
     else this.page.domNode.prepend(element)
-    this.#groups.splice(after ? this.#groups.indexOf(after) + 1 : 0, 0, group)
+    this.#groups.splice(after ? this.#groups.lastIndexOf(after) + 1 : 0, 0, group)
     for (const block of blocks) {
       group.blocks.push(block)
       this.#groupOf.set(block, group)
@@ -204,7 +209,14 @@ export class BlockGroups {
 
   /** After the whole document changed: the window first, its surroundings a moment later. */
   open() {
-    // Estimates may be too high, and then more fits into the window than was shown at first.
+    // By the estimates first, so that the browser lays the page out once and not twice.
+    let height = 0
+    for (const group of this.#groups) {
+      if (height > this.#view) break
+      height += group.height
+      if (!group.isShown) this.#show(group)
+    }
+    // They may be too high, and then more fits into the window.
     for (let pass = 0; pass < 4 && this.settle(0); pass++);
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     this.#frame = null
@@ -223,6 +235,7 @@ export class BlockGroups {
 
     // All reads of the layout come before the first write.
     const { top, height } = window
+    this.#view = height
     const near = new Set(this.#between(top - margin * height, top + (1 + margin) * height))
     for (const group of margin > 0 ? [this.#groups[0], this.#groups.at(-1)] : []) if (group) near.add(group)
     const kept = new Set(this.#between(top - KEPT_MARGIN * height, top + (1 + KEPT_MARGIN) * height))
@@ -259,7 +272,7 @@ export class BlockGroups {
     group.element.replaceChildren()
     for (const block of group.blocks) block.forget()
     group.element.classList.add('vn-far')
-    this.#changed.add(group)
+    this.#resized.add(group)
     // What grew by typing is divided now that there are no elements to move.
     for (let last = group; last.blocks.length > MAX_BLOCKS; ) {
       last = this.#detach(last, last.blocks.slice(MAX_BLOCKS), last)
@@ -341,21 +354,22 @@ export class BlockGroups {
   // ---------------------------------------------------------------------------------------------
 
   #writeHeights() {
-    for (const { isShown, element, height } of this.#changed) if (!isShown) element.style.height = `${height}px`
+    for (const { isShown, element, height } of this.#resized) if (!isShown) element.style.height = `${height}px`
+    this.#resized.clear()
   }
 
   /** Far headings and equations have no elements to count, so each shown group begins with their number. */
   #drawNumbers() {
     this.#writeHeights()
-    for (const group of this.#changed) group.numbering = numberingOf(group.blocks.map((block) => block.peekState()))
-    this.#changed.clear()
+    const last = this.#groups.findLastIndex(({ isShown }) => isShown)
     let numbers = FIRST_NUMBERS
-    for (const { isShown, element, numbering } of this.#groups) {
-      if (isShown) {
+    for (const group of this.#groups.slice(0, last + 1)) {
+      if (group.isShown) {
         const reset = counterReset(numbers)
-        if (element.style.counterReset !== reset) element.style.counterReset = reset
+        if (group.element.style.counterReset !== reset) group.element.style.counterReset = reset
       }
-      numbers = numbersAfter(numbers, numbering)
+      group.numbering ??= numberingOf(group.blocks.map((block) => block.peekState()))
+      numbers = numbersAfter(numbers, group.numbering)
     }
   }
 }

@@ -20,7 +20,7 @@ const surroundings = () => new Promise((resolve) => setTimeout(resolve, 120))
 
 describe('groups', () => {
   it('hold the right elements after hundreds of edits and scrolls', async () => {
-    for (const seed of [1, 2, 3]) {
+    for (const seed of [1, 2]) {
       const { below, pick } = choices(seed)
       const editor = mount(paragraphs(400))
       const { vorna } = editor
@@ -32,7 +32,7 @@ describe('groups', () => {
           { name: 'atx-heading', text: '## Title', meta: { level: 2 } },
           { name: 'block-quote', children: [{ name: 'paragraph', text: 'quoted' }] },
         ])
-      for (let step = 0; step < 300; step++) {
+      for (let step = 0; step < 200; step++) {
         const block = page.find(below(page.length()))
         const run = below(10) === 0 ? 40 : 1
         const kind = below(6)

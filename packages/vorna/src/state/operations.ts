@@ -54,7 +54,7 @@ function isContainer(value: unknown): value is Container {
 }
 
 function copyContainer(container: Container): Container {
-  return Array.isArray(container) ? [...container] : { ...container }
+  return Array.isArray(container) ? container.slice() : { ...container }
 }
 
 function read(container: Container, key: Key): unknown {
