@@ -147,6 +147,7 @@ Object.assign(globalThis, {
   },
   fileUtils: {
     isSamePathSync: (a: string, b: string) => Boolean(a && b) && path.normalize(a) === path.normalize(b),
+    isChildOfDirectory: (folder: string, child: string) => child.startsWith(`${folder}/`),
     hasMarkdownExtension,
     pathExists: (file: string) => ipc.invoke('ov::fs::path-exists', file),
     outputFile: (file: string, data: string) => ipc.invoke('ov::fs::output-file', file, data),

@@ -251,6 +251,8 @@ describe('the open folder', () => {
     report('add', '/root/a.md')
     main.push('ov::open-directory', '/root')
     report('add', '/root/b.md')
+    report('add', '/before/c.md')
+    vi.advanceTimersByTime(50)
     expect(useProjectStore().projectTree?.files.map(({ name }) => name)).toEqual(['a.md', 'b.md'])
     expect(useLayoutStore()).toMatchObject({ rightColumn: 'files', showSideBar: true, showTabBar: true })
   })

@@ -43,7 +43,7 @@ export class EnvPaths {
     this.logPath = path.join(userDataPath, 'logs', `${now.getFullYear()}${now.getMonth() + 1}`)
     this.preferencesPath = userDataPath
     this.dataCenterPath = userDataPath
-    this.preferencesFilePath = path.join(userDataPath, 'preference.json')
+    this.preferencesFilePath = path.join(userDataPath, 'preferences.json')
     this.editorBufferStorePath = path.join(userDataPath, 'editorStates')
   }
 }

@@ -2,28 +2,11 @@
 import { ipc } from './bridge'
 import { parseUrlArgs, RendererPaths } from './environment'
 
-/**
- * The source editor can fail to measure its lines when a mouse position is mapped to a character while
- * the document is being replaced. Nothing is harmed, and the next frame measures again.
- */
-export function isSourceEditorRaceCondition(error: unknown): boolean {
-  if (!(error instanceof Error) || !error.stack) return false
-  return (
-    /^Cannot read propert(?:y|ies) of (?:undefined|null)/.test(error.message) &&
-    /measureVisibleLineHeights|readMeasured|\bmeasure\b/.test(error.stack) &&
-    /posAtCoords|MouseSelection/.test(error.stack)
-  )
-}
-
 /** The main process writes the report into the window's log. A rejected promise is only printed. */
 export function handleRendererError(event: ErrorEvent | PromiseRejectionEvent): void {
   const error: unknown = 'error' in event ? event.error : undefined
   if (!(error instanceof Error)) {
     console.error(event)
-    return
-  }
-  if (isSourceEditorRaceCondition(error)) {
-    console.warn(error.message)
     return
   }
   console.error(error)

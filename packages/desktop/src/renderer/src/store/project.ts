@@ -33,6 +33,8 @@ interface Clipboard {
 type EntryType = 'file' | 'directory'
 type TreeItem = ProjectTree | FolderEntry | FileEntry
 
+const REPORT_PAUSE_MS = 50
+
 export const create = (pathname: string, type: EntryType): Promise<void> =>
   type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
 export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
@@ -46,8 +48,8 @@ function warn(title: string, message: string, type: 'error' | 'warning' = 'error
 }
 
 export const useProjectStore = defineStore('project', () => {
-  const projectTree = ref<ProjectTree | null>(null)
-  /** Reports of the folder watcher that overtook the message that opens the folder. */
+  const projectTree = shallowRef<ProjectTree | null>(null)
+  /** Reports that wait: for the folder to be opened, or for the end of a short pause. */
   const pendingTreeEvents = shallowRef<WatcherChange[]>([])
   const activeItem = shallowRef<Partial<TreeItem>>({})
   const createCache = ref<{ dirname?: string; type?: EntryType }>({})
@@ -64,6 +66,8 @@ export const useProjectStore = defineStore('project', () => {
   })
 
   function applyTreeEvent(tree: ProjectTree, event: WatcherChange): void {
+    // A late report about the folder that was open before.
+    if (!fileUtils.isChildOfDirectory(tree.pathname, event.change.pathname)) return
     switch (event.type) {
       case 'add': {
         const { data, ...file } = event.change
@@ -91,6 +95,24 @@ export const useProjectStore = defineStore('project', () => {
     }
   }
 
+  function applyPendingEvents(tree: ProjectTree): void {
+    const events = pendingTreeEvents.value
+    pendingTreeEvents.value = []
+    for (const event of events) applyTreeEvent(tree, event)
+  }
+
+  let isPausing = false
+  /** The first scan of a folder sends a message per file: after each step the views get time to follow. */
+  function takeReports(): void {
+    if (!projectTree.value || isPausing || pendingTreeEvents.value.length === 0) return
+    applyPendingEvents(projectTree.value)
+    isPausing = true
+    setTimeout(() => {
+      isPausing = false
+      takeReports()
+    }, REPORT_PAUSE_MS)
+  }
+
   function OPEN_PROJECT(folder: string, { scheduleBufferUpdate = true } = {}): void {
     const root = createProjectRoot(folder)
     if (!root) return
@@ -98,9 +120,7 @@ export const useProjectStore = defineStore('project', () => {
     const layout = useLayoutStore()
     layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true }, { scheduleBufferUpdate })
     layout.DISPATCH_LAYOUT_MENU_ITEMS()
-    const reports = pendingTreeEvents.value
-    pendingTreeEvents.value = []
-    for (const report of reports) applyTreeEvent(projectTree.value, report)
+    applyPendingEvents(root)
     if (scheduleBufferUpdate) debouncedSendBufferedState()
   }
 
@@ -204,8 +224,8 @@ export const useProjectStore = defineStore('project', () => {
     },
     LISTEN_FOR_UPDATE_PROJECT() {
       ipc.on('ov::update-object-tree', (_event, report) => {
-        if (projectTree.value) applyTreeEvent(projectTree.value, report)
-        else pendingTreeEvents.value = [...pendingTreeEvents.value, report]
+        pendingTreeEvents.value.push(report)
+        takeReports()
       })
     },
     LISTEN_FOR_SIDEBAR_CONTEXT_MENU() {

@@ -1,4 +1,8 @@
-/** The open folder as a tree of its sub-folders and Markdown files, each list kept in order. */
+/**
+ * The open folder as a tree of its sub-folders and Markdown files, each list kept in order. A folder's
+ * lists are replaced and never changed in place: views notice that, and ten thousand notes cost little.
+ */
+import { shallowReactive } from 'vue'
 import type { Preferences } from '../../../common/preferences'
 import type { WatcherFileEntry } from '../../../common/records'
 import { path } from '../services/bridge'
@@ -17,8 +21,8 @@ interface Directory extends TreeNode {
   isDirectory: true
   isFile: false
   isMarkdown: false
-  folders: FolderEntry[]
-  files: FileEntry[]
+  folders: readonly FolderEntry[]
+  files: readonly FileEntry[]
 }
 export type ProjectTree = Directory
 export interface FolderEntry extends Directory {
@@ -57,18 +61,20 @@ export function makeFileComparator(
   return (a, b) => direction * compare(a, b) || naturalCompare(a.name, b.name) || a.pathname.localeCompare(b.pathname)
 }
 
+const emptyFolder = (pathname: string, name: string): Directory => ({
+  pathname,
+  name,
+  isDirectory: true,
+  isFile: false,
+  isMarkdown: false,
+  folders: [],
+  files: [],
+})
+
 export function createProjectRoot(folder: string): ProjectTree | null {
   if (!folder) return null
   const pathname = path.normalize(folder)
-  return {
-    pathname,
-    name: path.basename(pathname) || pathname,
-    isDirectory: true,
-    isFile: false,
-    isMarkdown: false,
-    folders: [],
-    files: [],
-  }
+  return shallowReactive(emptyFolder(pathname, path.basename(pathname) || pathname))
 }
 
 /** Folder names from the root down to the path; none for the root itself. */
@@ -77,9 +83,16 @@ export function getSubdirectoriesFromRoot(root: string, pathname: string): strin
   return path.relative(root, pathname).split(PATH_SEPARATOR).filter(Boolean)
 }
 
-function insertBefore<T>(list: T[], item: T, comesAfter: (other: T) => boolean): void {
-  const index = list.findIndex(comesAfter)
-  list.splice(index < 0 ? list.length : index, 0, item)
+/** Before the first item that comes after it. */
+function insert<T>(list: readonly T[], item: T, compare: (a: T, b: T) => number): T[] {
+  let from = 0
+  let to = list.length
+  while (from < to) {
+    const middle = (from + to) >>> 1
+    if (compare(list[middle] as T, item) > 0) to = middle
+    else from = middle + 1
+  }
+  return list.toSpliced(from, 0, item)
 }
 
 /** Undefined when a folder on the way is not in the tree. */
@@ -95,37 +108,23 @@ function ensureFolder(tree: ProjectTree, pathname: string): Directory {
   for (const name of getSubdirectoriesFromRoot(tree.pathname, pathname)) {
     let child = folder.folders.find((candidate) => candidate.name === name)
     if (!child) {
-      child = {
-        id: getUniqueId(),
-        pathname: `${folder.pathname}${PATH_SEPARATOR}${name}`,
-        name,
-        isCollapsed: true,
-        isDirectory: true,
-        isFile: false,
-        isMarkdown: false,
-        folders: [],
-        files: [],
-      }
-      insertBefore(folder.folders, child, (other) => naturalCompare(other.name, name) > 0)
+      const entry = emptyFolder(`${folder.pathname}${PATH_SEPARATOR}${name}`, name)
+      child = shallowReactive({ ...entry, id: getUniqueId(), isCollapsed: true })
+      folder.folders = insert(folder.folders, child, (a, b) => naturalCompare(a.name, b.name))
     }
     folder = child
   }
   return folder
 }
 
-function insertFile(files: FileEntry[], file: FileEntry, sortBy?: SortKey, sortOrder?: SortOrder): void {
-  const compare = makeFileComparator(sortBy, sortOrder)
-  insertBefore(files, file, (other) => compare(other, file) > 0)
-}
-
 type FileReport = Omit<WatcherFileEntry, 'data'>
 
 export function addFile(tree: ProjectTree, file: FileReport, sortBy?: SortKey, sortOrder?: SortOrder): void {
   const { pathname, name, birthTime, mtimeMs, isDirectory, isFile, isMarkdown } = file
-  const { files } = ensureFolder(tree, path.dirname(pathname))
-  if (files.some((other) => other.name === name)) return
+  const folder = ensureFolder(tree, path.dirname(pathname))
+  if (folder.files.some((other) => other.name === name)) return
   const entry = { id: getUniqueId(), pathname, name, birthTime, mtimeMs, isDirectory, isFile, isMarkdown }
-  insertFile(files, entry, sortBy, sortOrder)
+  folder.files = insert(folder.files, entry, makeFileComparator(sortBy, sortOrder))
 }
 
 export function addDirectory(tree: ProjectTree, { pathname }: { pathname: string }): void {
@@ -138,29 +137,26 @@ export function updateFileMtime(
   sortBy?: SortKey,
   sortOrder?: SortOrder,
 ): void {
-  const files = findFolder(tree, path.dirname(pathname))?.files ?? []
-  const index = files.findIndex((file) => file.pathname === pathname)
-  const file = files[index]
-  if (!file) return
+  const folder = findFolder(tree, path.dirname(pathname))
+  const file = folder?.files.find((entry) => entry.pathname === pathname)
+  if (!folder || !file) return
   file.mtimeMs = mtimeMs
   if (sortBy !== 'modified') return
-  files.splice(index, 1)
-  insertFile(files, file, sortBy, sortOrder)
+  const others = folder.files.filter((entry) => entry !== file)
+  folder.files = insert(others, file, makeFileComparator(sortBy, sortOrder))
 }
 
-function removeByPath(list: TreeNode[] | undefined, pathname: string): void {
-  const index = list?.findIndex((entry) => entry.pathname === pathname) ?? -1
-  if (index >= 0) list?.splice(index, 1)
-}
 export function unlinkFile(tree: ProjectTree, { pathname }: { pathname: string }): void {
-  removeByPath(findFolder(tree, path.dirname(pathname))?.files, pathname)
+  const folder = findFolder(tree, path.dirname(pathname))
+  if (folder) folder.files = folder.files.filter((file) => file.pathname !== pathname)
 }
 export function unlinkDirectory(tree: ProjectTree, { pathname }: { pathname: string }): void {
-  removeByPath(findFolder(tree, path.dirname(pathname))?.folders, pathname)
+  const folder = findFolder(tree, path.dirname(pathname))
+  if (folder) folder.folders = folder.folders.filter((child) => child.pathname !== pathname)
 }
 
 export function resortTree(folder: Directory, sortBy?: SortKey, sortOrder?: SortOrder): void {
-  folder.files.sort(makeFileComparator(sortBy, sortOrder))
-  folder.folders.sort((a, b) => naturalCompare(a.name, b.name))
+  folder.files = folder.files.toSorted(makeFileComparator(sortBy, sortOrder))
+  folder.folders = folder.folders.toSorted((a, b) => naturalCompare(a.name, b.name))
   for (const child of folder.folders) resortTree(child, sortBy, sortOrder)
 }

@@ -160,9 +160,11 @@ export function createOpening(
     if (closed.length === 0) return
     const place = ids.length === 1 ? (tabIdToIndex.value.get(ids[0] ?? '') ?? 0) : 0
     setTabs(tabs.value.filter((tab) => !closed.includes(tab)))
-    for (const { id, pathname } of closed) {
+    for (const tab of closed) {
+      const { id, pathname } = tab
       cancelAutoSave(id)
       forgetSentTexts(id)
+      dropStaleHistories(tab)
       forgetHistories(id)
       if (pathname) ipc.send('ov::window-tab-closed', pathname)
     }
