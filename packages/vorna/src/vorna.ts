@@ -138,7 +138,7 @@ export class Vorna {
     const { scrollPage, jsonState, selection } = this.editor
     if (!scrollPage) return
     const live = selection.getSelection()
-    scrollPage.updateState(jsonState.state)
+    scrollPage.keepPlace(() => scrollPage.updateState(jsonState.state))
     if (!live?.isSelectionInSameBlock) return
     const block = scrollPage.queryBlock([...live.anchor.path])
     const { anchor, focus } = live

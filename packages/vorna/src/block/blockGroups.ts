@@ -334,12 +334,21 @@ export class BlockGroups {
     if (!isFirst) this.#restorePlace()
   }
 
-  /** For a change of the type size and the like: the reader's lines stay in view. */
+  /**
+   * For a change that breaks all lines anew, such as another type size, or that builds the same blocks again:
+   * the reader's lines stay in view.
+   */
   keepPlace(change: () => void) {
     const window = this.#window()
-    if (window) this.#place = this.#placeAt(window.top)
+    const place = window && this.#placeAt(window.top)
+    const offset = place ? this.offset(place.block) : -1
     change()
-    this.#restorePlace()
+    const block = place && (this.#groupOf.has(place.block) ? place.block : this.find(offset))
+    if (block) {
+      this.reveal(block)
+      this.#place = { block, share: place.share }
+      this.#restorePlace()
+    }
     this.settle()
   }
 

@@ -106,7 +106,11 @@ it('keeps the reader in place when all lines break anew', async () => {
   await nextFrame()
   await nextFrame()
   expect(read()).toBe(before)
-  pageOf(editor).keepPlace(() => domNode.style.setProperty('--vn-font-size', '24px'))
+  editor.vorna.setOptions({ fontSize: 24 })
+  await nextFrame()
+  expect(read()).toBe(before)
+  // Builds the tree anew.
+  editor.vorna.setOptions({ codeBlockLineNumbers: true }, true)
   await nextFrame()
   expect(read()).toBe(before)
 })

@@ -124,7 +124,7 @@ export class ScrollPage extends Parent<Parent> {
     this.#groups.settle()
   }
 
-  /** Runs a change that breaks all lines anew, such as another type size, and keeps the reader's place. */
+  /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
   keepPlace(change: () => void) {
     this.#groups.keepPlace(change)
   }
