@@ -86,7 +86,10 @@ export async function askDrawn(
       return paths
     }
     if (!isFolder(dirname(first))) throw new Error(`${dirname(first)}: ENOENT`)
-    return !existsSync(first) || (await replaces(first)) ? paths : undefined
+    if (!existsSync(first) || (await replaces(first))) return paths
+    // Back to the name, for another one.
+    await go(current.path)
+    return undefined
   }
 
   const answer = async (message: FromHost): Promise<string[] | undefined> => {

@@ -202,6 +202,59 @@ async function findMiddle(win: Win, selector: string): Promise<{ x: number; y: n
   return point
 }
 
+// ---------------------------------------------------------------------------------------------
+// Menus, boxes and choosers, which the page itself cannot see
+
+/** Runs a function on each part of the window that the layer draws, and gives what was not empty. */
+async function callDrawn<T>(win: Win, declaration: string, argument = ''): Promise<T[]> {
+  const { session } = asPage(win)
+  const { root } = await session.send('DOM.getDocument', { depth: 2, pierce: true })
+  const surfaces = (root.children ?? []).flatMap(({ children = [] }) =>
+    children.filter(({ localName }) => localName === 'runtime-surface'),
+  )
+  const answers: T[] = []
+  for (const { nodeId } of surfaces.flatMap(({ shadowRoots = [] }) => shadowRoots)) {
+    const { object } = await session.send('DOM.resolveNode', { nodeId })
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      objectId: object.objectId,
+      functionDeclaration: declaration,
+      arguments: [{ value: argument }],
+      returnByValue: true,
+    })
+    if (result.value) answers.push(result.value as T)
+  }
+  return answers
+}
+
+/** What menus, boxes and choosers say now. */
+export async function drawnText(win: Win): Promise<string> {
+  const texts = await callDrawn<string>(
+    win,
+    `function () { return [...this.children].map((c) => c.innerText).join('\\n') }`,
+  )
+  return texts.join('\n').trim()
+}
+
+/** Clicks the title, menu item, button or file with this text, once it is there. */
+export async function clickDrawn(win: Win, text: string, o?: ClickOptions): Promise<void> {
+  const point = await waitFor(async () => {
+    const [found] = await callDrawn<{ x: number; y: number }>(
+      win,
+      `function (text) {
+        const parts = [...this.querySelectorAll('.title, .item, .row, button, label')].reverse()
+        const part = parts.find((part) => part.checkVisibility() && (part.querySelector('.label') ?? part).innerText.trim() === text)
+        if (!part) return null
+        part.scrollIntoView({ block: 'nearest' })
+        const { x, y, width, height } = part.getBoundingClientRect()
+        return { x: x + width / 2, y: y + height / 2 }
+      }`,
+      text,
+    )
+    return found ?? null
+  })
+  if (point) await click(win, point, o)
+}
+
 /** Asks again and again until the answer is true or full; throws with the last one when the time is up. */
 export async function waitFor<T>(ask: () => Promise<T> | T, time = 10_000): Promise<T> {
   const end = Date.now() + time

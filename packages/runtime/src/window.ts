@@ -88,6 +88,8 @@ export class PageWindow extends EventEmitter implements Win {
   #pingTimer: NodeJS.Timeout | undefined
   #dialogOpen = false
   #pretendsFocus = false
+  #blurTimer: NodeJS.Timeout | undefined
+  #settleTimer: NodeJS.Timeout | undefined
 
   constructor(
     readonly id: number,
@@ -126,7 +128,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.#leaveDocument()
       if (frame.unreachableUrl) this.emit('load-failed', frame.unreachableUrl)
     })
-    session.on('Page.javascriptDialogOpening', ({ type, message }) => this.#dialogOpening(type, message))
+    session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpening(type))
     session.on('Page.javascriptDialogClosed', () => {
       this.#dialogOpen = false
     })
@@ -310,10 +312,7 @@ export class PageWindow extends EventEmitter implements Win {
         if (isInside(this.surroundings.appFolder, this.#address)) this.emit('ready')
         break
       case 'focus':
-        if (message.on === this.isFocused || this.#pretendsFocus) break
-        this.isFocused = message.on
-        this.emit(message.on ? 'focus' : 'blur')
-        this.#refresh().catch(ignoreGone)
+        if (!this.#pretendsFocus) this.#focusChanged(message.on)
         break
       case 'resize':
         this.#refresh().catch(ignoreGone)
@@ -338,6 +337,19 @@ export class PageWindow extends EventEmitter implements Win {
         break
     }
     for (const listener of this.#hostListeners) listener(message)
+  }
+
+  /** A close that is held back costs the page its focus for a moment, which nobody needs to know. */
+  #focusChanged(isFocused: boolean): void {
+    clearTimeout(this.#blurTimer)
+    if (isFocused === this.isFocused) return
+    const change = () => {
+      this.isFocused = isFocused
+      this.emit(isFocused ? 'focus' : 'blur')
+      this.#refresh().catch(ignoreGone)
+    }
+    if (isFocused) change()
+    else this.#blurTimer = setTimeout(change, 50)
   }
 
   #greetHost(contextId: number): void {
@@ -422,7 +434,12 @@ export class PageWindow extends EventEmitter implements Win {
     const stateBefore = this.state
     this.state = windowState
     this.bounds = { x: left, y: top, width, height }
-    if (stateBefore !== windowState) this.emit('state', windowState)
+    if (stateBefore !== windowState) {
+      // Window managers move a window about while it changes.
+      clearTimeout(this.#settleTimer)
+      this.#settleTimer = setTimeout(() => this.#refresh().catch(ignoreGone), 500)
+      this.emit('state', windowState)
+    }
     if (before.width !== width || before.height !== height) this.emit('resize')
     const { width: minWidth, height: minHeight } = this.#minimum
     if (windowState === 'normal' && (width < minWidth || height < minHeight))
@@ -470,7 +487,7 @@ export class PageWindow extends EventEmitter implements Win {
   // Closing
 
   close(): void {
-    if (!this.isDestroyed) this.#askToClose()
+    if (!this.isDestroyed) this.emit('close-request')
   }
 
   async destroy(): Promise<void> {
@@ -486,11 +503,7 @@ export class PageWindow extends EventEmitter implements Win {
     this.removeAllListeners()
   }
 
-  #askToClose(): void {
-    this.emit('close-request')
-  }
-
-  #dialogOpening(type: string, _message: string): void {
+  #dialogOpening(type: string): void {
     if (type !== 'beforeunload') {
       this.#dialogOpen = true
       return
@@ -498,10 +511,12 @@ export class PageWindow extends EventEmitter implements Win {
     const wanted = this.#wantedAddress
     this.#wantedAddress = ''
     const accept = this.#loads > 0 || isInside(this.surroundings.appFolder, wanted)
-    this.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
-    if (accept) return
-    if (wanted) this.emit('navigate-request', wanted)
-    else this.#askToClose()
+    this.session.send('Page.handleJavaScriptDialog', { accept }).then(() => {
+      // Told only now: until the refusal has arrived, the browser ignores a second wish to close.
+      if (accept) return
+      if (wanted) this.emit('navigate-request', wanted)
+      else this.emit('close-request')
+    }, ignoreGone)
   }
 
   #closed(): void {
@@ -514,6 +529,8 @@ export class PageWindow extends EventEmitter implements Win {
     this.isDestroyed = true
     this.isFocused = false
     clearInterval(this.#pingTimer)
+    clearTimeout(this.#blurTimer)
+    clearTimeout(this.#settleTimer)
     this.#bar?.stop()
     for (const popup of this.#popups.values()) popup.stop()
     this.#popups.clear()
@@ -544,7 +561,7 @@ export class PageWindow extends EventEmitter implements Win {
 
   /** Some of the browser's services answer only to the page that has the focus. */
   async evaluateFocused(expression: string): Promise<unknown> {
-    if (this.isFocused) return this.evaluate(expression)
+    if (await this.evaluate('document.hasFocus()')) return this.evaluate(expression)
     this.#pretendsFocus = true
     try {
       await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })

@@ -1,0 +1,68 @@
+/** One running layer with the fixture page, headless unless a display is given. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { createRuntime, type Runtime, type StartOptions, type Win, type WindowOptions } from '../src'
+
+export const fixture = join(import.meta.dirname, 'fixture')
+export const pageUrl = pathToFileURL(join(fixture, 'page.html')).href
+
+export function makeFolder(): string {
+  return mkdtempSync(join(tmpdir(), 'runtime-test-'))
+}
+
+export interface Started {
+  runtime: Runtime
+  userData: string
+  open(o?: Partial<WindowOptions>): Promise<Win>
+  end(): Promise<void>
+}
+
+export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
+  const runtime = createRuntime()
+  const userData = makeFolder()
+  runtime.ipc.on('started', () => {
+    // The fixture page says so of its own accord.
+  })
+  await runtime.start({
+    userData,
+    appFolder: fixture,
+    bridgeScript: 'window.runtime = window.__runtime',
+    boot: { language: 'de' },
+    appName: 'Fixture',
+    headless: true,
+    ...o,
+  })
+  return {
+    runtime,
+    userData,
+    open: async (options = {}) => {
+      const win = await runtime.openWindow({
+        url: pageUrl,
+        title: 'Fixture',
+        backgroundColor: '#ffffff',
+        width: 800,
+        height: 600,
+        ...options,
+      })
+      await once(win, 'ready')
+      return win
+    },
+    end: async () => {
+      await runtime.quit()
+      rmSync(userData, { recursive: true, force: true })
+    },
+  }
+}
+
+export function once(win: Win | Runtime, event: string): Promise<unknown[]> {
+  return new Promise((resolve) => win.once(event, (...args: unknown[]) => resolve(args)))
+}
+
+/** Everything that the window says of itself from now on, in order. */
+export function listen(win: Win, ...events: string[]): string[] {
+  const heard: string[] = []
+  for (const event of events) win.on(event, (detail?: unknown) => heard.push(detail ? `${event} ${detail}` : event))
+  return heard
+}

@@ -1,0 +1,122 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Win } from '../src'
+import { evaluate, waitFor } from '../src/testing'
+import { listen, type Started, start } from './harness'
+
+let started: Started
+let win: Win
+const counted: unknown[] = []
+const bounced: unknown[][] = []
+
+beforeAll(async () => {
+  started = await start()
+  const { ipc } = started.runtime
+  ipc.on('count', (_win, value: unknown) => counted.push(value))
+  ipc.on('bounced', (_win, ...values: unknown[]) => bounced.push(values))
+  ipc.onSync('counted', () => counted.length)
+  ipc.handle('fail', () => {
+    throw Object.assign(new Error('no such file'), { code: 'ENOENT' })
+  })
+  ipc.handle('unsendable', () => () => 1)
+  win = await started.open()
+}, 30_000)
+
+afterAll(() => started.end())
+
+test('values arrive as they were sent, both ways', async () => {
+  const bytes = Uint8Array.from({ length: 300_000 }, (_, at) => (at * 7919) % 256)
+  const values = [
+    'äöü \u0000 \u2028 𝒳 and half a sign: \ud835',
+    [undefined, null, Number.NaN, Number.NEGATIVE_INFINITY, 1e21],
+    bytes,
+    new Map<string, unknown>([
+      ['picture', new Uint8Array([0, 255])],
+      ['nested', new Map([[1, new Set(['a'])]])],
+    ]),
+    new Date(86_400_000),
+    { $rt: 'bytes', v: 'a record that looks like a tagged one' },
+    JSON.parse('{"__proto__": {"polluted": [1]}, "plain": {"text": ""}}'),
+  ]
+  await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
+  win.send('bounce', ...values)
+  await waitFor(() => bounced.length)
+  expect(bounced[0]).toEqual(values)
+  expect(Object.getPrototypeOf(bounced[0]![6])).toBe(Object.prototype)
+})
+
+test('a synchronous question sees every message that was sent before it', async () => {
+  const seen = await evaluate(
+    win,
+    `(() => {
+      const seen = []
+      for (let at = 0; at < 3000; at++) {
+        runtime.send('count', at)
+        if (at % 1000 === 999) seen.push(runtime.sync('counted'))
+      }
+      return seen
+    })()`,
+  )
+  expect(seen).toEqual([1000, 2000, 3000])
+  expect(counted).toEqual(Array.from({ length: 3000 }, (_, at) => at))
+})
+
+test('what was pushed before the page listened is kept, in order over all channels', async () => {
+  for (let at = 0; at < 100; at++) win.send(at % 2 ? 'odd' : 'even', at)
+  const heard = await evaluate<number[]>(
+    win,
+    `new Promise((resolve) => {
+      const heard = []
+      for (const channel of ['odd', 'even'])
+        runtime.on(channel, (at) => { heard.push(at); if (at === 99) resolve(heard) })
+    })`,
+  )
+  expect(heard).toEqual(Array.from({ length: 100 }, (_, at) => at))
+})
+
+test.each([
+  ['fail', { name: 'Error', message: 'no such file', code: 'ENOENT' }],
+  ['missing', { name: 'Error', message: 'No handler is registered for "missing".' }],
+  ['unsendable', { name: 'TypeError', message: expect.stringContaining('function') }],
+])('the failure of "%s" reaches the page that asked', async (channel, error) => {
+  const fault = await evaluate(
+    win,
+    `runtime.invoke('${channel}').catch(({ name, message, code }) => ({ name, message, code }))`,
+  )
+  expect(fault).toEqual(error)
+})
+
+test('a framed document has no way to the main process', async () => {
+  const found = await evaluate(
+    win,
+    `(() => {
+      const frame = document.body.appendChild(document.createElement('iframe'))
+      const inner = frame.contentWindow
+      return [inner.__rtPage, inner.__rtHost, inner.__runtime, inner.__rtSetup].map((value) => typeof value)
+    })()`,
+  )
+  expect(found).toEqual(Array(4).fill('undefined'))
+})
+
+test('a page reads no file beside its folder, and does not leave it', async () => {
+  const refused = listen(win, 'navigate-request', 'ready')
+  const outside = [
+    'file:///etc/hostname',
+    `${import.meta.dirname}/harness.ts`,
+    '../harness.ts',
+    '%2e%2e/harness.ts',
+    '..%2fharness.ts',
+    '/../../../../etc/hostname',
+  ]
+  for (const address of outside) {
+    const read = await evaluate(win, `fetch('${address}').then((r) => r.text()).then((text) => 'read ' + text, String)`)
+    expect(read, address).toMatch(/^TypeError/)
+    const run = await evaluate(win, `import('${address}').then(() => 'ran', String)`)
+    expect(run, address).toMatch(/^TypeError/)
+  }
+  expect(await evaluate(win, `fetch('page.js').then((r) => r.text())`)).toContain('runtime')
+  await evaluate(win, `void (location.href = 'file:///etc/hostname')`)
+  await evaluate(win, `void (location.href = 'https://example.org/')`)
+  await waitFor(() => refused.length === 2)
+  expect(refused).toEqual(['navigate-request file:///etc/hostname', 'navigate-request https://example.org/'])
+  expect(await evaluate(win, 'document.title')).toBe('Fixture')
+})

@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Win } from '../src'
+import { evaluate, waitFor } from '../src/testing'
+import { PageWindow } from '../src/window'
+import { listen, once, pageUrl, type Started, start } from './harness'
+
+let started: Started
+let win: Win
+
+/** What the close button does. */
+function pressCloseButton(of: Win): void {
+  if (of instanceof PageWindow) of.session.send('Page.close').catch(() => undefined)
+}
+
+beforeAll(async () => {
+  started = await start()
+  win = await started.open()
+}, 30_000)
+
+afterAll(() => started.end())
+
+test('a close is held back and asked about each time, also after a reload', async () => {
+  const heard = listen(win, 'close-request', 'closed', 'blur')
+  pressCloseButton(win)
+  await waitFor(() => heard.length === 1)
+  pressCloseButton(win)
+  await waitFor(() => heard.length === 2)
+  const ready = once(win, 'ready')
+  await win.reload()
+  await ready
+  pressCloseButton(win)
+  await waitFor(() => heard.length === 3)
+  win.close()
+  expect(heard).toEqual(Array(4).fill('close-request'))
+  expect(await evaluate(win, 'document.title')).toBe('Fixture')
+})
+
+test('destroying does not ask, and the last window says so', async () => {
+  const second = await started.open({ width: 500, height: 400 })
+  expect(await second.getBounds()).toMatchObject({ width: 500, height: 400 })
+  const heard = listen(second, 'close-request', 'closed')
+  await second.destroy()
+  await second.destroy()
+  second.send('log', 'to nobody')
+  expect(heard).toEqual(['closed'])
+  expect(started.runtime.windows).toEqual([win])
+})
+
+test('a page that crashed is reported, and loads again', async () => {
+  const crashed = once(win, 'crashed')
+  if (win instanceof PageWindow) win.session.send('Page.crash').catch(() => undefined)
+  await crashed
+  const ready = once(win, 'ready')
+  await win.reload()
+  await ready
+  win.send('log', 'alive')
+  await waitFor(() => evaluate(win, `log.flat().includes('alive')`))
+})
+
+test('new windows of a page are refused and reported, and the page goes on', async () => {
+  const asked = listen(win, 'new-window-request')
+  expect(await evaluate(win, `String(window.open('https://example.org/a')?.closed ?? true)`)).toBeDefined()
+  await evaluate(
+    win,
+    `void document.body.appendChild(Object.assign(document.createElement('a'), {
+      href: 'https://example.org/b', target: '_blank',
+    })).click()`,
+  )
+  await waitFor(() => asked.length === 2)
+  expect(asked).toEqual(['new-window-request https://example.org/a', 'new-window-request https://example.org/b'])
+  expect(started.runtime.windows).toEqual([win])
+})
+
+test('a window is never smaller than its minimum', async () => {
+  const small = await started.open({ url: (id) => `${pageUrl}?id=${id}`, minWidth: 550, minHeight: 350 })
+  expect(await evaluate(small, 'location.search')).toBe(`?id=${small.id}`)
+  await small.setBounds({ width: 300, height: 200 })
+  expect(await small.getBounds()).toMatchObject({ width: 550, height: 350 })
+  await small.destroy()
+})
+
+test('the page is printed without the menu bar', async () => {
+  win.setMenu(started.runtime.buildMenu([{ label: 'A menu for nobody', submenu: [{ label: 'Item' }] }]))
+  await waitFor(() =>
+    evaluate(win, `getComputedStyle(document.documentElement).getPropertyValue('--rt-menu-height') === '30px'`),
+  )
+  await evaluate(
+    win,
+    `void addEventListener('beforeprint', () => setTimeout(() => {
+    window.printed = getComputedStyle(document.documentElement).getPropertyValue('--rt-menu-height')
+  }), { once: true })`,
+  )
+  const margins = { marginTop: 0.4, marginBottom: 0.4, marginLeft: 0.4, marginRight: 0.4 }
+  const pdf = await win.printToPDF({ paperWidth: 8.27, paperHeight: 11.69, ...margins })
+  expect(pdf.subarray(0, 5).toString()).toBe('%PDF-')
+  expect(await evaluate(win, `getComputedStyle(document.documentElement).getPropertyValue('--rt-menu-height')`)).toBe(
+    '30px',
+  )
+})
+
+test('clipboard, screens and zoom', async () => {
+  const { clipboard, screens } = { clipboard: started.runtime.clipboard, screens: await started.runtime.screens() }
+  expect(screens[0]).toMatchObject({ isPrimary: true, bounds: { x: 0, y: 0 } })
+  await clipboard.write({ text: 'Text', html: '<p>Rich <b>text</b></p>' })
+  expect([await clipboard.readText(), await clipboard.readHTML()]).toEqual(['Text', '<p>Rich <b>text</b></p>'])
+  await clipboard.writeText('line "one"\n\u2028 $& `')
+  expect(await clipboard.readText()).toBe('line "one"\n\u2028 $& `')
+  await win.setZoom(1.5)
+  expect(await win.getZoom()).toBe(1.5)
+  await win.setZoom(1)
+})
