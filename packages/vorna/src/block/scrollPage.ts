@@ -109,11 +109,7 @@ export class ScrollPage extends Parent<Parent> {
     return this.#groups.find(offset)
   }
 
-  /**
-   * Puts the block that holds the node into the page. Whoever sets a caret there or scrolls to it calls this
-   * first. After a far jump: `reveal`, `scrollIntoView`, `settle`, and `scrollIntoView` again, since the
-   * heights on the way were estimates.
-   */
+  /** Puts the block that holds the node into the page. Whoever sets a caret there calls this first. */
   reveal(node: TreeNode) {
     const block = node.isOutMostBlock ? node : node.outMostBlock
     if (block) this.#groups.reveal(block)
@@ -122,6 +118,15 @@ export class ScrollPage extends Parent<Parent> {
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
   settle() {
     this.#groups.settle()
+  }
+
+  /** Scrolls to a node, however far away. */
+  jumpTo(node: TreeNode, options: ScrollIntoViewOptions = { block: 'center' }) {
+    this.reveal(node)
+    node.domNode.scrollIntoView(options)
+    // What is drawn around it now is not as high as it was estimated.
+    this.settle()
+    node.domNode.scrollIntoView(options)
   }
 
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */

@@ -1,5 +1,5 @@
 import { CLASS_NAMES } from '../../config'
-import type { IFootnoteState } from '../../types'
+import type { IBlockState, IFootnoteState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { ContainerBlock } from '../base/containerQueryBlock'
 import type { Parent } from '../base/parent'
@@ -38,11 +38,29 @@ export class Footnote extends ContainerBlock {
     backlink.addEventListener('click', (event) => {
       event.preventDefault()
       event.stopPropagation()
-      document.getElementById(`noteref-${this.meta.identifier}`)?.scrollIntoView({ behavior: 'smooth' })
+      this.#showReference()
     })
     element.prepend(label)
     element.append(backlink)
     return element
+  }
+
+  /** To the first one in the document, which may have no element yet. */
+  #showReference() {
+    const { identifier } = this.meta
+    const { scrollPage, jsonState } = this
+    jsonState.flush()
+    for (const path of textsWith(`[^${identifier}]`, jsonState.state)) {
+      const content = scrollPage?.queryBlock(path)
+      if (!scrollPage || !content) return
+      scrollPage.reveal(content)
+      const reference = content.domNode.querySelector(`#${CSS.escape(`noteref-${identifier}`)}`)
+      if (!reference) continue
+      // Gliding over far text would stop where its real height shows.
+      if (Math.abs(reference.getBoundingClientRect().top) > 2 * innerHeight) scrollPage.jumpTo(content)
+      reference.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+      return
+    }
   }
 
   /** The back link stays behind the last block. */
@@ -53,5 +71,14 @@ export class Footnote extends ContainerBlock {
 
   override getState(): IFootnoteState {
     return { name: 'footnote', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
+  }
+}
+
+/** The paths of the texts that hold the words, in document order. */
+function* textsWith(words: string, states: readonly IBlockState[], path: JSONPath = []): Generator<JSONPath, void> {
+  for (const [offset, state] of states.entries()) {
+    const own = [...path, offset]
+    if ('children' in state) yield* textsWith(words, state.children, [...own, 'children'])
+    else if (state.text.includes(words)) yield [...own, 'text']
   }
 }
