@@ -1,4 +1,5 @@
 import { afterEach, it } from 'vitest'
+import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
 import type { IBlockState, IHistorySnapshot } from '../types'
@@ -62,7 +63,7 @@ async function play(seed: number, steps: number) {
   for (let step = 0; step < steps; step++) {
     done.push(await (below(12) === 0 ? pick(actions) : press)())
     await nextFrame()
-    const difference = editor.disagreement()
+    const difference = looseDisagreement(vorna)
     if (difference) throw new Error(`After ${done.slice(-15).join(' · ')}\n${difference}`)
   }
 }

@@ -9,18 +9,33 @@ import type { Vorna } from '../../src/vorna'
  * have their elements in the order of the tree, while far ones have none. The first difference, or null.
  */
 export function disagreement(vorna: Vorna): string | null {
-  vorna.flush()
-  const { scrollPage, jsonState } = vorna.editor
-  if (!scrollPage) return 'There is no tree'
-  const state = vorna.getState()
-  const tree = scrollPage.map((block) => block.getState())
+  const difference = disagreementHere(vorna)
+  if (difference) return difference
+  const { jsonState } = vorna.editor
   const again = jsonState.markdownToState(vorna.getMarkdown())
-  return (
-    difference('tree', tree, 'state', state) ??
-    difference('Markdown read again', writable(again), 'state', writable(state)) ??
-    differentElement(vorna) ??
-    misplacedBlock(vorna)
-  )
+  return compare('Markdown read again', writable(again), 'state', writable(vorna.getState()))
+}
+
+/**
+ * The same for text that is typed at random. Half-typed syntax can read as another kind of block, such as a
+ * paragraph that begins with "```", but no letter may be lost on the way.
+ */
+export function looseDisagreement(vorna: Vorna): string | null {
+  const difference = disagreementHere(vorna)
+  if (difference) return difference
+  const { jsonState } = vorna.editor
+  const markdown = vorna.getMarkdown()
+  const again = jsonState.getMarkdownFromState(jsonState.markdownToState(markdown))
+  const letters = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '')
+  return letters(again) === letters(markdown) ? null : `Letters were lost.\nbefore: ${markdown}\nafter: ${again}`
+}
+
+function disagreementHere(vorna: Vorna): string | null {
+  vorna.flush()
+  const { scrollPage } = vorna.editor
+  if (!scrollPage) return 'There is no tree'
+  const tree = scrollPage.map((block) => block.getState())
+  return compare('tree', tree, 'state', vorna.getState()) ?? differentElement(vorna) ?? misplacedBlock(vorna)
 }
 
 /**
@@ -42,7 +57,7 @@ function writable(states: IBlockState[]): IBlockState[] {
   })
 }
 
-function difference(left: string, a: IBlockState[], right: string, b: IBlockState[]): string | null {
+function compare(left: string, a: IBlockState[], right: string, b: IBlockState[]): string | null {
   if (isEqual(a, b)) return null
   const at = [...a, null].findIndex((block, offset) => !isEqual(block, b[offset]))
   return `Block ${at} differs.\n${left}: ${JSON.stringify(a[at])}\n${right}: ${JSON.stringify(b[at])}`
