@@ -4,6 +4,7 @@ import { registerBlocks } from '../block/registerBlocks'
 import { ScrollPage } from '../block/scrollPage'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
+import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Selection } from '../selection'
 import { movePage } from '../selection/pageKeys'
 import { History } from '../state/history'
@@ -56,6 +57,7 @@ export class Editor {
     this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.state)
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
+    attachSuggestGuard(this.vorna)
     this.focus()
   }
 
@@ -149,6 +151,7 @@ export class Editor {
       drop(pick(scrollPage, operation), operation, this.vorna)
       this._restoreSelection(restored)
     } catch (error) {
+      console.error('REBUILD', error)
       debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
       this._rebuild()
       this._restoreSelection(restored, true)

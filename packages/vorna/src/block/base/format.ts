@@ -1,7 +1,8 @@
 import { CLASS_NAMES } from '../../config'
 import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
+import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
-import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange } from '../../types'
+import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isMouseEvent } from '../../utils'
 import { deleteBackward, deleteForward, insertLineBreak, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
@@ -80,7 +81,7 @@ export abstract class Format extends Content {
     this.ignoresNextSpace = false
     if (isMarkerSpace) return this.setCursor(0, 0, true)
 
-    const { text, needRender } = this._readInput(event, start, end)
+    const { text, needRender } = this._readInput(event, start, end, inputType)
     const hasNewSyntax = this._checkNotSameToken(this.text, text)
     this.vorna.editor.history.markInputBoundary(inputType, data)
     const growth = text.length - this.text.length
@@ -93,9 +94,15 @@ export abstract class Format extends Content {
     this.checkInlineUpdate()
   }
 
-  /** The text as the page has left it, with its pairs completed. May move the caret records. */
-  private _readInput(event: Event, start: ICaretOffset, end: ICaretOffset): { text: string; needRender: boolean } {
+  /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
+  private _readInput(event: Event, start: ICaretOffset, end: ICaretOffset, inputType: string) {
     const text = getTextContent(this.domNode, PREVIEW_CLASSES)
+    if (this.vorna.suggestInitials) {
+      const suggested = this._suggest(text, start.offset, inputType)
+      start.offset = suggested.caret
+      end.offset = suggested.caret
+      return { text: suggested.text, needRender: true }
+    }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
   }
@@ -232,6 +239,58 @@ export abstract class Format extends Content {
       clientHeight: wrapper.offsetHeight,
     }
     this.vorna.eventCenter.emit('vorna-image-selector', { block: this, reference, imageInfo: getImageInfo(wrapper) })
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Suggest mode
+
+  /** What was typed over a selection, if the page has replaced just that. */
+  private _typedOverSelection(next: string, caret: number): IEditRegion | undefined {
+    const { editor } = this.vorna
+    const pending = editor.pendingSuggestRange
+    editor.pendingSuggestRange = null
+    if (pending?.block !== this || pending.from === pending.to) return
+    const { from, to } = pending
+    const { text } = this
+    const isIntact = text.slice(0, from) === next.slice(0, from) && text.slice(to) === next.slice(caret)
+    return isIntact ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret) } : undefined
+  }
+
+  /** The text with the edit as a review mark. A refused edit leaves the old text, and the caret where the key was pressed. */
+  private _suggest(
+    next: string,
+    caret: number,
+    inputType: string,
+    known?: IEditRegion,
+  ): { text: string; caret: number } {
+    const { text } = this
+    const { suggestInitials, eventCenter } = this.vorna
+    const direction = inputType.endsWith('Forward') ? 'forward' : 'backward'
+    const region = known ?? this._typedOverSelection(next, caret) ?? editRegion(text, next, caret)
+    const refuse = (reason: SuggestBlockedReason) => {
+      eventCenter.emit('suggest-blocked', reason)
+      return { text, caret: region.at + (direction === 'forward' ? 0 : region.removed.length) }
+    }
+    const marker = this.is('atxheading.content') ? /^ {0,3}#{1,6}(?:\s+|$)/.exec(text) : null
+    if (marker && region.at < marker[0].length) return refuse('structure')
+    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region)
+    return result.blocked ? refuse(result.reason) : result
+  }
+
+  override suggestReplace(from: number, to: number, insert: string): boolean {
+    const { text } = this
+    const next = text.slice(0, from) + insert + text.slice(to)
+    const region = { at: from, removed: text.slice(from, to), inserted: insert }
+    const inputType = insert ? 'insertText' : 'deleteContentBackward'
+    const suggested = this._suggest(next, from + insert.length, inputType, region)
+    if (suggested.text === text) return false
+    this.vorna.flush()
+    this.vorna.editor.history.cutoff()
+    this.text = suggested.text
+    this.setCursor(suggested.caret, suggested.caret, true)
+    this.vorna.flush()
+    this.vorna.editor.history.cutoff()
+    return true
   }
 
   // ---------------------------------------------------------------------------------------------

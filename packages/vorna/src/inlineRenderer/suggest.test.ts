@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { editRegion, suggestEdit } from './suggest'
+
+/** Edits by AB: the text with the caret or the selection as "|", what is typed ("" deletes), and the result. */
+function suggest(marked: string, typed: string, direction: 'forward' | 'backward' = 'backward'): string {
+  const [before = '', inside = '', after] = marked.split('|')
+  const text = marked.replaceAll('|', '')
+  let from = before.length
+  let to = after === undefined ? from : from + inside.length
+  if (from === to && typed === '') direction === 'backward' ? from-- : to++
+  const next = text.slice(0, from) + typed + text.slice(to)
+  const region = { at: from, removed: text.slice(from, to), inserted: typed }
+  const result = suggestEdit(text, next, from + typed.length, 'AB', direction, region)
+  return result.blocked ? result.reason : `${result.text.slice(0, result.caret)}|${result.text.slice(result.caret)}`
+}
+
+const BY_XY = 'a {++bc++}{>>XY<<} d'
+
+test.each([
+  // Plain text
+  ['held| that', ' f', 'held{++ f|++}{>>AB<<} that'],
+  ['a |that| b', '', 'a |{--that--}{>>AB<<} b'],
+  ['a |that| b', 'this', 'a {~~that~>this|~~}{>>AB<<} b'],
+  // One's own marks
+  ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
+  ['a{++b++}|{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
+  ['a{++b++}{>>AB<<}|', 'c', 'a{++bc|++}{>>AB<<}'],
+  ['a|{++b++}{>>AB<<}', 'c', 'a{++c|b++}{>>AB<<}'],
+  ['a{++|b|++}{>>AB<<}', '', 'a|'],
+  ['a{++b++}{>>AB<<}|', '', 'a|'],
+  ['ab{--c--}{>>AB<<}|', '', 'a|{--bc--}{>>AB<<}'],
+  ['a|b{--c--}{>>AB<<}', '', '|{--a--}{>>AB<<}b{--c--}{>>AB<<}'],
+  ['😀{--c--}{>>AB<<}|', '', '|{--😀c--}{>>AB<<}'],
+  ['{==a==}{>>AB: no|te<<}', 'x', '{==a==}{>>AB: nox|te<<}'],
+  // Somebody else's
+  [BY_XY.replace('b', 'b|'), 'x', 'locked-mark'],
+  [BY_XY.replace('a ', '|a ').replace('b', 'b|'), 'x', 'crosses-mark'],
+  [BY_XY.replace('<<}', '<<}|'), '', `${BY_XY.slice(0, 2)}|${BY_XY.slice(2)}`],
+  [BY_XY.replace('++}', '++}|'), 'x', 'a {++bc++}{>>XY<<}{++x|++}{>>AB<<} d'],
+  ['|{++a++} {--b--}|', '', 'crosses-mark'],
+])('%s and «%s»', (marked, typed, expected) => expect(suggest(marked, typed)).toBe(expected))
+
+test('deleting forwards', () => {
+  expect(suggest('a|bc', '', 'forward')).toBe('a{--b--}{>>AB<<}|c')
+  expect(suggest('a|{--b--}{>>AB<<}c', '', 'forward')).toBe('a{--bc--}{>>AB<<}|')
+})
+
+test('the caret tells where one of several equal characters was typed', () => {
+  expect(editRegion('aa', 'aaa', 2)).toEqual({ at: 1, removed: '', inserted: 'a' })
+  expect(editRegion('aa', 'aaa', 3)).toEqual({ at: 2, removed: '', inserted: 'a' })
+  expect(editRegion('a😀b', 'a😁b', 3)).toEqual({ at: 1, removed: '😀', inserted: '😁' })
+})

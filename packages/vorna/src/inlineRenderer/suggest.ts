@@ -1,0 +1,209 @@
+/**
+ * Suggest mode: an edit of formatted text becomes a review mark signed by the reviewer, or is refused. Pure,
+ * apart from the guard, which keeps out what no mark can express.
+ */
+import data from '../data/review-marks.json'
+import type { ICriticToken, SuggestBlockedReason } from '../types'
+import { isInputEvent } from '../utils'
+import type { Vorna } from '../vorna'
+import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './critic'
+import { tokenizer } from './tokenizer'
+
+/** An edit as one replacement at an offset of the old text. */
+export interface IEditRegion {
+  at: number
+  removed: string
+  inserted: string
+}
+/** The way in which a deletion moves the caret. */
+export type DeletionDirection = 'forward' | 'backward'
+
+interface ISuggestion {
+  blocked: false
+  text: string
+  caret: number
+}
+export type SuggestResult = ISuggestion | { blocked: true; reason: 'crosses-mark' | 'locked-mark' }
+
+const suggestion = (text: string, caret: number): ISuggestion => ({ blocked: false, text, caret })
+
+const isLowSurrogate = (text: string, index: number) => /[\uDC00-\uDFFF]/.test(text.charAt(index))
+
+/** The caret tells which of several equal characters was typed. */
+export function editRegion(old: string, next: string, caret: number): IEditRegion {
+  let suffix = next.length - caret
+  if (suffix < 0 || !old.endsWith(next.slice(caret))) {
+    suffix = 0
+    const longest = Math.min(old.length, next.length)
+    while (suffix < longest && old.at(-1 - suffix) === next.at(-1 - suffix)) suffix++
+    if (isLowSurrogate(old, old.length - suffix) || isLowSurrogate(next, next.length - suffix)) suffix--
+  }
+  const before = old.slice(0, old.length - suffix)
+  const after = next.slice(0, next.length - suffix)
+  const longest = Math.min(before.length, after.length)
+  let at = 0
+  while (at < longest && before.charAt(at) === after.charAt(at)) at++
+  if (isLowSurrogate(before, at) || isLowSurrogate(after, at)) at--
+  return { at, removed: before.slice(at), inserted: after.slice(at) }
+}
+
+/** What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. */
+export function suggestEdit(
+  old: string,
+  next: string,
+  caret: number,
+  initials: string,
+  direction: DeletionDirection = 'backward',
+  region: IEditRegion = editRegion(old, next, caret),
+): SuggestResult {
+  const { at: lo, removed, inserted } = region
+  if (removed === '' && inserted === '') return suggestion(next, caret)
+  const hi = lo + removed.length
+  const marks = collectCritics(tokenizer(old))
+  // A mark that the edit only touches from outside is not reached.
+  const hit = marks.filter(({ range: { start, end } }) => start < (removed === '' ? lo : hi) && lo < end)
+
+  const asTyped = suggestion(next, caret)
+  if (hit.length > 0) return editMarks(old, region, { marks, hit, initials, direction }, asTyped)
+
+  const tag = `{>>${initials}<<}`
+  const isOwn = (mark: ICriticToken) => authorOf(mark) === initials
+  const before = marks.find((mark) => span(mark).end === lo && isOwn(mark))
+  const after = marks.find((mark) => mark.range.start === hi && isOwn(mark))
+  const replace = (from: number, to: number, mark: string) => old.slice(0, from) + mark + old.slice(to)
+  const insert = (offset: number) => suggestion(replace(offset, offset, inserted), offset + inserted.length)
+
+  if (removed !== '' && inserted !== '') {
+    const mark = `{~~${removed}~>${inserted}~~}`
+    return suggestion(replace(lo, hi, mark + tag), lo + mark.length - 3)
+  }
+
+  if (removed === '') {
+    const signed = marks.find((mark) => mark.range.end === lo && attributionOf(mark))
+    if (signed?.kind === 'addition' && isOwn(signed)) return insert(body(signed).end)
+    if (!signed && before?.kind === 'addition') return insert(body(before).end)
+    if (!signed && after?.kind === 'addition') return insert(body(after).start)
+    const offset = signed ? span(signed).end : lo
+    return suggestion(replace(offset, offset, `{++${inserted}++}${tag}`), offset + 3 + inserted.length)
+  }
+
+  const deletion = (from: number, to: number, content: string) => {
+    const mark = `{--${content}--}${tag}`
+    return suggestion(replace(from, to, mark), direction === 'backward' ? from : from + mark.length)
+  }
+  if (before?.kind === 'deletion') return deletion(span(before).start, hi, before.content + removed)
+  if (after?.kind === 'deletion') return deletion(lo, span(after).end, removed + after.content)
+  return deletion(lo, hi, removed)
+}
+
+interface IReachedMarks {
+  marks: readonly ICriticToken[]
+  hit: readonly ICriticToken[]
+  initials: string
+  direction: DeletionDirection
+}
+
+/** An edit that reaches into marks: free in one's own suggestion, else a step over it, or refused. */
+function editMarks(
+  old: string,
+  { at: lo, removed, inserted }: IEditRegion,
+  { marks, hit, initials, direction }: IReachedMarks,
+  asTyped: ISuggestion,
+): SuggestResult {
+  const hi = lo + removed.length
+  const [only] = hit
+  const isOwnComment = hit.length === 1 && only?.kind === 'comment' && authorOf(only) === initials
+  if (isOwnComment && within(lo, hi, body(only))) return asTyped
+
+  const [target, ...others] = new Set(hit.map(criticTarget))
+  if (!target || others.length > 0) return { blocked: true, reason: 'crosses-mark' }
+
+  const isOwn = authorOf(target) === initials
+  const isInBody = within(lo, hi, body(target))
+  const isInNewSide = target.kind === 'substitution' && within(lo, hi, newSide(target))
+  if (isOwn && ((target.kind === 'addition' && isInBody) || isInNewSide)) {
+    const isEmptied = target.kind === 'addition' && inserted === '' && removed === target.content
+    return isEmptied ? withoutSpan(old, target) : asTyped
+  }
+
+  const isInSpan = within(lo, hi, span(target))
+  if (inserted === '' && isInSpan && !isInBody && !isInNewSide) {
+    if (isOwn && target.kind === 'deletion') return growDeletion(old, target, direction, `{>>${initials}<<}`, marks)
+    if (isOwn && target.kind === 'addition' && target.content !== '') return trimAddition(old, target, direction)
+    return stepPast(old, target, direction)
+  }
+  return { blocked: true, reason: isInSpan ? 'locked-mark' : 'crosses-mark' }
+}
+
+function withoutSpan(text: string, mark: ICriticToken): ISuggestion {
+  const { start, end } = span(mark)
+  return suggestion(text.slice(0, start) + text.slice(end), start)
+}
+
+/** Deleting on from one's own deletion takes in the next live character. */
+export function growDeletion(
+  text: string,
+  mark: ICriticToken,
+  direction: DeletionDirection,
+  tag: string,
+  marks: readonly ICriticToken[],
+): ISuggestion {
+  const { start, end } = span(mark)
+  const isBackward = direction === 'backward'
+  const character = isBackward
+    ? (Array.from(text.slice(0, start)).at(-1) ?? '')
+    : (Array.from(text.slice(end))[0] ?? '')
+  const from = isBackward ? start - character.length : end
+  const isPlain = character !== '' && !marks.some((other) => within(from, from + 1, span(other)))
+  if (!isPlain) return stepPast(text, mark, direction)
+
+  const content = isBackward ? character + mark.content : mark.content + character
+  const grown = `{--${content}--}${tag}`
+  const to = isBackward ? end : end + character.length
+  const at = isBackward ? from : start
+  return suggestion(text.slice(0, at) + grown + text.slice(to), isBackward ? at : at + grown.length)
+}
+
+/** Deleting into one's own addition takes its nearest character. */
+export function trimAddition(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
+  const characters = Array.from(mark.content)
+  const content = (direction === 'backward' ? characters.slice(0, -1) : characters.slice(1)).join('')
+  if (content === '') return withoutSpan(text, mark)
+  const { start, end } = span(mark)
+  const trimmed = `{++${content}++}${text.slice(mark.range.end, end)}`
+  const caret = direction === 'backward' ? start + trimmed.length : start
+  return suggestion(text.slice(0, start) + trimmed + text.slice(end), caret)
+}
+
+/** The mark stays, and the caret passes it. */
+export function stepPast(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
+  const { start, end } = span(mark)
+  return suggestion(text, direction === 'backward' ? start : end)
+}
+
+/** Refuses what cannot be recorded, and notes the selection that every other edit is about to replace. */
+export function attachSuggestGuard(vorna: Vorna) {
+  vorna.eventCenter.attachDOMEvent(vorna.domNode, 'beforeinput', (event) => {
+    if (!vorna.suggestInitials || !isInputEvent(event)) return
+    if (event.inputType === 'historyUndo' || event.inputType === 'historyRedo') return
+    const selection = vorna.editor.selection.getSelection()
+    const reason = refusal(selection?.isSelectionInSameBlock ? selection.anchor.block : null, event.inputType)
+    if (reason || !selection) {
+      event.preventDefault()
+      vorna.eventCenter.emit('suggest-blocked', reason ?? 'cross-paragraph')
+      return
+    }
+    const { anchor, focus } = selection
+    vorna.editor.pendingSuggestRange = {
+      block: anchor.block,
+      from: Math.min(anchor.offset, focus.offset),
+      to: Math.max(anchor.offset, focus.offset),
+    }
+  })
+}
+
+function refusal(content: { acceptsSuggestions: boolean } | null, inputType: string): SuggestBlockedReason | null {
+  if (!content) return 'cross-paragraph'
+  if (!content.acceptsSuggestions) return 'not-text'
+  return data.unrecordableInputTypes.some((type) => inputType.startsWith(type)) ? 'structure' : null
+}
