@@ -108,6 +108,7 @@ const ipc = {
     receive(channel, copy)
   },
   async invoke(channel: string, ...args: unknown[]) {
+    main.sent.push([channel])
     return main.invoke[channel]?.(...(structuredClone(args) as never[]))
   },
   on: subscribe,

@@ -431,6 +431,16 @@ describe('the stored state', () => {
     }
   })
 
+  test('a text is stored before it is written, so a crash brings back none that is older than the file', () => {
+    const { view, open, save } = openWindow()
+    open('/a.md', 'one')
+    view.type(' two')
+    save()
+    const channels = main.sent.map(([channel]) => channel)
+    expect(channels.lastIndexOf('update-buffer-state')).toBeGreaterThan(0)
+    expect(channels.lastIndexOf('update-buffer-state')).toBeLessThan(channels.indexOf('ov::response-file-save'))
+  })
+
   test('a restored unsaved text stays unsaved after an undo, and a restored saved one is saved', async () => {
     const first = openWindow()
     first.open('/a.md', 'one')

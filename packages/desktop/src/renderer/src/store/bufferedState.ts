@@ -86,23 +86,34 @@ export function createBufferedState(): BufferedState | null {
 }
 
 let sendingTime = 0
+let textChanges = 0
+let sentTextChanges = 0
+
+/** Whether a text has changed since the last snapshot was built. */
+export const hasUnsentTexts = (): boolean => sentTextChanges !== textChanges
 
 /** False when the main process keeps no state for this window. */
 export async function sendBufferedState(): Promise<boolean> {
   const start = performance.now()
   const state = createBufferedState()
   if (!state) return false
+  sentTextChanges = textChanges
   const answer = ipc.invoke('update-buffer-state', state)
   sendingTime = performance.now() - start
   return answer
 }
 
+function sendOrLog(): void {
+  sendBufferedState().catch((error: unknown) => console.error('Failed to update buffered state', error))
+}
+
+/** Called before a text is written: after a crash the window must not bring back an older one than the file's. */
+export function sendTextsBeforeSaving(): void {
+  if (hasUnsentTexts()) sendOrLog()
+}
+
 let timer: ReturnType<typeof setTimeout> | undefined
 let latest = Number.POSITIVE_INFINITY
-let textChanges = 0
-
-/** Grows with every change of a text: whoever stores a state sees whether it is still the latest. */
-export const countTextChanges = (): number => textChanges
 
 /**
  * Sends a snapshot once nothing has changed for a second. It is built when the time has come, so it shows
@@ -118,7 +129,7 @@ export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
   timer = setTimeout(
     () => {
       latest = Number.POSITIVE_INFINITY
-      sendBufferedState().catch((error: unknown) => console.error('Failed to update buffered state', error))
+      sendOrLog()
     },
     Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - now),
   )

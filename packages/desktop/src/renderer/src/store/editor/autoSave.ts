@@ -1,5 +1,6 @@
-import type { IFileState, SaveArguments, SaveRequest } from '../../../../common/records'
+import type { IFileState } from '../../../../common/records'
 import { ipc } from '../../services/bridge'
+import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { getRootFolderFromState, useProjectStore } from '../project'
 import { createSaveRequest } from './sentTexts'
@@ -10,14 +11,13 @@ export const FILE_CHANGED = 'file_changed'
 
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
 
-export const saveArguments = ({
-  id,
-  filename,
-  pathname,
-  markdown,
-  options,
-  defaultPath = '',
-}: SaveRequest): SaveArguments => [id, filename, pathname, markdown, options, defaultPath]
+/** Asks for the tab's text to be written as it is now. */
+export function requestSave(channel: 'ov::response-file-save' | 'ov::response-file-save-as', tab: IFileState): void {
+  sendTextsBeforeSaving()
+  const defaultPath = projectFolder()
+  const { id, filename, pathname, markdown, options } = createSaveRequest(tab, { defaultPath })
+  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath)
+}
 
 export type AutoSave = ReturnType<typeof createAutoSave>
 
@@ -36,7 +36,7 @@ export function createAutoSave({ findTab }: EditorState) {
     if (!tab || tab.isSaved || !tab.pathname || !usePreferencesStore().autoSave) return
     // Writing now would take from the user what the notice asks about.
     if (tab.notifications.some((notice) => notice.exclusiveType === FILE_CHANGED && notice.showConfirm)) return
-    ipc.send('ov::response-file-save', ...saveArguments(createSaveRequest(tab, { defaultPath: projectFolder() })))
+    requestSave('ov::response-file-save', tab)
   }
 
   /** Restarts the tab's wait. */

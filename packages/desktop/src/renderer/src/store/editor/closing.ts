@@ -3,10 +3,11 @@ import type { BufferedState, IFileState, SaveRequest } from '../../../../common/
 import { fileUtils, ipc } from '../../services/bridge'
 import { onTwin } from '../../services/twins'
 import {
-  countTextChanges,
   createBufferedEditorState,
   debouncedSendBufferedState,
+  hasUnsentTexts,
   sendBufferedState,
+  sendTextsBeforeSaving,
 } from '../bufferedState'
 import { useLayoutStore } from '../layout'
 import { usePreferencesStore } from '../preferences'
@@ -25,6 +26,7 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
 
   /** The main process asks, and answers with the tabs to close. */
   function CLOSE_UNSAVED_TAB(tab: IFileState): void {
+    sendTextsBeforeSaving()
     ipc.send('ov::save-and-close-tabs', [createSaveRequest(tab, { closesTab: true })])
   }
   function CLOSE_TAB(tab: IFileState | null = currentFile.value): void {
@@ -58,10 +60,9 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
   async function storeState(): Promise<boolean> {
     for (;;) {
       flushActiveEditor()
-      const changes = countTextChanges()
       if (!(await sendBufferedState())) return false
       flushActiveEditor()
-      if (changes === countTextChanges()) return true
+      if (!hasUnsentTexts()) return true
     }
   }
 

@@ -10,9 +10,9 @@ import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { onTwin } from '../../services/twins'
-import { debouncedSendBufferedState } from '../bufferedState'
+import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
 import { getOptionsFromState, isBlankText, nextUntitledName } from '../tabs'
-import { type AutoSave, projectFolder, saveArguments } from './autoSave'
+import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
 import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
@@ -26,17 +26,18 @@ export function createSaving(
 ) {
   const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
 
-  /** Read after the flush: the last keystroke belongs to the text. */
-  function send(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
+  /** The text is read after the flush: the last keystroke belongs to it. */
+  function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
     if (!currentFile.value) return
     flushActiveEditor()
-    ipc.send(channel, ...saveArguments(createSaveRequest(currentFile.value, { defaultPath: projectFolder() })))
+    requestSave(channel, currentFile.value)
   }
-  const FILE_SAVE = (): void => send('ov::response-file-save')
-  const FILE_SAVE_AS = (): void => send('ov::response-file-save-as')
+  const FILE_SAVE = (): void => saveCurrentFile('ov::response-file-save')
+  const FILE_SAVE_AS = (): void => saveCurrentFile('ov::response-file-save-as')
 
   function ASK_FOR_SAVE_ALL(closeTabs: boolean): void {
     flushActiveEditor()
+    sendTextsBeforeSaving()
     const pending = tabs.value.filter((tab) => !tab.isSaved || isBlankText(tab.markdown))
     const requests = () =>
       pending.map((tab) => createSaveRequest(tab, { defaultPath: projectFolder(), closesTab: closeTabs }))
