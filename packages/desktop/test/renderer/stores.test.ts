@@ -78,6 +78,15 @@ describe('tabs', () => {
     expect(store.tabs).toHaveLength(4)
   })
 
+  test('a file that only the main process takes for open is opened', () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    main.push('ov::switch-tab-by-file_path', '/closed.md')
+    expect(main.sent.slice(-2)).toEqual([
+      ['ov::window-tab-closed', '/closed.md'],
+      ['ov::open-file', '/closed.md', {}],
+    ])
+  })
+
   test('the untitled number is one more than the highest', () => {
     const untitled = (filename: string) => createDocumentState({ filename })
     const tabs = [

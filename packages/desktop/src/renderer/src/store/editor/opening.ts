@@ -97,8 +97,6 @@ export function createOpening(
     }
     const opened = findTabByPath(markdownDocument.pathname)
     if (opened) {
-      // The main process has counted the file as open once more than there are tabs.
-      ipc.send('ov::window-tab-closed', markdownDocument.pathname)
       UPDATE_CURRENT_FILE(opened)
       return
     }
@@ -131,8 +129,14 @@ export function createOpening(
       return
     }
     const tab = tabs.value.find((candidate) => candidate.pathname === pathname)
-    if (tab) UPDATE_CURRENT_FILE(tab)
-    else console.error('Cannot find tab with pathname:', pathname)
+    if (tab) {
+      UPDATE_CURRENT_FILE(tab)
+      return
+    }
+    console.error('Cannot find tab with pathname:', pathname)
+    // The main process takes the file for open: without a word from here nobody could open it again.
+    ipc.send('ov::window-tab-closed', pathname)
+    ipc.send('ov::open-file', pathname, {})
   }
 
   function CYCLE_TABS(toRight: boolean): void {
