@@ -4,8 +4,11 @@
  */
 import { join } from 'node:path'
 import log from 'electron-log/node'
+import { PRODUCT } from '../common/product'
 import { type AppEnvironment, isDevelopmentBuild, processFlags } from './environment'
 
+// The library would look for a package file in the folder where the user happens to be.
+log.transports.file.setAppName(PRODUCT.displayName)
 log.transports.file.level = false
 log.transports.console.level = 'error'
 

@@ -5,12 +5,16 @@
 import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Dialogs, Win } from 'runtime'
-import { evaluate, screenshot } from 'runtime/testing'
+import { click, evaluate, press, screenshot, type } from 'runtime/testing'
 import { runtime } from './runtime'
 
 export interface TestRequests {
   windows: { args: []; answer: Array<{ id: number; type: string; state: Win['state'] }> }
   evaluate: { args: [windowId: number, expression: string]; answer: unknown }
+  /** Keys with their modifiers: "Control+Shift+P". */
+  press: { args: [windowId: number, keys: string]; answer: void }
+  type: { args: [windowId: number, text: string]; answer: void }
+  click: { args: [windowId: number, selector: string]; answer: void }
   screenshot: { args: [windowId: number, file: string]; answer: void }
   /** As by the button of the window's frame. */
   close: { args: [windowId: number]; answer: void }
@@ -53,6 +57,9 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
         })),
       ),
     evaluate: (id, expression) => evaluate(findWindow(id), expression),
+    press: (id, keys) => press(findWindow(id), keys),
+    type: (id, text) => type(findWindow(id), text),
+    click: (id, selector) => click(findWindow(id), selector),
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
     },
@@ -70,6 +77,8 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
   }
   const server = createServer((socket) => {
     socket.on('error', () => socket.destroy())
+    // A test that listens must not keep the application alive.
+    socket.unref()
     createInterface({ input: socket }).on('line', async (line) => {
       const { id, name, args } = JSON.parse(line) as { id: number; name: string; args: unknown[] }
       const reply = await call(name, args).then(

@@ -37,7 +37,7 @@ export class App {
   private _defaultAppAsked = false
   /** Windows take a moment to open; what is asked for meanwhile must find them. */
   private opening: Promise<void> = Promise.resolve()
-  private browserStarted = 0
+  private browserEndedAt = 0
 
   constructor(
     private readonly _accessor: Accessor,
@@ -65,14 +65,18 @@ export class App {
       this._windowManager.closeWatcher()
       quitApplication()
     })
-    runtime.on('exit', () => void this.inTurn(() => this.browserEnded()))
+    runtime.on('exit', () => {
+      this.inTurn(() => this.browserEnded()).catch(async (error) => {
+        await runtime.dialog.errorBox(t('error.unexpectedMainProcess'), error.message)
+        process.exit(1)
+      })
+    })
   }
 
   /** The runtime has started: opens the first windows. */
   async ready(): Promise<void> {
     const { preferences, editorBufferStore } = this._accessor
     const { startUpAction, defaultDirectoryToOpen, lastOpenedFolder, language } = preferences.getAll()
-    this.browserStarted = Date.now()
     if (language) setLanguage(language)
     this._openFilesCache.push(...this.openable(this._args._))
     if (this._openFilesCache.length === 0 && startUpAction === 'folder')
@@ -190,23 +194,17 @@ export class App {
     for (const state of states) await this._createEditorWindow(null, [], [], {}, state)
   }
 
-  /** The browser draws every window, and all have gone with it. What their pages had stored is still there. */
+  /** The browser draws every window, and all have gone with it: they come back as their pages last stored them. */
   private async browserEnded(): Promise<void> {
-    log.error('The browser that draws the windows has ended unexpectedly.')
+    const message = 'The browser that draws the windows has ended unexpectedly.'
+    log.error(message)
     this._windowManager.dropAll()
-    const isLoop = Date.now() - this.browserStarted < CRASH_LOOP
-    const detail = 'The browser that draws the windows has ended. Documents are kept as they were last stored.'
-    const { response } = await runtime.dialog.message(null, {
-      type: 'warning',
-      message: 'Folivane has crashed',
-      detail,
-      buttons: isLoop ? [t('common.ok')] : ['Reload', 'Close'],
-      defaultId: 0,
-      cancelId: isLoop ? 0 : 1,
-    })
-    if (isLoop || response !== 0) return quitApplication()
-    this.browserStarted = Date.now()
+    const sinceLast = Date.now() - this.browserEndedAt
+    this.browserEndedAt = Date.now()
+    if (sinceLast < CRASH_LOOP) throw new Error(`${message} It does not stay when started anew.`)
     await this.restoreWindows()
+    for (const { nativeWindow } of this._windowManager.getEditors())
+      push(nativeWindow, 'ov::show-notification', { title: 'Folivane has crashed', type: 'warning', message })
   }
 
   // -------------------------------------------------------------------------------------------

@@ -13,7 +13,7 @@ import { log } from '../logger'
 import { runtime } from '../runtime'
 import { isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
-import { ensureWindowPosition } from './placement'
+import { ensureWindowPosition, knownScreens } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
@@ -76,7 +76,7 @@ export class EditorWindow extends BaseWindow {
     this._directoryToOpen = rootDirectory
     this.openTabsFromPaths(fileList)
     const win = await runtime.openWindow({
-      ...ensureWindowPosition(stored, await runtime.screens()),
+      ...ensureWindowPosition(stored, await knownScreens()),
       state,
       ...editorWinOptions,
       backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),

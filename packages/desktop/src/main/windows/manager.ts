@@ -14,9 +14,6 @@ import { type BaseWindow, ignoreClosed, WindowType } from './base'
 import { EditorWindow } from './editor'
 import { getRestoreBufferId } from './restoreBufferId'
 
-/** Stability threshold and two polls of the watcher: how long a window's own save may echo. */
-const OWN_SAVE_ECHO = 1300
-
 /** Files for one window; no id means a new window. */
 export interface Assignment {
   windowId: number | null
@@ -186,6 +183,9 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   }
 
   private listenToPages(): void {
+    onMessage('ov::window-initialized', () => {
+      // Nothing here waits for a page's first tab.
+    })
     onMessage('ov::close-window', (win) => {
       this.editorBufferStore.handleClose(getRestoreBufferId(win), this.getWindowsByType(WindowType.EDITOR))
       this.forceClose(win)
@@ -218,7 +218,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       if (editor) editor.changeOpenedFilePath(path, oldPath)
       else log.error(`Cannot find window id "${id}" to change file path.`)
     })
-    onInternalChannel('window-file-saved', (id, path) => this._watcher.ignoreChangedEvent(id, path, OWN_SAVE_ECHO))
+    onInternalChannel('window-file-saved', (id, path) => this._watcher.ignoreChangedEvent(id, path))
     onInternalChannel('window-close-by-id', (id) => this.forceCloseById(id))
     onInternalChannel('window-reload-by-id', (id) => this.get(id)?.reload())
     onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))

@@ -1,7 +1,19 @@
 /** Where a new window appears. */
 import type { Bounds, Screen } from 'runtime'
+import { log } from '../logger'
+import { runtime } from '../runtime'
 
 export type StoredBounds = Pick<Bounds, 'width' | 'height'> & Partial<Pick<Bounds, 'x' | 'y'>>
+
+/** A window opens where it may when nobody can tell the screens. */
+export async function knownScreens(): Promise<Screen[]> {
+  try {
+    return await runtime.screens()
+  } catch (error) {
+    log.warn('The screens are not known:', error)
+    return []
+  }
+}
 
 /** Linux reports work areas that panels do not respect, so there the whole display counts. */
 const areaOf = (screen: Screen, platform: NodeJS.Platform): Bounds =>

@@ -5,7 +5,7 @@ import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { BaseWindow, ignoreClosed, preferencesWinOptions, WindowLifecycle, WindowType } from './base'
-import { centerWindowOptions } from './placement'
+import { centerWindowOptions, knownScreens } from './placement'
 
 export class SettingWindow extends BaseWindow {
   override type = WindowType.SETTINGS
@@ -17,7 +17,7 @@ export class SettingWindow extends BaseWindow {
     this.lifecycle = WindowLifecycle.LOADING
     const win = await runtime.openWindow({
       ...preferencesWinOptions,
-      ...centerWindowOptions({ width, height }, await runtime.screens(), runtime.focusedWindow?.bounds),
+      ...centerWindowOptions({ width, height }, await knownScreens(), runtime.focusedWindow?.bounds),
       backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),
       url: (id) => this._buildUrlString(id, this._accessor, category),
     })
