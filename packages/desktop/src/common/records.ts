@@ -35,6 +35,7 @@ export interface SaveOptions {
 }
 
 export interface SaveRequest {
+  /** Names this request: every answer carries it back as it is. */
   id: string
   filename: string
   /** Empty when the document was never saved. */
@@ -53,6 +54,7 @@ export type SaveArguments = [
   defaultPath: string,
 ]
 export interface PathnameChange {
+  /** Of the save request, or of the tab after a rename or a move. */
   id: string
   pathname: string
   filename: string
