@@ -1,4 +1,5 @@
 import diff from 'fast-diff'
+import { type } from 'ot-json1'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { StubEngine } from '../../test/support/stubEngine'
@@ -237,6 +238,7 @@ it('takes a random document back from any other', () => {
     const next = blocks()
     const { op, prevState } = jsonState.buildReplaceOp(next)
     if (op?.length === 0) continue
+    type.checkValidOp(op)
     jsonState.dispatch(op, 'api')
     expect(jsonState.state).toEqual(next)
     jsonState.dispatch(JSONState.invert(op, prevState), 'api')

@@ -83,12 +83,14 @@ describe('queued edits', () => {
     expect(jsonState.getState()).toEqual([paragraph('ab')])
   })
 
-  it('compose in no time when there are thousands', () => {
-    const { jsonState, type } = open(...Array.from({ length: 10_000 }, () => 'word'))
+  it('throughout a book are one change, and soon', () => {
+    const { engine, jsonState, type } = open(...Array.from({ length: 20_000 }, () => 'word'))
     const start = performance.now()
-    for (let index = 0; index < 10_000; index++) type([index, 'text'], 'word', 'ward')
+    for (let index = 0; index < 20_000; index++) type([index, 'text'], 'word', 'ward')
     jsonState.flush()
-    expect(performance.now() - start).toBeLessThan(1000)
+    // Seconds at worst: composed and applied one by one they take minutes.
+    expect(performance.now() - start).toBeLessThan(10_000)
+    expect(engine.changes).toHaveLength(1)
     expect(jsonState.state.at(-1)).toEqual(paragraph('ward'))
   })
 })

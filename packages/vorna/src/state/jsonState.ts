@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { Diff } from 'fast-diff'
-import { type Doc, editOp, insertOp, removeOp, replaceOp, type } from 'ot-json1'
+import { type Doc, editOp, insertOp, type JSONOpList, removeOp, replaceOp, type } from 'ot-json1'
 import { getTOC } from '../block/toc'
 import type {
   ChangeSource,
@@ -226,13 +226,14 @@ export class JSONState {
   }
 }
 
+/** Written out and not composed: a book has tens of thousands of blocks. */
 function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
-  const operations: IStateOperation[] = []
+  const branches: JSONOpList[] = []
   for (const [index, next] of nextState.entries()) {
     const previous = prevState[index]
-    if (!previous) operations.push(insertOp([index], asDoc(next)))
-    else if (!isEqual(previous, next)) operations.push(replaceOp([index], asDoc(previous), asDoc(next)))
+    if (!previous) branches.push([index, { i: next }])
+    else if (!isEqual(previous, next)) branches.push([index, { r: previous, i: next }])
   }
-  for (let index = prevState.length - 1; index >= nextState.length; index--) operations.push(removeOp([index]))
-  return composeAll(operations)
+  for (let index = nextState.length; index < prevState.length; index++) branches.push([index, { r: true }])
+  return branches.length > 1 ? branches : (branches[0] ?? null)
 }
