@@ -47,6 +47,18 @@ export function runLauncher(options: StartOptions): Promise<Exit> {
   return launch(options, options.userData ?? null).exited
 }
 
+/** A killed application's browser writes into its folder for a moment longer. */
+export async function removeFolder(folder: string): Promise<void> {
+  for (let attempt = 0; attempt < 100; attempt++) {
+    try {
+      return rmSync(folder, { recursive: true, force: true })
+    } catch {
+      await sleep(100)
+    }
+  }
+  rmSync(folder, { recursive: true, force: true })
+}
+
 const openApplications = new Set<Application>()
 
 /** Call after each test: ends what a failed one left behind. */
@@ -62,7 +74,7 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
   const { child, output } = launched
   const application = new Application(child, userData, launched.exited, async () => {
     openApplications.delete(application)
-    rmSync(ownFolder, { recursive: true, force: true })
+    await removeFolder(ownFolder)
   })
   openApplications.add(application)
   while (!(await application.connect(socketPath))) {

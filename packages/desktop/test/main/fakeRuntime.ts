@@ -66,8 +66,17 @@ export class FakeRuntime extends EventEmitter {
   languages = ['en']
   theme = Object.assign(new EventEmitter(), { source: 'system', shouldUseDarkColors: false })
   private readonly handlers = new Map<string, Handler>()
-  private readonly add = (channel: string, handler: Handler) => void this.handlers.set(channel, handler)
-  readonly ipc = { on: this.add, handle: this.add, onSync: this.add }
+  /** Channels with a handler, by the kind of their messages. */
+  readonly channels = { send: new Set<string>(), invoke: new Set<string>(), sync: new Set<string>() }
+  private readonly add = (kind: Set<string>) => (channel: string, handler: Handler) => {
+    kind.add(channel)
+    this.handlers.set(channel, handler)
+  }
+  readonly ipc = {
+    on: this.add(this.channels.send),
+    handle: this.add(this.channels.invoke),
+    onSync: this.add(this.channels.sync),
+  }
   /** Answers of the user, in order of the dialogs; an empty list cancels. */
   answers: unknown[] = []
   private readonly answer = async () => this.answers.shift()

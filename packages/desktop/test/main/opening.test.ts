@@ -8,7 +8,6 @@ import type { Accessor } from '../../src/main/app/accessor'
 import type { EditorWindow } from '../../src/main/windows/editor'
 import { type FakeRuntime, type FakeWin, fakeRuntimeModule } from './fakeRuntime'
 
-vi.mock('../../src/main/documents/pandoc', () => ({ setPandocPathResolver() {} }))
 vi.mock('../../src/main/watcher', () => ({
   Watcher: class {
     watch() {}

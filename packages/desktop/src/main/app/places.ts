@@ -6,6 +6,7 @@ import type { ContextMenuInfo, Menu, Win } from 'runtime'
 import type { Keybindings as Accelerators, LineEnding } from '../../common/records'
 import { setLanguage } from '../i18n'
 import { onInternalChannel } from '../internalChannels'
+import { onMessage } from '../ipc'
 import { log } from '../logger'
 import type { Preference } from '../preferences'
 
@@ -39,6 +40,17 @@ export type EditorContextMenu = (win: Win, request: ContextMenuInfo, isSpellchec
 
 export const toRecord = (bindings: ReadonlyMap<string, string>): Accelerators => Object.fromEntries(bindings)
 
+/** What pages tell the menus of their state. */
+const REPORTS = [
+  'ov::add-recently-used-document',
+  'ov::editor-selection-changed',
+  'ov::set-editor-format-menus-enabled',
+  'ov::update-format-menu',
+  'ov::update-line-ending-menu',
+  'ov::update-sidebar-menu',
+  'ov::view-layout-changed',
+] as const
+
 /** Follows the language, which the menus would do. */
 export class NoMenus implements AppMenus {
   constructor(preferences: Preference) {
@@ -47,6 +59,7 @@ export class NoMenus implements AppMenus {
       setLanguage(language)
       log.info(`Main process language initialized to: ${language}`)
     }
+    for (const report of REPORTS) onMessage(report, () => {})
     onInternalChannel('broadcast-preferences-changed', (changes) => {
       if (typeof changes.language === 'string' && changes.language) setLanguage(changes.language)
     })

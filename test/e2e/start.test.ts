@@ -1,0 +1,118 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { type Application, endApplications, removeFolder, runLauncher, startApplication } from './application'
+
+let folder: string
+const at = (name: string) => join(folder, name)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-start-'))
+  mkdirSync(at('data'))
+  writeFileSync(at('notes.md'), '# Notes\r\n\r\nFirst\r\n')
+  writeFileSync(at('other.md'), 'Other\n')
+})
+afterEach(async () => {
+  await endApplications()
+  await removeFolder(folder)
+})
+
+const text = (application: Application, windowId?: number) =>
+  application.evaluate<string>('document.querySelector("textarea")?.value ?? ""', windowId)
+const shows = (application: Application, wanted: string, windowId?: number) =>
+  application.until(async () => (await text(application, windowId)) === wanted)
+const processesOf = (userData: string) =>
+  execFileSync('ps', ['-eo', 'pid=,args='])
+    .toString()
+    .split('\n')
+    .filter((line) => line.includes(`=${userData}/browser`))
+
+describe('the application', () => {
+  it('opens a file in a window, and leaves nothing running when it ends', async () => {
+    const application = await startApplication({ args: ['notes.md'], cwd: folder, userData: at('data') })
+    await shows(application, '# Notes\n\nFirst\n')
+    expect(await application.quit()).toMatchObject({ code: 0, stderr: '' })
+    expect(processesOf(at('data'))).toEqual([])
+  })
+
+  it('tells how to use it, and what it is', async () => {
+    const help = await runLauncher({ args: ['--help'] })
+    expect(help).toMatchObject({ code: 0, stderr: '' })
+    expect(help.stdout).toMatch(/^Usage: Folivane \[commands\] \[path \.\.\.\]\n/)
+    const version = await runLauncher({ args: ['--version'] })
+    expect(version).toMatchObject({ code: 0, stderr: '' })
+    expect(version.stdout).toMatch(/^Folivane: v[\d.]+\nNode\.js: [\d.]+\nRuntime: [\d.]+\n\w+: [\d.]+\nOS: .+\n$/)
+  })
+
+  it('takes over what a second launch was given', async () => {
+    const userData = at('data')
+    const application = await startApplication({ args: [at('notes.md')], userData })
+    await shows(application, '# Notes\n\nFirst\n')
+    const second = await runLauncher({ args: ['other.md'], cwd: folder, userData })
+    expect(second).toMatchObject({ code: 0, stdout: 'Another instance of Folivane is already running' })
+    await shows(application, 'Other\n')
+    expect(await application.windows()).toHaveLength(1)
+    await runLauncher({ args: ['--new-window', 'other.md'], cwd: folder, userData })
+    await application.until(async () => (await application.windows()).length === 2)
+    const [, opened] = await application.windows()
+    await shows(application, 'Other\n', opened?.id)
+  })
+
+  it('opens a folder, and an empty document for a path that leads nowhere', async () => {
+    const inFolder = await startApplication({ args: [folder], userData: at('data') })
+    await inFolder.until(
+      async () => JSON.parse(readFileSync(at('data/preferences.json'), 'utf8')).lastOpenedFolder === folder,
+    )
+    const elsewhere = await startApplication({ args: ['nothing.md'], cwd: folder })
+    await elsewhere.until(async () => elsewhere.evaluate('document.querySelector("textarea") !== null'))
+    expect(await text(elsewhere)).toBe('')
+    expect(readdirSync(folder)).not.toContain('nothing.md')
+  })
+
+  it('says what is wrong with broken preferences, and leaves them as they are', async () => {
+    const broken = '{ "fontSize": 400 }'
+    writeFileSync(at('data/preferences.json'), broken)
+    const exit = await runLauncher({ userData: at('data') })
+    expect(exit.code).toBe(1)
+    expect(exit.stderr).toContain('Config schema violation: `fontSize` must be <= 32')
+    expect(readFileSync(at('data/preferences.json'), 'utf8')).toBe(broken)
+  })
+})
+
+describe('unsaved text', () => {
+  const isShown = (application: Application) =>
+    application.until(async () => /First\n+unsaved/.test(await text(application)))
+  const isStored = () =>
+    readdirSync(at('data/editorStates'))
+      .filter((name) => name.endsWith('.json'))
+      .some((name) => readFileSync(at(`data/editorStates/${name}`), 'utf8').includes('unsaved'))
+
+  const startTyping = async () => {
+    writeFileSync(at('data/preferences.json'), '{ "autoSave": false }')
+    const application = await startApplication({ args: [at('notes.md')], userData: at('data') })
+    await shows(application, '# Notes\n\nFirst\n')
+    await application.click('textarea')
+    await application.press('Control+End')
+    await application.type('unsaved')
+    await application.until(async () => isStored())
+    return application
+  }
+
+  it('outlives the browser that shows it', async () => {
+    const application = await startTyping()
+    const browser = processesOf(at('data')).find((line) => !line.includes('--type='))
+    process.kill(Number.parseInt(browser ?? '', 10), 'SIGKILL')
+    await application.until(async () => (await application.windows().catch(() => [])).some(({ id }) => id > 1))
+    await isShown(application)
+  })
+
+  it('outlives the main process, which leaves nothing running', async () => {
+    const application = await startTyping()
+    await application.kill('SIGKILL')
+    await application.until(async () => processesOf(at('data')).length === 0)
+    await isShown(await startApplication({ userData: at('data') }))
+    expect(readFileSync(at('notes.md'), 'utf8')).toBe('# Notes\r\n\r\nFirst\r\n')
+  })
+})
