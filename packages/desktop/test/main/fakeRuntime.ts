@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events'
 import { tmpdir } from 'node:os'
-import type { Bounds, Dialogs, Win, WindowOptions, WindowState } from 'runtime'
+import type { Bounds, Win, WindowOptions, WindowState } from 'runtime'
 
 type Handler = (win: Win, ...args: unknown[]) => unknown
 
@@ -85,7 +85,7 @@ export class FakeRuntime extends EventEmitter {
     save: async () => ((await this.answer()) ?? '') as string,
     message: async () => ((await this.answer()) ?? { response: 0, checkboxChecked: false }) as never,
     errorBox: async () => {},
-  } satisfies Dialogs
+  }
   readonly shell = { openPath: async () => '', openExternal: async () => true, trashItem: async () => {} }
 
   /** A message of a page. */

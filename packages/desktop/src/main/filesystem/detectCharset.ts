@@ -1,10 +1,13 @@
-import { detect } from 'jschardet'
+import { createRequire } from 'node:module'
 
 /** Native and much the better of the two, but it has to be compiled where the application is installed. */
 const ced: ((bytes: Buffer) => string) | undefined = await import('ced').then(
   (module) => module.default,
   () => undefined,
 )
+
+/** Its tables are larger than the rest of the application, and most texts are UTF-8: loaded at the first need. */
+const loadDetector = (): typeof import('jschardet') => createRequire(import.meta.url)('jschardet')
 
 /** The second detector's names for encodings that the first names as the encoding lists do. */
 const NAMES: Readonly<Record<string, string>> = {
@@ -34,7 +37,7 @@ export function detectInScript(bytes: Buffer): string {
   const sample = bytes.subarray(start, start + 32 * 1024)
   const wide = detectWide(sample)
   if (wide) return wide
-  const { encoding, confidence } = detect(sample)
+  const { encoding, confidence } = loadDetector().detect(sample)
   // Short western texts get exotic answers with next to no confidence.
   if (!encoding || confidence < 0.1) return 'CP1252'
   return NAMES[encoding.toLowerCase().replace(/[-_]/g, '')] ?? encoding

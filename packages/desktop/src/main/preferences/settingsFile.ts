@@ -2,10 +2,10 @@
  * One settings file: a JSON object, checked as a whole, written atomically. The values are read from
  * disk once; what somebody edits in the file by hand while the application runs survives the next write.
  */
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileSync } from 'atomically'
 import type { PreferenceEntry } from '../../common/preferences'
+import { replaceFileSync } from '../filesystem/replaceFile'
 
 export type Settings = Record<string, unknown>
 export type SettingsSchema = Record<string, Omit<PreferenceEntry, 'description'>>
@@ -73,7 +73,9 @@ export class SettingsFile {
 
   private write(values: Settings): void {
     this.check(values)
-    writeFileSync(this.path, `${JSON.stringify(values, undefined, 2)}\n`)
+    // Some people keep their settings elsewhere and leave a link here.
+    const target = this.stamp ? realpathSync(this.path) : this.path
+    replaceFileSync(target, `${JSON.stringify(values, undefined, 2)}\n`)
     this.values = structuredClone(values)
     this.stamp = this.readStamp()
   }
