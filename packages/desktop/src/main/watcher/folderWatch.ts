@@ -34,6 +34,8 @@ interface Folder {
   /** Names to look at; all of them when the system could not tell. */
   changed: Set<string> | 'all'
   timer?: NodeJS.Timeout
+  /** It has gone, or nobody listens any more; readings that are under way must not report. */
+  isReleased: boolean
   /** Readings of one folder run one after the other. */
   work: Promise<void>
 }
@@ -78,7 +80,7 @@ export class FolderWatch {
   private async poll(root: Folder): Promise<void> {
     let took = 0
     while (!this.isClosed) {
-      await delay(Math.max(POLLING_INTERVAL, took * 20), undefined, { ref: false })
+      await delay(Math.max(POLLING_INTERVAL, took * 10), undefined, { ref: false })
       const start = performance.now()
       await this.readAll(root)
       took = performance.now() - start
@@ -91,7 +93,15 @@ export class FolderWatch {
   }
 
   private createFolder(path: string, identities: string[]): Folder {
-    return { path, identities, files: new Map(), folders: new Map(), changed: new Set(), work: Promise.resolve() }
+    return {
+      path,
+      identities,
+      files: new Map(),
+      folders: new Map(),
+      changed: new Set(),
+      isReleased: false,
+      work: Promise.resolve(),
+    }
   }
 
   /** The watch comes first, so that nothing can happen between it and the reading. */
@@ -114,7 +124,9 @@ export class FolderWatch {
         }, SETTLING_TIME)
       }).on('error', (error) => this.options.failed(error))
     } catch (error) {
-      this.options.failed(error)
+      // It has just gone. Should it come back as it was, it has to count as new.
+      if (isGone(error)) folder.identities[0] = ''
+      else this.options.failed(error)
     }
   }
 
@@ -126,7 +138,7 @@ export class FolderWatch {
 
   private async compare(folder: Folder, names: Iterable<string> | 'all'): Promise<void> {
     const entries = await unlessGone(readdir(folder.path, { withFileTypes: true }))
-    if (this.isClosed) return
+    if (folder.isReleased) return
     if (!entries && folder === this.root) {
       this.remove(folder)
       return
@@ -139,13 +151,13 @@ export class FolderWatch {
       const some = concerned.slice(start, start + FILES_AT_ONCE)
       await Promise.all(some.map((name) => this.check(folder, name, found.get(name), newFolders)))
     }
-    for (const inner of newFolders) if (!this.isClosed) await this.open(inner)
+    for (const inner of newFolders) if (!inner.isReleased) await this.open(inner)
   }
 
   private async check(folder: Folder, name: string, entry: Dirent | undefined, newFolders: Folder[]): Promise<void> {
     const path = join(folder.path, name)
     const stats = entry && !this.isIgnored(path, entry) ? await unlessGone(stat(path)) : undefined
-    if (this.isClosed) return
+    if (folder.isReleased) return
     const isSeen = stats && !this.options.isIgnored(path, stats) && (stats.isDirectory() || stats.isFile())
     const inner = folder.folders.get(name)
     const known = folder.files.get(name)
@@ -162,7 +174,10 @@ export class FolderWatch {
       const state = describe(stats)
       folder.files.set(name, state)
       if (known !== state) this.options.report(known === undefined ? 'add' : 'change', path, stats)
-    } else if (!folder.folders.has(name) && !folder.identities.includes(identify(stats))) {
+    } else if (folder.folders.has(name)) {
+      // It may have been elsewhere for a moment.
+      if (inner && !this.options.usePolling) void this.read(inner)
+    } else if (!folder.identities.includes(identify(stats))) {
       const created = this.createFolder(path, [identify(stats), ...folder.identities])
       folder.folders.set(name, created)
       newFolders.push(created)
@@ -185,6 +200,7 @@ export class FolderWatch {
   }
 
   private release(folder: Folder): void {
+    folder.isReleased = true
     clearTimeout(folder.timer)
     folder.watcher?.close()
     for (const inner of folder.folders.values()) this.release(inner)
@@ -196,8 +212,13 @@ async function unlessGone<Value>(reading: Promise<Value>): Promise<Value | undef
   try {
     return await reading
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? String(error.code) : ''
-    if (['ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES', 'EPERM'].includes(code)) return undefined
+    if (isGone(error)) return undefined
     throw error
   }
 }
+
+/** What we may not see is not there for us. */
+const isGone = (error: unknown): boolean =>
+  error instanceof Error &&
+  'code' in error &&
+  ['ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES', 'EPERM'].includes(String(error.code))
