@@ -88,3 +88,32 @@ describe('an image beside the caret', () => {
     expect(editor.disagreement()).toBeNull()
   })
 })
+
+describe('the edges of a text', () => {
+  it.each([
+    ['one|', '{Shift>}{Enter}{/Shift}x', 'one\nx|'],
+    ['one|', '{Shift>}{Enter}{/Shift}{ArrowUp}{ArrowDown}xy{Backspace}', 'one\nx|'],
+    ['one\ntw|', '{Backspace}{Backspace}x', 'one\nx|'],
+    ['```js\none|\n```', '{Enter}x', '```js\none\nx|\n```'],
+  ])('%j with %s opens a line', async (before, keys, after) => {
+    const editor = mount(before)
+    await editor.press(keys)
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('hold for deletions that would reach beyond them', async () => {
+    const editor = mount('one\n\n```|js\ntwo\n```\n\nthree')
+    await editor.press('{Control>}{Backspace}{/Control}')
+    expect(editor.disagreement()).toBeNull()
+    await editor.press('{ArrowDown}{End}{Control>}{Delete}{/Control}')
+    expect(editor.disagreement()).toBeNull()
+    expect(editor.markdown).toBe('one\n\n```js\ntwo\n```\n\nthree\n')
+  })
+
+  it('hold for a selection over several blocks', async () => {
+    const editor = mount('on|e\n\nt|wo')
+    await editor.press('x')
+    expect(editor.disagreement()).toBeNull()
+  })
+})

@@ -6,6 +6,7 @@ import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
 import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Selection } from '../selection'
+import { findContentDOM } from '../selection/dom'
 import { movePage } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
@@ -122,8 +123,13 @@ export class Editor {
    * line or its own undo would change the page behind the tree's back.
    */
   private _guardInput(event: InputEvent) {
-    const isTyping = PAGE_EDITS.test(event.inputType)
-    if (!isTyping || !this.selection.getSelection()?.isSelectionInSameBlock) event.preventDefault()
+    const isInOneContent =
+      this.selection.getSelection()?.isSelectionInSameBlock &&
+      // A deletion at the edge of a text reaches beyond it.
+      event
+        .getTargetRanges()
+        .every((range) => findContentDOM(range.startContainer) === findContentDOM(range.endContainer))
+    if (!isInOneContent || !PAGE_EDITS.test(event.inputType)) event.preventDefault()
   }
 
   focus() {
@@ -151,7 +157,6 @@ export class Editor {
       drop(pick(scrollPage, operation), operation, this.vorna)
       this._restoreSelection(restored)
     } catch (error) {
-      console.error('REBUILD', error)
       debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
       this._rebuild()
       this._restoreSelection(restored, true)

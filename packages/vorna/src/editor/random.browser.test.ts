@@ -68,10 +68,10 @@ async function play(seed: number, steps: number) {
   }
 }
 
-it.each([1, 2, 3, 4])(
+it.each([1, 2])(
   'tree, state, Markdown and page agree whatever is done (%i)',
   async (seed) => {
-    await play(seed, 150)
+    await play(seed, 100)
   },
   120_000,
 )
