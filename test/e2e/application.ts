@@ -8,7 +8,8 @@ import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TestRequests } from '../../packages/desktop/src/main/testing'
 
-const LAUNCHER = resolve(import.meta.dirname, '../../bin/folivane')
+/** `FOLIVANE_TRY` names another one, to try a build that stands elsewhere. */
+const LAUNCHER = process.env.FOLIVANE_TRY ?? resolve(import.meta.dirname, '../../bin/folivane')
 
 export interface StartOptions {
   args?: string[]
