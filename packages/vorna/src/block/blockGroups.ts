@@ -10,6 +10,8 @@ import type { ScrollPage } from './scrollPage'
 interface IGroup {
   element: HTMLElement
   blocks: Parent[]
+  /** The offset of the first block in the document; see `#isCounted`. */
+  start: number
   characters: number
   /** Of a far group: estimated at first, the real one once it has been shown. */
   height: number
@@ -37,6 +39,10 @@ const MARGIN_DELAY = 100
 export class BlockGroups {
   #groups: IGroup[] = []
   #groupOf = new Map<TreeNode, IGroup>()
+  /** Paths are asked for several times at each key, and the groups seldom change. */
+  #isCounted = false
+  /** Whether each shown group begins with the right numbers. */
+  #isNumbered = false
   /** Far groups whose height is not in the page yet. */
   #resized = new Set<IGroup>()
   #frame: number | null = null
@@ -72,12 +78,15 @@ export class BlockGroups {
   offset(block: TreeNode): number {
     const group = this.#groupOf.get(block)
     if (!group || !block.isParent()) return -1
-    let offset = 0
-    for (const other of this.#groups) {
-      if (other === group) break
-      offset += other.blocks.length
+    if (!this.#isCounted) {
+      let start = 0
+      for (const each of this.#groups) {
+        each.start = start
+        start += each.blocks.length
+      }
+      this.#isCounted = true
     }
-    return offset + group.blocks.indexOf(block)
+    return group.start + group.blocks.indexOf(block)
   }
 
   find(offset: number): Parent | null {
@@ -120,16 +129,20 @@ export class BlockGroups {
     const { fontSize, lineHeight } = this.page.vorna.options
     group.characters += sign * characters
     group.height = Math.max(0, group.height + sign * lines * fontSize * lineHeight)
-    group.numbering = null
     if (!group.isShown) this.#resized.add(group)
-    this.#settleSoon()
+    this.#isCounted = false
+    this.#recount(group)
   }
 
   /** Something inside the block came, went or changed its shape. */
   touch(block: TreeNode) {
     const group = this.#groupOf.get(block)
-    if (!group) return
+    if (group) this.#recount(group)
+  }
+
+  #recount(group: IGroup) {
     group.numbering = null
+    this.#isNumbered = false
     this.#settleSoon()
   }
 
@@ -158,7 +171,7 @@ export class BlockGroups {
     const element = createDomNode('div', { classList: ['vn-group', 'vn-far'] })
     // A click between two blocks hits the group and means the root.
     element[BLOCK_DOM_PROPERTY] = this.page
-    const group: IGroup = { element, blocks: [], characters: 0, height: 0, numbering: null, isShown: false }
+    const group: IGroup = { element, blocks: [], start: 0, characters: 0, height: 0, numbering: null, isShown: false }
     if (after) after.element.after(element)
     else this.page.domNode.prepend(element)
     this.#groups.splice(after ? this.#groups.lastIndexOf(after) + 1 : 0, 0, group)
@@ -262,6 +275,7 @@ export class BlockGroups {
 
   #show(group: IGroup) {
     group.isShown = true
+    this.#isNumbered = false
     group.element.classList.remove('vn-far')
     group.element.style.removeProperty('height')
     group.element.append(...group.blocks.map((block) => block.domNode))
@@ -370,6 +384,8 @@ export class BlockGroups {
   /** Far headings and equations have no elements to count, so each shown group begins with their number. */
   #drawNumbers() {
     this.#writeHeights()
+    if (this.#isNumbered) return
+    this.#isNumbered = true
     const last = this.#groups.findLastIndex(({ isShown }) => isShown)
     let numbers = FIRST_NUMBERS
     for (const group of this.#groups.slice(0, last + 1)) {
