@@ -20,7 +20,14 @@ export const isDirectory = (path: string): boolean => status(path)?.isDirectory(
 export const isSymbolicLink = (path: string): boolean => status(path)?.isSymbolicLink() ?? false
 
 /** One step only: a link to a link leads nowhere that a document is looked for. */
-const linkTarget = (link: string): string => resolve(dirname(link), readlinkSync(link))
+function linkTarget(link: string): string {
+  try {
+    return resolve(dirname(link), readlinkSync(link))
+  } catch {
+    // Removed since we looked.
+    return ''
+  }
+}
 
 const followed = (path: string): string => (isSymbolicLink(path) ? linkTarget(path) : path)
 
