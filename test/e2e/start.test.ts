@@ -71,6 +71,12 @@ describe('the application', () => {
     expect(readdirSync(folder)).not.toContain('nothing.md')
   })
 
+  it('says what is missing where no browser is', async () => {
+    const exit = await runLauncher({ userData: at('data'), env: { FOLIVANE_BROWSER: at('nothing') } })
+    expect(exit.code).toBe(1)
+    expect(exit.stderr).toContain(at('nothing'))
+  })
+
   it('says what is wrong with broken preferences, and leaves them as they are', async () => {
     const broken = '{ "fontSize": 400 }'
     writeFileSync(at('data/preferences.json'), broken)
@@ -99,6 +105,14 @@ describe('unsaved text', () => {
     await application.until(async () => isStored())
     return application
   }
+
+  it('is stored when the system asks the application to end', async () => {
+    const application = await startTyping()
+    await application.type(' to the last')
+    expect(await application.kill('SIGTERM')).toMatchObject({ code: 0 })
+    const next = await startApplication({ userData: at('data') })
+    await next.until(async () => (await text(next)).includes('unsaved to the last'))
+  })
 
   it('outlives the browser that shows it', async () => {
     const application = await startTyping()

@@ -1,6 +1,7 @@
 /** The main process's entry: each step may rely on the ones before it. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { BrowserMissing } from 'runtime'
 import bridgeScript from '../bridge/index.ts?script'
 import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
 import { getThemeBackgroundColor } from '../common/theme'
@@ -76,6 +77,16 @@ async function main(): Promise<void> {
   await app.ready()
   secondLaunch = (argv, cwd) => void app.secondLaunch(argv, cwd)
   for (const launch of early) secondLaunch(...launch)
+  // The pages store what they hold before they go. A second signal ends the process at once.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => app.quit())
+}
+
+/** Nothing runs yet that a user could see, so there is only this message. */
+async function startFailed(reason: unknown): Promise<never> {
+  const error = toError(reason)
+  if (error instanceof BrowserMissing) await runtime.dialog.errorBox(t('error.startupError'), error.message)
+  else await handleError(t('error.unexpectedMainProcess'), error, 'main')
+  process.exit(1)
 }
 
 /** Settings that break their schema are the user's to mend, so they get a hint. */
@@ -92,6 +103,4 @@ async function buildComponents(build: () => Accessor): Promise<Accessor> {
   }
 }
 
-main().catch((error) =>
-  handleError(t('error.unexpectedMainProcess'), toError(error), 'main').then(() => process.exit(1)),
-)
+main().catch(startFailed)

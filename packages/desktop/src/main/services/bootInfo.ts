@@ -5,7 +5,6 @@ import { MARKDOWN_INCLUSIONS } from '../../common/filesystem'
 import type { BootInfo } from '../../common/records'
 import { applicationFolder } from '../environment'
 import { answerSync, handleMessage } from '../ipc'
-import { runtime } from '../runtime'
 
 /** No other variable reaches a page. */
 const ENV_ALLOWLIST = [
@@ -44,7 +43,8 @@ export function computeIsUpdatable(resources: string = applicationFolder, platfo
 export const buildBootInfo = (userData: string): BootInfo => ({
   platform: process.platform,
   arch: process.arch,
-  versions: runtime.versions(),
+  // Asking the browser for its version would hold up the start, and its pages know it.
+  versions: { 'Node.js': process.versions.node },
   env: pickEnv(),
   paths: {
     ripgrepBinary: resolveRipgrepBinary(),
