@@ -1,4 +1,5 @@
 /** From bytes to text and back, without losing or inventing a character. */
+import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
 import encodings from '../../common/data/encodings.json'
 import type { EncodingInfo } from '../../common/records'
@@ -29,15 +30,8 @@ const REPLACEMENT = '\uFFFD'
 export const checkSequence = (bytes: Uint8Array, sequence: readonly number[]): boolean =>
   bytes.length >= sequence.length && sequence.every((byte, index) => bytes[index] === byte)
 
-export function isLikelyUtf8(bytes: Uint8Array): boolean {
-  if (bytes.includes(0)) return false
-  try {
-    new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-    return true
-  } catch {
-    return false
-  }
-}
+/** No text file holds a zero byte, unless its characters are wider. */
+export const isLikelyUtf8 = (bytes: Uint8Array): boolean => isUtf8(bytes) && !bytes.includes(0)
 
 export function guessEncoding(bytes: Buffer, autoGuess: boolean): EncodingInfo {
   const mark = [...WIDE_BOM_ENCODINGS, ...BOM_ENCODINGS].find(({ bytes: mark }) => checkSequence(bytes, mark))

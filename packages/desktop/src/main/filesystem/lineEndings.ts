@@ -9,8 +9,11 @@ export function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' {
 }
 
 /** A lone carriage return is a character like any other. */
-export const convertLineEndings = (text: string, lineEnding: LineEnding): string =>
-  text.replace(/\r?\n/g, getLineEnding(lineEnding))
+export function convertLineEndings(text: string, lineEnding: LineEnding): string {
+  const end = getLineEnding(lineEnding)
+  // Most texts have these already, and going through a long one line by line takes its time.
+  return end === '\n' && !text.includes('\r\n') ? text : text.replace(/\r?\n/g, end)
+}
 
 export interface LineEndings {
   /** What a break in this text looks like; undefined when there is none, or both kinds. */
