@@ -1,6 +1,7 @@
 /** Texts that the main process shows, and the tables that the pages load. */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import dialogTexts from './dialogTexts.json'
 import { staticFolder } from './environment'
 import { handleMessage, push } from './ipc'
 import { log } from './logger'
@@ -62,6 +63,7 @@ export const t = (key: string, parameters?: Record<string, unknown>): string =>
 /** Tells every page; menus and their like are built anew by their owners. */
 export function setLanguage(language: string): void {
   currentLanguage = language
+  runtime.dialog.texts = new Map(Object.entries(dialogTexts)).get(language) ?? dialogTexts.en
   for (const win of runtime.windows) push(win, 'language-changed', language)
 }
 

@@ -81,6 +81,7 @@ export class FakeRuntime extends EventEmitter {
   answers: unknown[] = []
   private readonly answer = async () => this.answers.shift()
   readonly dialog = {
+    texts: {},
     open: async () => ((await this.answer()) ?? []) as string[],
     save: async () => ((await this.answer()) ?? '') as string,
     message: async () => ((await this.answer()) ?? { response: 0, checkboxChecked: false }) as never,

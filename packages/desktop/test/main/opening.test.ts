@@ -56,19 +56,16 @@ async function start(argv: string[], { preferences = {}, states = [], isSystemDa
   app = new App(accessor, parseArgs(argv))
   app.init()
   await app.ready()
-  await load()
+  load()
 }
-/** Pages load, and documents are read. */
-async function load() {
-  for (const win of desktop.windows as FakeWin[])
-    if (!win.isDestroyed && win.listenerCount('ready') > 0) win.emit('ready')
-  await new Promise((resolve) => setTimeout(resolve, 50))
+/** The pages of new windows are there. */
+function load() {
+  const opened = accessor.windowManager.getEditors().filter(({ lifecycle }) => lifecycle === 1)
+  for (const { nativeWindow } of opened) nativeWindow?.emit('ready')
 }
 const launch = async (...argv: string[]) => {
   await app.secondLaunch(['node', 'folivane', ...argv], root)
-  const opened = accessor.windowManager.getEditors().filter(({ lifecycle }) => lifecycle === 1)
-  for (const { nativeWindow } of opened) nativeWindow?.emit('ready')
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  load()
 }
 /** Each window as its folder and the names of its documents. */
 const shown = () =>
@@ -77,6 +74,8 @@ const shown = () =>
     const tabs = win.received('ov::open-new-tab').map(([doc]) => (doc as { pathname: string }).pathname)
     return [editor.openedRootDirectory.replace(root, ''), ...tabs.map((path) => path.replace(root, '')).sort()]
   })
+/** Documents are read while the test goes on. */
+const expectShown = (windows: string[][]) => vi.waitFor(() => expect(shown()).toEqual(windows), { timeout: 10_000 })
 const isFront = (index: number) =>
   accessor.windowManager.getActiveEditor() === accessor.windowManager.getEditors()[index]
 
@@ -85,17 +84,17 @@ afterAll(() => rmSync(root, { recursive: true }))
 describe('a start', () => {
   it('opens a folder and files beside it in one window', async () => {
     await start([at('p'), at('q/a.md'), at('r/a.md'), at('picture.png'), at('none.md'), '--what'])
-    expect(shown()).toEqual([['/p', '/q/a.md', '/r/a.md']])
+    await expectShown([['/p', '/q/a.md', '/r/a.md']])
   })
 
   it('gives the files to the first folder that holds one of them', async () => {
     await start([at('p'), at('q'), at('q/a.md'), at('r/a.md')])
-    expect(shown()).toEqual([['/p'], ['/q', '/q/a.md', '/r/a.md']])
+    await expectShown([['/p'], ['/q', '/q/a.md', '/r/a.md']])
   })
 
   it('opens the chosen folder, or an empty window without one', async () => {
     await start([], { preferences: { startUpAction: 'folder', defaultDirectoryToOpen: at('p') } })
-    expect(shown()).toEqual([['/p']])
+    await expectShown([['/p']])
   })
 
   it('brings back every stored window, or opens an empty one', async () => {
@@ -111,7 +110,7 @@ describe('a start', () => {
       preferences: { startUpAction: 'restoreAll' },
       states: [state, { ...state, project: { rootDirectory: at('q') } }],
     })
-    expect(shown().sort()).toEqual([[''], ['/q']])
+    await vi.waitFor(() => expect(shown().sort()).toEqual([[''], ['/q']]))
   })
 
   it('follows the dark mode of the system before the first window opens', async () => {
@@ -124,7 +123,7 @@ describe('a second launch', () => {
   it('puts a file where it fits and a folder into a window of its own', async () => {
     await start([at('p')])
     await launch('p/a.md', 'q')
-    expect(shown()).toEqual([['/p', '/p/a.md'], ['/q']])
+    await expectShown([['/p', '/p/a.md'], ['/q']])
   })
 
   it('brings a file or folder that is open already to the front', async () => {
@@ -134,7 +133,8 @@ describe('a second launch', () => {
     await launch('p')
     expect([isFront(0), shown().length]).toEqual([true, 2])
     await launch('q/a.md')
-    expect([isFront(1), shown()]).toEqual([true, [['/p'], ['/q', '/q/a.md']]])
+    expect(isFront(1)).toBe(true)
+    await expectShown([['/p'], ['/q', '/q/a.md']])
   })
 
   it('opens an empty window only when asked to', async () => {
@@ -148,13 +148,13 @@ describe('a second launch', () => {
   it('during the start joins the window that is just opening', async () => {
     await start([])
     await Promise.all([launch('-n', 'p'), launch('p/a.md')])
-    expect(shown()).toEqual([[''], ['/p', '/p/a.md']])
+    await expectShown([[''], ['/p', '/p/a.md']])
   })
 
   it('gives each file a window when the user prefers that', async () => {
     await start([], { preferences: { openFilesInNewWindow: true } })
     await launch('p/a.md', 'p/b.md')
-    expect(shown()).toEqual([[''], ['', '/p/a.md'], ['', '/p/b.md']])
+    await expectShown([[''], ['', '/p/a.md'], ['', '/p/b.md']])
   })
 })
 
@@ -163,7 +163,7 @@ describe('the window manager', () => {
     await start([])
     const { emitInternal } = await import('../../src/main/internalChannels')
     emitInternal('app-create-settings-window', 'theme')
-    await load()
+    await vi.waitFor(() => expect(accessor.windowManager.windowCount).toBe(2))
     const before = desktop.windows.map((win) => win.received('ov::user-preference').length)
     emitInternal('set-user-preference', { titleBarStyle: 'native', zoom: 1.5 })
     expect(desktop.windows.map((win, at) => win.received('ov::user-preference').slice(before[at]))).toEqual([
@@ -172,9 +172,8 @@ describe('the window manager', () => {
     ])
     expect(isFront(0)).toBe(true)
     emitInternal('app-create-settings-window', 'image')
-    await load()
+    await vi.waitFor(() => expect(desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']]))
     expect(desktop.windows).toHaveLength(2)
-    expect(desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']])
   })
 
   it('ends the application with the last window', async () => {
