@@ -117,12 +117,13 @@ export class ExportMarkdown {
   }
 
   #leaf(state: LeafState, before: IBlockState | null): string {
+    // After a marker it would move the item's content; after a list it would make the block part of the last item.
+    const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
     switch (state.name) {
       case 'paragraph':
-        // Four spaces would make it code, and after a marker any space moves the item's content.
-        return this.#lead || /^ {0,3}(?: |\t)/.test(state.text) ? trimStart(state.text) : state.text
+        return mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text) ? trimStart(state.text) : state.text
       case 'thematic-break':
-        return this.#lead ? breakAfter(this.#lead.text, state.text) : state.text
+        return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
       case 'atx-heading':
         return atxHeading(state.text, state.meta.level)
       case 'setext-heading': {
@@ -263,10 +264,10 @@ function canFollow(before: IBlockState, list: ListState): boolean {
 }
 
 const DEFINITION =
-  /^ {0,3}\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/
+  /^\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/
 
 function isDefinition(state: IBlockState): boolean {
-  return state.name === 'paragraph' && state.text.includes(']:') && DEFINITION.test(state.text)
+  return state.name === 'paragraph' && state.text.includes(']:') && DEFINITION.test(trimStart(state.text))
 }
 
 /** Link definitions stand line by line, as people write them at the end of a document. */

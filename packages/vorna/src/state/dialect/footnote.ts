@@ -2,32 +2,41 @@ import type { MarkedExtension, Tokens } from 'marked'
 import { escapeHTML } from '../../utils/text'
 import { paragraphStart } from './paragraphStart'
 
-const DEFINITION = /^\[\^([^^[\]\s]+)(?<!\\)\]:[ \t]*/
+const DEFINITION = /^ {0,3}\[\^([^^[\]\s]+)(?<!\\)\]:[ \t]*/
 const BLANK = /^[ \t]*$/
 const INDENTED = /^(?: {4}| {0,3}\t)/
 const FENCE = /^(?:`{3}|~{3})/
+/** Code, headings, fences, breaks and table rows: nothing that a later line could continue. */
+const CLOSED_LINE = /^(?: {4}| {0,3}(?:\t|#{1,6}(?:[ \t]|$)|`{3}|~{3}|\||([-*_])(?:[ \t]*\1){2,}[ \t]*$))/
 
 /**
  * Where the definition ends. Indented lines belong to it, after empty lines too. A line that is not indented
- * only continues a paragraph: an empty line, another definition or the start of another block ends it.
+ * can only continue a paragraph: an empty line, another definition or the start of another block ends it.
  */
 function endOfDefinition(src: string, contentStart: number, isBlockStart: (line: string) => boolean): number {
   const isFenced = FENCE.test(src.slice(contentStart, contentStart + 3))
-  let end = src.indexOf('\n')
-  let lineStart = end + 1
-  let afterBlank = false
-  while (end >= 0 && lineStart > 0 && lineStart < src.length) {
-    const newline = src.indexOf('\n', lineStart)
+  const firstNewline = src.indexOf('\n')
+  if (firstNewline < 0) return src.length
+  let before = src.slice(contentStart, firstNewline)
+  let end = firstNewline
+  let isAfterBlank = false
+  for (let start = end + 1; start < src.length; ) {
+    const newline = src.indexOf('\n', start)
     const lineEnd = newline < 0 ? src.length : newline
-    const line = src.slice(lineStart, lineEnd)
+    const line = src.slice(start, lineEnd)
+    start = lineEnd + 1
     if (BLANK.test(line)) {
-      afterBlank = true
-    } else {
-      if (!INDENTED.test(line) && (afterBlank || DEFINITION.test(line) || (!isFenced && isBlockStart(line)))) return end
-      afterBlank = false
-      end = lineEnd
+      isAfterBlank = true
+      continue
     }
-    lineStart = lineEnd + 1
+    if (!INDENTED.test(line)) {
+      if (isAfterBlank || DEFINITION.test(line)) return end
+      // A fence right behind the label is taken as it is meant, with its code indented or not.
+      if (!isFenced && (CLOSED_LINE.test(before) || isBlockStart(line))) return end
+    }
+    before = line.replace(INDENTED, '')
+    isAfterBlank = false
+    end = lineEnd
   }
   return src.length
 }
@@ -42,7 +51,6 @@ export function footnoteExtension(): MarkedExtension {
         childTokens: ['tokens'],
         start: paragraphStart((rest) => DEFINITION.test(rest)),
         tokenizer(src) {
-          if (!src.startsWith('[^')) return
           const definition = DEFINITION.exec(src)
           if (!definition) return
           const { lexer } = this

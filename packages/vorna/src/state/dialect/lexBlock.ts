@@ -2,7 +2,7 @@ import { Lexer, Marked } from 'marked'
 import { footnoteExtension } from './footnote'
 import { getFrontMatterInfo } from './frontMatter'
 import { mathExtension } from './math'
-import { restoreSourceText } from './sourceText'
+import { expandMarkerTabs, restoreSourceText } from './sourceText'
 import { compatibleTaskList } from './taskList'
 import type { BlockToken } from './tokens'
 import { walkTokens } from './walkTokens'
@@ -32,15 +32,46 @@ export function lexBlock(markdown: string, options: IDialectOptions = {}): Block
 
   // Any block extension takes the lexer off its fast path, so only those come in that the text can need.
   const marked = new Marked()
-  if (math && src.includes('$\n')) marked.use(mathExtension())
-  if (footnote && src.includes('[^')) marked.use(footnoteExtension())
+  const starts: string[] = []
+  if (math && src.includes('$\n')) {
+    marked.use(mathExtension())
+    starts.push('\\$\\$(?:\\n|$)')
+  }
+  if (footnote && src.includes('[^')) {
+    marked.use(footnoteExtension())
+    starts.push('\\[\\^[^\\^\\[\\]\\s]+\\]:')
+  }
+  const lexer = new Lexer({ ...marked.defaults })
+  if (starts.length > 0) endContainersAt(lexer, starts.join('|'), src)
 
-  const lexed = new Lexer({ ...marked.defaults }).blockTokens(src, []) as BlockToken[]
-  restoreSourceText(lexed)
+  const copy = expandMarkerTabs(src)
+  const lexed = lexer.blockTokens(copy, []) as BlockToken[]
+  restoreSourceText(lexed, src, copy)
   const tokens = compatibleTaskList(lexed)
   const visit = walkTokens({ math, isGitlabCompatibilityEnabled })
   visitAll(tokens, visit)
   return token ? [token, ...tokens] : tokens
+}
+
+/**
+ * A line without its container's marker or indent only continues a paragraph, so where another block begins, the
+ * list or quote ends. The lexer knows this of its own blocks alone, and has no hook for it but its patterns.
+ */
+function endContainersAt({ tokenizer }: Lexer, starts: string, src: string): void {
+  const { block, other } = tokenizer.rules
+  // By the width of the indent, as the lexer itself does it: wider ones make no difference.
+  const patterns = [1, 2, 3, 4].map((indent) => {
+    const { source, flags } = other.htmlBeginRegex(indent)
+    return new RegExp(`${source}|^ {0,${indent - 1}}(?:${starts})`, flags)
+  })
+  const htmlBeginRegex = (indent: number) =>
+    patterns[Math.min(Math.max(indent, 1), 4) - 1] ?? other.htmlBeginRegex(indent)
+  tokenizer.rules = { ...tokenizer.rules, other: { ...other, htmlBeginRegex } }
+  // A block pattern of one's own costs much more time, and few documents have such a line under a quote.
+  if (new RegExp(`^[ \\t]*>.*\\n {0,3}(?:${starts})`, 'm').test(src)) {
+    const blockquote = new RegExp(block.blockquote.source.replaceAll('\\n(?!', `\\n(?! {0,3}(?:${starts})|`))
+    tokenizer.rules.block = { ...block, blockquote }
+  }
 }
 
 function visitAll(tokens: readonly BlockToken[], visit: (token: BlockToken) => void): void {

@@ -1,22 +1,60 @@
-import { trimEnd } from '../trim'
-import type { BlockToken, ICodeToken } from './tokens'
+import { trim, trimEnd, trimStart } from '../trim'
+import type { BlockToken } from './tokens'
 
 /**
  * A saved document must hold what was written, but the lexer hands texts over in the form that HTML needs:
  * paragraphs lose the indents of their lines, code that ends in an empty line gains another one, info strings
- * lose backslashes, and whatever stands in lists and quotes is read from a copy in which tabs are spaces. This
- * pass reads the texts back from the source.
+ * lose backslashes, lists lose the spaces at their end, and whatever stands in lists and quotes is read from a
+ * copy in which tabs are spaces. This pass reads the texts back from the source that the tokens cover.
  */
-export function restoreSourceText(tokens: readonly BlockToken[]): void {
+export function restoreSourceText(tokens: readonly BlockToken[], source: string, lexed: string): void {
+  let offset = 0
   for (const token of tokens) {
-    if (isContainer(token)) {
-      // Without tabs and hanging lines the lexer's copy is exact.
-      if (isAltered(token)) restoreContained([token], new SourceLines(token.raw), 0, [])
-      else for (const children of childLists(token)) restoreSourceText(children)
+    const isExact = source === lexed || source.startsWith(token.raw, offset)
+    const end = isExact ? offset + token.raw.length : endOfLines(source, offset, token.raw)
+    // The lexer puts its texts together bit by bit; a slice of the source needs no memory and is read faster.
+    if (isExact) token.raw = source.slice(offset, end)
+    if (!isExact || (isContainer(token) && (isSpace(source[end]) || isAltered(token)))) {
+      const newline = source.indexOf('\n', end)
+      const lines = new SourceLines(source.slice(offset, newline < 0 ? source.length : newline))
+      restoreContained([token], lines, 0, [])
     } else {
-      restoreLeaf(token)
+      restoreExact(token)
     }
+    offset = end
   }
+}
+
+const isSpace = (character: string | undefined) => character === ' ' || character === '\t'
+
+/** Where as many lines end in the source as a text has that differs from it in white space. */
+function endOfLines(source: string, offset: number, text: string): number {
+  let end = offset
+  for (let count = countNewlines(text); count > 0; count--) end = source.indexOf('\n', end) + 1
+  if (text.endsWith('\n')) return end
+  const newline = source.indexOf('\n', end)
+  return offset + trimEnd(source.slice(offset, newline < 0 ? source.length : newline)).length
+}
+
+const TAB_BEHIND_MARKER = /^[ \t]*(?:>|[*+-]|\d{1,9}[.)])[ >*+\-\d.)]*\t/m
+
+/**
+ * The lexer measures tabs from the start of the text that it reads, which in a quote or a list is not the start
+ * of the line. With spaces in their place behind markers it reads the same blocks as everybody else.
+ */
+export function expandMarkerTabs(source: string): string {
+  if (!source.includes('\t') || !TAB_BEHIND_MARKER.test(source)) return source
+  return source.replace(/^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t])))+[ \t]*/gm, (prefix) => {
+    if (!prefix.includes('\t')) return prefix
+    let column = 0
+    let expanded = ''
+    for (const character of prefix) {
+      const width = character === '\t' ? 4 - (column % 4) : 1
+      expanded += character === '\t' ? ' '.repeat(width) : character
+      column += width
+    }
+    return expanded
+  })
 }
 
 type ContainerToken = Extract<BlockToken, { type: 'list' | 'blockquote' | 'footnote' }>
@@ -25,14 +63,28 @@ function isContainer(token: BlockToken): token is ContainerToken {
   return token.type === 'list' || token.type === 'blockquote' || token.type === 'footnote'
 }
 
-function childLists(token: ContainerToken): BlockToken[][] {
-  return token.type === 'list' ? token.items.map(({ tokens }) => tokens) : [token.tokens]
+function everyChild(token: ContainerToken, test: (child: BlockToken) => boolean): boolean {
+  return token.type === 'list' ? token.items.every(({ tokens }) => tokens.every(test)) : token.tokens.every(test)
 }
 
-function isAltered(token: BlockToken): boolean {
-  if (token.raw.includes('\t')) return true
-  if (isContainer(token)) return childLists(token).some((tokens) => tokens.some(isAltered))
-  return isText(token) && /\n /.test(token.raw)
+/** What would start a block of its own if its line stood less than four columns in. */
+const BLOCK_LIKE = /^(?:[-+*_>#=|:<~`[$]|\d{1,9}[.)])/
+const HANGING_OR_BLOCK_LIKE = /\n[ \t\d\-+*_>#=|:<~`[$]/
+
+/** Whether the lexer's copy of an outermost container can differ from what the container holds. */
+function isAltered(token: ContainerToken): boolean {
+  return /\t| (?:\n|$)/.test(token.raw) || !everyChild(token, isUnaltered)
+}
+
+function isUnaltered(token: BlockToken): boolean {
+  if (isContainer(token)) return everyChild(token, isUnaltered)
+  return !isText(token) || !token.text.includes('\n') || !HANGING_OR_BLOCK_LIKE.test(token.raw)
+}
+
+function restoreExact(token: BlockToken): boolean {
+  if (isContainer(token)) return everyChild(token, restoreExact)
+  restoreLeaf(token)
+  return true
 }
 
 type TextToken = Extract<BlockToken, { type: 'paragraph' | 'text' }>
@@ -42,15 +94,24 @@ function isText(token: BlockToken): token is TextToken {
 }
 
 function restoreLeaf(token: BlockToken): void {
-  if (isText(token)) token.text = withoutTrailingNewline(token.raw)
-  else if (token.type === 'code' && token.codeBlockStyle !== 'indented') restoreFencedCode(token)
+  if (isText(token)) {
+    token.text = withoutBlankEnd(token.raw)
+  } else if (token.type === 'heading') {
+    const underline = SETEXT_UNDERLINE.exec(token.raw)
+    if (underline) token.text = trim(token.raw.slice(0, underline.index))
+  } else if (token.type === 'code') {
+    token.text = withoutTrailingNewline(token.text)
+    if (token.codeBlockStyle !== 'indented') token.lang = trimEnd(FENCE_LINE.exec(token.raw)?.[2] ?? '')
+  }
 }
 
 const FENCE_LINE = /^( {0,3})(?:`{3,}|~{3,})[ \t]*([^\n]*)/
+const SETEXT_UNDERLINE = /\n {0,3}(?:=+|-+)[ \t]*\n*$/
 
-function restoreFencedCode(token: ICodeToken): void {
-  token.text = withoutTrailingNewline(token.text)
-  token.lang = trimEnd(FENCE_LINE.exec(token.raw)?.[2] ?? '')
+/** The last line keeps its spaces, which can be a line break; lines of nothing else go. */
+function withoutBlankEnd(text: string): string {
+  const newline = text.indexOf('\n', trimEnd(text).length)
+  return newline < 0 ? text : text.slice(0, newline)
 }
 
 function withoutTrailingNewline(text: string): string {
@@ -73,10 +134,11 @@ function restoreContained(
 ): void {
   let line = firstLine
   for (const token of tokens) {
+    const nextLine = line + countNewlines(token.raw)
     if (token.type === 'list') {
       let itemLine = line
       for (const item of token.items) {
-        const indent = widthOfMarker(source.read(itemLine, containers) ?? { text: item.raw, column: 0 })
+        const indent = widthOfMarker(source.read(itemLine, containers))
         restoreContained(item.tokens, source, itemLine, [...containers, { type: 'item', firstLine: itemLine, indent }])
         itemLine += countNewlines(item.raw)
       }
@@ -91,17 +153,17 @@ function restoreContained(
       restoreLeaf(token)
       restoreLines(token, source, line, containers)
     }
-    line += countNewlines(token.raw)
+    line = nextLine
   }
 }
 
 function restoreLines(token: BlockToken, source: SourceLines, line: number, containers: readonly Container[]): void {
   if (isText(token)) {
-    const [first, ...more] = token.text.split('\n')
-    const restored = more.map((text, index) => hangingLine(text, source.read(line + index + 1, containers)?.text))
-    token.text = [first, ...restored].join('\n')
+    token.text = textAsWritten(token.text, source, line, containers)
+  } else if (token.type === 'def') {
+    token.raw = textAsWritten(withoutTrailingNewline(token.raw), source, line, containers)
   } else if (token.type === 'html') {
-    token.text = linesAsWritten(token.text, source, line, containers)
+    token.text = linesAsWritten(withoutBlankEnd(token.text), source, line, containers)
   } else if (token.type === 'multiplemath') {
     token.text = linesAsWritten(token.text, source, line + 1, containers)
   } else if (token.type === 'code') {
@@ -112,29 +174,40 @@ function restoreLines(token: BlockToken, source: SourceLines, line: number, cont
   }
 }
 
-/** The same lines with their own white space in front; the lexer's text when they are not the same. */
-function linesAsWritten(text: string, source: SourceLines, line: number, containers: readonly Container[]): string {
-  const lines = text.split('\n')
-  const written = lines.map((_, index) => source.read(line + index, containers)?.text ?? '')
-  const isSame = lines.every((content, index) => content.trimStart() === written[index]?.trimStart())
-  return isSame ? written.join('\n') : text
+function isSameButSpace(a: string, b: string): boolean {
+  return a === b || a.replace(/[ \t]+/g, '') === b.replace(/[ \t]+/g, '')
 }
 
-/** What would start a block of its own if its line stood less than four columns in. */
-const BLOCK_LIKE = /^(?:[-+*>#=|:<~`[$]|\d{1,9}[.)])/
+/** The same lines with their own white space; the lexer's text when they are not the same. */
+function linesAsWritten(text: string, source: SourceLines, line: number, containers: readonly Container[]): string {
+  const lines = text.split('\n')
+  const written = lines.map((_, index) => source.read(line + index, containers).text)
+  return lines.every((lexed, index) => isSameButSpace(lexed, written[index] ?? '')) ? written.join('\n') : text
+}
 
-/** A later line of a paragraph. One that stood outside of its container moves in. */
-function hangingLine(text: string, written: string | undefined): string {
-  const content = text.replace(/^[ \t]+/, '')
-  if (written === undefined) return BLOCK_LIKE.test(content) ? `    ${content}` : content
-  const indent = /^[ \t]*/.exec(written)?.[0] ?? ''
-  return written.startsWith(content, indent.length) ? indent + content : text
+/** Indents become spaces: behind another marker a tab would have another width. */
+function textAsWritten(text: string, source: SourceLines, line: number, containers: readonly Container[]): string {
+  const lines = text.split('\n').map((lexed, index) => {
+    const written = source.read(line + index, containers)
+    const content = trimStart(written.text)
+    let indent = ' '.repeat(widthOfIndent(written.text, written.column))
+    if (index === 0) indent = /^ */.exec(lexed)?.[0] ?? ''
+    // A line that stood outside of the container moves in.
+    else if (written.isOutside) indent = BLOCK_LIKE.test(content) ? '    ' : ''
+    if (isSameButSpace(lexed, content)) return indent + content
+    // The box of a task is no longer part of the text.
+    const start = trimEnd(content).length - trim(lexed).length
+    return content.startsWith(trim(lexed), start) ? indent + content.slice(start) : lexed
+  })
+  return lines.join('\n')
 }
 
 /** The rest of a line and the column of the page where it begins, which tabs depend on. */
 interface ILine {
   text: string
   column: number
+  /** It lacks the mark of a container and only continues a paragraph in there. */
+  isOutside: boolean
 }
 
 /** The lines of an outermost container. */
@@ -145,8 +218,8 @@ class SourceLines {
     this.#lines = source.split('\n')
   }
 
-  /** A line as its containers leave it; null when it continues a paragraph from outside of them. */
-  read(index: number, containers: readonly Container[]): ILine | null {
+  /** A line as its containers leave it. */
+  read(index: number, containers: readonly Container[]): ILine {
     let line = this.#lines[index] ?? ''
     let column = 0
     const cut = (width: number) => {
@@ -156,26 +229,29 @@ class SourceLines {
     for (const container of containers) {
       const indent = widthOfIndent(line, column)
       if (container.type === 'quote') {
-        if (indent > 3 || line.trimStart()[0] !== '>') return null
+        if (indent > 3 || line.trimStart()[0] !== '>') return { text: line, column, isOutside: true }
         cut(indent + 1)
         if (line[0] === ' ' || line[0] === '\t') cut(1)
       } else if (container.type === 'dedent') {
         cut(container.firstLine === index ? container.label : Math.min(indent, container.atMost))
       } else {
-        if (container.firstLine !== index && indent < container.indent && line.trim()) return null
+        if (container.firstLine !== index && indent < container.indent && line.trim()) {
+          return { text: line, column, isOutside: true }
+        }
         cut(container.indent)
       }
     }
-    return { text: line, column }
+    return { text: line, column, isOutside: false }
   }
 }
 
 /** Where the content of a list item begins. */
 function widthOfMarker({ text, column }: ILine): number {
-  const marker = /^ {0,3}(?:[*+-]|\d{1,9}[.)])/.exec(text)?.[0].length ?? 0
-  const rest = text.slice(marker)
-  const padding = widthOfIndent(rest, column + marker)
-  return marker + (padding > 4 || !rest.trim() ? 1 : padding)
+  const indent = widthOfIndent(text, column)
+  const [marker = '', rest = ''] = /^(?:[*+-]|\d{1,9}[.)])(.*)/.exec(trimStart(text)) ?? []
+  const width = indent + marker.length - rest.length
+  const padding = widthOfIndent(rest, column + width)
+  return width + (padding > 4 || !rest.trim() ? 1 : padding)
 }
 
 /** The width of a line's leading white space, when the line begins at a column of the page. */

@@ -1,9 +1,10 @@
 import type { BlockToken, IListItemToken, IListToken, ListType } from './tokens'
 
-const ITEM_MARKER = /^ {0,3}(?:([*+-])|\d{1,9}([.)]))/
+/** A bullet or a delimiter, and the box of a task behind it. */
+const ITEM_START = /^ {0,3}(?:([*+-])|\d{1,9}([.)]))\s*(\[[ xX]\](?=[ \t\n]|$))?/
 const TASK_MARKER = /^\[[ xX]\](?=[ \t\n]|$)/
 /** The marker with what follows it: the rest of a blank line, or the spaces before the text. */
-const TASK_PREFIX = /^\[[ xX]\](?:[ \t]*\n|[ \t]*)/
+const TASK_PREFIX = /^\[[ xX]\][ \t]*\n?/
 
 /**
  * Lists hold one kind of item each, so an unordered list of plain and task items becomes one list per run.
@@ -29,7 +30,7 @@ function orderedList(list: IListToken): IListToken {
   list.listType = 'order'
   for (const item of list.items) {
     item.listItemType = 'order'
-    item.bulletMarkerOrDelimiter = ITEM_MARKER.exec(item.raw)?.[2] ?? ''
+    item.bulletMarkerOrDelimiter = ITEM_START.exec(item.raw)?.[2] ?? ''
     if (item.task) restoreTaskMarker(item)
   }
   return list
@@ -39,9 +40,10 @@ function unorderedLists(list: IListToken): IListToken[] {
   const lists: IListToken[] = []
   let current: IListToken | undefined
   for (const item of list.items) {
-    const type: ListType = readTask(item) ? 'task' : 'bullet'
+    const [, bullet = '', , box] = ITEM_START.exec(item.raw) ?? []
+    const type: ListType = readTask(item, box) ? 'task' : 'bullet'
     item.listItemType = type
-    item.bulletMarkerOrDelimiter = ITEM_MARKER.exec(item.raw)?.[1] ?? ''
+    item.bulletMarkerOrDelimiter = bullet
     if (current?.listType !== type) {
       const { raw, ordered, loose } = list
       current = { type: 'list', raw, ordered, loose, start: '', listType: type, items: [] }
@@ -53,50 +55,46 @@ function unorderedLists(list: IListToken): IListToken[] {
 }
 
 /** Whether an item is a task; if so, its marker leaves the text. */
-function readTask(item: IListItemToken): boolean {
-  const content = item.raw.replace(ITEM_MARKER, '').trimStart()
-  const marker = TASK_MARKER.exec(content)
-  if (item.task) {
+function readTask(item: IListItemToken, box: string | undefined): boolean {
+  if (!box) {
     // The lexer also takes a box around a tab or a no-break space for a task.
-    if (!marker) restoreTaskMarker(item)
-    else removeCheckbox(item)
+    if (item.task) restoreTaskMarker(item)
+    item.task = false
+    return false
   }
-  item.task = marker !== null && (item.task || removeTaskText(item))
-  if (item.task) item.checked = !marker?.[0].startsWith('[ ]')
-  return item.task
-}
-
-/** The lexer puts a token of its own before the text, or into the paragraph and its text. */
-function removeCheckbox(item: IListItemToken): void {
-  const [first] = item.tokens
-  if (first?.type === 'checkbox') {
-    item.tokens.shift()
-  } else if (first?.type === 'paragraph' && first.tokens[0]?.type === 'checkbox') {
-    const { raw } = first.tokens.shift()!
-    if (first.text.startsWith(raw)) first.text = first.text.slice(raw.length)
-    if (first.raw.startsWith(raw)) first.raw = first.raw.slice(raw.length)
-  }
-}
-
-/** For markers that the lexer leaves in the text: those with nothing behind them on their line. */
-function removeTaskText(item: IListItemToken): boolean {
-  const index = item.tokens.findIndex(({ type }) => type !== 'space')
-  const first = item.tokens[index]
-  if ((first?.type !== 'text' && first?.type !== 'paragraph') || !TASK_MARKER.test(first.text)) return false
-  item.text = item.text.trimStart().replace(TASK_PREFIX, '')
-  first.text = first.text.replace(TASK_PREFIX, '')
-  first.raw = first.raw.replace(TASK_PREFIX, '')
-  if (!first.text) item.tokens.splice(index, 1)
+  if (!item.task && !startsWithMarker(item)) return false
+  removeTaskMarker(item)
+  item.task = true
+  item.checked = box !== '[ ]'
   return true
 }
 
-/** Puts a marker that is no task back into the text, spaces and all. */
+function firstBlock(item: IListItemToken): BlockToken | undefined {
+  return item.tokens.find(({ type }) => type !== 'space')
+}
+
+/** The lexer leaves markers in the text that have nothing behind them on their line. */
+function startsWithMarker(item: IListItemToken): boolean {
+  const first = firstBlock(item)
+  return (first?.type === 'text' || first?.type === 'paragraph') && TASK_MARKER.test(first.text.trimStart())
+}
+
+function removeTaskMarker(item: IListItemToken): void {
+  const first = firstBlock(item)
+  if (first?.type === 'checkbox') {
+    item.tokens = item.tokens.filter((token) => token !== first)
+  } else if (first?.type === 'text' || first?.type === 'paragraph') {
+    first.text = first.text.trimStart().replace(TASK_PREFIX, '')
+    if (!first.text) item.tokens = item.tokens.filter((token) => token !== first)
+  }
+}
+
+/** The lexer takes the marker out of the text in a tight list, and puts one space behind it in a loose one. */
 function restoreTaskMarker(item: IListItemToken): void {
-  const marker = /\[[^\]]\][ \t]+/.exec(item.raw)?.[0]
-  removeCheckbox(item)
-  item.task = false
+  const marker = /\[[^\]]\][ \t]+/.exec(item.raw)?.[0] ?? ''
+  const isTight = item.tokens[0]?.type === 'checkbox'
+  if (isTight) item.tokens.shift()
   const [first] = item.tokens
-  if (!marker || (first?.type !== 'text' && first?.type !== 'paragraph')) return
-  first.text = marker + first.text
-  first.raw = marker + first.raw
+  if (first?.type !== 'text' && first?.type !== 'paragraph') return
+  first.text = marker + (isTight ? first.text : first.text.replace(/^\[[^\]]\][ \t]+/, ''))
 }
