@@ -171,7 +171,7 @@ describe('the preferences window', () => {
       cfs: '14',
       hsb: '0',
       theme: 'folivane-day',
-      tbs: 'custom',
+      tbs: 'native',
     })
     const closed: number[] = []
     const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))

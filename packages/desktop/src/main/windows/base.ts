@@ -30,7 +30,7 @@ interface WindowEvents {
   'window-closed': []
 }
 
-/** The frame is the system's, and so is the title bar: `titleBarStyle` only travels to the page. */
+/** The frame is the system's, and so is the title bar. */
 export const editorWinOptions = { title: 'Folivane', minWidth: 550, minHeight: 350 } as const
 export const preferencesWinOptions = {
   title: 'Folivane',
@@ -71,7 +71,7 @@ export class BaseWindow extends EventEmitter<WindowEvents> {
 
   /** The page applies these values before it has asked for anything; later changes reach it as messages. */
   _buildUrlWithSettings(windowId: number, { env, preferences }: Pick<Accessor, 'env' | 'preferences'>): URL {
-    const { codeFontFamily, codeFontSize, hideScrollbar, theme, titleBarStyle } = preferences.getAll()
+    const { codeFontFamily, codeFontSize, hideScrollbar, theme } = preferences.getAll()
     const url = pathToFileURL(join(pageFolder, 'index.html'))
     url.search = new URLSearchParams({
       udp: env.paths.userDataPath,
@@ -82,7 +82,8 @@ export class BaseWindow extends EventEmitter<WindowEvents> {
       cfs: String(codeFontSize),
       hsb: hideScrollbar ? '1' : '0',
       theme: theme ?? '',
-      tbs: titleBarStyle ?? '',
+      // Whatever the preference says: with "custom" the page would draw a second title bar below the system's.
+      tbs: 'native',
     }).toString()
     return url
   }

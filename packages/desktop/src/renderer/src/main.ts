@@ -6,6 +6,7 @@ import { i18n } from './i18n'
 import { routes } from './router'
 import { notification } from './services/notification'
 import { bootstrapRenderer } from './services/startup'
+import './styles/index.css'
 
 window.orvella = {}
 bootstrapRenderer()

@@ -2,7 +2,7 @@
 import { type FunctionalComponent, h } from 'vue'
 import { RouterView } from 'vue-router'
 
-export const MainWindowRoot = () => import('../components/EditorWindow.vue')
+export const MainWindowRoot = () => import('../components/mainWindowRoot.vue')
 
 const Empty: FunctionalComponent = () => null
 

@@ -1,0 +1,17 @@
+import { type BusEvents, bus } from '../bus'
+
+export type BusListeners = { [Event in keyof BusEvents]?: (payload: BusEvents[Event]) => void }
+
+/** Subscribes in the order given; the answer unsubscribes all of them. */
+export function listenToBus(listeners: BusListeners): () => void {
+  const events = Object.keys(listeners) as Array<keyof BusEvents>
+  const subscribe = <Event extends keyof BusEvents>(event: Event) => {
+    const listener = listeners[event]
+    if (listener) bus.on(event, listener)
+  }
+  const unsubscribe = <Event extends keyof BusEvents>(event: Event) => bus.off(event, listeners[event])
+  for (const event of events) subscribe(event)
+  return () => {
+    for (const event of events) unsubscribe(event)
+  }
+}

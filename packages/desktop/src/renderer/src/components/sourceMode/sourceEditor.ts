@@ -1,0 +1,158 @@
+/** The plain-text editor: what it can do, and how its text and caret are read and set. */
+import { defaultKeymap, history, historyKeymap, indentLess, insertTab, isolateHistory } from '@codemirror/commands'
+import { indentOnInput, syntaxHighlighting } from '@codemirror/language'
+import { Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state'
+import {
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers,
+  type ViewUpdate,
+} from '@codemirror/view'
+import type { IIndexCursor, ILineColumn } from 'vorna'
+import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
+import { adjustCursor } from '../../util/sourceCaret'
+import { classHighlighter, markdownMath } from './markdownMath'
+
+export type TextDirection = 'ltr' | 'rtl'
+export interface SourceEditorLook {
+  theme: string
+  textDirection: TextDirection
+}
+
+const LABELLED_LINES = 10
+
+const look = new Compartment()
+
+function extensionsFor({ theme, textDirection }: SourceEditorLook): Extension {
+  const style = oneDarkThemes.includes(theme) ? 'one-dark' : railscastsThemes.includes(theme) ? 'railscasts' : 'default'
+  return [
+    EditorView.editorAttributes.of({ class: `cm-s-${style}`, dir: textDirection }),
+    EditorView.darkTheme.of(style !== 'default'),
+  ]
+}
+
+const layout = EditorView.theme({
+  '.cm-scroller': { fontFamily: 'inherit', lineHeight: 'inherit' },
+  '.cm-lineNumbers': { minWidth: '6ch' },
+  '&.cm-focused': { outline: 'none' },
+})
+
+/** A state of its own for each document, so that no undo step leads into another one. */
+export function createState(
+  markdown: string,
+  appearance: SourceEditorLook,
+  onUpdate: (update: ViewUpdate) => void,
+): EditorState {
+  return EditorState.create({
+    doc: markdown,
+    extensions: [
+      // A lone carriage return belongs to the text; what is pasted gets the line ends of the document.
+      EditorState.lineSeparator.of('\n'),
+      EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, '\n')),
+      lineNumbers({
+        formatNumber: (line) => (line === 1 || line % LABELLED_LINES === 0 ? String(line) : ''),
+      }),
+      highlightActiveLine(),
+      highlightActiveLineGutter(),
+      EditorView.lineWrapping,
+      history(),
+      indentOnInput(),
+      keymap.of([{ key: 'Tab', run: insertTab, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
+      markdownMath,
+      syntaxHighlighting(classHighlighter),
+      layout,
+      look.of(extensionsFor(appearance)),
+      EditorView.updateListener.of(onUpdate),
+    ],
+  })
+}
+
+export function setLook(view: EditorView, appearance: SourceEditorLook): void {
+  view.dispatch({ effects: look.reconfigure(extensionsFor(appearance)) })
+}
+
+export const isIndexCursor = (cursor: unknown): cursor is IIndexCursor =>
+  typeof cursor === 'object' &&
+  cursor !== null &&
+  'anchor' in cursor &&
+  'focus' in cursor &&
+  isLineColumn(cursor.anchor) &&
+  isLineColumn(cursor.focus)
+const isLineColumn = (place: unknown): place is ILineColumn =>
+  typeof place === 'object' &&
+  place !== null &&
+  'line' in place &&
+  'ch' in place &&
+  typeof place.line === 'number' &&
+  typeof place.ch === 'number'
+
+/** The nearest position when the text has become shorter. */
+function positionOf(doc: Text, { line, ch }: ILineColumn): number {
+  const { from, length } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines))
+  return from + Math.min(Math.max(ch, 0), length)
+}
+export const selectionOf = (doc: Text, { anchor, focus }: IIndexCursor): EditorSelection =>
+  EditorSelection.single(positionOf(doc, anchor), positionOf(doc, focus))
+
+/**
+ * An edit makes only the branches anew that lead to it, and the text of all others is kept. Put together with
+ * "+", which copies nothing.
+ */
+const texts = new WeakMap<Text, string>()
+export function textOf(doc: Text): string {
+  const known = texts.get(doc)
+  if (known !== undefined) return known
+  const text = doc.children ? doc.children.map(textOf).reduce((head, tail) => `${head}\n${tail}`) : doc.toString()
+  texts.set(doc, text)
+  return text
+}
+
+/** The whole text, and the caret at a place that the rendered document has too. */
+export function getMarkdownAndCursor({ state }: EditorView): { markdown: string; cursor: IIndexCursor } {
+  const { doc, selection } = state
+  const lineAt = (line: number) => (line >= 0 && line < doc.lines ? doc.line(line + 1).text : null)
+  const placeOf = (position: number): ILineColumn => {
+    const { number, from } = doc.lineAt(position)
+    const line = number - 1
+    return adjustCursor(
+      { line, ch: position - from },
+      lineAt(line - 1),
+      lineAt(line),
+      lineAt(line + 1),
+      lineAt,
+      doc.lines,
+    )
+  }
+  const anchor = placeOf(selection.main.anchor)
+  const focus = placeOf(selection.main.head)
+  return {
+    markdown: textOf(doc),
+    cursor: anchor.line > focus.line ? { anchor: focus, focus: anchor } : { anchor, focus },
+  }
+}
+
+/** Another text of the same document: one undo step, and caret and view stay with the lines that are the same. */
+export function replaceText(view: EditorView, markdown: string): void {
+  const old = textOf(view.state.doc)
+  if (old === markdown) return
+  const shortest = Math.min(old.length, markdown.length)
+  let from = 0
+  while (from < shortest && old.charCodeAt(from) === markdown.charCodeAt(from)) from++
+  let tail = 0
+  while (
+    tail < shortest - from &&
+    old.charCodeAt(old.length - tail - 1) === markdown.charCodeAt(markdown.length - tail - 1)
+  )
+    tail++
+  view.dispatch({
+    changes: { from, to: old.length - tail, insert: markdown.slice(from, markdown.length - tail) },
+    annotations: isolateHistory.of('full'),
+  })
+}
+
+export function setCursorAtFirstLine(view: EditorView): void {
+  view.focus()
+  view.dispatch({ selection: { anchor: 0 }, scrollIntoView: true })
+}
