@@ -9,7 +9,7 @@ let lastId = 0
 export async function showBox(win: PageWindow, options: BoxOptions, isAlone = false): Promise<BoxAnswer | null> {
   const id = ++lastId
   return win.ask({ t: 'box', id, options, isAlone }, async (message) => {
-    if (message.t === 'box-size' && isAlone) await win.setBounds({ width: message.width, height: message.height })
+    if (message.t === 'box-size' && isAlone) await win.fit(message.width, message.height)
     return message.t === 'box-answer' && message.id === id ? message.answer : undefined
   })
 }

@@ -5,7 +5,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
@@ -75,6 +75,20 @@ function flags(o: BrowserOptions): string[] {
   ]
 }
 
+/**
+ * The page's address is its pass: it lies in a folder that cannot be guessed. It stays the same over
+ * time, because the browser keeps the place of windows by address, and the file has the application's
+ * name, because the title bar shows it until the page has loaded.
+ */
+function findStartPage({ profile, appName }: BrowserOptions): string {
+  mkdirSync(profile, { recursive: true })
+  const prefix = 'start-'
+  const known = readdirSync(profile).find((name) => name.startsWith(prefix))
+  const folder = join(profile, known ?? prefix + randomUUID())
+  mkdirSync(folder, { recursive: true })
+  return join(folder, `${appName.replace(/[\\/:*?"<>|#%]/g, '-')}.html`)
+}
+
 interface Process {
   child: ChildProcess
   pipe: Pipe
@@ -83,9 +97,12 @@ interface Process {
 }
 
 export class Browser {
+  /** Every window begins here, and no other is let in. */
+  readonly startUrl: string
+  readonly #startPage: string
   #current: Process | null = null
-  /** Windows that we asked for and that have not come yet, by the token in their address. */
-  #expected = new Map<string, { prepare: Prepare; resolve(session: Session): void; reject(error: Error): void }>()
+  /** Windows that we asked for and that have not come yet. */
+  #expected: { prepare: Prepare; resolve(session: Session): void }[] = []
   #expectedTools = 0
   #launching: Promise<unknown> | null = null
   #version = ''
@@ -94,7 +111,10 @@ export class Browser {
     private readonly options: BrowserOptions,
     /** The browser ended. */
     private readonly ended: () => void,
-  ) {}
+  ) {
+    this.#startPage = findStartPage(options)
+    this.startUrl = pathToFileURL(this.#startPage).href
+  }
 
   get version(): string {
     return this.#version
@@ -111,13 +131,15 @@ export class Browser {
   }
 
   async openTarget(cover: Cover, prepare: Prepare): Promise<Session> {
-    const token = randomUUID()
-    const address = `${this.#writeStartPage(cover)}#${token}`
+    this.#writeStartPage(cover)
+    const address = this.startUrl
     let timer: NodeJS.Timeout | undefined
-    if (this.options.headless && !this.#current) await this.#launching?.catch(() => undefined)
+    const expected = { prepare, resolve: (_session: Session): void => undefined }
+    if (!this.#current) await this.#launching?.catch(() => undefined)
     try {
       const opened = new Promise<Session>((resolve, reject) => {
-        this.#expected.set(token, { prepare, resolve, reject })
+        expected.resolve = resolve
+        this.#expected.push(expected)
         timer = setTimeout(() => reject(new Error('The browser opened no window.')), START_TIMEOUT)
         // A headless browser refuses a second launch; a visible one would add tabs and an address bar here.
         if (this.options.headless && this.#current)
@@ -128,7 +150,7 @@ export class Browser {
       return await opened
     } finally {
       clearTimeout(timer)
-      this.#expected.delete(token)
+      this.#expected = this.#expected.filter((other) => other !== expected)
     }
   }
 
@@ -150,14 +172,12 @@ export class Browser {
     clearTimeout(timer)
   }
 
-  #writeStartPage({ title, backgroundColor }: Cover): string {
-    const { profile, icon } = this.options
-    mkdirSync(profile, { recursive: true })
-    const file = join(profile, 'start.html')
+  #writeStartPage({ title, backgroundColor }: Cover): void {
+    const { icon } = this.options
     const link = icon ? `<link rel="icon" href="${escapeText(pathToFileURL(icon).href)}">` : ''
     const style = `<style>html{background:${escapeText(backgroundColor)}}</style>`
-    writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>${escapeText(title)}</title>${link}${style}`)
-    return pathToFileURL(file).href
+    const page = `<!doctype html><meta charset="utf-8"><title>${escapeText(title)}</title>${link}${style}`
+    writeFileSync(this.#startPage, page)
   }
 
   #launch(address: string, bounds: Partial<Bounds> | undefined, reject: (error: Error) => void): void {
@@ -226,8 +246,7 @@ export class Browser {
     this.#current = process
     const { pipe } = process
     const { targetId, url } = targetInfo
-    const token = url.slice(url.indexOf('#') + 1)
-    const expected = this.#expected.get(token)
+    const expected = url === this.startUrl && !targetInfo.openerId ? this.#expected.shift() : undefined
     const ignore = () => {
       // The window has gone by itself.
     }

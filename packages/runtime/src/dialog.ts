@@ -2,14 +2,23 @@ import { cancelled, hasDisplay, showBox, showNativeError } from './box'
 import { askDrawn } from './chooser'
 import { askNatively, type FileQuestion, readQuestion } from './fileDialog'
 import { folder } from './folders'
+import { Gone } from './pipe'
 import type { BoxAnswer, BoxOptions, Dialogs, DialogTexts, OpenOptions, SaveOptions, Win } from './types'
 import { PageWindow } from './window'
+
+export interface Alone {
+  title: string
+  width: number
+  height: number
+  /** The window that it belongs to and stands over. */
+  over: PageWindow | null
+}
 
 /** What dialogs need of the runtime. */
 export interface Desk {
   isHeadless(): boolean
   /** A window that shows nothing but a dialog; its owner destroys it. Starts a browser if none runs. */
-  openAlone(title: string, width: number, height: number): Promise<{ win: PageWindow; close(): Promise<void> }>
+  openAlone(o: Alone): Promise<{ win: PageWindow; close(): Promise<void> }>
   /** Number of a window in the window system, where other programs can attach to it. */
   systemId(win: PageWindow): Promise<string | undefined>
 }
@@ -84,23 +93,33 @@ export class DrawnDialogs implements Dialogs {
         owner?.tellHost({ t: 'shield', on: false })
       }
     }
-    return this.#draw(owner, question.title, 760, 560, (page, isAlone) => askDrawn(page, question, this.texts, isAlone))
+    const chosen = await this.#draw(owner, question.title, 760, 560, (page, isAlone) =>
+      askDrawn(page, question, this.texts, isAlone),
+    )
+    return chosen ?? []
   }
 
-  /** In the window that asked, or in one of its own when there is none that could show it. */
+  /** In the window that asked, or in one of its own when there is none that could show it. Null when it closed. */
   async #draw<T>(
     win: Win | null,
     title: string,
     width: number,
     height: number,
     show: (page: PageWindow, isAlone: boolean) => Promise<T>,
-  ): Promise<T> {
+  ): Promise<T | null> {
     if (win instanceof PageWindow && win.canDraw) return show(win, false)
-    const alone = await this.desk.openAlone(title, width, height)
+    const over = win instanceof PageWindow && !win.isDestroyed ? win : null
+    let close: (() => Promise<void>) | undefined
     try {
+      const alone = await this.desk.openAlone({ title, width, height, over })
+      close = alone.close
       return await show(alone.win, true)
+    } catch (error) {
+      // Closed by the user before anything stood in it.
+      if (error instanceof Gone) return null
+      throw error
     } finally {
-      await alone.close()
+      await close?.()
     }
   }
 }

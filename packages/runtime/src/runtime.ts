@@ -3,17 +3,16 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import type { Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { version } from '../package.json'
 import { Browser, type Cover } from './browser'
 import { createClipboard } from './clipboard'
-import { DrawnDialogs } from './dialog'
+import { type Alone, DrawnDialogs } from './dialog'
 import { findBrowser, installedVersion, readProduct } from './findBrowser'
 import { folder, readLanguages } from './folders'
 import { takeLock } from './instance'
 import { Channels } from './ipc'
 import { LiveMenu } from './menu'
-import { readScreens } from './screens'
+import { placeInMiddle, readScreens } from './screens'
 import { shell } from './shell'
 import { readSystemDark, SystemTheme } from './theme'
 import type { Menu, MenuTemplate, Runtime, Screen, StartOptions, Win, WindowOptions } from './types'
@@ -23,7 +22,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   readonly ipc = new Channels()
   readonly dialog = new DrawnDialogs({
     isHeadless: () => this.#isHeadless,
-    openAlone: (title, width, height) => this.#openAlone(title, width, height),
+    openAlone: (o) => this.#openAlone(o),
     systemId: (win) => win.systemId().catch(() => undefined),
   })
   readonly clipboard = createClipboard((script) => this.#anyPage().then((win) => win.evaluateFocused(script)))
@@ -42,6 +41,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   #spare: Promise<PageWindow> | null = null
   #isQuitting = false
   #isHeadless = false
+  #appName = 'Folivane'
   /** Pages know the system's appearance best; what was asked of the system serves until one has told. */
   #isDarkKnown = false
 
@@ -61,20 +61,8 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   async start(o: StartOptions): Promise<void> {
     const profile = join(o.userData, 'browser')
     this.#isHeadless = o.headless ?? false
-    this.#surroundings = {
-      appFolder: o.appFolder,
-      startUrl: pathToFileURL(join(profile, 'start.html')).href,
-      bridgeScript: o.bridgeScript,
-      boot: o.boot,
-      channels: this.ipc,
-      runRole: (role, win) => this.#runRole(role, win),
-      darkChanged: (dark) => {
-        this.#isDarkKnown = true
-        this.theme.systemChanged(dark)
-      },
-      scheme: () => this.theme.source,
-    }
-    this.#browser = new Browser(
+    this.#appName = o.appName
+    const browser = new Browser(
       {
         path: findBrowser(o.browser),
         profile,
@@ -85,6 +73,21 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       },
       () => this.#browserEnded(),
     )
+    this.#browser = browser
+    this.#surroundings = {
+      appFolder: o.appFolder,
+      startUrl: browser.startUrl,
+      bridgeScript: o.bridgeScript,
+      boot: o.boot,
+      channels: this.ipc,
+      runRole: (role, win) => this.#runRole(role, win),
+      darkChanged: (dark) => {
+        this.#isDarkKnown = true
+        this.theme.systemChanged(dark)
+      },
+      scheme: () => this.theme.source,
+      openTools: (targetId) => browser.openTools(targetId),
+    }
     const { backgroundColor = '#ffffff', ...bounds } = o.firstWindow ?? {}
     this.#spare = this.#attach({ title: o.appName, backgroundColor, bounds })
     const [isDark] = await Promise.all([readSystemDark(), this.#spare])
@@ -158,27 +161,30 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   }
 
   /** A window for one dialog, which counts as none of the application's. */
-  async #openAlone(title: string, width: number, height: number) {
+  async #openAlone({ title, width, height, over }: Alone) {
     const backgroundColor = this.theme.shouldUseDarkColors ? '#2b2d30' : '#ffffff'
-    const cover = { title, backgroundColor, bounds: { width, height } }
+    const cover = { title: title || this.#appName, backgroundColor, bounds: { width, height } }
     if (this.#browser?.isRunning) {
       const win = await this.#attach(cover)
+      await placeInMiddle(win, width, height, over?.bounds)
+      win.load(`${this.#browser.startUrl}?message`)
       return { win, close: () => win.destroy() }
     }
     // Before the start, or after the browser has died: one of its own, in a folder that goes with it.
     const userData = mkdtempSync(join(tmpdir(), 'folivane-'))
     const other = new DesktopRuntime()
-    const appName = title || 'Folivane'
     await other.start({
       userData,
       appFolder: userData,
       bridgeScript: '',
       boot: null,
-      appName,
+      appName: cover.title,
       firstWindow: cover.bounds,
     })
     const win = await other.#spare
     if (!win) throw new Error('No window could be opened for a message.')
+    await placeInMiddle(win, width, height)
+    win.load(`${other.#browser?.startUrl}?message`)
     const close = async () => {
       await other.quit()
       rmSync(userData, { recursive: true, force: true })
@@ -188,7 +194,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
 
   /** A page that can run scripts for the layer: the one in front, if there is a choice. */
   async #anyPage(): Promise<PageWindow> {
-    const alive = [...this.#windows].filter((win) => !win.isCrashed && !win.isHanging)
+    const alive = [...this.#windows].filter((win) => win.canDraw)
     const page = alive.find((win) => win.isFocused) ?? alive[0] ?? (await this.#spare)
     if (!page || page.isDestroyed) throw new Error('This needs an open window.')
     return page

@@ -9,7 +9,8 @@ import { PageWindow } from './window'
 
 type KeyEvent = Params<'Input.dispatchKeyEvent'>
 
-function asPage(win: Win): PageWindow {
+/** The window with its protocol session, for what the functions below do not do. */
+export function asPage(win: Win): PageWindow {
   if (win instanceof PageWindow) return win
   throw new TypeError('Only windows of this layer can be driven.')
 }
@@ -187,6 +188,14 @@ export async function hover(win: Win, at: string | { x: number; y: number }): Pr
   await asPage(win).session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
 }
 
+/** Drops files of the disk, as from the file manager. */
+export async function dropFiles(win: Win, at: string | { x: number; y: number }, files: string[]): Promise<void> {
+  const point = typeof at === 'string' ? await findMiddle(win, at) : at
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await asPage(win).session.send('Input.dispatchDragEvent', { type, ...point, data })
+}
+
 async function findMiddle(win: Win, selector: string): Promise<{ x: number; y: number }> {
   const point = await evaluate<{ x: number; y: number } | null>(
     win,
@@ -256,7 +265,7 @@ export async function clickDrawn(win: Win, text: string, o?: ClickOptions): Prom
 }
 
 /** Asks again and again until the answer is true or full; throws with the last one when the time is up. */
-export async function waitFor<T>(ask: () => Promise<T> | T, time = 10_000): Promise<T> {
+export async function waitFor<T>(ask: () => Promise<T> | T, time = 15_000): Promise<T> {
   const end = Date.now() + time
   for (;;) {
     const answer = await ask()

@@ -32,12 +32,13 @@ export interface Surroundings {
   /** The window wants something of the whole application. */
   runRole(role: string, win: PageWindow): void
   darkChanged(dark: boolean): void
+  openTools(targetId: string): Promise<void>
   scheme(): 'system' | 'light' | 'dark'
 }
 
 /** How long a page may be silent before it counts as hanging. */
 const PING_EVERY = 5000
-const HANGS_AFTER = 15_000
+const HANGS_AFTER = 10_000
 
 const EDIT_ROLES: Record<string, string> = {
   undo: 'undo',
@@ -71,6 +72,8 @@ export class PageWindow extends EventEmitter implements Win {
   #page: ScriptEnd
   #host: ScriptEnd
   #address = ''
+  /** The last page of the application that was here. */
+  #pageAddress = ''
   #mainContext = 0
   #received = 0
   /** Synchronous questions that overtook the messages sent before them. */
@@ -87,6 +90,7 @@ export class PageWindow extends EventEmitter implements Win {
   #pinged = 0
   #pingTimer: NodeJS.Timeout | undefined
   #dialogOpen = false
+  #isLoaded = false
   #pretendsFocus = false
   #blurTimer: NodeJS.Timeout | undefined
   #settleTimer: NodeJS.Timeout | undefined
@@ -101,6 +105,10 @@ export class PageWindow extends EventEmitter implements Win {
     this.#page = new ScriptEnd(session, `(() => { const e = window['${key}']; delete window['${key}']; return e })()`)
     this.#host = new ScriptEnd(session, 'globalThis.rtHost')
     this.#install(key)
+  }
+
+  get isAlive(): boolean {
+    return this.#isLoaded && !this.isHanging && !this.isDestroyed
   }
 
   get targetId(): string {
@@ -122,7 +130,10 @@ export class PageWindow extends EventEmitter implements Win {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.#address = frame.url
-      this.isCrashed = false
+      if (isInside(appFolder, frame.url)) {
+        this.#pageAddress = frame.url
+        this.isCrashed = false
+      }
       this.#received = 0
       this.#overtaken = []
       this.#leaveDocument()
@@ -137,8 +148,10 @@ export class PageWindow extends EventEmitter implements Win {
       if (frameId === session.targetId) this.#wantedAddress = url
     })
     session.on('Inspector.targetCrashed', () => {
-      this.isCrashed = true
       this.#leaveDocument()
+      // An empty page of ours in place of the browser's complaint; it can show the application's message.
+      if (!this.isCrashed) this.load(`${startUrl}?crashed`)
+      this.isCrashed = true
       this.emit('crashed')
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -202,12 +215,13 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   #leaveDocument(): void {
+    this.#isLoaded = false
     this.#page.reset()
     this.#host.reset()
     for (const id of [...this.#popups.keys()]) this.#popupClosed(id)
   }
 
-  async reload(url = this.#address): Promise<void> {
+  async reload(url = this.#pageAddress): Promise<void> {
     this.load(url)
   }
 
@@ -300,7 +314,7 @@ export class PageWindow extends EventEmitter implements Win {
 
   /** Whether the page is there to draw a dialog. */
   get canDraw(): boolean {
-    return !this.isDestroyed && !this.isCrashed && !this.isHanging
+    return !this.isDestroyed && !this.isHanging
   }
 
   #hostSays(message: FromHost, contextId: number): void {
@@ -309,7 +323,9 @@ export class PageWindow extends EventEmitter implements Win {
         this.#greetHost(contextId)
         break
       case 'ready':
-        if (isInside(this.surroundings.appFolder, this.#address)) this.emit('ready')
+        if (!isInside(this.surroundings.appFolder, this.#address)) break
+        this.#isLoaded = true
+        this.emit('ready')
         break
       case 'focus':
         if (!this.#pretendsFocus) this.#focusChanged(message.on)
@@ -357,6 +373,8 @@ export class PageWindow extends EventEmitter implements Win {
     this.tellHost({ t: 'scheme', scheme: this.surroundings.scheme() })
     if (this.#bar) this.tellHost({ t: 'bar', items: this.#bar.menu.entries() })
     for (const question of this.#questions) this.tellHost(question)
+    // The keyboard stays with the process that has gone until the window is given the focus again.
+    if (this.isCrashed && this.isFocused) this.session.send('Page.bringToFront').catch(ignoreGone)
     // Without an act of the user the browser would ignore the handler that holds a close back.
     this.session.send('Runtime.evaluate', { expression: '1', userGesture: true }).catch(ignoreGone)
   }
@@ -457,6 +475,13 @@ export class PageWindow extends EventEmitter implements Win {
     await this.#refresh()
   }
 
+  /** Takes a size around the middle that the window has now. */
+  async fit(width: number, height: number): Promise<void> {
+    const { x, y, width: oldWidth, height: oldHeight } = await this.getBounds()
+    const [left, top] = [x + (oldWidth - width) / 2, y + (oldHeight - height) / 2]
+    await this.setBounds({ x: Math.round(Math.max(0, left)), y: Math.round(Math.max(0, top)), width, height })
+  }
+
   async setState(state: WindowState): Promise<void> {
     const windowId = await this.#frame()
     const { browser } = this.session
@@ -487,7 +512,8 @@ export class PageWindow extends EventEmitter implements Win {
   // Closing
 
   close(): void {
-    if (!this.isDestroyed) this.emit('close-request')
+    if (this.isAlive) this.emit('close-request')
+    else this.destroy().catch(ignoreGone)
   }
 
   async destroy(): Promise<void> {
@@ -510,7 +536,7 @@ export class PageWindow extends EventEmitter implements Win {
     }
     const wanted = this.#wantedAddress
     this.#wantedAddress = ''
-    const accept = this.#loads > 0 || isInside(this.surroundings.appFolder, wanted)
+    const accept = !this.isAlive || this.#loads > 0 || isInside(this.surroundings.appFolder, wanted)
     this.session.send('Page.handleJavaScriptDialog', { accept }).then(() => {
       // Told only now: until the refusal has arrived, the browser ignores a second wish to close.
       if (accept) return
@@ -537,7 +563,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   #ping(): void {
-    if (this.isCrashed || this.#dialogOpen) return
+    if (this.#dialogOpen) return
     const now = Date.now()
     if (this.#pinged) {
       if (!this.isHanging && now - this.#pinged > HANGS_AFTER) {
@@ -549,7 +575,7 @@ export class PageWindow extends EventEmitter implements Win {
     this.#pinged = now
     const answered = () => {
       this.#pinged = 0
-      if (!this.isHanging) return
+      if (!this.isHanging || this.isDestroyed) return
       this.isHanging = false
       this.emit('responsive')
     }
@@ -611,7 +637,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   async openDevTools(): Promise<void> {
-    await this.session.browser.send('Target.openDevTools', { targetId: this.targetId })
+    await this.surroundings.openTools(this.targetId)
   }
 }
 

@@ -24,7 +24,7 @@ beforeAll(async () => {
 afterAll(() => started.end())
 
 test('values arrive as they were sent, both ways', async () => {
-  const bytes = Uint8Array.from({ length: 300_000 }, (_, at) => (at * 7919) % 256)
+  const bytes = Uint8Array.from({ length: 3000 }, (_, at) => (at * 7919) % 256)
   const values = [
     'äöü \u0000 \u2028 𝒳 and half a sign: \ud835',
     [undefined, null, Number.NaN, Number.NEGATIVE_INFINITY, 1e21],
@@ -42,6 +42,13 @@ test('values arrive as they were sent, both ways', async () => {
   await waitFor(() => bounced.length)
   expect(bounced[0]).toEqual(values)
   expect(Object.getPrototypeOf(bounced[0]![6])).toBe(Object.prototype)
+})
+
+test('a picture of some megabytes crosses whole', async () => {
+  const picture = Buffer.alloc(5_000_000, 'picture äö\0')
+  win.send('bounce', picture)
+  const back = await waitFor(() => bounced[1]?.[0])
+  expect(Buffer.compare(picture, back as Uint8Array)).toBe(0)
 })
 
 test('a synchronous question sees every message that was sent before it', async () => {

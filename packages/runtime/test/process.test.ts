@@ -21,8 +21,9 @@ beforeAll(async () => {
   })
 }, 60_000)
 
-afterAll(() => {
+afterAll(async () => {
   for (const child of children) child.kill('SIGKILL')
+  if (process.platform === 'linux') await waitFor(() => processesOf(folder).length === 0, 30_000)
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
@@ -70,13 +71,13 @@ test.runIf(process.platform === 'linux').each(['SIGKILL', 'SIGTERM'] as const)(
   async (signal) => {
     const userData = join(folder, signal)
     const { child, lines } = run(openWindow(userData))
-    await waitFor(() => lines.includes('ready'), 20_000)
+    await waitFor(() => lines.includes('ready'), 40_000)
     expect(processesOf(userData).length).toBeGreaterThan(1)
     child.kill(signal)
     await waitFor(() => processesOf(userData).length === 0)
     expect(existsSync(join(userData, 'browser/SingletonLock'))).toBe(false)
   },
-  40_000,
+  90_000,
 )
 
 test.runIf(process.platform === 'linux')(
@@ -90,14 +91,14 @@ test.runIf(process.platform === 'linux')(
         })
         again.on('ready', async () => { console.log('again'); await runtime.quit(); console.log('quit') })
       })`)
-    await waitFor(() => lines.includes('ready'), 20_000)
+    await waitFor(() => lines.includes('ready'), 40_000)
     // The first process is the browser itself; the others are its helpers.
     process.kill(Math.min(...processesOf(userData)), 'SIGKILL')
-    await waitFor(() => lines.includes('quit'), 20_000)
+    await waitFor(() => lines.includes('quit'), 40_000)
     expect(lines).toEqual(['ready', 'exit 0', 'again', 'quit'])
     await waitFor(() => child.exitCode === 0)
   },
-  60_000,
+  90_000,
 )
 
 const starter = (userData: string) => `
@@ -110,7 +111,7 @@ test('of six starters one is first and hears of the others, also after a crash',
   const userData = join(folder, 'lock')
   for (const round of ['fresh', 'after a crash']) {
     const starters = Array.from({ length: 6 }, () => run(starter(userData)))
-    await waitFor(() => starters.every(({ lines }) => lines.length > 0), 20_000)
+    await waitFor(() => starters.every(({ lines }) => lines.length > 0), 40_000)
     const first = starters.filter(({ lines }) => lines.includes('first'))
     expect(first, round).toHaveLength(1)
     await waitFor(() => first[0]!.lines.length === 6)

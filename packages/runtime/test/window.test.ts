@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
-import { evaluate, waitFor } from '../src/testing'
-import { PageWindow } from '../src/window'
+import { asPage, evaluate, waitFor } from '../src/testing'
 import { listen, once, pageUrl, type Started, start } from './harness'
 
 let started: Started
@@ -9,7 +8,9 @@ let win: Win
 
 /** What the close button does. */
 function pressCloseButton(of: Win): void {
-  if (of instanceof PageWindow) of.session.send('Page.close').catch(() => undefined)
+  asPage(of)
+    .session.send('Page.close')
+    .catch(() => undefined)
 }
 
 beforeAll(async () => {
@@ -23,6 +24,8 @@ test('a close is held back and asked about each time, also after a reload', asyn
   const heard = listen(win, 'close-request', 'closed', 'blur')
   pressCloseButton(win)
   await waitFor(() => heard.length === 1)
+  // Nobody clicks again within the few milliseconds in which the browser ends its own question.
+  await new Promise((resolve) => setTimeout(resolve, 200))
   pressCloseButton(win)
   await waitFor(() => heard.length === 2)
   const ready = once(win, 'ready')
@@ -48,8 +51,11 @@ test('destroying does not ask, and the last window says so', async () => {
 
 test('a page that crashed is reported, and loads again', async () => {
   const crashed = once(win, 'crashed')
-  if (win instanceof PageWindow) win.session.send('Page.crash').catch(() => undefined)
+  asPage(win)
+    .session.send('Page.crash')
+    .catch(() => undefined)
   await crashed
+  expect(win.isAlive).toBe(false)
   const ready = once(win, 'ready')
   await win.reload()
   await ready

@@ -42,7 +42,8 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   // The first button is the main one: it stands at the end of the row, except where people look first.
   const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
   const dialog = element('dialog', { class: 'box surface', 'aria-labelledby': 'message' })
-  if (o.title) dialog.append(element('h1', {}, o.title))
+  // A window of its own has the title in its frame.
+  if (o.title && !use.resize) dialog.append(element('h1', {}, o.title))
   dialog.append(content, row)
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()
@@ -58,7 +59,8 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   dialog.showModal()
   buttons[defaultId]?.focus()
   if (!use.resize) return
+  dialog.classList.add('measured')
   const { width, height } = dialog.getBoundingClientRect()
-  dialog.classList.add('alone')
+  dialog.classList.replace('measured', 'alone')
   use.resize(Math.ceil(width), Math.ceil(height))
 }

@@ -1,0 +1,105 @@
+import { spawn } from 'node:child_process'
+import { once as heard } from 'node:events'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { findBrowser, type Win } from '../src'
+import { findProgram, run } from '../src/programs'
+import { asPage, clickDrawn, drawnText, evaluate, waitFor } from '../src/testing'
+import { hasVirtualDisplay, startDisplay } from './display'
+import { listen, once, type Started, start } from './harness'
+
+describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
+  let started: Started
+  let endDisplay: () => Promise<void>
+  let win: Win
+
+  beforeAll(async () => {
+    endDisplay = await startDisplay()
+    started = await start({ headless: false, firstWindow: { x: 100, y: 80, width: 640, height: 480 } })
+    win = await started.open({ x: 100, y: 80, width: 640, height: 480 })
+  }, 60_000)
+
+  afterAll(async () => {
+    await started?.end()
+    await endDisplay?.()
+  })
+
+  test('each window has its place, its state and the focus in turn', async () => {
+    expect(await win.getBounds()).toEqual({ x: 100, y: 80, width: 640, height: 480 })
+    for (const state of ['maximized', 'fullscreen', 'minimized', 'normal'] as const) {
+      await win.setState(state)
+      await waitFor(async () => (await win.getBounds()) && win.state === state)
+    }
+    const second = await started.open({ x: 400, y: 200, width: 500, height: 300 })
+    await waitFor(() => second.isFocused)
+    const events = listen(win, 'focus', 'blur')
+    await win.focus()
+    await waitFor(() => win.isFocused && !second.isFocused)
+    expect(events).toEqual(['focus'])
+    expect(started.runtime.focusedWindow).toBe(win)
+    await second.destroy()
+  })
+
+  test('a window that another program asks of the browser is closed at once', async () => {
+    const foreign = spawn(
+      findBrowser(),
+      [`--user-data-dir=${join(started.userData, 'browser')}`, '--no-sandbox', '--app=file:///etc/hostname'],
+      { stdio: 'ignore' },
+    )
+    await heard(foreign, 'exit')
+    const { browser } = asPage(win).session
+    await waitFor(async () => (await browser.send('Target.getTargets')).targetInfos.length === 1)
+  })
+
+  test.skipIf(!findProgram('xdotool'))('Alt+F4 asks the application', async () => {
+    const asked = listen(win, 'close-request', 'closed', 'blur')
+    await win.focus()
+    await run('xdotool', ['key', 'alt+F4'])
+    await waitFor(() => asked.length)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(asked).toEqual(['close-request'])
+  })
+
+  test('after a crash the window shows the message, takes the keyboard and loads again', async () => {
+    const crashed = once(win, 'crashed')
+    asPage(win)
+      .session.send('Page.crash')
+      .catch(() => undefined)
+    await crashed
+    const box = { type: 'warning' as const, message: 'It has crashed', buttons: ['Close', 'Reload'] }
+    const answer = started.runtime.dialog.message(win, box)
+    await waitFor(async () => (await drawnText(win)).includes(box.message))
+    if (findProgram('xdotool')) await run('xdotool', ['key', 'Return'])
+    else await clickDrawn(win, 'Close')
+    expect(await answer).toMatchObject({ response: 0 })
+    const ready = once(win, 'ready')
+    await win.reload()
+    await ready
+    expect(await evaluate(win, 'document.title')).toBe('Fixture')
+  })
+
+  test('a message without a window gets one of its own, which is none of the application', async () => {
+    const { browser } = asPage(win).session
+    const count = async () => (await browser.send('Target.getTargets')).targetInfos.length
+    const answer = started.runtime.dialog.message(null, { type: 'info', message: 'Done', buttons: ['OK'] })
+    await waitFor(async () => (await count()) === 2)
+    expect(started.runtime.windows).toEqual([win])
+    const other = (await browser.send('Target.getTargets')).targetInfos.find(
+      ({ targetId }) => targetId !== asPage(win).targetId,
+    )!
+    await browser.send('Target.closeTarget', { targetId: other.targetId })
+    expect(await answer).toMatchObject({ response: 0 })
+  })
+
+  test('after its last window the browser ends, and the next window starts it again', async () => {
+    const closed = once(started.runtime, 'all-closed')
+    await win.destroy()
+    await closed
+    for (const wait of [0, 1500]) {
+      await new Promise((resolve) => setTimeout(resolve, wait))
+      win = await started.open()
+      expect(await evaluate(win, 'document.title')).toBe('Fixture')
+      await win.destroy()
+    }
+  })
+})
