@@ -20,6 +20,12 @@ interface IGroup {
   isShown: boolean
 }
 
+/** The first block in the window by its offset, and the share of it that is scrolled past, below 0 when none is. */
+export interface IReadingPlace {
+  offset: number
+  share: number
+}
+
 const MAX_BLOCKS = 12
 const MAX_CHARACTERS = 6000
 /** How far beyond the window groups are shown, and from where on they are emptied, in window heights. */
@@ -334,7 +340,7 @@ export class BlockGroups {
     for (const group of this.#between(top, top)) {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
-        if (box.bottom > top) return { block, share: Math.max(0, top - box.top) / box.height }
+        if (box.bottom > top) return { block, share: (top - box.top) / (box.height || 1) }
       }
     }
     return null
@@ -346,6 +352,25 @@ export class BlockGroups {
     const isFirst = this.#width === 0
     this.#width = width
     if (!isFirst) this.#restorePlace()
+  }
+
+  /** What the reader sees: given to `showPlace` when the same document was built anew. */
+  readPlace(): IReadingPlace | null {
+    const window = this.#window()
+    const place = window && this.#placeAt(window.top)
+    return place && { offset: this.offset(place.block), share: place.share }
+  }
+
+  showPlace({ offset, share }: IReadingPlace) {
+    const block = this.find(offset)
+    if (!block) return
+    // What is drawn around it is not as high as it was estimated.
+    for (let pass = 0; pass < 2; pass++) {
+      this.reveal(block)
+      this.#place = { block, share }
+      this.#restorePlace()
+      this.settle()
+    }
   }
 
   /**

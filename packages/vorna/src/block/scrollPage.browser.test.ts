@@ -115,6 +115,28 @@ it('keeps the reader in place when all lines break anew', async () => {
   expect(read()).toBe(before)
 })
 
+it('finds back to where the reader was when the document is shown again', async () => {
+  const editor = mount(paragraphs(600))
+  const { domNode } = editor.vorna
+  const page = pageOf(editor)
+  await surroundings()
+  for (const scrollTop of [0, 30, domNode.scrollHeight / 2]) {
+    domNode.scrollTop = scrollTop
+    await nextFrame()
+    await nextFrame()
+    const place = page.readPlace()
+    const top = () => place && page.find(place.offset)?.domNode.getBoundingClientRect().top
+    const shownAt = top()
+    editor.vorna.setContent(paragraphs(3))
+    editor.vorna.setContent(paragraphs(600))
+    if (place) page.showPlace(place)
+    await nextFrame()
+    expect(top()).toBeCloseTo(shownAt ?? Number.NaN, 0)
+    await surroundings()
+    expect(top()).toBeCloseTo(shownAt ?? Number.NaN, 0)
+  }
+})
+
 it('numbers headings and equations across far groups', async () => {
   const editor = mount(
     Array.from({ length: 60 }, () => `## Chapter\n\n${paragraphs(9)}\n\n### Part\n\n$$\nx\n$$`).join('\n\n'),

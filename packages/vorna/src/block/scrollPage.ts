@@ -5,7 +5,7 @@ import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
-import { BlockGroups } from './blockGroups'
+import { BlockGroups, type IReadingPlace } from './blockGroups'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
@@ -132,6 +132,14 @@ export class ScrollPage extends Parent<Parent> {
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
   keepPlace(change: () => void) {
     this.#groups.keepPlace(change)
+  }
+
+  /** What the reader sees, by which a document that is shown again later finds back there. */
+  readPlace(): IReadingPlace | null {
+    return this.#groups.readPlace()
+  }
+  showPlace(place: IReadingPlace) {
+    this.#groups.showPlace(place)
   }
 
   /** The contents that have an element, in document order. Those far away render their text when drawn. */
