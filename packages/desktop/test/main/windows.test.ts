@@ -33,6 +33,7 @@ beforeEach(() => {
     editorBufferStore: {
       isQuitting: false,
       getUnUsedBufferUUID: () => 'fresh',
+      handleClose: () => {},
       readBufferStoreFile: () => structuredClone(stored),
     },
   } as unknown as Accessor

@@ -1,5 +1,5 @@
 /** The application controller: turns launches, stored states and lists of paths into windows. */
-import { isAbsolute, relative, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { WindowOptions } from 'runtime'
 import type { OpenPathInfo } from '../../common/records'
 import { type Arguments, parseArgs } from '../cli'
@@ -9,6 +9,7 @@ import { languageOfSystem, setLanguage, t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { isChildOfDirectory } from '../services/files'
 import { closeImagePathWatchers } from '../services/imagePaths'
 import { WindowType } from '../windows/base'
 import { EditorWindow } from '../windows/editor'
@@ -25,11 +26,6 @@ const CRASH_LOOP = 10_000
 interface FolderEntry {
   folder: string | null
   files: string[]
-}
-
-const isInside = (folder: string, path: string): boolean => {
-  const way = relative(folder, path)
-  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }
 
 export class App {
@@ -233,11 +229,12 @@ export class App {
       for (const file of files) await this._createEditorWindow(null, [file])
     } else if (this._windowManager.getActiveEditorId() === null && entries.length > 0) {
       // The first windows: a folder that holds one of the files takes them all.
-      const owner = entries.find(({ folder }) => files.some((file) => isInside(folder ?? '', file))) ?? entries[0]
+      const owner =
+        entries.find(({ folder }) => files.some((file) => isChildOfDirectory(folder ?? '', file))) ?? entries[0]
       owner?.files.push(...files)
     } else {
       for (const entry of entries) {
-        entry.files = files.filter((file) => isInside(entry.folder ?? '', file))
+        entry.files = files.filter((file) => isChildOfDirectory(entry.folder ?? '', file))
         files = files.filter((file) => !entry.files.includes(file))
       }
       await this.openInBestWindows(files)

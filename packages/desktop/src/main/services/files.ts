@@ -4,7 +4,7 @@
  */
 import { lstatSync, type Stats, statSync } from 'node:fs'
 import { access, cp, lstat, mkdir, readdir, readFile, rename, rm, stat, unlink, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, isAbsolute, join, relative } from 'node:path'
 import type { FileStat } from '../../common/records'
 import { isDirectory, isFile, isImageFile } from '../filesystem'
 import { answerSync, handleMessage } from '../ipc'
@@ -86,6 +86,13 @@ export function isSamePathSync(a: string, b: string): boolean {
   } catch {
     return false
   }
+}
+
+/** Strictly below the folder. */
+export function isChildOfDirectory(folder: string, path: string): boolean {
+  if (!folder || !path) return false
+  const way = relative(folder, path)
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }
 
 export function registerFsHandlers(): void {

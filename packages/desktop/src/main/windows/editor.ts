@@ -2,7 +2,7 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
-import { dirname, isAbsolute, relative } from 'node:path'
+import { dirname } from 'node:path'
 import type { Win, WindowOptions } from 'runtime'
 import type { BufferedState, BufferedTabState, FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
 import type { BufferStoreInfo } from '../editorBufferStore'
@@ -11,7 +11,7 @@ import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
-import { isSamePathSync } from '../services/files'
+import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { ensureWindowPosition, knownScreens } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
@@ -22,13 +22,6 @@ type LoadedDocument = { doc: RawDocument; options: TabOptions; selected: boolean
 type WindowBufferInfo = { id: string; filePath: string | null }
 
 const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
-
-/** Strictly below the folder. */
-function isChildOfDirectory(folder: string, path: string): boolean {
-  if (!folder || !path) return false
-  const way = relative(folder, path)
-  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
-}
 
 const describe = (error: unknown): string =>
   error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
@@ -51,6 +44,10 @@ export class EditorWindow extends BaseWindow {
   private isRestoring = false
   /** Nothing was asked for, so the page begins with an empty document. */
   private opensBlank = true
+
+  private get canOpen(): boolean {
+    return this.lifecycle === WindowLifecycle.READY && !this.isRestoring
+  }
 
   /** Of the side bar, or about to be shown there. */
   get openedRootDirectory(): string {
@@ -114,7 +111,7 @@ export class EditorWindow extends BaseWindow {
     })
     win.on('crashed', () => {
       this.isPageDead = true
-      void this.pageCrashed(win)
+      this.pageCrashed(win).catch(ignoreClosed)
     })
     win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
     const { showEditorContextMenu, preferences } = this._accessor
@@ -201,11 +198,7 @@ export class EditorWindow extends BaseWindow {
     })
     if (win.isDestroyed) return
     if (response === 0) emitInternal('window-close-by-id', win.id)
-    if (response === 1) {
-      // The stored state may hold unsaved text: it stays for the next start.
-      this.setBuffer(win, { id: this._accessor.editorBufferStore.getUnUsedBufferUUID(), filePath: null })
-      this.reload()
-    }
+    if (response === 1) this.reload()
   }
 
   // -------------------------------------------------------------------------------------------
@@ -257,8 +250,7 @@ export class EditorWindow extends BaseWindow {
 
   private documentLoaded(loaded: LoadedDocument): void {
     if (this.lifecycle === WindowLifecycle.QUITTED) return
-    if (this.lifecycle === WindowLifecycle.READY && !this.isRestoring)
-      this._doOpenTab(loaded.doc, loaded.options, loaded.selected)
+    if (this.canOpen) this._doOpenTab(loaded.doc, loaded.options, loaded.selected)
     else this._filesToOpen.push(loaded)
   }
 
@@ -272,7 +264,7 @@ export class EditorWindow extends BaseWindow {
   }
 
   openUntitledTab(selected = true, markdown = ''): void {
-    if (this.lifecycle === WindowLifecycle.READY) push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown)
+    if (this.canOpen) push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown)
     else if (this.lifecycle !== WindowLifecycle.QUITTED) this._markdownToOpen.push(markdown)
   }
 
@@ -359,6 +351,11 @@ export class EditorWindow extends BaseWindow {
 
   private startAnew(win: Win): void {
     emitInternal('watcher-unwatch-all-by-id', win.id)
+    // Unsaved text of the page that goes stays stored for the next start, as that of a window that closes
+    // beside another: the page that comes.
+    const { editorBufferStore } = this._accessor
+    editorBufferStore.handleClose(this.bufferStoreInfo?.id, [this, this])
+    this.setBuffer(win, { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
     this.forgetAll()
     this.opensBlank = true
     this.isPageDead = false
