@@ -1,0 +1,98 @@
+/** The keyboard layout of the system, read when it is first needed and after each change. */
+import { EventEmitter } from 'node:events'
+import { writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { KeyMap, LayoutRecord } from '../../shortcut/keyboardLayout'
+import { getPath } from '../environment'
+import { handleMessage, onMessage } from '../ipc'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+
+export interface KeyboardInfo {
+  layout: LayoutRecord | null
+  /** Empty where the system tells no layout: without a display, or without the native reader. */
+  keymap: KeyMap
+}
+
+type LayoutService = typeof import('native-keymap')
+
+let service: LayoutService | null | undefined
+
+/** Compiled where the application is installed, so it can be missing. */
+function layoutService(): LayoutService | null {
+  if (service !== undefined) return service
+  try {
+    service = createRequire(import.meta.url)('native-keymap') as LayoutService
+  } catch {
+    log.info('The keyboard layout cannot be read: keys are taken for those of the US layout.')
+    service = null
+  }
+  return service
+}
+
+let currentKeyboardInfo: KeyboardInfo | null = null
+
+export function loadKeyboardInfo(): KeyboardInfo {
+  const reader = layoutService()
+  currentKeyboardInfo = { layout: reader?.getCurrentKeyboardLayout() ?? null, keymap: reader?.getKeyMap() ?? {} }
+  return currentKeyboardInfo
+}
+
+export const getKeyboardInfo = (): KeyboardInfo => currentKeyboardInfo ?? loadKeyboardInfo()
+
+const KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID = 'onDidChangeKeyboardLayout'
+
+/** One switch of the layout can be reported several times. */
+const SETTLE_TIME = 150
+
+export class KeyboardLayoutMonitor extends EventEmitter {
+  private _isSubscribed = false
+  private _emitTimer: NodeJS.Timeout | null = null
+
+  /** The callback gets each new layout once it has settled. */
+  override addListener(callback: (info: KeyboardInfo) => void): this {
+    this._ensureNativeListener()
+    return this.on(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, callback)
+  }
+
+  /**
+   * Looks for changes that the system does not report: on X11 only a switch between the layouts of one map
+   * is told, not a new map. Call when a window gets the focus.
+   */
+  check(): void {
+    if (!this._isSubscribed || this._emitTimer) return
+    const layout = layoutService()?.getCurrentKeyboardLayout() ?? null
+    if (!isDeepStrictEqual(layout, getKeyboardInfo().layout)) this.layoutChanged()
+  }
+
+  private _ensureNativeListener(): void {
+    if (this._isSubscribed) return
+    this._isSubscribed = true
+    layoutService()?.onDidChangeKeyboardLayout(() => this.layoutChanged())
+  }
+
+  private layoutChanged(): void {
+    if (this._emitTimer) clearTimeout(this._emitTimer)
+    this._emitTimer = setTimeout(() => {
+      this._emitTimer = null
+      this.emit(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, loadKeyboardInfo())
+    }, SETTLE_TIME)
+  }
+}
+
+export const keyboardLayoutMonitor = new KeyboardLayoutMonitor()
+
+export function registerKeyboardListeners(): void {
+  handleMessage('ov::keybinding-get-keyboard-info', () => ({ ...getKeyboardInfo() }))
+  onMessage('ov::keybinding-debug-dump-keyboard-info', async () => {
+    const file = join(getPath('temp'), 'orvella_keyboard_info.json')
+    try {
+      await writeFile(file, JSON.stringify(getKeyboardInfo(), null, 2))
+      await runtime.shell.openPath(file)
+    } catch (error) {
+      log.error('Error dumping keyboard information:', error)
+    }
+  })
+}

@@ -1,0 +1,231 @@
+/**
+ * Which keys run which command: the platform's defaults with the user's file laid over them. Editor windows
+ * get a shortcut for each, and the menus show them.
+ */
+import { constants, copyFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Win } from 'runtime'
+import defaults from '../../common/data/keybindings.json'
+import { isEqualAccelerator } from '../../common/keybinding'
+import { isValidAccelerator, localShortcut } from '../../shortcut'
+import type { CommandKeys } from '../app/places'
+import type { CommandManagerClass } from '../commands'
+import { perform } from '../commands/actions'
+import { type AppEnvironment, processFlags } from '../environment'
+import { isFile2 } from '../filesystem'
+import { getKeyboardInfo, type KeyboardInfo, keyboardLayoutMonitor } from '../keyboard'
+import { log } from '../logger'
+import { runtime } from '../runtime'
+
+/** From command id to accelerator; the empty text is a command without keys. */
+type Bindings = Map<string, string>
+
+const TEMPLATE = '{\n\n\n}\n'
+
+/** A held key does these again and again, and everything else once. */
+const REPEATABLE =
+  /^(edit\.(undo|redo|paste|find-next|find-previous)|tabs\.(cycle\w+|switchTo(Left|Right))|window\.zoom(In|Out))$/
+
+/** The order decides who loses keys that two commands want. */
+function platformBindings(platform: string): Bindings {
+  const table = platform === 'darwin' ? defaults.darwin : platform === 'linux' ? defaults.linux : defaults.windows
+  return new Map(Object.entries(table))
+}
+
+/** The first two commands that want the same keys. */
+function findDuplicate(bindings: Bindings): [string, string] | undefined {
+  const bound = [...bindings].filter(([, accelerator]) => accelerator)
+  for (const [at, [id, accelerator]] of bound.entries()) {
+    const partner = bound.slice(at + 1).find(([, other]) => isEqualAccelerator(accelerator, other))
+    if (partner) return [id, partner[0]]
+  }
+  return undefined
+}
+
+export class Keybindings implements CommandKeys {
+  readonly configPath: string
+  /** Holds every command of the platform's table, in its order. */
+  keys: Bindings
+  private userKeybindings: Bindings = new Map()
+  /** The file holds something that was not taken over, so it must not be written over. */
+  private isFileRefused = false
+
+  constructor(
+    private readonly commandManager: CommandManagerClass,
+    { paths, isDevMode }: Pick<AppEnvironment, 'paths' | 'isDevMode'>,
+  ) {
+    this.configPath = join(paths.userDataPath, 'keybindings.json')
+    this.keys = this.getDefaultKeybindings()
+    this._prepareKeyMapper()
+    if (isDevMode) {
+      for (const [id, accelerator] of this.keys)
+        if (!commandManager.has(id))
+          console.error(`[DEBUG] Command with id="${id}" isn't available for accelerator="${accelerator}".`)
+    }
+    this._loadLocalKeybindings()
+  }
+
+  getAccelerator(id: string): string | null {
+    return this.keys.get(id) || null
+  }
+
+  getDefaultKeybindings(): Bindings {
+    return platformBindings(process.platform)
+  }
+
+  getUserKeybindings(): Bindings {
+    return this.userKeybindings
+  }
+
+  /** The page does not see the key; the callback is told whether it is being held. */
+  registerAccelerator(win: Win, accelerator: string, callback: (win: Win, isAutoRepeat: boolean) => void): void {
+    if (!win || !accelerator || !callback)
+      throw new Error(`addKeyHandler: invalid arguments (accelerator="${accelerator}").`)
+    localShortcut.register(win, accelerator, ({ isAutoRepeat }) => {
+      callback(win, Boolean(isAutoRepeat))
+      return true
+    })
+  }
+
+  unregisterAccelerator(win: Win, accelerator: string): void {
+    localShortcut.unregister(win, accelerator)
+  }
+
+  registerEditorKeyHandlers(win: Win): void {
+    for (const [id, accelerator] of this.keys) {
+      // A character alone is text; the menu shows it all the same.
+      if (accelerator.length <= 1) continue
+      this.skipUnusable(accelerator, () =>
+        this.registerAccelerator(win, accelerator, (_win, isAutoRepeat) => {
+          if (!isAutoRepeat || REPEATABLE.test(id)) void perform(() => this.commandManager.execute(id, win), win)
+        }),
+      )
+    }
+  }
+
+  private unregisterEditorKeyHandlers(win: Win, bindings: Bindings): void {
+    for (const accelerator of bindings.values())
+      if (accelerator.length > 1) this.skipUnusable(accelerator, () => this.unregisterAccelerator(win, accelerator))
+  }
+
+  /** A user's accelerator can be well written and mean nothing on this platform. */
+  private skipUnusable(accelerator: string, use: () => void): void {
+    try {
+      use()
+    } catch (error) {
+      log.warn(`The keys "${accelerator}" are not used:`, error)
+    }
+  }
+
+  openConfigInFileManager(): void {
+    if (!isFile2(this.configPath)) writeFileSync(this.configPath, TEMPLATE)
+    const failed = (reason: unknown) => console.error(`"${this.configPath}" could not be opened:`, reason)
+    runtime.shell.openPath(this.configPath).then((failure) => failure && failed(failure), failed)
+  }
+
+  /** Answers whether the bindings were stored; whatever the file holds then is in use. */
+  async setUserKeybindings(bindings: Bindings, editorWindows: Win[] = []): Promise<boolean> {
+    this.userKeybindings = new Map(bindings)
+    const isSaved = this._saveUserKeybindings()
+    this._reloadKeybindings(editorWindows)
+    return isSaved
+  }
+
+  private _saveUserKeybindings(): boolean {
+    try {
+      if (this.isFileRefused) this.keepAside()
+      writeFileSync(this.configPath, JSON.stringify(Object.fromEntries(this.userKeybindings), null, 2))
+      this.isFileRefused = false
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  /** The user's own work, even if nobody could read it. */
+  private keepAside(): void {
+    const copy = this.configPath.replace(/json$/, `${Date.now()}.json`)
+    copyFileSync(this.configPath, copy, constants.COPYFILE_EXCL)
+    log.warn(`The keybindings that were not in use are kept in "${copy}".`)
+  }
+
+  private _reloadKeybindings(editorWindows: Win[]): void {
+    const before = this.keys
+    this.keys = this.getDefaultKeybindings()
+    this._loadLocalKeybindings()
+    for (const win of editorWindows) {
+      if (win.isDestroyed) continue
+      this.unregisterEditorKeyHandlers(win, before)
+      this.registerEditorKeyHandlers(win)
+    }
+  }
+
+  private _prepareKeyMapper(): void {
+    const use = ({ layout, keymap }: KeyboardInfo) => {
+      // Without a layout the US one stays in use.
+      if (Object.keys(keymap).length > 0) localShortcut.setKeyboardLayout(layout, keymap)
+    }
+    use(getKeyboardInfo())
+    keyboardLayoutMonitor.addListener((info) => {
+      if (processFlags.ORVELLA_DEBUG && process.env.ORVELLA_DEBUG_KEYBOARD)
+        console.log('[DEBUG] Keyboard layout changed:\n', info.layout)
+      use(info)
+    })
+  }
+
+  /** Changes nothing when the file is missing or cannot be taken over. */
+  private _loadLocalKeybindings(): void {
+    if (!isFile2(this.configPath)) return
+    this.isFileRefused = true
+    if (processFlags.ORVELLA_SAFE_MODE) return
+    const stored = this._loadUserKeybindingsFromDisk()
+    if (!stored) {
+      log.warn('Invalid keybinding configuration: failed to load or parse file.')
+      return
+    }
+    const user = this.collectUsable(stored)
+    const duplicate = findDuplicate(user)
+    if (duplicate) {
+      const [id, other] = duplicate
+      log.error(`Invalid keybindings.json configuration: Duplicate value for "${id}" and "${other}"!`)
+      return
+    }
+    this.isFileRefused = false
+    if (user.size > 0) this.layOver(user)
+  }
+
+  private _loadUserKeybindingsFromDisk(): object | null {
+    try {
+      const stored: unknown = JSON.parse(readFileSync(this.configPath, 'utf8'))
+      return typeof stored === 'object' ? stored : null
+    } catch {
+      return null
+    }
+  }
+
+  private collectUsable(stored: object): Bindings {
+    const usable: Bindings = new Map()
+    for (const [id, accelerator] of Object.entries(stored)) {
+      if (!this.keys.has(id) || typeof accelerator !== 'string') continue
+      if (accelerator === '' || isValidAccelerator(accelerator)) usable.set(id, accelerator)
+      else console.error(`[WARNING] "${accelerator}" is not a valid accelerator.`)
+    }
+    return usable
+  }
+
+  /** Keys that the user gives to a command are taken from the one that has them, which becomes a choice of the user too. */
+  private layOver(user: Bindings): void {
+    const keys = new Map(this.keys)
+    for (const [id, accelerator] of user) {
+      const holder = accelerator && [...keys].find(([, held]) => isEqualAccelerator(held, accelerator))?.[0]
+      if (holder) {
+        keys.set(holder, '')
+        // The loop comes to this entry too.
+        if (!user.has(holder)) user.set(holder, '')
+      }
+      keys.set(id, accelerator)
+    }
+    this.keys = keys
+    this.userKeybindings = user
+  }
+}
