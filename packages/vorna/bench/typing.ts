@@ -69,12 +69,15 @@ async function measure(url: string, executablePath: string, name: EditorName, si
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
     await page.goto(url)
-    const open = await page.evaluate(([editor, length]) => window.bench.open(editor, length), [name, size] as const)
+    await page.evaluate((length) => window.bench.prepare(length), size)
+    const open = await page.evaluate((editor) => window.bench.open(editor), name)
     await page.evaluate(() => window.bench.goToMiddle())
     await page.waitForTimeout(500)
 
     const session = await page.context().newCDPSession(page)
     await session.send('Performance.enable')
+    // A host reads the text after each edit, so the blocks that are not edited have been written before.
+    await page.evaluate(() => window.bench.read())
     for (const key of KEYS.slice(0, WARM_UP)) await press(session, key)
     await page.waitForTimeout(200)
     await page.evaluate(() => {

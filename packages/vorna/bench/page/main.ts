@@ -13,8 +13,9 @@ interface IBenchEditor {
 }
 
 export interface IBench {
-  /** Milliseconds until the first window was painted. */
-  open(editor: 'vorna' | 'codemirror', size: number): Promise<number>
+  prepare(size: number): void
+  /** Milliseconds until the first window of the prepared text was painted. */
+  open(editor: 'vorna' | 'codemirror'): Promise<number>
   goToMiddle(): Promise<void>
   /** Milliseconds from each key event to the end of the frame that shows it. */
   keys: number[]
@@ -72,11 +73,14 @@ function openCodeMirror(doc: string): IBenchEditor {
 }
 
 let editor: IBenchEditor | null = null
+let text = ''
 
 window.bench = {
   keys: [],
-  async open(name, size) {
-    const text = generateText(size)
+  prepare(size) {
+    text = generateText(size)
+  },
+  async open(name) {
     await painted()
     const start = performance.now()
     editor = name === 'vorna' ? openVorna(text) : openCodeMirror(text)
