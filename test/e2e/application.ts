@@ -164,11 +164,18 @@ export class Application {
   answerDialogs = (...answers: unknown[]) => this.ask('answerDialogs', answers)
   dialogs = () => this.ask('dialogs')
 
-  /** Waits for something that the application does by itself. */
+  /** Waits for something that the application does by itself; a page that is just loading cannot answer. */
   async until(isSo: () => Promise<unknown>, timeout = 15_000): Promise<void> {
     const end = Date.now() + timeout
-    while (!(await isSo())) {
-      if (Date.now() > end) throw new Error(`This did not happen within ${timeout} ms: ${isSo}`)
+    let last: unknown
+    while (true) {
+      try {
+        last = await isSo()
+        if (last) return
+      } catch (error) {
+        last = error
+      }
+      if (Date.now() > end) throw new Error(`This did not happen within ${timeout} ms: ${isSo}`, { cause: last })
       await sleep(20)
     }
   }
