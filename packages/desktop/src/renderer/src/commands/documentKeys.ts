@@ -1,7 +1,6 @@
 /** The keys without which nobody can write, for a window that has no menu with accelerators. */
 import { bus } from '../bus'
 import { useEditorStore } from '../store/editor'
-import { usePreferencesStore } from '../store/preferences'
 
 const KEYS: Record<string, () => void> = {
   'Ctrl+S': () => bus.emit('ov::editor-ask-file-save'),
@@ -11,15 +10,12 @@ const KEYS: Record<string, () => void> = {
   'Ctrl+TAB': () => bus.emit('ov::tabs-cycle-right'),
   'Ctrl+Shift+TAB': () => bus.emit('ov::tabs-cycle-left'),
   'Ctrl+E': () => bus.emit('view:toggle-view-entry', 'sourceCode'),
-  'Ctrl+Z': () => edit('undo'),
-  'Ctrl+Shift+Z': () => edit('redo'),
-  'Ctrl+A': () => edit('selectAll'),
 }
-
-/** The plain-text editor has these keys of its own, and a text field too. */
-function edit(action: 'undo' | 'redo' | 'selectAll'): void {
-  const isInField = document.activeElement?.matches('input, textarea')
-  if (!isInField && !usePreferencesStore().sourceCode) bus.emit(action, action)
+/** Plain text and text fields have these keys of their own. */
+const DOCUMENT_KEYS: Record<string, () => void> = {
+  'Ctrl+Z': () => bus.emit('undo', 'undo'),
+  'Ctrl+Shift+Z': () => bus.emit('redo', 'redo'),
+  'Ctrl+A': () => bus.emit('selectAll', 'selectAll'),
 }
 
 export function listenToDocumentKeys(): void {
@@ -28,9 +24,11 @@ export function listenToDocumentKeys(): void {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
     if (altKey || !(ctrlKey || metaKey)) return
     const digit = /^[1-9]$/.test(key) ? Number(key) : 0
+    const chord = `Ctrl+${shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`
+    const isInDocument = document.activeElement?.classList.contains('vn-editor')
     const act = digit
       ? () => editor.SWITCH_TAB_BY_INDEX(digit - 1)
-      : KEYS[`Ctrl+${shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`]
+      : (KEYS[chord] ?? (isInDocument ? DOCUMENT_KEYS[chord] : undefined))
     if (!act) return
     event.preventDefault()
     act()

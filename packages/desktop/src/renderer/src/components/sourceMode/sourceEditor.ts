@@ -73,21 +73,6 @@ export function setLook(view: EditorView, appearance: SourceEditorLook): void {
   view.dispatch({ effects: look.reconfigure(extensionsFor(appearance)) })
 }
 
-export const isIndexCursor = (cursor: unknown): cursor is IIndexCursor =>
-  typeof cursor === 'object' &&
-  cursor !== null &&
-  'anchor' in cursor &&
-  'focus' in cursor &&
-  isLineColumn(cursor.anchor) &&
-  isLineColumn(cursor.focus)
-const isLineColumn = (place: unknown): place is ILineColumn =>
-  typeof place === 'object' &&
-  place !== null &&
-  'line' in place &&
-  'ch' in place &&
-  typeof place.line === 'number' &&
-  typeof place.ch === 'number'
-
 /** The nearest position when the text has become shorter. */
 function positionOf(doc: Text, { line, ch }: ILineColumn): number {
   const { from, length } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines))

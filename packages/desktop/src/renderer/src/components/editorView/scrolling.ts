@@ -1,0 +1,68 @@
+/** Where the document stands in the window. All lengths are pixels of the window. */
+import type { ISelectionChange, Vorna } from 'vorna'
+import { animatedScrollTo } from '../../util/scroll'
+
+/** Where a place comes that somebody asked for; in a low window its middle. */
+const STANDAR_Y = 320
+const CARET_MARGIN = 100
+/** Typewriter mode does not follow the caret for less. */
+const DEAD_BAND = 2
+const TYPEWRITER_DURATION = 100
+const DURATION = 300
+
+/** The first line of the selection; the engine tells of the last one, where the caret is. */
+export function getCursorY(): number | null {
+  const selection = getSelection()
+  if (!selection || selection.rangeCount === 0) return null
+  const range = selection.getRangeAt(0)
+  const start = range.startContainer
+  const element = start instanceof Element ? start : start.parentElement
+  return (range.getClientRects()[0] ?? element?.getClientRects()[0])?.top ?? null
+}
+
+function scrollBy(container: Element, distance: number, duration: number): void {
+  animatedScrollTo(container, container.scrollTop + distance, duration)
+}
+
+function distanceFromStandard(container: Element, y: number): number {
+  const { top, bottom } = container.getBoundingClientRect()
+  return y - Math.min(STANDAR_Y, (top + bottom) / 2)
+}
+
+export function scrollToCursor({ domNode }: Vorna, duration = DURATION): void {
+  const y = getCursorY()
+  if (y !== null) scrollBy(domNode, distanceFromStandard(domNode, y), duration)
+}
+
+export function scrollElementIntoView({ domNode }: Vorna, element: Element | null, duration = DURATION): void {
+  if (element) scrollBy(domNode, distanceFromStandard(domNode, element.getBoundingClientRect().top), duration)
+}
+
+/** By its place in the table of contents, which lists the top-level headings in order. */
+export function scrollToHeading(engine: Vorna, index: number): void {
+  const page = engine.editor.scrollPage
+  if (!page || index < 0) return
+  const headings = [...page.children].filter((block) => block.blockName.endsWith('-heading'))
+  const heading = headings[index]
+  if (!heading) return
+  // There is nothing to scroll past on the way to a far one.
+  const isFar = !heading.isDrawn
+  if (isFar) page.jumpTo(heading)
+  scrollElementIntoView(engine, heading.domNode, isFar ? 0 : DURATION)
+}
+
+/** A caret near an edge moves the document, so that its next lines are in view; typewriter mode holds its height. */
+export function followCaret({ domNode }: Vorna, change: ISelectionChange, isTypewriter: boolean): void {
+  const y = 'cursorCoords' in change ? change.cursorCoords?.top : undefined
+  if (y === undefined) return
+  if (isTypewriter) {
+    const distance = distanceFromStandard(domNode, y)
+    if (Math.abs(distance) > DEAD_BAND) scrollBy(domNode, distance, TYPEWRITER_DURATION)
+    return
+  }
+  const { top, bottom } = domNode.getBoundingClientRect()
+  const highest = Math.max(CARET_MARGIN, top)
+  const lowest = bottom - CARET_MARGIN
+  if (y > lowest) domNode.scrollTop += y - lowest
+  else if (y < highest) domNode.scrollTop += y - highest
+}

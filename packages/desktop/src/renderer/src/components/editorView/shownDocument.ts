@@ -1,0 +1,195 @@
+/**
+ * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
+ * text, caret, undo steps and reading place go back there.
+ */
+import type { IHistorySelection, Vorna } from 'vorna'
+import { wordCount } from 'vorna/utils'
+import type { FileChange, FileLoad } from '../../bus'
+import type { useEditorStore } from '../../store/editor'
+import {
+  engineHistoryByTab,
+  getSyntheticHistory,
+  makeSyntheticHistory,
+  resetSyntheticHistory,
+} from '../../util/contentIds'
+import { applyCursor, isIndexCursor, serializeCursor } from '../carets'
+import { PendingCommit } from '../pendingCommit'
+import { scrollToCursor } from './scrolling'
+
+type ReadingPlace = NonNullable<ReturnType<NonNullable<Vorna['editor']['scrollPage']>['readPlace']>>
+
+export class ShownDocument {
+  /** Whose document the engine holds: the current tab, but for the moment of a change. */
+  tabId = ''
+  /** Plain text is laid over the document, which only follows. */
+  isCovered = false
+  /** Where the caret was when it was covered: undoing what was done there leads back to it. */
+  #coveredSelection: IHistorySelection | null = null
+  /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
+  #places = new Map<string, ReadingPlace>()
+  #pending = new PendingCommit(() => this.#commit())
+
+  constructor(
+    private readonly engine: Vorna,
+    private readonly editor: ReturnType<typeof useEditorStore>,
+    private readonly refreshReviewMarks: (delay?: number) => void,
+  ) {}
+
+  // ---------------------------------------------------------------------------------------------
+  // To the tab
+
+  /** The engine has changed the document. */
+  changed(): void {
+    const tab = this.editor.tabs.find(({ id }) => id === this.tabId)
+    this.#pending.schedule(tab?.markdown.length ?? 0)
+    // The covering view has the newer text from now on.
+    if (this.isCovered) this.#pending.flush()
+  }
+
+  #commit(): void {
+    const { engine, tabId: id } = this
+    const markdown = engine.getMarkdown()
+    this.editor.LISTEN_FOR_CONTENT_CHANGE({
+      id,
+      markdown,
+      wordCount: wordCount(markdown),
+      cursor: serializeCursor(engine.getSelection()),
+      history: makeSyntheticHistory(id, markdown),
+      toc: engine.getTOC(),
+    })
+  }
+
+  flush(): void {
+    this.engine.flush()
+    this.#pending.flush()
+  }
+
+  /** Before the engine gets another document. */
+  #leave(): void {
+    const { engine, tabId: id } = this
+    const isOpen = this.editor.tabs.some((tab) => tab.id === id)
+    if (!isOpen) return
+    engineHistoryByTab.set(id, engine.getHistory())
+    const place = this.isCovered ? null : engine.editor.scrollPage?.readPlace()
+    if (place) this.#places.set(id, place)
+    else this.#places.delete(id)
+  }
+
+  /** The engine ends. */
+  stop(): void {
+    this.#pending.cancel()
+  }
+
+  /** For tabs that closed. */
+  forget(openTabs: ReadonlySet<string>): void {
+    for (const id of this.#places.keys()) if (!openTabs.has(id)) this.#places.delete(id)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // From the tab
+
+  handleFileChange(change: FileChange): void {
+    const { id, markdown, cursor, vornaIndexCursor, history, isReload } = change
+    const { engine } = this
+    if (markdown === undefined) applyCursor(engine, cursor)
+    else if (isIndexCursor(vornaIndexCursor) && !cursor && !history) this.#takeBack(change)
+    else if (isReload && id === this.tabId) {
+      engine.replaceContent(markdown)
+      this.#contentsChanged()
+      if (!this.isCovered) applyCursor(engine, cursor)
+    } else if (id === this.tabId && markdown === engine.getMarkdown()) {
+      applyCursor(engine, cursor)
+      scrollToCursor(engine, 0)
+    } else this.#load(change)
+  }
+
+  /** Plain text was shown and edited: whatever was done there is one undo step. */
+  #takeBack({ id, markdown = '', vornaIndexCursor }: FileChange): void {
+    if (id !== this.tabId) return
+    const { engine } = this
+    this.uncover()
+    if (markdown !== engine.getMarkdown()) engine.replaceContent(markdown, this.#coveredSelection)
+    this.#coveredSelection = null
+    // Also when nothing differs: the tab counts as unsaved since the first key there.
+    this.#commit()
+    this.#contentsChanged()
+    if (vornaIndexCursor) engine.setCursorByOffset(vornaIndexCursor)
+    scrollToCursor(engine, 0)
+  }
+
+  #load({ id, markdown = '', cursor, vornaIndexCursor, scrollTop }: FileChange): void {
+    const { engine } = this
+    this.#pending.flush()
+    this.#leave()
+    this.tabId = id
+    this.#coveredSelection = null
+    engine.setContent(markdown)
+    const history = engineHistoryByTab.get(id)
+    if (history) engine.setHistory(history)
+    getSyntheticHistory(id, markdown)
+    this.#contentsChanged()
+    if (!this.isCovered) this.#goTo(cursor ?? vornaIndexCursor, scrollTop)
+  }
+
+  /** A new tab. The "file-changed" before has shown its text already. */
+  handleFileLoad({ id, markdown, cursor }: FileLoad): void {
+    resetSyntheticHistory(id, markdown)
+    if (this.isCovered) return
+    applyCursor(this.engine, cursor)
+    if (isIndexCursor(cursor)) scrollToCursor(this.engine)
+  }
+
+  /** The tab that is current when the view mounts; the engine has opened its text. */
+  open(): void {
+    const tab = this.editor.currentFile
+    if (!tab) return
+    this.tabId = tab.id
+    getSyntheticHistory(tab.id, tab.markdown)
+    this.#contentsChanged()
+    this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.scrollTop)
+  }
+
+  #goTo(cursor: FileChange['cursor'], scrollTop = 0): void {
+    const { engine } = this
+    const page = engine.editor.scrollPage
+    engine.domNode.scrollTop = 0
+    // A caret whose place is gone leaves the focus to the start of the document.
+    engine.focus()
+    applyCursor(engine, cursor)
+    const place = this.#places.get(this.tabId)
+    if (place) page?.showPlace(place)
+    else if (scrollTop > 0) {
+      // What is shown there is not as high as it was estimated.
+      engine.domNode.scrollTop = scrollTop
+      page?.settle()
+      engine.domNode.scrollTop = scrollTop
+    }
+  }
+
+  #contentsChanged(): void {
+    this.editor.UPDATE_TOC(this.engine.getTOC())
+    this.refreshReviewMarks(0)
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Source mode
+
+  /** Just before plain text is laid over the document: its view opens on the text and caret of the tab. */
+  cover(): void {
+    const { engine } = this
+    this.flush()
+    engine.hideAllFloatTools()
+    if (!engine.getSelection()) engine.focus()
+    const tab = this.editor.currentFile
+    if (tab) tab.vornaIndexCursor = engine.getCursorOffset()
+    this.#coveredSelection = engine.getSelection()
+    this.isCovered = true
+    // No key may reach a text that nobody sees.
+    engine.domNode.inert = true
+  }
+
+  uncover(): void {
+    this.isCovered = false
+    this.engine.domNode.inert = false
+  }
+}
