@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TestRequests } from '../../packages/desktop/src/main/testing'
+import type { ClickOptions } from '../../packages/runtime/src/testing'
 
 /** `FOLIVANE_TRY` names another one, to try a build that stands elsewhere. */
 const LAUNCHER = process.env.FOLIVANE_TRY ?? resolve(import.meta.dirname, '../../bin/folivane')
@@ -151,8 +152,11 @@ export class Application {
   async type(text: string, windowId?: number): Promise<void> {
     await this.ask('type', await this.window(windowId), text)
   }
-  async click(selector: string, windowId?: number): Promise<void> {
-    await this.ask('click', await this.window(windowId), selector)
+  async click(selector: string, windowId?: number, options?: ClickOptions): Promise<void> {
+    await this.ask('click', await this.window(windowId), selector, options)
+  }
+  async drag(from: string, to: string | { x: number; y: number }, windowId?: number): Promise<void> {
+    await this.ask('drag', await this.window(windowId), from, to)
   }
   async screenshot(file: string, windowId?: number): Promise<void> {
     await this.ask('screenshot', await this.window(windowId), resolve(file))

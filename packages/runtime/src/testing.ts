@@ -163,6 +163,11 @@ export async function type(win: Win, text: string): Promise<void> {
   }
 }
 
+interface Point {
+  x: number
+  y: number
+}
+
 export interface ClickOptions {
   button?: 'left' | 'middle' | 'right'
   count?: number
@@ -181,6 +186,24 @@ export async function click(win: Win, at: string | { x: number; y: number }, o: 
   for (let clickCount = 1; clickCount <= count; clickCount++)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
       await page.session.send('Input.dispatchMouseEvent', { type, ...point, button, clickCount, modifiers })
+}
+
+/** Presses the button at one place, moves as a hand does, and releases it at the other. */
+export async function drag(win: Win, from: string | Point, to: string | Point, steps = 10): Promise<void> {
+  const { session } = asPage(win)
+  const [start, end] = await Promise.all(
+    [from, to].map((place) => (typeof place === 'string' ? findMiddle(win, place) : place)),
+  )
+  if (!start || !end) return
+  const button = 'left'
+  await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...start })
+  await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...start, button, clickCount: 1 })
+  for (let step = 1; step <= steps; step++) {
+    const share = step / steps
+    const point = { x: start.x + (end.x - start.x) * share, y: start.y + (end.y - start.y) * share }
+    await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, button, buttons: 1 })
+  }
+  await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...end, button, clickCount: 1 })
 }
 
 export async function hover(win: Win, at: string | { x: number; y: number }): Promise<void> {

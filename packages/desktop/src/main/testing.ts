@@ -5,7 +5,7 @@
 import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Dialogs, Win } from 'runtime'
-import { click, evaluate, press, screenshot, type } from 'runtime/testing'
+import { type ClickOptions, click, drag, evaluate, press, screenshot, type } from 'runtime/testing'
 import { runtime } from './runtime'
 
 export interface TestRequests {
@@ -14,7 +14,9 @@ export interface TestRequests {
   /** Keys with their modifiers: "Control+Shift+P". */
   press: { args: [windowId: number, keys: string]; answer: void }
   type: { args: [windowId: number, text: string]; answer: void }
-  click: { args: [windowId: number, selector: string]; answer: void }
+  click: { args: [windowId: number, selector: string, options?: ClickOptions]; answer: void }
+  /** From the middle of one element to that of another, or to a place in the window. */
+  drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
   screenshot: { args: [windowId: number, file: string]; answer: void }
   /** As by the button of the window's frame. */
   close: { args: [windowId: number]; answer: void }
@@ -59,7 +61,8 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     evaluate: (id, expression) => evaluate(findWindow(id), expression),
     press: (id, keys) => press(findWindow(id), keys),
     type: (id, text) => type(findWindow(id), text),
-    click: (id, selector) => click(findWindow(id), selector),
+    click: (id, selector, options) => click(findWindow(id), selector, options),
+    drag: (id, from, to) => drag(findWindow(id), from, to),
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
     },
