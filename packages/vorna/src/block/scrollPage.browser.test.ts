@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { disagreement, misplacedBlock } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
@@ -153,4 +154,71 @@ it('numbers headings and equations across far groups', async () => {
   blocks[0]?.remove()
   await nextFrame()
   expect(getComputedStyle(last as Element).counterReset).toContain(`vn-h2 ${chapters - 1}`)
+})
+
+describe('a click', () => {
+  const clickAt = async (editor: TestEditor, x: number, y: number) => {
+    const { left, top } = editor.vorna.domNode.getBoundingClientRect()
+    await userEvent.click(editor.vorna.domNode, { position: { x: x - left, y: y - top } })
+    await nextFrame()
+  }
+
+  it.each([
+    ['text\n\n# Title', 'text\n\n# Title\n\nx|', 3],
+    // Only the engine's own commands leave an empty paragraph at the end.
+    ['text\n\n|', 'text\n\nx|', 2],
+  ])('below %j goes on writing there', async (markdown, expected, blocks) => {
+    const editor = mount(markdown)
+    const page = pageOf(editor)
+    if (markdown.endsWith('|')) page.append(createBlock(editor.vorna, { name: 'paragraph', text: '' }), 'user')
+    const { bottom, left, width } = page.domNode.getBoundingClientRect()
+    await clickAt(editor, left + width / 2, bottom - 10)
+    await editor.press('x')
+    expect(page.length()).toBe(blocks)
+    expect(editor.marked()).toBe(expected)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('beside the blocks adds nothing', async () => {
+    const editor = mount('one\n\ntwo')
+    const { top, left } = pageOf(editor).domNode.getBoundingClientRect()
+    await clickAt(editor, left + 5, top + 60)
+    expect(editor.markdown).toBe('one\n\ntwo\n')
+  })
+})
+
+it('marks the blocks around the caret, wherever it went in between', async () => {
+  const editor = mount('- one\n- two\n\nthree')
+  const page = pageOf(editor)
+  const contents = page.drawnContents()
+  const marked = () => [...page.domNode.querySelectorAll('.vn-active')].map(({ tagName }) => tagName).join(' ')
+  contents[0]?.setCursor(0, 0)
+  await nextFrame()
+  expect(marked()).toBe('UL LI P')
+  contents[2]?.setCursor(0, 0)
+  contents[1]?.setCursor(0, 0)
+  await nextFrame()
+  expect(marked()).toBe('UL LI P')
+  expect(page.domNode.querySelector('.vn-active .vn-active .vn-active')?.textContent).toBe('two')
+  expect(page.domNode.classList.contains('vn-active')).toBe(true)
+  editor.vorna.editor.activeContentBlock = null
+  await nextFrame()
+  expect(marked()).toBe('')
+  expect(page.domNode.classList.contains('vn-active')).toBe(false)
+})
+
+it('shows a changed reference where it is used, and no definition twice', async () => {
+  const editor = mount('See [Here (a)].\n\n[here (a)]: old|\n\n[b]: x[here (a)]\n\n[here (a)]: https://a.b/[b]')
+  const page = pageOf(editor)
+  const updates: string[] = []
+  for (const content of page.drawnContents()) {
+    const update = content.update.bind(content)
+    content.update = (...args) => {
+      updates.push(content.text.slice(0, 6))
+      update(...args)
+      page.updateRefLinkAndImage('b')
+    }
+  }
+  page.updateRefLinkAndImage('here (a)')
+  expect(updates).toEqual(['See [H', '[b]: x'])
 })
