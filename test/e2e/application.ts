@@ -146,6 +146,11 @@ export class Application {
   async evaluate<T = unknown>(expression: string, windowId?: number): Promise<T> {
     return (await this.ask('evaluate', await this.window(windowId), expression)) as T
   }
+  /** The texts of the rendered document, one a line, with their syntax. */
+  shownText(windowId?: number): Promise<string> {
+    const texts = "[...document.querySelectorAll('.vn-content')].map((text) => text.textContent)"
+    return this.evaluate<string>(`${texts}.join('\\n')`, windowId)
+  }
   async press(keys: string, windowId?: number): Promise<void> {
     await this.ask('press', await this.window(windowId), keys)
   }
