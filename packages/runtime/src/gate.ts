@@ -25,6 +25,8 @@ export function folderUrl(folder: string): string {
 }
 
 export interface GateKeeper {
+  /** Settled when the layer's scripts are in place: no page may arrive before them. */
+  ready(): Promise<unknown>
   appFolder: string
   /** A page of the layer's own that may be loaded too. */
   isOwnPage(url: string): boolean
@@ -63,7 +65,10 @@ export function guard(session: Session, keeper: GateKeeper): void {
     if (url.startsWith(SYNC_URL) && isMainFrame && paused.resourceType === 'XHR') {
       answer(paused).catch(ignore)
     } else if (isInside(keeper.appFolder, url) || (paused.resourceType === 'Document' && keeper.isOwnPage(url))) {
-      session.send('Fetch.continueRequest', { requestId: paused.requestId }).catch(ignore)
+      keeper
+        .ready()
+        .then(() => session.send('Fetch.continueRequest', { requestId: paused.requestId }))
+        .catch(ignore)
     } else {
       refuse(paused)
       if (paused.resourceType === 'Document' && isMainFrame) keeper.refusedPage(url)

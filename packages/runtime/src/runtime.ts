@@ -120,7 +120,6 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       win = new PageWindow(++this.#lastWindowId, session, surroundings)
     })
     if (!win) throw new Error('The browser opened no window.')
-    await win.installed
     return win
   }
 

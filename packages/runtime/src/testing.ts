@@ -288,7 +288,7 @@ export async function clickDrawn(win: Win, text: string, o?: ClickOptions): Prom
 }
 
 /** Asks again and again until the answer is true or full; throws with the last one when the time is up. */
-export async function waitFor<T>(ask: () => Promise<T> | T, time = 15_000): Promise<T> {
+export async function waitFor<T>(ask: () => Promise<T> | T, time = 20_000): Promise<T> {
   const end = Date.now() + time
   for (;;) {
     const answer = await ask()

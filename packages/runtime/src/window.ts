@@ -65,8 +65,6 @@ export class PageWindow extends EventEmitter implements Win {
   bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
   state: WindowState = 'normal'
   title = ''
-  /** A page loaded before this is settled would run without the scripts. */
-  installed!: Promise<unknown>
   #minimum = { width: 0, height: 0 }
   #windowId = 0
   #page: ScriptEnd
@@ -159,7 +157,9 @@ export class PageWindow extends EventEmitter implements Win {
       else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInside(appFolder, this.#address))
         this.#pageSays(decode(payload) as PageMessage, executionContextId)
     })
+    let installed: Promise<unknown> = Promise.resolve()
     guard(session, {
+      ready: () => installed,
       appFolder,
       isOwnPage: (url) => url.startsWith(startUrl),
       refusedPage: (url) => this.emit('navigate-request', url),
@@ -177,7 +177,7 @@ export class PageWindow extends EventEmitter implements Win {
       pageScript,
       `if (window.__runtime) try {\n${bridgeScript}\n} finally { delete window.__runtime }`,
     ].join('\n;')
-    this.installed = Promise.all([
+    installed = Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Inspector.enable'),
@@ -186,7 +186,7 @@ export class PageWindow extends EventEmitter implements Win {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: hostScript, worldName: HOST_WORLD }),
     ])
-    this.installed.catch(ignoreGone)
+    installed.catch(ignoreGone)
   }
 
   /**

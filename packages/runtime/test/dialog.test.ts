@@ -14,7 +14,7 @@ beforeAll(async () => {
   for (const name of ['a.md', 'b.txt', 'c.md', 'notes/new\nline.md']) writeFileSync(join(folder, name), name)
   started = await start()
   win = await started.open()
-}, 30_000)
+})
 
 afterAll(() => started.end())
 

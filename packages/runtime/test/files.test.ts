@@ -16,7 +16,7 @@ beforeAll(async () => {
   mkdirSync(paths[2]!)
   started = await start()
   win = await started.open()
-}, 30_000)
+})
 
 afterAll(() => started.end())
 

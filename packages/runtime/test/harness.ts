@@ -3,7 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { vi } from 'vitest'
 import { createRuntime, type Runtime, type StartOptions, type Win, type WindowOptions } from '../src'
+
+// A browser that shares the machine with many others can take long to start.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 export const fixture = join(import.meta.dirname, 'fixture')
 export const pageUrl = pathToFileURL(join(fixture, 'page.html')).href

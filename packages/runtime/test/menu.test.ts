@@ -46,7 +46,7 @@ beforeAll(async () => {
   win.setMenu(menu)
   await waitFor(() => evaluate(win, `document.documentElement.style.getPropertyValue('--rt-menu-height') === '30px'`))
   await click(win, '#text')
-}, 30_000)
+})
 
 afterAll(() => started.end())
 

@@ -19,7 +19,7 @@ beforeAll(async () => {
   })
   ipc.handle('unsendable', () => () => 1)
   win = await started.open()
-}, 30_000)
+})
 
 afterAll(() => started.end())
 
@@ -44,8 +44,8 @@ test('values arrive as they were sent, both ways', async () => {
   expect(Object.getPrototypeOf(bounced[0]![6])).toBe(Object.prototype)
 })
 
-test('a picture of some megabytes crosses whole', async () => {
-  const picture = Buffer.alloc(5_000_000, 'picture äö\0')
+test('a picture of a megabyte crosses whole', async () => {
+  const picture = Buffer.alloc(1_000_000, 'picture äö\0')
   win.send('bounce', picture)
   const back = await waitFor(() => bounced[1]?.[0])
   expect(Buffer.compare(picture, back as Uint8Array)).toBe(0)

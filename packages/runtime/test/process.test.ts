@@ -19,7 +19,7 @@ beforeAll(async () => {
     build: { ssr: join(import.meta.dirname, '../src/index.ts'), outDir: folder, minify: false },
     ssr: { noExternal: true },
   })
-}, 60_000)
+})
 
 afterAll(async () => {
   for (const child of children) child.kill('SIGKILL')
@@ -77,7 +77,6 @@ test.runIf(process.platform === 'linux').each(['SIGKILL', 'SIGTERM'] as const)(
     await waitFor(() => processesOf(userData).length === 0)
     expect(existsSync(join(userData, 'browser/SingletonLock'))).toBe(false)
   },
-  90_000,
 )
 
 test.runIf(process.platform === 'linux')(
@@ -98,7 +97,6 @@ test.runIf(process.platform === 'linux')(
     expect(lines).toEqual(['ready', 'exit 0', 'again', 'quit'])
     await waitFor(() => child.exitCode === 0)
   },
-  90_000,
 )
 
 const starter = (userData: string) => `
@@ -120,4 +118,4 @@ test('of six starters one is first and hears of the others, also after a crash',
     first[0]!.child.kill('SIGKILL')
     await waitFor(() => first[0]!.child.signalCode)
   }
-}, 60_000)
+})

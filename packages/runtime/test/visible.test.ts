@@ -17,7 +17,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     endDisplay = await startDisplay()
     started = await start({ headless: false, firstWindow: { x: 100, y: 80, width: 640, height: 480 } })
     win = await started.open({ x: 100, y: 80, width: 640, height: 480 })
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await started?.end()

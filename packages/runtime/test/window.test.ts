@@ -16,7 +16,7 @@ function pressCloseButton(of: Win): void {
 beforeAll(async () => {
   started = await start()
   win = await started.open()
-}, 30_000)
+})
 
 afterAll(() => started.end())
 
