@@ -218,7 +218,7 @@ export class JSONState {
 
   getMarkdownFromState(state: readonly IBlockState[]): string {
     const { listIndentation } = this.vorna.options
-    return new ExportMarkdown({ listIndentation }).generate(state)
+    return new ExportMarkdown({ listIndentation, keepsTexts: true }).generate(state)
   }
 
   getTOC(): ITocEntry[] {

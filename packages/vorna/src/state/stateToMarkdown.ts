@@ -1,36 +1,47 @@
-import type {
-  IBlockQuoteState,
-  IBlockState,
-  IBulletListState,
-  ICodeBlockState,
-  IFootnoteState,
-  IFrontmatterState,
-  IListItemState,
-  IOrderListState,
-  ITableCellState,
-  ITableRowState,
-  ITaskListItemState,
-  ITaskListState,
-} from '../types'
+import type { IBlockQuoteState, IBlockState, IFootnoteState, IFrontmatterState, IOrderListState } from '../types'
 import { namespace } from '../utils/logger'
 import { getFrontMatterInfo } from './dialect/frontMatter'
+import {
+  type ItemState,
+  isBlank,
+  isList,
+  isSeparated,
+  isWritable,
+  type ListState,
+  takesIndentedLines,
+  type WritableState,
+  withSafeMarker,
+} from './siblings'
 import { tableLines } from './tableToMarkdown'
 import { trim, trimEnd, trimStart } from './trim'
 
+export { SETEXT_SAFE_BULLET_MARKER } from './siblings'
 export { escapeText, stringWidth, WIDE_RANGES } from './tableToMarkdown'
 
 const debug = namespace('export markdown: ')
 
-type ListState = IBulletListState | IOrderListState | ITaskListState
-type ItemState = IListItemState | ITaskListItemState
-
-/** Under a paragraph, a line of "-" alone would be the paragraph's underline. */
-export const SETEXT_SAFE_BULLET_MARKER = '*'
+type LeafState = Exclude<WritableState, ListState | IBlockQuoteState | IFootnoteState>
 
 export interface IExportMarkdownOptions {
   /** Columns between a marker and a nested list; "dfm" puts nested lists four columns further in. */
   listIndentation?: number | string
+  /**
+   * For states that are never changed in place: the texts of outermost blocks are kept under their states, so that
+   * writing the document again costs little more than what has changed.
+   */
+  keepsTexts?: boolean
 }
+
+/** Outermost blocks in a row with their text, which depends on the block before them too. */
+interface IWrittenRun {
+  before: IBlockState | null
+  states: readonly IBlockState[]
+  text: string
+}
+const RUN_LENGTH = 64
+
+/** By the writer's settings, each run under its first block. */
+const WRITTEN_RUNS = new Map<string, WeakMap<IBlockState, IWrittenRun>>()
 
 /**
  * Document state as Markdown: the text that is saved. Inline Markdown is written as it stands; only the blocks
@@ -42,6 +53,7 @@ export class ExportMarkdown {
   /** Whether the next list to begin gets an empty line before it. The first one in a tight item does not. */
   _isLooseParentList = true
 
+  readonly #runs: WeakMap<IBlockState, IWrittenRun> | null = null
   #pieces: string[] = []
   /**
    * What stands before the next line in place of its indent: the markers of the items and footnotes that begin
@@ -49,62 +61,79 @@ export class ExportMarkdown {
    */
   #lead: { text: string; width: number } | null = null
 
-  constructor({ listIndentation = 1 }: IExportMarkdownOptions = {}) {
+  constructor({ listIndentation = 1, keepsTexts = false }: IExportMarkdownOptions = {}) {
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
     const count = typeof listIndentation === 'number' ? listIndentation : listIndentation === 'dfm' ? 4 : 1
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
+    if (keepsTexts) {
+      const settings = `${this._listIndentation} ${this._listIndentationCount}`
+      this.#runs = WRITTEN_RUNS.get(settings) ?? new WeakMap()
+      WRITTEN_RUNS.set(settings, this.#runs)
+    }
   }
 
   /** Ends with one line feed; an empty list gives an empty text. */
   generate(states: readonly IBlockState[]): string {
-    this.#siblings(states, '', '')
-    const markdown = this.#pieces.join('')
-    this.#pieces = []
+    // Added up, the runs' texts are not copied until somebody looks into the whole.
+    let markdown = ''
+    let before: IBlockState | null = null
+    for (let start = 0; start < states.length; ) {
+      const run: IWrittenRun = this.#keptRun(states, start, before) ?? this.#writeRun(states, start, before)
+      markdown += run.text
+      start += run.states.length
+      before = run.states.at(-1) ?? null
+    }
     // At the very start, a break would open front matter when a closing delimiter follows.
-    const opensWithBreak = states[0]?.name === 'thematic-break' && markdown.startsWith('---\n')
+    const [first] = states
+    const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
     return opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown
   }
 
-  /** `listIndent` comes before the items of the lists among these blocks. */
-  #siblings(states: readonly IBlockState[], indent: string, listIndent: string): void {
-    let before: IBlockState | null = null
-    for (const state of states) {
-      if (isList(state)) {
-        const wantsLine = this._isLooseParentList
-        this._isLooseParentList = true
-        const list: ListState = wantsLine ? state : withSafeMarker(state, before)
-        if (before && !isNextList(before, list) && (wantsLine || !canFollow(before, list))) this.#separator(indent)
-        // Further in, a list that opens an item would move the column where the item's content begins.
-        this._serializeListBlock(list, before ? indent + listIndent : indent)
-        before = list
-      } else if (isWritable(state)) {
-        if (before && state.name !== 'frontmatter' && !isDefinitionRun(before, state)) this.#separator(indent)
-        this.#block(state, indent, before)
-        before = state
-      } else {
-        debug.warn('convertStatesToMarkdown: Unknown state type:', state.name)
+  #keptRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun | null {
+    const run = this.#runs?.get(states[start]!)
+    const isCurrent = run?.before === before && run.states.every((state, index) => state === states[start + index])
+    return run && isCurrent ? run : null
+  }
+
+  #writeRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun {
+    let end = start + 1
+    // Where a kept run begins, the rest may still be good.
+    while (end < states.length && end - start < RUN_LENGTH && !this.#runs?.has(states[end]!)) end += 1
+    const members = states.slice(start, end)
+    this.#siblings(members, '', '', before)
+    const run = { before, states: members, text: this.#pieces.join('') }
+    this.#pieces = []
+    this.#runs?.set(states[start]!, run)
+    return run
+  }
+
+  /** `listIndent` comes before the items of the lists among these blocks; `before` is what stands above them. */
+  #siblings(
+    states: readonly IBlockState[],
+    indent: string,
+    listIndent: string,
+    above: IBlockState | null = null,
+  ): void {
+    let before = above
+    for (const sibling of states) {
+      if (!isWritable(sibling)) {
+        debug.warn('convertStatesToMarkdown: Unknown state type:', sibling.name)
+        continue
       }
+      const wantsLine = this._isLooseParentList
+      const state: WritableState = wantsLine ? sibling : withSafeMarker(sibling, before)
+      if (isList(state)) this._isLooseParentList = true
+      if (before && isSeparated(before, state, wantsLine)) this.#pieces.push(trimEnd(indent), '\n')
+      // Further in, a list that opens an item would move the column where the item's content begins.
+      this.#block(state, before && isList(state) ? indent + listIndent : indent, before)
+      before = state
     }
   }
 
-  #separator(indent: string): void {
-    this.#pieces.push(trimEnd(indent), '\n')
-  }
-
-  /** A text's lines, each behind the indent. */
-  #lines(text: string, indent: string): void {
-    const lead = this.#takeLead(indent)
-    this.#pieces.push(lead, indent && text.includes('\n') ? text.replaceAll('\n', `\n${indent}`) : text, '\n')
-  }
-
-  #takeLead(indent: string): string {
-    const lead = this.#lead
-    this.#lead = null
-    return lead ? lead.text + indent.slice(lead.width) : indent
-  }
-
   #block(state: WritableState, indent: string, before: IBlockState | null): void {
-    if (state.name === 'block-quote') {
+    if (isList(state)) {
+      this._serializeListBlock(state, indent)
+    } else if (state.name === 'block-quote') {
       this.#siblings(state.children, `${indent}> `, '')
     } else if (state.name === 'footnote') {
       const inner = `${indent}    `
@@ -114,6 +143,19 @@ export class ExportMarkdown {
     } else {
       this.#lines(this.#leaf(state, before), indent)
     }
+  }
+
+  /** A text's lines, each behind the indent. */
+  #lines(text: string, indent: string): void {
+    const start = this.#takeLead(indent)
+    if (start) this.#pieces.push(start)
+    this.#pieces.push(indent && text.includes('\n') ? text.replaceAll('\n', `\n${indent}`) : text, '\n')
+  }
+
+  #takeLead(indent: string): string {
+    const lead = this.#lead
+    this.#lead = null
+    return lead ? lead.text + indent.slice(lead.width) : indent
   }
 
   #leaf(state: LeafState, before: IBlockState | null): string {
@@ -154,27 +196,23 @@ export class ExportMarkdown {
 
   /** The indent must not continue what stands before it, and empty lines at its ends would be lost. */
   #canIndentCode(text: string, before: IBlockState | null): boolean {
-    if (this.#lead?.text.endsWith(']: ')) return false
-    if (before && (isList(before) || before.name === 'footnote' || isIndentedCode(before))) return false
+    if (takesIndentedLines(before) || this.#lead?.text.endsWith(']: ')) return false
     return /^[ \t]*[^ \t\n]/.test(text) && trimEnd(text, ' \t') === trimEnd(text)
   }
 
   _serializeListBlock(list: ListState, indent: string): void {
     let number = list.name === 'order-list' ? list.meta.start : 0
     for (const [index, item] of list.children.entries()) {
-      if (index > 0 && list.meta.loose) this.#separator(indent)
+      if (index > 0 && list.meta.loose) this.#pieces.push(trimEnd(indent), '\n')
+      const marker = list.name === 'order-list' ? this.#number(number, list) : `${list.meta.marker} `
       this._isLooseParentList = list.meta.loose
-      this._serializeListItem(
-        item,
-        list.name === 'order-list' ? this.#number(number, list) : `${list.meta.marker} `,
-        indent,
-      )
+      this._serializeListItem(item, marker, indent)
       this._isLooseParentList = true
       number += 1
     }
   }
 
-  /** Markdown has no longer numbers, and with "dfm" no room for them. */
+  /** Markdown has no longer numbers, and with "dfm" there is no room for them. */
   #number(number: number, { meta }: IOrderListState): string {
     const limit = this._listIndentation === 'dfm' ? 99 : 999_999_999
     return `${number > limit ? 1 : number}${meta.delimiter || '.'} `
@@ -191,88 +229,17 @@ export class ExportMarkdown {
     if (box && children[0] && children[0].name !== 'paragraph') {
       // A box counts only before text, or alone on its line.
       this.#lines('', inner)
-      this.#separator(inner)
+      this.#pieces.push(trimEnd(inner), '\n')
     }
     this.#siblings(children, inner, listIndent)
     if (this.#lead) this.#lines('', inner)
   }
 }
 
-/** Items, rows and cells are written with the list or table that holds them. */
-type WritableState = Exclude<IBlockState, ListState | ItemState | ITableRowState | ITableCellState>
-type LeafState = Exclude<WritableState, IBlockQuoteState | IFootnoteState>
-
-const WRITABLE: ReadonlySet<string> = new Set<WritableState['name']>([
-  'paragraph',
-  'atx-heading',
-  'setext-heading',
-  'thematic-break',
-  'code-block',
-  'html-block',
-  'math-block',
-  'diagram',
-  'frontmatter',
-  'table',
-  'block-quote',
-  'footnote',
-])
-
-function isWritable(state: IBlockState): state is WritableState {
-  return WRITABLE.has(state.name)
-}
-
-function isList(state: IBlockState): state is ListState {
-  return state.name === 'bullet-list' || state.name === 'order-list' || state.name === 'task-list'
-}
-
-function isIndentedCode(state: IBlockState): state is ICodeBlockState {
-  return state.name === 'code-block' && state.meta.type === 'indented'
-}
-
-function isBlank(state: IBlockState | undefined): boolean {
-  return state === undefined || (state.name === 'paragraph' && !trim(state.text))
-}
-
 /** The paragraph in which an empty item holds the caret is none of its content. */
 function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockState[] {
   const start = children.findIndex((child) => !isBlank(child))
   return start > 0 ? children.slice(start) : children
-}
-
-function markOf({ meta }: ListState): string {
-  return 'delimiter' in meta ? meta.delimiter : meta.marker
-}
-
-/** Another marker begins another list without an empty line. */
-function isNextList(before: IBlockState, list: ListState): boolean {
-  return isList(before) && markOf(before) !== markOf(list)
-}
-
-function withSafeMarker(list: ListState, before: IBlockState | null): ListState {
-  const isUnderline =
-    list.name === 'bullet-list' &&
-    list.meta.marker === '-' &&
-    before?.name === 'paragraph' &&
-    !isBlank(before) &&
-    isBlank(list.children[0]?.children[0])
-  return isUnderline ? { ...list, meta: { ...list.meta, marker: SETEXT_SAFE_BULLET_MARKER } } : list
-}
-
-/** Whether a list can stand right under a block. Only lists that begin with 1 interrupt a paragraph. */
-function canFollow(before: IBlockState, list: ListState): boolean {
-  return before.name !== 'paragraph' || list.name !== 'order-list' || list.meta.start === 1
-}
-
-const DEFINITION =
-  /^\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/
-
-function isDefinition(state: IBlockState): boolean {
-  return state.name === 'paragraph' && state.text.includes(']:') && DEFINITION.test(trimStart(state.text))
-}
-
-/** Link definitions stand line by line, as people write them at the end of a document. */
-function isDefinitionRun(before: IBlockState, state: IBlockState): boolean {
-  return isDefinition(state) && isDefinition(before)
 }
 
 /** The marker, one space, the text; "#" alone keeps its space. */

@@ -1,0 +1,97 @@
+/** What the writer asks about a block and the one before it: whether they read back as two, and as what they are. */
+import type {
+  IBlockState,
+  IBulletListState,
+  ICodeBlockState,
+  IListItemState,
+  IOrderListState,
+  ITableCellState,
+  ITableRowState,
+  ITaskListItemState,
+  ITaskListState,
+} from '../types'
+import { trim, trimStart } from './trim'
+
+export type ListState = IBulletListState | IOrderListState | ITaskListState
+export type ItemState = IListItemState | ITaskListItemState
+/** Items, rows and cells are written with the list or table that holds them. */
+export type WritableState = Exclude<IBlockState, ItemState | ITableRowState | ITableCellState>
+
+/** Under a paragraph, a line of "-" alone would be the paragraph's underline. */
+export const SETEXT_SAFE_BULLET_MARKER = '*'
+
+const WRITABLE: ReadonlySet<string> = new Set<WritableState['name']>([
+  'paragraph',
+  'atx-heading',
+  'setext-heading',
+  'thematic-break',
+  'code-block',
+  'html-block',
+  'math-block',
+  'diagram',
+  'frontmatter',
+  'table',
+  'block-quote',
+  'footnote',
+  'bullet-list',
+  'order-list',
+  'task-list',
+])
+
+export function isWritable(state: IBlockState): state is WritableState {
+  return WRITABLE.has(state.name)
+}
+
+export function isList(state: IBlockState): state is ListState {
+  return state.name === 'bullet-list' || state.name === 'order-list' || state.name === 'task-list'
+}
+
+export function isBlank(state: IBlockState | undefined): boolean {
+  return state === undefined || (state.name === 'paragraph' && !trim(state.text))
+}
+
+function isIndentedCode(state: IBlockState): state is ICodeBlockState {
+  return state.name === 'code-block' && state.meta.type === 'indented'
+}
+
+/** Whether the indent of code would make it part of the block above. */
+export function takesIndentedLines(before: IBlockState | null): boolean {
+  return before !== null && (isList(before) || before.name === 'footnote' || isIndentedCode(before))
+}
+
+function markOf({ meta }: ListState): string {
+  return 'delimiter' in meta ? meta.delimiter : meta.marker
+}
+
+/** An empty first item right under a paragraph needs a marker that is no underline. */
+export function withSafeMarker(state: WritableState, before: IBlockState | null): WritableState {
+  const isUnderline =
+    state.name === 'bullet-list' &&
+    state.meta.marker === '-' &&
+    before?.name === 'paragraph' &&
+    !isBlank(before) &&
+    isBlank(state.children[0]?.children[0])
+  return isUnderline ? { ...state, meta: { ...state.meta, marker: SETEXT_SAFE_BULLET_MARKER } } : state
+}
+
+/** Whether an empty line stands between two blocks. `wantsLine` is the wish of the item around a list. */
+export function isSeparated(before: IBlockState, state: WritableState, wantsLine: boolean): boolean {
+  if (!isList(state)) return state.name !== 'frontmatter' && !(isDefinition(state) && isDefinition(before))
+  // Another marker begins another list by itself.
+  if (isList(before) && markOf(before) !== markOf(state)) return false
+  return wantsLine || !canFollow(before, state)
+}
+
+/** Only lists that begin with 1 interrupt a paragraph, and some HTML runs on to the next empty line. */
+function canFollow(before: IBlockState, list: ListState): boolean {
+  if (before.name === 'html-block') return /^<(?:!|\?|(?:script|pre|style|textarea)(?:[\s>]|$))/i.test(before.text)
+  return before.name !== 'paragraph' || list.name !== 'order-list' || list.meta.start === 1
+}
+
+const DEFINITION =
+  /^\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/
+
+/** Link definitions stand line by line, as people write them at the end of a document. */
+function isDefinition(state: IBlockState): boolean {
+  return state.name === 'paragraph' && state.text.includes(']:') && DEFINITION.test(trimStart(state.text))
+}
