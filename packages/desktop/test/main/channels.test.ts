@@ -25,7 +25,6 @@ const LATER: Record<string, string[]> = {
     'ov::spellchecker-set-enabled',
     'ov::spellchecker-switch-language',
   ],
-  'the keyboard layout monitor': ['ov::keybinding-debug-dump-keyboard-info', 'ov::keybinding-get-keyboard-info'],
   'the update check': ['ov::NEED_UPDATE', 'ov::check-for-update'],
   'export and print': ['ov::response-export', 'ov::response-print'],
 }

@@ -4,7 +4,8 @@
  */
 import { EventEmitter } from 'node:events'
 import { tmpdir } from 'node:os'
-import type { Bounds, Win, WindowOptions, WindowState } from 'runtime'
+import type { Bounds, KeyInput, Menu, MenuTemplate, Win, WindowOptions, WindowState } from 'runtime'
+import { LiveMenu } from '../../../runtime/src/menu'
 
 type Handler = (win: Win, ...args: unknown[]) => unknown
 
@@ -15,6 +16,8 @@ export class FakeWin extends EventEmitter {
   bounds: Bounds = { x: 0, y: 0, width: 800, height: 600 }
   state: WindowState = 'normal'
   sent: Array<[channel: string, ...args: unknown[]]> = []
+  menu: Menu | null = null
+  private readonly keyListeners = new Set<(key: KeyInput) => boolean>()
 
   constructor(
     readonly id: number,
@@ -42,6 +45,22 @@ export class FakeWin extends EventEmitter {
   async focus(): Promise<void> {
     this.isFocused = true
     this.emit('focus')
+  }
+  setMenu(menu: Menu | null): void {
+    this.menu = menu
+  }
+  /** The last menu that was opened at the pointer. */
+  popup(menu: Menu): void {
+    this.menu = menu
+  }
+  onKey(listener: (key: KeyInput) => boolean): () => void {
+    this.keyListeners.add(listener)
+    return () => this.keyListeners.delete(listener)
+  }
+  /** True when the page does not see the key. */
+  key(input: Partial<KeyInput>): boolean {
+    const plain = { type: 'keyDown', control: false, shift: false, alt: false, meta: false, isComposing: false }
+    return [...this.keyListeners].map((listener) => listener({ ...plain, ...input } as KeyInput)).includes(true)
   }
   close(): void {
     this.emit('close-request')
@@ -100,6 +119,9 @@ export class FakeRuntime extends EventEmitter {
     const win = new FakeWin(id, typeof url === 'string' ? url : url(id))
     this.windows.push(win)
     return win
+  }
+  buildMenu(template: MenuTemplate): Menu {
+    return new LiveMenu(template)
   }
   async screens() {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080 }

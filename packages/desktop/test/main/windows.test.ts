@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedTabState } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
-import { NoCommandKeys, NoMenus } from '../../src/main/app/places'
+import { commandManagerInstance } from '../../src/main/commands'
+import { AppPaths } from '../../src/main/environment'
 import { onInternalChannel } from '../../src/main/internalChannels'
+import { AppMenu } from '../../src/main/menu'
 import { Preference } from '../../src/main/preferences'
+import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
 import { EditorWindow } from '../../src/main/windows/editor'
 import { centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
@@ -24,12 +27,14 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-windows-'))
   for (const name of ['a', 'b', 'c']) writeFileSync(at(`${name}.md`), `# ${name}\n`)
   const preferences = new Preference({ preferencesPath: folder })
+  const paths = new AppPaths(folder)
+  const keybindings = new Keybindings(commandManagerInstance, { paths, isDevMode: false })
   const stored = { version: 1, currentFileId: null, tabs: [], project: null, layout: null }
   accessor = {
     env: { paths: { userDataPath: folder }, debug: false },
     preferences,
-    menu: new NoMenus(preferences),
-    keybindings: new NoCommandKeys(),
+    menu: new AppMenu(preferences, keybindings, folder),
+    keybindings,
     editorBufferStore: {
       isQuitting: false,
       getUnUsedBufferUUID: () => 'fresh',

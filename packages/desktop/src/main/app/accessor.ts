@@ -1,11 +1,14 @@
 /** The long-lived components, built once and in the order in which they need each other. */
+import { commandManagerInstance } from '../commands'
+import { loadDefaultCommands, loadMenuCommands } from '../commands/actions'
 import { setPandocPathResolver } from '../documents/pandoc'
 import { EditorBufferStore } from '../editorBufferStore'
 import type { AppEnvironment, AppPaths } from '../environment'
+import { AppMenu } from '../menu'
 import { Preference } from '../preferences'
 import { DataCenter } from '../preferences/dataCenter'
+import { Keybindings } from '../preferences/keybindings'
 import { WindowManager } from '../windows/manager'
-import { type AppMenus, type CommandKeys, type EditorContextMenu, NoCommandKeys, NoMenus } from './places'
 
 export class Accessor {
   readonly env: AppEnvironment
@@ -13,10 +16,10 @@ export class Accessor {
   readonly preferences: Preference
   readonly dataCenter: DataCenter
   readonly editorBufferStore: EditorBufferStore
-  readonly keybindings: CommandKeys
-  readonly menu: AppMenus
+  readonly commandManager = commandManagerInstance
+  readonly keybindings: Keybindings
+  readonly menu: AppMenu
   readonly windowManager: WindowManager
-  readonly showEditorContextMenu?: EditorContextMenu
 
   constructor(env: AppEnvironment) {
     this.env = env
@@ -25,8 +28,15 @@ export class Accessor {
     setPandocPathResolver(() => this.preferences.getItem('pandocPath') ?? '')
     this.dataCenter = new DataCenter(this.paths)
     this.editorBufferStore = new EditorBufferStore(this.paths)
-    this.keybindings = new NoCommandKeys()
-    this.menu = new NoMenus(this.preferences)
+    this._loadCommands()
+    this.keybindings = new Keybindings(this.commandManager, env)
+    this.menu = new AppMenu(this.preferences, this.keybindings, this.paths.userDataPath)
     this.windowManager = new WindowManager(this.menu, this.preferences, this.editorBufferStore)
+  }
+
+  private _loadCommands(): void {
+    loadDefaultCommands(this.commandManager)
+    loadMenuCommands(this.commandManager)
+    if (this.env.isDevMode) this.commandManager.__verifyDefaultCommands()
   }
 }

@@ -1,13 +1,14 @@
 /** What pages and the other components ask of the application controller. */
 import type { Win } from 'runtime'
+import type { Keybindings } from '../../common/records'
 import { normalizeAndResolvePath, normalizeMarkdownPath } from '../filesystem'
 import { onInternalChannel } from '../internalChannels'
 import { handleMessage, onMessage, push } from '../ipc'
+import { registerKeyboardListeners } from '../keyboard'
 import { runtime } from '../runtime'
 import type { EditorWindow } from '../windows/editor'
 import type { Accessor } from './accessor'
 import { registerDefaultAppHandlers } from './defaultApp'
-import { toRecord } from './places'
 import { takeScreenshot } from './screenshot'
 
 /** What the controller offers to the channels. */
@@ -18,6 +19,7 @@ export interface WindowOpener {
 }
 
 export function registerAppChannels(app: WindowOpener, accessor: Accessor): void {
+  registerKeyboardListeners()
   registerDefaultAppHandlers()
   registerOpening(app, accessor)
   registerKeybindings(accessor)
@@ -86,6 +88,8 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
     else app.openEditorWindow(path)
   })
 }
+
+const toRecord = (bindings: ReadonlyMap<string, string>): Keybindings => Object.fromEntries(bindings)
 
 function registerKeybindings({ keybindings, menu, windowManager }: Accessor): void {
   onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))

@@ -47,14 +47,16 @@ const KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID = 'onDidChangeKeyboardLayout'
 /** One switch of the layout can be reported several times. */
 const SETTLE_TIME = 150
 
-export class KeyboardLayoutMonitor extends EventEmitter {
+export class KeyboardLayoutMonitor {
+  private readonly emitter = new EventEmitter()
   private _isSubscribed = false
   private _emitTimer: NodeJS.Timeout | null = null
 
   /** The callback gets each new layout once it has settled. */
-  override addListener(callback: (info: KeyboardInfo) => void): this {
+  addListener(callback: (info: KeyboardInfo) => void): this {
     this._ensureNativeListener()
-    return this.on(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, callback)
+    this.emitter.on(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, callback)
+    return this
   }
 
   /**
@@ -77,7 +79,7 @@ export class KeyboardLayoutMonitor extends EventEmitter {
     if (this._emitTimer) clearTimeout(this._emitTimer)
     this._emitTimer = setTimeout(() => {
       this._emitTimer = null
-      this.emit(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, loadKeyboardInfo())
+      this.emitter.emit(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, loadKeyboardInfo())
     }, SETTLE_TIME)
   }
 }

@@ -8,7 +8,6 @@ import type { Win } from 'runtime'
 import defaults from '../../common/data/keybindings.json'
 import { isEqualAccelerator } from '../../common/keybinding'
 import { isValidAccelerator, localShortcut } from '../../shortcut'
-import type { CommandKeys } from '../app/places'
 import type { CommandManagerClass } from '../commands'
 import { perform } from '../commands/actions'
 import { type AppEnvironment, processFlags } from '../environment'
@@ -42,7 +41,7 @@ function findDuplicate(bindings: Bindings): [string, string] | undefined {
   return undefined
 }
 
-export class Keybindings implements CommandKeys {
+export class Keybindings {
   readonly configPath: string
   /** Holds every command of the platform's table, in its order. */
   keys: Bindings

@@ -11,6 +11,7 @@ import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { ensureWindowPosition, knownScreens } from './placement'
@@ -114,10 +115,8 @@ export class EditorWindow extends BaseWindow {
       this.pageCrashed(win).catch(ignoreClosed)
     })
     win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
-    const { showEditorContextMenu, preferences } = this._accessor
-    win.on('context-menu', (request) =>
-      showEditorContextMenu?.(win, request, preferences.getItem('spellcheckerEnabled')),
-    )
+    const { preferences } = this._accessor
+    win.on('context-menu', (request) => showEditorContextMenu(win, request, preferences.getItem('spellcheckerEnabled')))
   }
 
   private followFrame(win: Win): void {

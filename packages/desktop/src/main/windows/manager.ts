@@ -1,12 +1,12 @@
 /** The open windows, which of them is active, and which one a file from outside fits best. */
 import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
-import type { AppMenus } from '../app/places'
 import { quitApplication } from '../app/quit'
 import type { EditorBufferStore } from '../editorBufferStore'
 import { onInternalChannel } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
+import type { AppMenu } from '../menu'
 import type { Preference } from '../preferences'
 import { Watcher } from '../watcher'
 import { WindowActivityList } from './activityList'
@@ -30,7 +30,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   private readonly windowsOnTop = new WeakSet<Win>()
 
   constructor(
-    private readonly _appMenu: AppMenus,
+    private readonly _appMenu: AppMenu,
     preferences: Preference,
     readonly editorBufferStore: EditorBufferStore,
   ) {

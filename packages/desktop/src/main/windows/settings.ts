@@ -1,5 +1,6 @@
 /** The preferences window: it holds no documents, so it closes at once and keeps nothing. */
 import type { Win } from 'runtime'
+import { localShortcut } from '../../shortcut'
 import type { Accessor } from '../app/accessor'
 import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
@@ -37,8 +38,13 @@ export class SettingWindow extends BaseWindow {
     })
     win.on('closed', () => this.emit('window-closed'))
     const accelerator = env.debug && keybindings.getAccelerator('view.toggle-dev-tools')
-    if (accelerator)
-      keybindings.registerAccelerator(win, accelerator, () => void win.openDevTools().catch(ignoreClosed))
+    if (accelerator) {
+      try {
+        localShortcut.register(win, accelerator, () => void win.openDevTools().catch(ignoreClosed))
+      } catch (error) {
+        log.warn(`The keys "${accelerator}" are not used:`, error)
+      }
+    }
     return win
   }
 
