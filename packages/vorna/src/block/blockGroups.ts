@@ -393,7 +393,7 @@ export class BlockGroups {
 
   #restorePlace() {
     const window = this.#window()
-    if (!window || !this.#place?.block.isDrawn) return
+    if (!window || !this.#place || !this.#groupOf.get(this.#place.block)?.isShown) return
     const { block, share } = this.#place
     const box = block.domNode.getBoundingClientRect()
     findScrollContainer(this.page.domNode).scrollTop += box.top + share * box.height - window.top

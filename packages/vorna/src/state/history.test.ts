@@ -166,6 +166,14 @@ it('forgets steps that fit no more', () => {
   expect([writer.history.canUndo, writer.history.canRedo]).toEqual([false, false])
 })
 
+it('lets the others hear of a change that it cannot take back', () => {
+  const writer = new Writer('a').type('b')
+  const op = [5, 'text', { es: ['x'] }]
+  writer.engine.eventCenter.emit('json-change', { op, source: 'user', prevDoc: [], doc: [], prevState: [], state: [] })
+  expect(writer.engine.changes).toHaveLength(2)
+  expect(writer.history.canUndo).toBe(false)
+})
+
 /** Blocks of a few kinds, nested at will. */
 function randomBlocks({ below, pick }: ReturnType<typeof choices>) {
   const word = () => pick(['one', 'zwei', '三', '😀', '**b**', ''])

@@ -45,7 +45,15 @@ export class History {
     private readonly vorna: Vorna,
     readonly _options: IHistoryOptions = DEFAULT_OPTIONS,
   ) {
-    vorna.eventCenter.subscribe('json-change', (change) => this.#record(change))
+    vorna.eventCenter.subscribe('json-change', (change) => {
+      try {
+        this.#record(change)
+      } catch (error) {
+        // Whoever hears of the change next saves it.
+        debug.error('a change cannot be undone:', error)
+        this.clear()
+      }
+    })
   }
 
   get canUndo(): boolean {

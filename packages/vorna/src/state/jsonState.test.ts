@@ -121,6 +121,18 @@ it('hands out copies and keeps none of what it is given', () => {
   expect(jsonState.getState()).toEqual([paragraph('ab')])
 })
 
+it('takes no half of a character, which would shift every edit behind it', () => {
+  const { engine, jsonState, type } = open('a\ud83d b')
+  const text = 'a\ufffd b'
+  expect(jsonState.getState()).toEqual([paragraph(text)])
+  expect(jsonState.markdownToState('a\ud83d b')).toEqual([paragraph(text)])
+  type([0, 'text'], text, `${text}c`)
+  jsonState.flush()
+  expect(jsonState.getState()).toEqual([paragraph(`${text}c`)])
+  engine.editor.history.undo()
+  expect(jsonState.getState()).toEqual([paragraph(text)])
+})
+
 it('shares what an operation did not touch', () => {
   const { jsonState, type } = open('ab', 'cd')
   const [, before] = jsonState.state

@@ -14,6 +14,7 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
+import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
 import { applyOperation, composeAll, isEmptyOperation } from './operations'
 import { ExportMarkdown } from './stateToMarkdown'
@@ -57,6 +58,9 @@ class JsonChange implements IJsonChange {
   }
 }
 
+/** Characters that fill the first window and its surroundings. */
+const FIRST_STRETCH = 20_000
+
 /**
  * The document of one engine, and the only place where it changes. Edits of the live tree are queued and
  * applied once per animation frame; whoever reads the whole document in between flushes first.
@@ -79,6 +83,8 @@ export class JSONState {
   }
 
   _state: readonly IBlockState[] = []
+  /** Holds the end of a long text that is still being read. */
+  #reader: MarkdownReader | null = null
   _operationCache: IStateOperation[] = []
   _rafId: number | null = null
   _revision = 0
@@ -90,9 +96,34 @@ export class JSONState {
     this.setContent(content)
   }
 
-  /** The document itself, for reading: see the rule above. */
+  /** The document itself, for reading: see the rule above. Reads a long text to its end. */
   get state(): readonly IBlockState[] {
+    this.readOn()
     return this._state
+  }
+
+  /** As much of the document as has been read. */
+  get stateSoFar(): readonly IBlockState[] {
+    return this._state
+  }
+  get isRead(): boolean {
+    return this.#reader === null
+  }
+
+  /**
+   * Reads the next stretch of a long text, or all that is left. The live tree grows with it; nothing is
+   * announced, since the document does not change.
+   */
+  readOn(size = Number.POSITIVE_INFINITY) {
+    const reader = this.#reader
+    if (!reader) return
+    const states = reader.read(size)
+    if (reader.isDone) this.#reader = null
+    this.#become([...this._state, ...states])
+    const { scrollPage, inlineRenderer } = this.vorna.editor
+    if (!scrollPage) return
+    scrollPage.extend(states)
+    inlineRenderer.refreshLabelUses()
   }
 
   /** Grows by one with every change. */
@@ -105,7 +136,11 @@ export class JSONState {
     if (this._rafId !== null) cancelAnimationFrame(this._rafId)
     this._rafId = null
     this._operationCache = []
-    this.#become(typeof content === 'string' ? this.markdownToState(content) : copyStates(content))
+    this.#reader = null
+    if (typeof content !== 'string') return this.#become(copyStates(content))
+    const reader = new MarkdownReader(content, (markdown) => this.markdownToState(markdown))
+    this.#become(reader.read(FIRST_STRETCH))
+    if (!reader.isDone) this.#reader = reader
   }
 
   markdownToState(markdown: string): IBlockState[] {
@@ -117,7 +152,7 @@ export class JSONState {
       trimUnnecessaryCodeBlockEmptyLines,
       frontMatter,
       math,
-    }).generate(markdown)
+    }).generate(markdown.toWellFormed())
   }
 
   /**
@@ -130,7 +165,7 @@ export class JSONState {
     nextState: readonly IBlockState[]
   } {
     this.flush()
-    const prevState = this._state
+    const prevState = this.state
     const nextState = typeof content === 'string' ? this.markdownToState(content) : copyStates(content)
     return { op: replaceAll(prevState, nextState) ?? [], prevState, nextState }
   }
@@ -150,10 +185,14 @@ export class JSONState {
 
   #queue(operation: IStateOperation) {
     this._operationCache.push(operation)
-    this._rafId ??= requestAnimationFrame(() => {
-      this._rafId = null
-      this.#applyQueue()
-    })
+    this._rafId ??= requestAnimationFrame(() => this.#onFrame())
+  }
+
+  /** Typing does not wait for the end of a long text, but its announcement does. */
+  #onFrame() {
+    this._rafId = null
+    if (this.isRead) this.#applyQueue()
+    else this._rafId = requestAnimationFrame(() => this.#onFrame())
   }
 
   /** Applies what waits for the next frame now. */
@@ -168,7 +207,7 @@ export class JSONState {
     // Taken out first: a failure must not leave edits behind that fail again at every later flush.
     const operations = this._operationCache
     this._operationCache = []
-    const prevState = this._state
+    const prevState = this.state
     let op: IStateOperation
     try {
       op = composeAll(operations)
@@ -192,7 +231,7 @@ export class JSONState {
    */
   dispatch(operation: IStateOperation, source: ChangeSource = 'user') {
     this.flush()
-    const prevState = this._state
+    const prevState = this.state
     if (!isEmptyOperation(operation)) this.#become(applyOperation(prevState, operation))
     debug.log(operation)
     this.#announce(operation, source, prevState)
@@ -209,11 +248,11 @@ export class JSONState {
 
   /** A deep copy. For reading only, `state` costs nothing. */
   getState(): IBlockState[] {
-    return copyStates(this._state)
+    return copyStates(this.state)
   }
 
   getMarkdown(): string {
-    return this.getMarkdownFromState(this._state)
+    return this.getMarkdownFromState(this.state)
   }
 
   getMarkdownFromState(state: readonly IBlockState[]): string {

@@ -84,8 +84,10 @@ export abstract class Content extends TreeNode {
     return this._text
   }
   /** Records the change. Does not render: an `update` or a `setCursor` follows. */
-  set text(text: string) {
+  set text(value: string) {
     const old = this._text
+    // Half a character cannot be saved, and edits behind it would miss their place.
+    const text = value.toWellFormed()
     if (old === text) return
     this._text = text
     this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)))
