@@ -168,7 +168,7 @@ it('forgets steps that fit no more', () => {
 
 it('lets the others hear of a change that it cannot take back', () => {
   const writer = new Writer('a').type('b')
-  const op = [5, 'text', { es: ['x'] }]
+  const op = [5, { r: true }]
   writer.engine.eventCenter.emit('json-change', { op, source: 'user', prevDoc: [], doc: [], prevState: [], state: [] })
   expect(writer.engine.changes).toHaveLength(2)
   expect(writer.history.canUndo).toBe(false)
