@@ -30,7 +30,7 @@ test('what is typed and saved is on disk, in the form that the file had', async 
   await application.type('two')
   await application.press('Control+S')
   await application.until(async () => onDisk().includes('two'))
-  expect(onDisk()).toMatch(/^\ufeff# Notes\r\n\r\none(\r\n)+two\r\n$/)
+  expect(onDisk()).toBe('\ufeff# Notes\r\n\r\nonetwo\r\n')
 })
 
 test('text that was never saved survives a killed application', async () => {

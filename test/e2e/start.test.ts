@@ -19,10 +19,8 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-const text = (application: Application, windowId?: number) =>
-  application.evaluate<string>('document.querySelector("textarea")?.value ?? ""', windowId)
 const shows = (application: Application, wanted: string, windowId?: number) =>
-  application.until(async () => (await text(application, windowId)) === wanted)
+  application.until(async () => (await application.shownText(windowId)) === wanted)
 const processesOf = (userData: string) =>
   execFileSync('ps', ['-eo', 'pid=,args='])
     .toString()
@@ -32,7 +30,7 @@ const processesOf = (userData: string) =>
 describe('the application', () => {
   it('opens a file in a window, and leaves nothing running when it ends', async () => {
     const application = await startApplication({ args: ['notes.md'], cwd: folder, userData: at('data') })
-    await shows(application, '# Notes\n\nFirst\n')
+    await shows(application, '# Notes\nFirst')
     expect(await application.quit()).toMatchObject({ code: 0, stderr: '' })
     expect(processesOf(at('data'))).toEqual([])
   })
@@ -49,15 +47,15 @@ describe('the application', () => {
   it('takes over what a second launch was given', async () => {
     const userData = at('data')
     const application = await startApplication({ args: [at('notes.md')], userData })
-    await shows(application, '# Notes\n\nFirst\n')
+    await shows(application, '# Notes\nFirst')
     const second = await runLauncher({ args: ['other.md'], cwd: folder, userData })
     expect(second).toMatchObject({ code: 0, stdout: 'Another instance of Folivane is already running' })
-    await shows(application, 'Other\n')
+    await shows(application, 'Other')
     expect(await application.windows()).toHaveLength(1)
     await runLauncher({ args: ['--new-window', 'other.md'], cwd: folder, userData })
     await application.until(async () => (await application.windows()).length === 2)
     const [, opened] = await application.windows()
-    await shows(application, 'Other\n', opened?.id)
+    await shows(application, 'Other', opened?.id)
   })
 
   it('opens a folder, and an empty document for a path that leads nowhere', async () => {
@@ -66,8 +64,8 @@ describe('the application', () => {
       async () => JSON.parse(readFileSync(at('data/preferences.json'), 'utf8')).lastOpenedFolder === folder,
     )
     const elsewhere = await startApplication({ args: ['nothing.md'], cwd: folder })
-    await elsewhere.until(async () => elsewhere.evaluate('document.querySelector("textarea") !== null'))
-    expect(await text(elsewhere)).toBe('')
+    await elsewhere.until(async () => elsewhere.evaluate('document.querySelector(".vn-content") !== null'))
+    expect(await elsewhere.shownText()).toBe('')
     expect(readdirSync(folder)).not.toContain('nothing.md')
   })
 
@@ -89,7 +87,7 @@ describe('the application', () => {
 
 describe('unsaved text', () => {
   const isShown = (application: Application) =>
-    application.until(async () => /First\n+unsaved/.test(await text(application)))
+    application.until(async () => /First\n*unsaved/.test(await application.shownText()))
   const isStored = () =>
     readdirSync(at('data/editorStates'))
       .filter((name) => name.endsWith('.json'))
@@ -98,8 +96,7 @@ describe('unsaved text', () => {
   const startTyping = async () => {
     writeFileSync(at('data/preferences.json'), '{ "autoSave": false }')
     const application = await startApplication({ args: [at('notes.md')], userData: at('data') })
-    await shows(application, '# Notes\n\nFirst\n')
-    await application.click('textarea')
+    await shows(application, '# Notes\nFirst')
     await application.press('Control+End')
     await application.type('unsaved')
     await application.until(async () => isStored())
@@ -111,7 +108,7 @@ describe('unsaved text', () => {
     await application.type(' to the last')
     expect(await application.kill('SIGTERM')).toMatchObject({ code: 0 })
     const next = await startApplication({ userData: at('data') })
-    await next.until(async () => (await text(next)).includes('unsaved to the last'))
+    await next.until(async () => (await next.shownText()).includes('unsaved to the last'))
   })
 
   it('outlives the browser that shows it', async () => {

@@ -61,7 +61,7 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     evaluate: (id, expression) => evaluate(findWindow(id), expression),
     press: (id, keys) => press(findWindow(id), keys),
     type: (id, text) => type(findWindow(id), text),
-    click: (id, selector, options) => click(findWindow(id), selector, options),
+    click: (id, selector, options) => click(findWindow(id), selector, options ?? {}),
     drag: (id, from, to) => drag(findWindow(id), from, to),
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
