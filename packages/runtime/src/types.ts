@@ -142,9 +142,7 @@ export interface Win extends EventEmitter {
   setState(s: WindowState): Promise<void>
   setAlwaysOnTop(on: boolean): Promise<boolean>
   focus(): Promise<void>
-  /** False while the page has not loaded, after it crashed and while it hangs: it can answer no question. */
-  readonly isAlive: boolean
-  /** Asks: emits `close-request`. A window whose page cannot answer closes at once, by its button too. */
+  /** Asks: emits `close-request`, as the window's own button does, also when its page has crashed. */
   close(): void
   /** Does not ask. */
   destroy(): Promise<void>

@@ -40,6 +40,9 @@ export interface Surroundings {
 const PING_EVERY = 5000
 const HANGS_AFTER = 10_000
 
+/** A page's wish to go elsewhere that led to nothing must not pass for the reason of a later question. */
+const WISH_LASTS = 1000
+
 const EDIT_ROLES: Record<string, string> = {
   undo: 'undo',
   redo: 'redo',
@@ -81,14 +84,14 @@ export class PageWindow extends EventEmitter implements Win {
   #questions = new Set<ToHost>()
   /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
   #loads = 0
-  #wantedAddress = ''
+  /** The page has just asked to be replaced; the question whether it may be left is about that, not about closing. */
+  #wish: { url: string; isReload: boolean; at: number } | null = null
   #bar: { menu: LiveMenu; stop: () => void } | null = null
   #popups = new Map<number, { menu: LiveMenu; stop: () => void; closed?: () => void }>()
   #lastPopup = 0
   #pinged = 0
   #pingTimer: NodeJS.Timeout | undefined
   #dialogOpen = false
-  #isLoaded = false
   #pretendsFocus = false
   #blurTimer: NodeJS.Timeout | undefined
   #settleTimer: NodeJS.Timeout | undefined
@@ -103,10 +106,6 @@ export class PageWindow extends EventEmitter implements Win {
     this.#page = new ScriptEnd(session, `(() => { const e = window['${key}']; delete window['${key}']; return e })()`)
     this.#host = new ScriptEnd(session, 'globalThis.rtHost')
     this.#install(key)
-  }
-
-  get isAlive(): boolean {
-    return this.#isLoaded && !this.isHanging && !this.isDestroyed
   }
 
   get targetId(): string {
@@ -134,6 +133,7 @@ export class PageWindow extends EventEmitter implements Win {
       }
       this.#received = 0
       this.#overtaken = []
+      this.#wish = null
       this.#leaveDocument()
       if (frame.unreachableUrl) this.emit('load-failed', frame.unreachableUrl)
     })
@@ -142,8 +142,11 @@ export class PageWindow extends EventEmitter implements Win {
       this.#dialogOpen = false
     })
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window-request', url))
-    session.on('Page.frameRequestedNavigation', ({ url, frameId }) => {
-      if (frameId === session.targetId) this.#wantedAddress = url
+    session.on('Page.frameRequestedNavigation', ({ url, reason, frameId }) => {
+      if (frameId === session.targetId) this.#wish = { url, isReload: reason === 'reload', at: Date.now() }
+    })
+    session.on('Page.navigatedWithinDocument', () => {
+      this.#wish = null
     })
     session.on('Inspector.targetCrashed', () => {
       this.#leaveDocument()
@@ -215,7 +218,6 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   #leaveDocument(): void {
-    this.#isLoaded = false
     this.#page.reset()
     this.#host.reset()
     for (const id of [...this.#popups.keys()]) this.#popupClosed(id)
@@ -323,9 +325,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.#greetHost(contextId)
         break
       case 'ready':
-        if (!isInside(this.surroundings.appFolder, this.#address)) break
-        this.#isLoaded = true
-        this.emit('ready')
+        if (isInside(this.surroundings.appFolder, this.#address)) this.emit('ready')
         break
       case 'focus':
         if (!this.#pretendsFocus) this.#focusChanged(message.on)
@@ -512,8 +512,7 @@ export class PageWindow extends EventEmitter implements Win {
   // Closing
 
   close(): void {
-    if (this.isAlive) this.emit('close-request')
-    else this.destroy().catch(ignoreGone)
+    if (!this.isDestroyed) this.emit('close-request')
   }
 
   async destroy(): Promise<void> {
@@ -534,13 +533,14 @@ export class PageWindow extends EventEmitter implements Win {
       this.#dialogOpen = true
       return
     }
-    const wanted = this.#wantedAddress
-    this.#wantedAddress = ''
-    const accept = !this.isAlive || this.#loads > 0 || isInside(this.surroundings.appFolder, wanted)
+    const wish = this.#wish && Date.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
+    this.#wish = null
+    // A window of the layer's own has nobody to ask.
+    const accept = !this.#pageAddress || this.#loads > 0 || wish?.isReload === true
     this.session.send('Page.handleJavaScriptDialog', { accept }).then(() => {
       // Told only now: until the refusal has arrived, the browser ignores a second wish to close.
       if (accept) return
-      if (wanted) this.emit('navigate-request', wanted)
+      if (wish) this.emit('navigate-request', wish.url)
       else this.emit('close-request')
     }, ignoreGone)
   }

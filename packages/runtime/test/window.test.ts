@@ -38,6 +38,18 @@ test('a close is held back and asked about each time, also after a reload', asyn
   expect(await evaluate(win, 'document.title')).toBe('Fixture')
 })
 
+test('a page that moves within itself is still asked before it closes, and may reload', async () => {
+  const heard = listen(win, 'close-request', 'closed', 'navigate-request')
+  await evaluate(win, `void (location.hash = '#/other')`)
+  pressCloseButton(win)
+  await waitFor(() => heard.length)
+  expect(heard).toEqual(['close-request'])
+  const ready = once(win, 'ready')
+  await evaluate(win, 'void location.reload()')
+  await ready
+  expect(heard).toHaveLength(1)
+})
+
 test('destroying does not ask, and the last window says so', async () => {
   const second = await started.open({ width: 500, height: 400 })
   expect(await second.getBounds()).toMatchObject({ width: 500, height: 400 })
@@ -55,7 +67,6 @@ test('a page that crashed is reported, and loads again', async () => {
     .session.send('Page.crash')
     .catch(() => undefined)
   await crashed
-  expect(win.isAlive).toBe(false)
   const ready = once(win, 'ready')
   await win.reload()
   await ready
