@@ -2,6 +2,7 @@ import vue from '@vitejs/plugin-vue'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { inlineScript } from './scripts/inlineScript'
+import { themeSheets } from './scripts/themeSheets'
 
 /** Set by `npm test`; a bare `vitest` takes Debian's. */
 const executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium'
@@ -10,7 +11,7 @@ export default defineConfig({
   test: {
     projects: [
       {
-        plugins: [inlineScript()],
+        plugins: [inlineScript(), themeSheets()],
         test: {
           name: 'node',
           environment: 'node',
@@ -20,7 +21,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [vue()],
+        plugins: [vue(), themeSheets()],
         test: {
           name: 'browser',
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],

@@ -4,6 +4,11 @@ declare module '*?script' {
   export default source
 }
 
+/** The text of every shipped theme by its id. */
+declare module 'virtual:themes' {
+  export const themeGetters: Readonly<Record<string, () => string>>
+}
+
 /** Optional: compiled where the application is installed. */
 declare module 'ced' {
   /** The name of the encoding that the bytes are most likely written in. */

@@ -1,6 +1,8 @@
 import { resolve } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { fontFiles } from '../../scripts/fontFiles'
+import { themeSheets } from '../../scripts/themeSheets'
 
 const root = import.meta.dirname
 
@@ -8,7 +10,8 @@ const root = import.meta.dirname
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   base: './',
-  plugins: [vue()],
+  plugins: [vue(), themeSheets()],
+  css: { postcss: fontFiles },
   build: {
     outDir: resolve(root, 'dist/renderer'),
     emptyOutDir: true,

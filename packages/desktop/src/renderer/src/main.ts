@@ -2,14 +2,18 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { createRouter, createWebHashHistory } from 'vue-router'
 import Main from './App.vue'
+import { DEFAULT_STYLE } from './config'
 import { i18n } from './i18n'
 import { routes } from './router'
 import { notification } from './services/notification'
 import { bootstrapRenderer } from './services/startup'
 import './styles/index.css'
+import { addThemeStyle } from './themes/inject'
 
 window.orvella = {}
 bootstrapRenderer()
+// Before anything is drawn, so that no window begins in other colours.
+addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
 
 const router = createRouter({
   history: createWebHashHistory(),

@@ -5,6 +5,7 @@ import { watch } from 'vue'
 import { DEFAULT_CODE_FONT_FAMILY, DEFAULT_EDITOR_FONT_FAMILY } from '../../config'
 import { desktop } from '../../services/bridge'
 import { type PreferencesState, usePreferencesStore } from '../../store/preferences'
+import { fontFamily } from '../../util/fontFamily'
 
 export const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
   en,
@@ -20,14 +21,9 @@ export const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
 }
 export const getVornaLocale = (language: string): ILocale => VORNA_LOCALES[language] ?? en
 
-const IDENTIFIERS = /^-?[\p{L}_][\p{L}\p{N}_-]*(?: -?[\p{L}_][\p{L}\p{N}_-]*)*$/u
-/** "Source Sans 3" is three words, and the last of them is no identifier. */
-const quoteFamily = (family: string): string =>
-  IDENTIFIERS.test(family) ? family : `"${family.replace(/["\\]/g, '\\$&')}"`
-
 export const resolveEditorFont = (family: string): string =>
-  family ? `${quoteFamily(family)}, ${DEFAULT_EDITOR_FONT_FAMILY}` : DEFAULT_EDITOR_FONT_FAMILY
-export const resolveCodeFont = (family: string): string => `${quoteFamily(family)}, ${DEFAULT_CODE_FONT_FAMILY}`
+  family ? `${fontFamily(family)}, ${DEFAULT_EDITOR_FONT_FAMILY}` : DEFAULT_EDITOR_FONT_FAMILY
+export const resolveCodeFont = (family: string): string => `${fontFamily(family)}, ${DEFAULT_CODE_FONT_FAMILY}`
 
 /** By the word in the theme's id: some dark themes suit the light diagrams. */
 const diagramThemes = (theme: string) =>

@@ -1,0 +1,85 @@
+/**
+ * The theme, the code font, the width of the page and the user's own style reach a page as the text of four
+ * style elements. They stand behind the application's style sheet in the order in which they were made, and
+ * are never moved: of equal rules the last one wins.
+ */
+import { themeGetters } from 'virtual:themes'
+import { isDarkThemeId } from '../../../common/theme'
+import { COMMON_STYLE_ID, DEFAULT_CODE_FONT_FAMILY, THEME_STYLE_ID } from '../config'
+import { desktop } from '../services/bridge'
+import { fontFamily } from '../util/fontFamily'
+
+function writeStyle(id: string, text: string): void {
+  let element = document.getElementById(id)
+  if (!element) {
+    element = document.createElement('style')
+    element.id = id
+    document.head.append(element)
+  }
+  element.textContent = text
+}
+
+/** No theme reaches paper. */
+export const patchTheme = (css: string): string => `@media not print {\n${css}\n}`
+
+/** Without a theme the engine has its own colours for these two. */
+const LIGHT_THEME = `:root {
+  --link-color: var(--linkColor);
+  --blockquote-border-color: var(--blockquoteBorderColor);
+}`
+
+/** An unknown id leaves the colours as they are and counts as a light theme. */
+export function addThemeStyle(theme: string): void {
+  const css = theme === 'light' ? LIGHT_THEME : themeGetters[theme]?.()
+  if (css !== undefined) writeStyle(THEME_STYLE_ID, patchTheme(css))
+  else if (!document.getElementById(THEME_STYLE_ID)) writeStyle(THEME_STYLE_ID, '')
+  const isDark = isDarkThemeId(theme)
+  document.body.classList.toggle('dark', isDark)
+  // What the browser draws itself: scroll bars, form fields, the ground under the page.
+  document.documentElement.style.colorScheme = isDark ? 'dark' : 'light'
+}
+
+/** The text and the space beside it. Anything but a whole number with a unit leaves the width to the theme. */
+export function setEditorWidth(value: string): void {
+  const width = `calc(100px + ${value})`
+  const rule = `:root {\n  --editorAreaWidth: ${width};\n  --editor-area-width: ${width};\n}`
+  writeStyle('editor-width', /^\d+(?:ch|px|%)$/.test(value) ? rule : '')
+}
+
+export interface CommonStyle {
+  codeFontFamily: string
+  /** Pixels. */
+  codeFontSize: number | string
+  hideScrollbar?: boolean
+}
+
+/** Linux has its emoji in a font that the picker must be told of. */
+export const getEmojiPickerPatch = (): string =>
+  desktop.process.platform === 'linux'
+    ? '.vn-emoji-picker section .emoji-wrapper .item span {\n  font-family: sans-serif, "Noto Color Emoji";\n}'
+    : ''
+
+export function addCommonStyle({ codeFontFamily, codeFontSize, hideScrollbar = false }: CommonStyle): void {
+  const families = [fontFamily(codeFontFamily), DEFAULT_CODE_FONT_FAMILY].filter(Boolean).join(', ')
+  writeStyle(
+    COMMON_STYLE_ID,
+    `${hideScrollbar ? '::-webkit-scrollbar {\n  display: none;\n}\n' : ''}.cm-editor {
+  font-family: ${families};
+  font-size: ${codeFontSize}px;
+}
+
+${getEmojiPickerPatch()}
+`,
+  )
+}
+
+/** Taken as it is. */
+export function addCustomStyle({ customCss }: { customCss: string }): void {
+  const id = 'custom-styles'
+  if (customCss || document.getElementById(id)) writeStyle(id, customCss)
+}
+
+export function addStyles({ theme, ...common }: CommonStyle & { theme: string }): void {
+  addThemeStyle(theme)
+  addCommonStyle(common)
+}

@@ -1,0 +1,150 @@
+/** Writes the text of each theme from the tables in `data`. Runs while the pages are built, never in them. */
+import catalogue from './data/catalogue.json'
+import classic from './data/classic.json'
+import code from './data/code-colours.json'
+import darkPalettes from './data/dark-palettes.json'
+import house from './data/house.json'
+import lightPalettes from './data/light-palettes.json'
+import template from './data/template.json'
+
+type Variant = 'dark' | 'light'
+type Values = Readonly<Record<string, string>>
+interface Rule {
+  selector: string
+  declarations: ReadonlyArray<{ property: string; value: string; important?: boolean }>
+}
+interface CodeRule {
+  selectors: readonly string[]
+  colour?: string
+  backgroundColour?: string
+  declarations?: Readonly<Record<string, string | undefined>>
+}
+/** How a palette theme comes by the value of a property. */
+interface TemplateProperty {
+  name: string
+  kind: string
+  from?: string
+  to?: string
+  value?: string | Readonly<Record<Variant, string>>
+  alpha?: Readonly<Record<Variant, number>>
+}
+
+/** What the themes call components by, and the classes of those in use. */
+const COMPONENTS: Values = {
+  sourceEditorLine: '.cm-line',
+  kitMask: '.el-overlay',
+  kitDialog: '.el-dialog',
+  kitButton: '.el-button',
+  kitPrimaryButton: '.el-button--primary',
+}
+
+const block = (selector: string, lines: readonly string[]): string => `${selector} {\n  ${lines.join('\n  ')}\n}`
+const root = (values: Values): string =>
+  block(
+    ':root',
+    Object.entries(values).map(([name, value]) => `--${name}: ${value};`),
+  )
+
+/** Names in braces stand for a value of the same theme or for a component. */
+function writeRule({ selector, declarations }: Rule, values: Values): string {
+  const fill = (text: string) =>
+    text.replace(/\{(\w+)\}/g, (_match, name: string) => {
+      const value = COMPONENTS[name] ?? values[name]
+      if (value === undefined) throw new Error(`A theme rule asks for "${name}", which no table has.`)
+      return value
+    })
+  return block(
+    fill(selector),
+    declarations.map(
+      ({ property, value, important }) => `${property}: ${fill(value)}${important ? ' !important' : ''};`,
+    ),
+  )
+}
+
+/** The same colour at another strength. */
+function withAlpha(colour: string, alpha: number): string {
+  const channels = /^#(..)(..)(..)$/.exec(colour)?.slice(1)
+  if (!channels) throw new Error(`"${colour}" is not a colour of six digits.`)
+  return `rgba(${channels.map((channel) => Number.parseInt(channel, 16)).join(', ')}, ${alpha})`
+}
+
+function paletteSheet(palette: Values, variant: Variant): string {
+  const values: Record<string, string> = {}
+  const get = (name = ''): string => {
+    const value = values[name] ?? palette[name]
+    if (value === undefined) throw new Error(`A palette lacks "${name}".`)
+    return value
+  }
+  for (const { name, kind, from, to, value, alpha } of template.properties as readonly TemplateProperty[]) {
+    if (kind === 'reference') values[name] = `var(--${to})`
+    else if (kind === 'derived' && alpha) values[name] = withAlpha(get(from), alpha[variant])
+    else if (kind === 'fixed' && value) values[name] = typeof value === 'string' ? value : value[variant]
+    else values[name] = get(kind === 'repeat' ? from : name)
+  }
+  const { derivedFrom, alpha } = template.literals.titleButtonHover
+  const literals = {
+    ...palette,
+    ...values,
+    titleButtonHover: withAlpha(get(derivedFrom), alpha[variant]),
+  }
+  return [root(values), ...template.rules.map((rule) => writeRule(rule, literals))].join('\n')
+}
+
+export function editorSheet(id: string): string {
+  const find = <Theme>(table: Readonly<Record<string, Theme>>): Theme | undefined => table[id]
+  const own = find<Values>(house)
+  if (own) return root(own)
+  const dark = find<Values>(darkPalettes)
+  if (dark) return paletteSheet(dark, 'dark')
+  const light = find<Values>(lightPalettes)
+  if (light) return paletteSheet(light, 'light')
+  const theme = find<{ properties: Values; rules: readonly Rule[] }>(classic)
+  if (!theme) throw new Error(`There is no theme "${id}".`)
+  return [root(theme.properties), ...theme.rules.map((rule) => writeRule(rule, theme.properties))].join('\n')
+}
+
+function codeRules(id: string): { rules: readonly CodeRule[]; colours: Values } {
+  const rules: readonly CodeRule[] = code.template
+  const after = (selector: string) => rules.findIndex(({ selectors }) => selectors.includes(selector)) + 1
+  if (id === 'one-dark') {
+    const { insteadOfRulesAfterPunctuation, ...colours } = code.differences['one-dark']
+    return { rules: [...rules.slice(0, after('.token.punctuation')), ...insteadOfRulesAfterPunctuation], colours }
+  }
+  const colours = (code.sheets as Readonly<Record<string, Values>>)[id]
+  if (!colours) throw new Error(`There are no code colours "${id}".`)
+  if (id !== 'dark') return { rules, colours }
+  const { withoutSelectors, insertedAfterStringRule } = code.differences.dark
+  const kept = rules.map((rule) => ({
+    ...rule,
+    selectors: rule.selectors.filter((selector) => !withoutSelectors.includes(selector)),
+  }))
+  return { rules: kept.toSpliced(after('.token.string'), 0, ...insertedAfterStringRule), colours }
+}
+
+export function codeSheet(id: string): string {
+  const { rules, colours } = codeRules(id)
+  return rules
+    .map(({ selectors, colour, backgroundColour, declarations = {} }) =>
+      block(selectors.join(',\n'), [
+        ...(colour ? [`color: ${colours[colour]};`] : []),
+        ...(backgroundColour ? [`background: ${colours[backgroundColour]};`] : []),
+        ...Object.entries(declarations).map(([property, value]) => `${property}: ${value};`),
+      ]),
+    )
+    .join('\n')
+}
+
+/** The source of a module with the sheets of these themes as constants, and a getter for each. */
+export function writeThemeModule(ids: readonly string[]): string {
+  const themes = catalogue.filter(({ id }) => ids.includes(id))
+  const sources = themes.map(({ id, getter, editorSheet: name, codeColours }) => {
+    if (!getter || !name || !codeColours) throw new Error(`The theme "${id}" has no sheet.`)
+    return [
+      `const ${name} = ${JSON.stringify(editorSheet(id))}`,
+      `const ${getter}Code = ${JSON.stringify(codeSheet(codeColours))}`,
+      `const ${getter} = () => ${name} + '\\n' + ${getter}Code`,
+    ].join('\n')
+  })
+  const getters = themes.map(({ id, getter }) => `${JSON.stringify(id)}: ${getter}`)
+  return [...sources, `export const themeGetters = { ${getters.join(', ')} }`].join('\n')
+}
