@@ -1,0 +1,134 @@
+/** The editor window as a writer uses it: several tabs, source mode, the mouse. */
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { type Application, endApplications, startApplication } from './application'
+
+let folder: string
+const at = (name: string) => join(folder, name)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-window-'))
+})
+afterEach(async () => {
+  await endApplications()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const book = (name: string) =>
+  Array.from({ length: 400 }, (_, index) => `## ${name} ${index}\n\nParagraph ${index} of ${name}.`).join('\n\n')
+
+async function open(documents: Record<string, string>): Promise<Application> {
+  for (const [name, text] of Object.entries(documents)) writeFileSync(at(name), text)
+  const application = await startApplication({ args: Object.keys(documents), cwd: folder })
+  await application.until(async () => (await tabs(application)).length === Object.keys(documents).length)
+  await application.until(() => application.evaluate('document.activeElement.classList.contains("vn-editor")'))
+  return application
+}
+
+const tabs = (application: Application) =>
+  application.evaluate<string[]>(
+    '[...document.querySelectorAll(".tabs-container > li")].map((tab) => tab.innerText.trim())',
+  )
+const isMarkedUnsaved = (application: Application) =>
+  application.evaluate<boolean>('document.querySelector(".tabs-container > .active").classList.contains("unsaved")')
+const tab = (place: number) => `.tabs-container > li:nth-of-type(${place}) > .filename`
+/** The first text in the window, and how far its top lies below the window's. */
+const readingPlace = (application: Application) =>
+  application.evaluate<string>(`(() => {
+    const { top } = document.querySelector('.vn-editor').getBoundingClientRect()
+    const first = [...document.querySelectorAll('.vn-content')].find((text) => text.getBoundingClientRect().bottom > top)
+    return first.textContent + ' ' + Math.round(first.getBoundingClientRect().top - top)
+  })()`)
+
+it('keeps caret, undo steps and reading place of each tab', async () => {
+  const application = await open({ 'one.md': book('one'), 'two.md': 'short' })
+  await application.press('Control+End')
+  await application.type(' typed')
+  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 20000')
+  await application.until(async () => (await readingPlace(application)).includes('one'))
+  const place = await readingPlace(application)
+
+  await application.click(tab(2))
+  await application.until(async () => (await application.shownText()) === 'short')
+  await application.type('very')
+  expect(await application.shownText()).toBe('veryshort')
+
+  await application.click(tab(1))
+  await application.until(async () => (await readingPlace(application)).includes('one'))
+  expect(await readingPlace(application)).toBe(place)
+  await application.type('!')
+  await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one. typed!'))
+  await application.press('Control+Z')
+  await application.press('Control+Z')
+  await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one.'))
+  expect(await isMarkedUnsaved(application)).toBe(false)
+
+  await application.press('Control+Tab')
+  await application.press('Control+Z')
+  await application.until(async () => (await application.shownText()) === 'short')
+})
+
+it('carries text and caret into source mode and back, as one undo step', async () => {
+  const text = '# Title\n\n- first **item** here\n- second\n'
+  const application = await open({ 'list.md': text })
+  const source = () =>
+    application.evaluate<string>(
+      '[...document.querySelectorAll(".cm-line")].map((line) => line.textContent).join("\\n")',
+    )
+  const isInSource = () => application.evaluate('document.activeElement?.classList.contains("cm-content")')
+  const isBack = () => application.evaluate('document.activeElement?.classList.contains("vn-editor")')
+
+  await application.press('ArrowDown')
+  await application.press('End')
+  await application.type('<')
+  await application.press('Control+E')
+  await application.until(isInSource)
+  expect(await source()).toBe(text.replace('here', 'here<'))
+  await application.type('in')
+  await application.press('Enter')
+  await application.type('- new')
+  await application.press('Control+E')
+  await application.until(isBack)
+  await application.type('>')
+  expect(await application.shownText()).toBe('# Title\nfirst **item** here<in\nnew>\nsecond')
+
+  await application.press('Control+Z')
+  await application.press('Control+Z')
+  await application.until(async () => (await application.shownText()) === '# Title\nfirst **item** here<\nsecond')
+  await application.press('Control+Z')
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+  await application.press('Control+Shift+Z')
+  await application.press('Control+Shift+Z')
+  await application.press('Control+S')
+  await application.until(async () => readFileSync(at('list.md'), 'utf8').includes('new'))
+  expect(readFileSync(at('list.md'), 'utf8')).toBe('# Title\n\n- first **item** here<in\n- new\n- second\n')
+})
+
+it('reorders tabs by dragging, closes them with the middle button, and keeps the current one in view', async () => {
+  const names = Array.from({ length: 12 }, (_, index) => `a document with a long name ${index}.md`)
+  const application = await open(Object.fromEntries(names.map((name) => [name, name])))
+  const [first, second, third] = names
+  await application.drag(tab(1), tab(2))
+  expect((await tabs(application)).slice(0, 3)).toEqual([second, first, third])
+  await application.drag(tab(2), { x: 300, y: 300 })
+  expect((await tabs(application)).slice(0, 3)).toEqual([second, first, third])
+
+  await application.click(tab(1), undefined, { button: 'middle' })
+  await application.until(async () => (await tabs(application)).length === 11)
+  expect((await tabs(application))[0]).toBe(first)
+
+  const isInView = () =>
+    application.evaluate(`(() => {
+      const strip = document.querySelector('.scrollable-tabs').getBoundingClientRect()
+      const tab = document.querySelector('.tabs-container > .active').getBoundingClientRect()
+      return tab.left >= strip.left - 1 && tab.right <= strip.right + 1
+    })()`)
+  await application.press('Control+Shift+Tab')
+  await application.until(async () => (await application.shownText()) === names.at(-1))
+  await application.until(isInView)
+  await application.press('Control+Tab')
+  await application.until(async () => (await application.shownText()) === first)
+  await application.until(isInView)
+})
