@@ -104,10 +104,10 @@ export function updateLineEnding(menu: Menu, lineEnding: LineEnding): void {
 
 /** Brings a menu that was built anew, or that a click has changed, to what the page has said. */
 export function showReports(menu: Menu, reports: PageReports): void {
-  const { view, selection, formats, isEditingEnabled, lineEnding, isAlwaysOnTop = false } = reports
+  const { view, selection = {}, formats = {}, isEditingEnabled, lineEnding, isAlwaysOnTop = false } = reports
   viewLayoutChanged(menu, view)
-  if (selection || isEditingEnabled !== undefined) updateSelectionMenus(menu, selection ?? {}, isEditingEnabled)
-  if (formats) updateFormatMenu(menu, formats)
+  updateSelectionMenus(menu, selection, isEditingEnabled)
+  updateFormatMenu(menu, formats)
   if (lineEnding) updateLineEnding(menu, lineEnding)
   setChecked(menu, 'alwaysOnTopMenuItem', isAlwaysOnTop)
 }

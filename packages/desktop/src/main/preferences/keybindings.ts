@@ -132,7 +132,7 @@ export class Keybindings {
 
   private _saveUserKeybindings(): boolean {
     try {
-      if (this.isFileRefused) this.keepAside()
+      if (this.isFileRefused && isFile2(this.configPath)) this.keepAside()
       writeFileSync(this.configPath, JSON.stringify(Object.fromEntries(this.userKeybindings), null, 2))
       this.isFileRefused = false
       return true

@@ -1,0 +1,130 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { CommandManagerClass } from '../../src/main/commands'
+import { AppPaths, processFlags } from '../../src/main/environment'
+import { log } from '../../src/main/logger'
+import { Keybindings } from '../../src/main/preferences/keybindings'
+import { runtime } from '../../src/main/runtime'
+import type { FakeRuntime } from './fakeRuntime'
+
+vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+
+let folder: string
+const file = () => join(folder, 'keybindings.json')
+const ran = vi.fn()
+const commands = new CommandManagerClass()
+
+const build = (content?: unknown): Keybindings => {
+  if (content !== undefined) writeFileSync(file(), typeof content === 'string' ? content : JSON.stringify(content))
+  return new Keybindings(commands, { paths: new AppPaths(folder), isDevMode: false })
+}
+async function openWindow(keybindings: Keybindings) {
+  const win = await (runtime as unknown as FakeRuntime).openWindow({ url: '' } as never)
+  keybindings.registerEditorKeyHandlers(win as never)
+  return win
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
+  ran.mockClear()
+})
+afterEach(() => {
+  rmSync(folder, { recursive: true })
+  processFlags.ORVELLA_SAFE_MODE = false
+})
+for (const id of build().keys.keys()) commands.add(id, (...args) => ran(id, ...args))
+
+it('begins with the table of the platform', () => {
+  const keybindings = build()
+  expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())
+  expect(keybindings.keys.size).toBe(104)
+  expect([keybindings.getAccelerator('edit.screenshot'), keybindings.getAccelerator('nothing')]).toEqual([null, null])
+})
+
+it.runIf(process.platform === 'linux')('takes keys from the command that has them, and remembers that', () => {
+  const keybindings = build({
+    'edit.find': 'Ctrl+J',
+    'file.check-update': 'F9',
+    'file.save': 'Ctrl+Nonsense',
+    'file.open-file': 5,
+    'file.print': '',
+    'file.quit': 'Ctrl+Q',
+  })
+  expect(Object.fromEntries(keybindings.getUserKeybindings())).toEqual({
+    'edit.find': 'Ctrl+J',
+    'file.print': '',
+    'file.quit': 'Ctrl+Q',
+    'view.toggle-sidebar': '',
+  })
+  const changed = [...keybindings.getDefaultKeybindings()].filter(([id, keys]) => keybindings.keys.get(id) !== keys)
+  expect(changed.map(([id]) => [id, keybindings.keys.get(id)])).toEqual([
+    ['file.print', ''],
+    ['edit.find', 'Ctrl+J'],
+    ['view.toggle-sidebar', ''],
+  ])
+})
+
+it.each([
+  ['the same keys twice', { 'file.save': 'Ctrl+Shift+1', 'edit.find': 'Shift+Ctrl+1' }, '"file.save" and "edit.find"'],
+  ['no JSON', '{ "file.save": ', 'failed to load or parse file'],
+  ['no object', 'null', 'failed to load or parse file'],
+])('ignores a file with %s, and keeps a copy of it when others are stored', async (_name, content, message) => {
+  const complaints = [vi.spyOn(log, 'error').mockReturnValue(), vi.spyOn(log, 'warn').mockReturnValue()]
+  const keybindings = build(content)
+  const written = readFileSync(file(), 'utf8')
+  expect(complaints.flatMap(({ mock }) => mock.calls).join()).toContain(message)
+  for (const complaint of complaints) complaint.mockRestore()
+  expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())
+  for (const accelerator of ['F8', 'F9']) {
+    expect(await keybindings.setUserKeybindings(new Map([['file.save', accelerator]]))).toBe(true)
+    expect(keybindings.getAccelerator('file.save')).toBe(accelerator)
+  }
+  const copies = readdirSync(folder).filter((name) => name !== 'keybindings.json')
+  expect(copies.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([written])
+})
+
+it('stays with the defaults in safe mode, and does not lose the file that it never read', async () => {
+  processFlags.ORVELLA_SAFE_MODE = true
+  const keybindings = build({ 'file.save': 'F8' })
+  expect(await keybindings.setUserKeybindings(new Map([['file.save', 'F9']]))).toBe(true)
+  expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())
+  expect(readFileSync(file(), 'utf8')).toBe('{\n  "file.save": "F9"\n}')
+  expect(readdirSync(folder)).toHaveLength(2)
+})
+
+it('says so when the file cannot be written, and uses what stands there', async () => {
+  const keybindings = build()
+  rmSync(folder, { recursive: true })
+  expect(await keybindings.setUserKeybindings(new Map([['file.save', 'F9']]))).toBe(false)
+  expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())
+  folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
+})
+
+it.runIf(process.platform === 'linux')('gives each open window the new keys and takes the old ones away', async () => {
+  const keybindings = build({ 'edit.undo': 'Command+Z', 'file.new-tab': 'F' })
+  const [win, closed] = [await openWindow(keybindings), await openWindow(keybindings)]
+  const press = (key: string, isAutoRepeat = false) =>
+    win.key({ key, code: key.length === 1 ? `Key${key.toUpperCase()}` : key, control: key.length === 1, isAutoRepeat })
+  // What means nothing here, and a letter, get no keys; the other commands have theirs.
+  expect([press('z'), press('f'), press('s')]).toEqual([false, true, true])
+  expect(ran.mock.calls).toEqual([
+    ['edit.find', win],
+    ['file.save', win],
+  ])
+  await closed.destroy()
+  await keybindings.setUserKeybindings(new Map([['file.save', 'F9']]), [win, closed] as never)
+  ran.mockClear()
+  expect([press('s'), press('F9'), press('z')]).toEqual([false, true, true])
+  expect(ran.mock.calls.map(([id]) => id)).toEqual(['file.save', 'edit.undo'])
+  ran.mockClear()
+  expect([press('F9', true), press('z', true)]).toEqual([true, true])
+  expect(ran.mock.calls.map(([id]) => id)).toEqual(['edit.undo'])
+})
+
+it('makes a file to edit where there is none', () => {
+  build().openConfigInFileManager()
+  expect(existsSync(file())).toBe(true)
+  expect(JSON.parse(readFileSync(file(), 'utf8'))).toEqual({})
+})

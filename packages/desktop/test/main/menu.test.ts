@@ -1,0 +1,335 @@
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Menu, MenuItem } from 'runtime'
+import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import channels from '../../src/common/data/channels.json'
+import commandTable from '../../src/common/data/commands.json'
+import themes from '../../src/common/data/menu-themes.json'
+import menuTable from '../../src/common/data/menus.json'
+import { COMMANDS, commandManagerInstance } from '../../src/main/commands'
+import { loadDefaultCommands, loadMenuCommands } from '../../src/main/commands/actions'
+import { AppPaths } from '../../src/main/environment'
+import { emitInternal, onInternalChannel } from '../../src/main/internalChannels'
+import { log } from '../../src/main/logger'
+import { AppMenu } from '../../src/main/menu'
+import { Preference } from '../../src/main/preferences'
+import { Keybindings } from '../../src/main/preferences/keybindings'
+import { runtime } from '../../src/main/runtime'
+import { showEditorContextMenu } from '../../src/main/services/contextMenu'
+import type { FakeRuntime, FakeWin } from './fakeRuntime'
+
+vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+
+const desktop = runtime as unknown as FakeRuntime
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-menu-')))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+loadDefaultCommands(commandManagerInstance)
+loadMenuCommands(commandManagerInstance)
+const preferences = new Preference({ preferencesPath: folder })
+preferences.setItems({ followSystemTheme: false, theme: 'nord', language: 'en' })
+const keybindings = new Keybindings(commandManagerInstance, { paths: new AppPaths(folder), isDevMode: false })
+const appMenu = new AppMenu(preferences, keybindings, folder)
+
+async function openWindow(options = {}): Promise<FakeWin> {
+  const win = await desktop.openWindow({ url: '' } as never)
+  appMenu.addEditorMenu(win as never, options)
+  return win
+}
+const menuOf = ({ id }: FakeWin): Menu => appMenu.getWindowMenuById(id)!
+const item = (win: FakeWin, id: string): MenuItem => menuOf(win).getMenuItemById(id)!
+const submenu = (menu: Menu, ...labels: string[]): readonly MenuItem[] =>
+  labels.reduce((items, label) => items.find((entry) => entry.label === label)?.submenu?.items ?? [], menu.items)
+/** As by the user: the mark changes first. */
+function choose(win: FakeWin, chosen: MenuItem): void {
+  if (chosen.type === 'checkbox') chosen.checked = !chosen.checked
+  if (chosen.type === 'radio') chosen.checked = true
+  chosen.click?.(chosen, win as never)
+}
+const checked = (items: readonly MenuItem[]) => items.filter((entry) => entry.checked).map(({ id }) => id)
+const enabled = (items: readonly MenuItem[]) =>
+  items.filter((entry) => entry.enabled && entry.type !== 'separator').map(({ id }) => id)
+
+let win: FakeWin
+beforeEach(async () => {
+  win = await openWindow()
+})
+
+describe('commands', () => {
+  it('are all there, and send only messages that pages know', () => {
+    const complaint = vi.spyOn(console, 'error')
+    commandManagerInstance.__verifyDefaultCommands()
+    expect(complaint).not.toHaveBeenCalled()
+    expect(Object.keys(COMMANDS)).toHaveLength(107)
+    const pushed = new Set(channels.filter(({ kind }) => kind.startsWith('push')).map(({ name }) => name))
+    const sent = JSON.stringify([commandTable, menuTable]).matchAll(/"(?:channel|send)":"([^"]+)"/g)
+    expect([...sent].map(([, name]) => name).filter((name) => !pushed.has(name ?? ''))).toEqual([])
+  })
+
+  it('send what the table says, each argument given by the caller too', () => {
+    for (const id of ['file.new-tab', 'tabs.switchToTenth']) commandManagerInstance.execute(id, win as never)
+    commandManagerInstance.execute('file.export-file', win as never, 'docx')
+    commandManagerInstance.execute('file.save', null)
+    expect(win.sent).toEqual([
+      ['ov::new-untitled-tab'],
+      ['ov::set-view-layout', { showTabBar: true }],
+      ['ov::switch-tab-by-index', 9],
+      ['ov::show-export-dialog', 'docx'],
+    ])
+    expect(() => commandManagerInstance.add('file.save', () => {})).toThrow('"file.save" already exists')
+    expect(() => commandManagerInstance.execute('file.eat')).toThrow('No command found with id="file.eat"')
+  })
+})
+
+describe('the menus of a window', () => {
+  it('hold what the table lists, with the keys in use', () => {
+    const titles = ['File', 'Edit', 'Paragraph', 'Format', 'Window', '&Theme', 'View', 'Help']
+    expect(menuOf(win).items.map(({ label }) => label)).toEqual(titles)
+    const themeItems = [
+      ...submenu(menuOf(win), '&Theme', '— Light Themes —'),
+      ...submenu(menuOf(win), '&Theme', '— Dark Themes —'),
+    ]
+    expect(themeItems.map(({ id }) => id)).toEqual([...themes.light, ...themes.dark].map(({ id }) => id))
+    expect(checked(themeItems)).toEqual(['nord'])
+    const file = submenu(menuOf(win), 'File')
+    const keys = (label: string) => file.find((entry) => entry.label === label)?.accelerator
+    expect([keys('New Tab'), keys('Import'), keys('Rename')]).toEqual([
+      keybindings.getAccelerator('file.new-tab'),
+      undefined,
+      undefined,
+    ])
+  })
+
+  it('never show two lines in a row, nor one at an end', () => {
+    const walk = (items: readonly MenuItem[]): void => {
+      const shown = items.filter(({ visible }) => visible).map(({ type }) => type === 'separator')
+      expect([shown[0], shown.at(-1), shown.some((isLine, at) => isLine && shown[at + 1])]).toEqual([
+        false,
+        false,
+        false,
+      ])
+      for (const entry of items) if (entry.submenu) walk(entry.submenu.items)
+    }
+    walk(menuOf(win).items)
+  })
+
+  it('translate, show the chosen theme, width and switches, and keep what pages have said', async () => {
+    const other = await openWindow({ sourceCodeModeEnabled: true })
+    desktop.receive(win, 'ov::view-layout-changed', win.id, { showSideBar: true, typewriter: true })
+    desktop.receive(win, 'ov::update-line-ending-menu', win.id, 'crlf')
+    desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { h2: true } })
+    desktop.receive(win, 'ov::update-format-menu', win.id, { strong: true, u: true })
+    appMenu.updateAlwaysOnTopMenu(win.id, true)
+    const said = () => [
+      ...checked(submenu(menuOf(win), menuOf(win).items[2]!.label)),
+      ...checked(submenu(menuOf(win), menuOf(win).items[3]!.label)),
+      ...[
+        'sideBarMenuItem',
+        'tabBarMenuItem',
+        'typewriterModeMenuItem',
+        'crlfLineEndingMenuEntry',
+        'alwaysOnTopMenuItem',
+      ].filter((id) => item(win, id).checked),
+    ]
+    const before = said()
+    expect(before).toEqual([
+      'heading2MenuItem',
+      'strongMenuItem',
+      'underlineMenuItem',
+      'sideBarMenuItem',
+      'typewriterModeMenuItem',
+      'crlfLineEndingMenuEntry',
+      'alwaysOnTopMenuItem',
+    ])
+    for (const [key, value] of Object.entries({
+      language: 'de',
+      theme: 'light',
+      editorLineWidth: '1000px',
+      showToolbar: false,
+    }))
+      preferences.setItem(key, value)
+    expect(menuOf(win).items[0]?.label).toBe('Datei')
+    expect([item(win, 'light').checked, item(win, 'nord').checked]).toEqual([true, false])
+    expect(checked(item(win, 'pageWidthMenu').submenu!.items)).toEqual(['pageWidthMenuItem-wide'])
+    expect(item(win, 'toolbarMenuItem').checked).toBe(false)
+    expect(said()).toEqual(before)
+    const ofOther = ['sourceCodeModeMenuItem', 'typewriterModeMenuItem', 'sideBarMenuItem'].map((id) => item(other, id))
+    expect(ofOther.map(({ checked, enabled }) => [checked, enabled])).toEqual([
+      [true, true],
+      [false, false],
+      [false, true],
+    ])
+    preferences.setItems({ language: 'en', editorLineWidth: '85%', followSystemTheme: true })
+    expect(checked(item(win, 'pageWidthMenu').submenu!.items)).toEqual([])
+    expect([item(win, 'light').checked, item(win, 'light').enabled]).toEqual([true, false])
+    preferences.setItem('followSystemTheme', false)
+  })
+
+  it('show new keys at once, and wear the menu that was built last', async () => {
+    await keybindings.setUserKeybindings(new Map([['file.rename-file', 'F2']]), [win as never])
+    appMenu.updateKeybindings()
+    expect(submenu(menuOf(win), 'File').find(({ label }) => label === 'Rename')?.accelerator).toBe('F2')
+    expect(win.menu).toBe(menuOf(win))
+  })
+
+  it('store preferences, and leave the marks of everything else to the page', () => {
+    preferences.setItem('autoSave', true)
+    choose(win, item(win, 'autoSaveMenuItem'))
+    expect([preferences.getItem('autoSave'), item(win, 'autoSaveMenuItem').checked]).toEqual([false, false])
+    choose(win, item(win, 'pageWidthMenuItem-full'))
+    expect(preferences.getItem('editorLineWidth')).toBe('100%')
+    desktop.receive(win, 'ov::update-line-ending-menu', win.id, 'lf')
+    choose(win, item(win, 'tableMenuItem'))
+    choose(win, item(win, 'crlfLineEndingMenuEntry'))
+    expect(win.sent.slice(-2)).toEqual([
+      ['ov::editor-paragraph-action', { type: 'table' }],
+      ['ov::set-line-ending', 'crlf'],
+    ])
+    expect([item(win, 'tableMenuItem').checked, item(win, 'lfLineEndingMenuEntry').checked]).toEqual([false, true])
+  })
+
+  it('show what is still to come, disabled', () => {
+    expect(enabled(submenu(menuOf(win), 'File', 'Export'))).toEqual([])
+    expect(enabled(item(win, 'reviewMenuItem').submenu!.items)).toEqual([])
+  })
+})
+
+describe('what the selection allows', () => {
+  const CROSS_BLOCK = [
+    'codeFencesMenuItem',
+    'quoteBlockMenuItem',
+    'orderListMenuItem',
+    'bulletListMenuItem',
+    'taskListMenuItem',
+  ]
+  const ALL = 'everything'
+  it.each([
+    ['nothing is known', {}, [], ['-looseListItemMenuItem'], ALL],
+    [
+      'in a table',
+      { isDisabled: true, isTable: true, isCodeFences: true, affiliation: { figure: true } },
+      ['tableMenuItem'],
+      [],
+      ALL,
+    ],
+    [
+      'in the text of a code block',
+      { isCodeFences: true, isCodeContent: true, affiliation: { fencecode: true } },
+      ['codeFencesMenuItem'],
+      ['codeFencesMenuItem'],
+      [],
+    ],
+    ['in a formula', { isCodeFences: true, affiliation: { multiplemath: true } }, ['mathBlockMenuItem'], [], []],
+    ['over several blocks', { isMultiline: true }, [], CROSS_BLOCK, ['-hyperlinkMenuItem', '-imageMenuItem']],
+    [
+      'in a loose task list inside an ordered list',
+      { affiliation: { ol: true, task: true }, isLooseListItem: true, hasFrontMatter: true },
+      ['orderListMenuItem', 'taskListMenuItem', 'looseListItemMenuItem'],
+      ['-frontMatterMenuItem'],
+      ALL,
+    ],
+  ])('%s', (_name, state, checks, paragraph, format) => {
+    desktop.receive(win, 'ov::editor-selection-changed', win.id, state)
+    const paragraphItems = item(win, 'paragraphMenuEntry').submenu!.items
+    const formatItems = item(win, 'formatMenuItem').submenu!.items
+    /** A list that begins with "-" names what is missing. */
+    const expected = (items: readonly MenuItem[], list: string | string[]) => {
+      const ids = items.filter(({ type }) => type !== 'separator').map(({ id }) => id)
+      if (list === ALL) return ids
+      return list[0]?.startsWith('-') ? ids.filter((id) => !list.includes(`-${id}`)) : list
+    }
+    expect(checked(paragraphItems)).toEqual(checks)
+    expect(enabled(paragraphItems)).toEqual(expected(paragraphItems, paragraph))
+    expect(enabled(formatItems)).toEqual(expected(formatItems, format))
+  })
+
+  it('is nothing in source mode, until the next selection', () => {
+    const usable = () =>
+      enabled([...item(win, 'paragraphMenuEntry').submenu!.items, ...item(win, 'formatMenuItem').submenu!.items])
+    desktop.receive(win, 'ov::set-editor-format-menus-enabled', win.id, false)
+    appMenu.updateAppMenu()
+    expect(usable()).toEqual([])
+    desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { p: true } })
+    expect(usable().length).toBeGreaterThan(30)
+  })
+
+  it('travels to the window only as far as it has changed', async () => {
+    const changes: unknown[] = []
+    ;(menuOf(win) as unknown as { watch(f: (c: unknown[]) => void): void }).watch((list) => changes.push(...list))
+    const say = async (state: object) => {
+      desktop.receive(win, 'ov::editor-selection-changed', win.id, state)
+      desktop.receive(win, 'ov::update-format-menu', win.id, {})
+      await Promise.resolve()
+      return changes.splice(0).length
+    }
+    await say({ affiliation: { p: true } })
+    expect(await say({ affiliation: { p: true } })).toBe(0)
+    expect(await say({ affiliation: { h1: true } })).toBe(2)
+  })
+})
+
+describe('recent documents', () => {
+  const names = Array.from({ length: 14 }, (_, at) => join(folder, `a&b ${at}.md`))
+  const stored = () => JSON.parse(readFileSync(join(folder, 'recently-used-documents.json'), 'utf8'))
+  const shown = () => submenu(menuOf(win), 'File', 'Open Recent')
+
+  it('are the last twelve that are still there, newest first', () => {
+    for (const name of names) writeFileSync(name, '')
+    for (const name of names) emitInternal('menu-add-recently-used', name)
+    emitInternal('menu-add-recently-used', names[5]!)
+    expect(stored()).toEqual([names[5], ...names.filter((_, at) => at !== 5 && at > 1).reverse()])
+    expect(shown()[0]?.label).toBe(names[5]?.replace('&', '&&'))
+    rmSync(names[5]!)
+    appMenu.updateAppMenu()
+    expect(shown()).toHaveLength(11 + 2)
+    const opened: unknown[] = []
+    const stop = onInternalChannel('app-open-file-by-id', (...request) => opened.push(request))
+    choose(win, shown()[0]!)
+    stop()
+    expect(opened).toEqual([[win.id, names[13]]])
+  })
+
+  it('can be cleared, and a broken list is none', () => {
+    choose(win, shown().at(-1)!)
+    expect(stored()).toEqual([])
+    expect(shown().map(({ visible, enabled }) => visible && enabled)).toEqual([false, false])
+    writeFileSync(join(folder, 'recently-used-documents.json'), '{}')
+    const complaint = vi.spyOn(log, 'error').mockReturnValue()
+    expect(appMenu.getRecentlyUsedDocuments()).toEqual([])
+    expect(complaint).toHaveBeenCalledOnce()
+    complaint.mockRestore()
+    rmSync(join(folder, 'recently-used-documents.json'))
+  })
+})
+
+describe('a right click', () => {
+  const flags = { canUndo: true, canRedo: true, canCut: true, canCopy: true, canPaste: true, canSelectAll: true }
+  const info = { x: 1, y: 2, isEditable: true, isFormField: false, selectionText: '', classPath: [], hasImage: false }
+  const open = (changes = {}, isSpellcheckerEnabled = false) => {
+    win.menu = null
+    showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes }, isSpellcheckerEnabled)
+    return (win.menu as Menu | null)?.items ?? []
+  }
+
+  it('offers what the selection allows, and in plain text what works there', () => {
+    expect(enabled(open())).toEqual([
+      'insertParagraphBeforeMenuItem',
+      'insertParagraphAfterMenuItem',
+      'pasteMenuItem',
+      'pasteAsPlainTextMenuItem',
+    ])
+    expect(enabled(open({ selectionText: 'word' }))).toHaveLength(8)
+    expect(enabled(open({ selectionText: 'word', classPath: ['cm-content'] }))).toEqual([
+      'cutMenuItem',
+      'copyMenuItem',
+      'pasteMenuItem',
+    ])
+    expect(open({}, true)[0]?.label).toBe('Spelling...')
+  })
+
+  it('opens nothing on pictures, in fields and beside the text', () => {
+    for (const place of [{ hasImage: true }, { isFormField: true }, { isEditable: false }])
+      expect(open(place)).toEqual([])
+  })
+})
