@@ -1,5 +1,6 @@
 /** Message boxes: drawn in a window, and the system's own for errors while there is none. */
 import { findProgram, run } from './programs'
+import { placeInMiddle } from './screens'
 import type { BoxAnswer, BoxOptions } from './types'
 import type { PageWindow } from './window'
 
@@ -9,7 +10,7 @@ let lastId = 0
 export async function showBox(win: PageWindow, options: BoxOptions, isAlone = false): Promise<BoxAnswer | null> {
   const id = ++lastId
   return win.ask({ t: 'box', id, options, isAlone }, async (message) => {
-    if (message.t === 'box-size' && isAlone) await win.fit(message.width, message.height)
+    if (message.t === 'box-size' && isAlone) await placeInMiddle(win, message.width, message.height, win.bounds)
     return message.t === 'box-answer' && message.id === id ? message.answer : undefined
   })
 }

@@ -273,7 +273,9 @@ export async function clickDrawn(win: Win, text: string, o?: ClickOptions): Prom
     const [found] = await callDrawn<{ x: number; y: number }>(
       win,
       `function (text) {
-        const parts = [...this.querySelectorAll('.title, .item, .row, button, label')].reverse()
+        // What was opened last lies above the rest.
+        const parts = ['.item', 'dialog .row, dialog button, dialog label', '.title']
+          .flatMap((kind) => [...this.querySelectorAll(kind)].reverse())
         const part = parts.find((part) => part.checkVisibility() && (part.querySelector('.label') ?? part).innerText.trim() === text)
         if (!part) return null
         part.scrollIntoView({ block: 'nearest' })

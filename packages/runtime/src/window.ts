@@ -1,22 +1,15 @@
 /** One window: a page with the layer's scripts in it, and the state of the frame that the system draws. */
 import { EventEmitter } from 'node:events'
 import type { Session } from './browser'
+import { Frame } from './frame'
 import { folderUrl, guard, isInside } from './gate'
-import {
-  type FromHost,
-  HOST_BINDING,
-  HOST_WORLD,
-  type MenuChange,
-  PAGE_BINDING,
-  type PageSetup,
-  type ToHost,
-} from './inject/contract'
+import { type FromHost, HOST_BINDING, HOST_WORLD, PAGE_BINDING, type PageSetup, type ToHost } from './inject/contract'
 import hostScript from './inject/host.ts?script'
 import pageScript from './inject/page.ts?script'
 import { type Channels, readSyncRequest } from './ipc'
-import { LiveMenu } from './menu'
 import { Gone } from './pipe'
 import { ScriptEnd } from './scriptEnd'
+import { ShownMenus } from './shownMenus'
 import type { Bounds, KeyInput, Menu, PdfOptions, Win, WindowOptions, WindowState } from './types'
 import { findSystemId, keepAbove } from './windowSystem'
 import { decode, encode, type MainMessage, type PageMessage } from './wire'
@@ -43,16 +36,8 @@ const HANGS_AFTER = 10_000
 /** A page's wish to go elsewhere that led to nothing must not pass for the reason of a later question. */
 const WISH_LASTS = 1000
 
-const EDIT_ROLES: Record<string, string> = {
-  undo: 'undo',
-  redo: 'redo',
-  cut: 'cut',
-  copy: 'copy',
-  paste: 'paste',
-  pasteAndMatchStyle: 'pasteAndMatchStyle',
-  delete: 'delete',
-  selectAll: 'selectAll',
-}
+/** Roles of menu items that are editing commands of the browser. */
+const EDIT_ROLES = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
 
 function ignoreGone(error: unknown): void {
   if (!(error instanceof Gone)) throw error
@@ -65,11 +50,9 @@ export class PageWindow extends EventEmitter implements Win {
   isFocused = false
   isHanging = false
   isCrashed = false
-  bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
-  state: WindowState = 'normal'
   title = ''
-  #minimum = { width: 0, height: 0 }
-  #windowId = 0
+  readonly #frame: Frame
+  readonly #menus = new ShownMenus((message) => this.tellHost(message))
   #page: ScriptEnd
   #host: ScriptEnd
   #address = ''
@@ -86,15 +69,15 @@ export class PageWindow extends EventEmitter implements Win {
   #loads = 0
   /** The page has just asked to be replaced; the question whether it may be left is about that, not about closing. */
   #wish: { url: string; isReload: boolean; at: number } | null = null
-  #bar: { menu: LiveMenu; stop: () => void } | null = null
-  #popups = new Map<number, { menu: LiveMenu; stop: () => void; closed?: () => void }>()
-  #lastPopup = 0
+  #zoom = 1
   #pinged = 0
   #pingTimer: NodeJS.Timeout | undefined
-  #dialogOpen = false
+  /** By a dialog of the browser or the system, which is no fault of the page. */
+  #isBlocked = false
   #pretendsFocus = false
   #blurTimer: NodeJS.Timeout | undefined
-  #settleTimer: NodeJS.Timeout | undefined
+  /** One at a time has the focus lent. */
+  #focusedWork: Promise<unknown> = Promise.resolve()
 
   constructor(
     readonly id: number,
@@ -102,6 +85,10 @@ export class PageWindow extends EventEmitter implements Win {
     private readonly surroundings: Surroundings,
   ) {
     super()
+    this.#frame = new Frame(session, {
+      stateChanged: (state) => this.emit('state', state),
+      resized: () => this.emit('resize'),
+    })
     const key = `rt-${Math.random().toString(36).slice(2)}`
     this.#page = new ScriptEnd(session, `(() => { const e = window['${key}']; delete window['${key}']; return e })()`)
     this.#host = new ScriptEnd(session, 'globalThis.rtHost')
@@ -135,11 +122,10 @@ export class PageWindow extends EventEmitter implements Win {
       this.#overtaken = []
       this.#wish = null
       this.#leaveDocument()
-      if (frame.unreachableUrl) this.emit('load-failed', frame.unreachableUrl)
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpening(type))
     session.on('Page.javascriptDialogClosed', () => {
-      this.#dialogOpen = false
+      this.#isBlocked = false
     })
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window-request', url))
     session.on('Page.frameRequestedNavigation', ({ url, reason, frameId }) => {
@@ -168,6 +154,7 @@ export class PageWindow extends EventEmitter implements Win {
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput))
+        if (!isInside(appFolder, this.#address)) throw new Error('Only pages of the application may ask.')
         const request = readSyncRequest(body)
         if (this.#received < request.after)
           await new Promise<void>((go) => this.#overtaken.push({ after: request.after, go }))
@@ -197,9 +184,10 @@ export class PageWindow extends EventEmitter implements Win {
    * call misses nothing of the new page.
    */
   show(o: WindowOptions): void {
-    const { title, width, height, x, y, minWidth = 0, minHeight = 0, state = 'normal' } = o
+    const { title, width, height, x, y, minWidth, minHeight, state = 'normal', zoom = 1 } = o
     this.title = title
-    this.#minimum = { width: minWidth, height: minHeight }
+    this.#zoom = zoom
+    this.#frame.limits = { minWidth, minHeight }
     this.setBounds({ width, height, x, y })
       .then(() => (state === 'normal' ? undefined : this.setState(state)))
       .catch(ignoreGone)
@@ -220,7 +208,7 @@ export class PageWindow extends EventEmitter implements Win {
   #leaveDocument(): void {
     this.#page.reset()
     this.#host.reset()
-    for (const id of [...this.#popups.keys()]) this.#popupClosed(id)
+    this.#menus.closePopups()
   }
 
   async reload(url = this.#pageAddress): Promise<void> {
@@ -273,8 +261,9 @@ export class PageWindow extends EventEmitter implements Win {
   // The isolated script
 
   /** Before its hello the script needs no word: it is told then all that it must show. */
-  tellHost(message: ToHost): void {
+  tellHost(message: ToHost): boolean {
     if (this.#host.isPresent) this.#host.post(JSON.stringify(message))
+    return this.#host.isPresent
   }
 
   /**
@@ -331,13 +320,16 @@ export class PageWindow extends EventEmitter implements Win {
         if (!this.#pretendsFocus) this.#focusChanged(message.on)
         break
       case 'resize':
-        this.#refresh().catch(ignoreGone)
+        this.#frame.refresh().catch(ignoreGone)
         break
       case 'dark':
         this.surroundings.darkChanged(message.on)
         break
       case 'context-menu':
         this.emit('context-menu', message.info)
+        break
+      case 'printing':
+        this.#isBlocked = message.on
         break
       case 'zoom-gesture':
         this.emit('zoom-gesture', message.direction)
@@ -349,7 +341,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.#menuClicked(message.key)
         break
       case 'popup-closed':
-        this.#popupClosed(message.id)
+        this.#menus.popupClosed(message.id)
         break
     }
     for (const listener of this.#hostListeners) listener(message)
@@ -362,7 +354,7 @@ export class PageWindow extends EventEmitter implements Win {
     const change = () => {
       this.isFocused = isFocused
       this.emit(isFocused ? 'focus' : 'blur')
-      this.#refresh().catch(ignoreGone)
+      this.#frame.refresh().catch(ignoreGone)
     }
     if (isFocused) change()
     else this.#blurTimer = setTimeout(change, 50)
@@ -371,7 +363,8 @@ export class PageWindow extends EventEmitter implements Win {
   #greetHost(contextId: number): void {
     this.#host.connect(contextId).catch(ignoreGone)
     this.tellHost({ t: 'scheme', scheme: this.surroundings.scheme() })
-    if (this.#bar) this.tellHost({ t: 'bar', items: this.#bar.menu.entries() })
+    if (this.#zoom !== 1) this.tellHost({ t: 'zoom', factor: this.#zoom })
+    this.#menus.drawBar()
     for (const question of this.#questions) this.tellHost(question)
     // The keyboard stays with the process that has gone until the window is given the focus again.
     if (this.isCrashed && this.isFocused) this.session.send('Page.bringToFront').catch(ignoreGone)
@@ -391,105 +384,41 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   // -------------------------------------------------------------------------------------------
-  // Menus
+  // Menus and frame
 
   setMenu(menu: Menu | null): void {
-    this.#bar?.stop()
-    this.#bar = null
-    if (menu) {
-      const live = asLive(menu)
-      this.#bar = { menu: live, stop: live.watch((changes) => this.#menuChanged(changes)) }
-    }
-    this.tellHost({ t: 'bar', items: this.#bar?.menu.entries() ?? null })
+    this.#menus.setBar(menu)
   }
 
   popup(menu: Menu, x?: number, y?: number, closed?: () => void): void {
-    const live = asLive(menu)
-    const id = ++this.#lastPopup
-    this.#popups.set(id, { menu: live, stop: live.watch((changes) => this.#menuChanged(changes)), closed })
-    if (this.#host.isPresent) this.tellHost({ t: 'popup', id, items: live.entries(), x: x ?? null, y: y ?? null })
-    else this.#popupClosed(id)
-  }
-
-  #popupClosed(id: number): void {
-    const popup = this.#popups.get(id)
-    this.#popups.delete(id)
-    popup?.stop()
-    popup?.closed?.()
-  }
-
-  #menuChanged(changes: MenuChange[]): void {
-    this.tellHost({ t: 'menu-change', changes })
+    this.#menus.popup(menu, x, y, closed)
   }
 
   #menuClicked(key: number): void {
-    for (const menu of [...[...this.#popups.values()].map((popup) => popup.menu), this.#bar?.menu]) {
-      const item = menu?.choose(key, this)
-      if (!item) continue
-      const command = EDIT_ROLES[item.role ?? '']
-      if (command) this.editCommand(command).catch(ignoreGone)
-      else if (item.role) this.surroundings.runRole(item.role, this)
-      return
-    }
+    const role = this.#menus.choose(key, this)?.role
+    if (!role) return
+    if (EDIT_ROLES.has(role)) this.editCommand(role).catch(ignoreGone)
+    else this.surroundings.runRole(role, this)
   }
 
-  // -------------------------------------------------------------------------------------------
-  // The frame
-
-  async #frame(): Promise<number> {
-    this.#windowId ||= (
-      await this.session.browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
-    ).windowId
-    return this.#windowId
+  get bounds(): Bounds {
+    return this.#frame.bounds
   }
-
-  /** Asks the browser for what nothing reports, and tells what has changed. */
-  async #refresh(): Promise<void> {
-    if (this.isDestroyed) return
-    const { bounds } = await this.session.browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
-    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds
-    const before = this.bounds
-    const stateBefore = this.state
-    this.state = windowState
-    this.bounds = { x: left, y: top, width, height }
-    if (stateBefore !== windowState) {
-      // Window managers move a window about while it changes.
-      clearTimeout(this.#settleTimer)
-      this.#settleTimer = setTimeout(() => this.#refresh().catch(ignoreGone), 500)
-      this.emit('state', windowState)
-    }
-    if (before.width !== width || before.height !== height) this.emit('resize')
-    const { width: minWidth, height: minHeight } = this.#minimum
-    if (windowState === 'normal' && (width < minWidth || height < minHeight))
-      await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
+  get state(): WindowState {
+    return this.#frame.state
   }
 
   async getBounds(): Promise<Bounds> {
-    await this.#refresh()
+    await this.#frame.refresh()
     return this.bounds
   }
 
-  async setBounds(b: Partial<Bounds>): Promise<void> {
-    const bounds = { left: b.x, top: b.y, width: b.width, height: b.height }
-    await this.session.browser.send('Browser.setWindowBounds', { windowId: await this.#frame(), bounds })
-    await this.#refresh()
+  setBounds(b: Partial<Bounds>): Promise<void> {
+    return this.#frame.setBounds(b)
   }
 
-  /** Takes a size around the middle that the window has now. */
-  async fit(width: number, height: number): Promise<void> {
-    const { x, y, width: oldWidth, height: oldHeight } = await this.getBounds()
-    const [left, top] = [x + (oldWidth - width) / 2, y + (oldHeight - height) / 2]
-    await this.setBounds({ x: Math.round(Math.max(0, left)), y: Math.round(Math.max(0, top)), width, height })
-  }
-
-  async setState(state: WindowState): Promise<void> {
-    const windowId = await this.#frame()
-    const { browser } = this.session
-    // The browser goes between two of the other states only by way of the normal one.
-    if (state !== 'normal' && this.state !== 'normal' && state !== this.state)
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } })
-    await this.#refresh()
+  setState(state: WindowState): Promise<void> {
+    return this.#frame.setState(state)
   }
 
   /** Number of the window in the window system, where that can be found out. */
@@ -503,7 +432,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   async focus(): Promise<void> {
-    await this.#refresh()
+    await this.#frame.refresh()
     if (this.state === 'minimized') await this.setState('normal')
     await this.session.send('Page.bringToFront')
   }
@@ -530,7 +459,7 @@ export class PageWindow extends EventEmitter implements Win {
 
   #dialogOpening(type: string): void {
     if (type !== 'beforeunload') {
-      this.#dialogOpen = true
+      this.#isBlocked = true
       return
     }
     const wish = this.#wish && Date.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
@@ -556,14 +485,12 @@ export class PageWindow extends EventEmitter implements Win {
     this.isFocused = false
     clearInterval(this.#pingTimer)
     clearTimeout(this.#blurTimer)
-    clearTimeout(this.#settleTimer)
-    this.#bar?.stop()
-    for (const popup of this.#popups.values()) popup.stop()
-    this.#popups.clear()
+    this.#frame.end()
+    this.#menus.end()
   }
 
   #ping(): void {
-    if (this.#dialogOpen) return
+    if (this.#isBlocked) return
     const now = Date.now()
     if (this.#pinged) {
       if (!this.isHanging && now - this.#pinged > HANGS_AFTER) {
@@ -586,16 +513,22 @@ export class PageWindow extends EventEmitter implements Win {
   // The rest
 
   /** Some of the browser's services answer only to the page that has the focus. */
-  async evaluateFocused(expression: string): Promise<unknown> {
-    if (await this.evaluate('document.hasFocus()')) return this.evaluate(expression)
-    this.#pretendsFocus = true
-    try {
-      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      return await this.evaluate(expression)
-    } finally {
-      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(ignoreGone)
-      this.#pretendsFocus = false
-    }
+  evaluateFocused(expression: string): Promise<unknown> {
+    const work = this.#focusedWork.then(async () => {
+      if (await this.evaluate('document.hasFocus()')) return this.evaluate(expression)
+      this.#pretendsFocus = true
+      try {
+        await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+        return await this.evaluate(expression)
+      } finally {
+        await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+        const hasFocus = await this.evaluate('document.hasFocus()')
+        this.#pretendsFocus = false
+        this.#focusChanged(hasFocus === true)
+      }
+    })
+    this.#focusedWork = work.catch(() => undefined)
+    return work
   }
 
   /** Runs a script in the page's own world with a user's rights. */
@@ -611,6 +544,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   async setZoom(factor: number): Promise<void> {
+    this.#zoom = factor
     await this.evaluate(`document.documentElement.style.zoom = ${Number(factor)}`)
   }
 
@@ -639,9 +573,4 @@ export class PageWindow extends EventEmitter implements Win {
   async openDevTools(): Promise<void> {
     await this.surroundings.openTools(this.targetId)
   }
-}
-
-function asLive(menu: Menu): LiveMenu {
-  if (menu instanceof LiveMenu) return menu
-  throw new TypeError('A window shows only menus that buildMenu made.')
 }

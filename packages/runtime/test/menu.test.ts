@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { KeyInput, Menu, MenuItem, Win } from '../src'
 import { acceleratorText } from '../src'
-import { click, evaluate, hover, press, type, waitFor } from '../src/testing'
+import { click, clickDrawn, evaluate, hover, press, type, waitFor } from '../src/testing'
 import { type Started, start } from './harness'
 
 let started: Started
@@ -99,6 +99,20 @@ test('by mouse, and items change in place while they show', async () => {
   await press(win, 'Alt+f', 's')
   await waitFor(() => chosen.length === 2)
   expect(chosen[1]).toBe('Save')
+})
+
+test('menus of an enlarged page open where they belong', async () => {
+  await win.setZoom(1.75)
+  await clickDrawn(win, 'File')
+  await clickDrawn(win, 'Recent')
+  await clickDrawn(win, 'Two')
+  await waitFor(() => chosen.length)
+  expect(chosen).toEqual(['Two'])
+  win.popup(menu, 790, 590)
+  await clickDrawn(win, 'Format')
+  await clickDrawn(win, 'CRLF')
+  await waitFor(() => chosen.length === 2)
+  await win.setZoom(1)
 })
 
 test('a pop-up tells the click before it tells that it has closed', async () => {

@@ -106,6 +106,7 @@ export type ToHost =
   | { t: 'chooser-close'; id: number }
   /** Keeps the page from input while a dialog of the system is open for its window. */
   | { t: 'shield'; on: boolean }
+  | { t: 'zoom'; factor: number }
   | { t: 'scheme'; scheme: 'system' | 'light' | 'dark' }
 
 export type FromHost =
@@ -114,6 +115,8 @@ export type FromHost =
   | { t: 'focus'; on: boolean }
   | { t: 'resize' }
   | { t: 'dark'; on: boolean }
+  /** The system's dialog blocks the page meanwhile. */
+  | { t: 'printing'; on: boolean }
   | { t: 'context-menu'; info: ContextMenuInfo }
   | { t: 'zoom-gesture'; direction: 'in' | 'out' }
   /** Only the key AltGraph, which no question precedes. */

@@ -12,7 +12,7 @@ import { watchKeys } from './keys'
 import menuCss from './menu.css?inline'
 import { MenuBar } from './menuBar'
 import { MenuStack } from './menuStack'
-import { createSurface, element, type Surface, setScheme } from './surface'
+import { createSurface, element, type Surface, setScheme, whenRootExists } from './surface'
 
 const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
 
@@ -80,6 +80,11 @@ function start(tell: (message: FromHost) => void): void {
       case 'shield':
         stack.close()
         shield(boxes, message.on)
+        return
+      case 'zoom':
+        whenRootExists(() => {
+          document.documentElement.style.zoom = String(message.factor)
+        })
         return
       case 'scheme':
         setScheme(message.scheme)
@@ -155,6 +160,9 @@ function watchWindow(tell: (message: FromHost) => void): void {
   document.addEventListener('visibilitychange', () => tell({ t: 'resize' }))
   document.addEventListener('mouseover', checkPlace, { passive: true })
   if (document.hasFocus()) tell({ t: 'focus', on: true })
+
+  addEventListener('beforeprint', () => tell({ t: 'printing', on: true }))
+  addEventListener('afterprint', () => tell({ t: 'printing', on: false }))
 
   const dark = matchMedia('(prefers-color-scheme: dark)')
   tell({ t: 'dark', on: dark.matches })
