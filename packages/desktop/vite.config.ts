@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
-import { fontFiles } from '../../scripts/fontFiles'
+import { packageStyles } from '../../scripts/packageStyles'
 import { themeSheets } from '../../scripts/themeSheets'
 
 const root = import.meta.dirname
@@ -11,7 +11,7 @@ export default defineConfig({
   root: resolve(root, 'src/renderer'),
   base: './',
   plugins: [vue(), themeSheets()],
-  css: { postcss: fontFiles },
+  css: { postcss: packageStyles },
   build: {
     outDir: resolve(root, 'dist/renderer'),
     emptyOutDir: true,
