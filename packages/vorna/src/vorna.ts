@@ -81,7 +81,7 @@ export class Vorna {
   destroy() {
     this.eventCenter.detachAllDomEvents()
     this.eventCenter.unsubscribeAll()
-    this.editor.scrollPage?.destroy()
+    this.editor.destroy()
     this.domNode.remove()
     this.ui.hideAllFloatTools()
     for (const tool of this._tools) tool.destroy?.()

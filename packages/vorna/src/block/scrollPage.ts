@@ -10,6 +10,9 @@ import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
 
+/** Characters that are read at once on the way to a far block. */
+const STRETCH = 200_000
+
 /**
  * The root of the live tree: the top-level blocks in the order of the document state. Only what is near the
  * window is in the page (`BlockGroups`).
@@ -21,10 +24,10 @@ export class ScrollPage extends Parent<Parent> {
   static loadBlock = loadBlock
   static createBlock = createBlock
 
-  /** The states are shared with the document and not copied: pass `jsonState.state`. */
+  /** The states are shared with the document and not copied: pass `jsonState.stateSoFar`. */
   static create(vorna: Vorna, states: readonly IBlockState[]): ScrollPage {
     const page = new ScrollPage(vorna)
-    page.#fill(states)
+    page.extend(states)
     vorna.domNode.append(page.domNode)
     page.#groups.watch()
     page.#groups.open()
@@ -46,6 +49,7 @@ export class ScrollPage extends Parent<Parent> {
   #activeBlocks: Parent[] = []
   #focusFrame: number | null = null
   #isUpdatingLabels = false
+  #isGrowing = true
 
   constructor(vorna: Vorna) {
     super(vorna)
@@ -68,15 +72,29 @@ export class ScrollPage extends Parent<Parent> {
     throw new Error('The root has no state of its own')
   }
 
-  #fill(states: readonly IBlockState[]) {
-    for (const state of states) this.append(createBlock(this.vorna, state))
-  }
-
   /** Builds the tree anew from states that the document holds already. */
   updateState(states: readonly IBlockState[]) {
+    this.#isGrowing = true
     this.empty()
-    this.#fill(states)
+    this.extend(states)
     this.#groups.open()
+  }
+
+  /** Adds what has been read of a long document since. */
+  extend(states: readonly IBlockState[]) {
+    this.#isGrowing = true
+    for (const state of states) this.append(createBlock(this.vorna, state))
+    this.#isGrowing = false
+  }
+
+  /** Whoever looks at the children sees the whole document, even while the end of a long one is being read. */
+  override get children() {
+    if (!this.#isGrowing) this.jsonState.readOn()
+    return super.children
+  }
+  /** Is there from the start. */
+  override get firstChild(): Parent | null {
+    return this.#groups.find(0)
   }
 
   override queryBlock(path: JSONPath): TreeNode | null {
@@ -106,7 +124,12 @@ export class ScrollPage extends Parent<Parent> {
     return this.#groups.offset(block)
   }
   override find(offset: number): Parent | null {
-    return this.#groups.find(offset)
+    let block = this.#groups.find(offset)
+    while (!block && !this.jsonState.isRead) {
+      this.jsonState.readOn(STRETCH)
+      block = this.#groups.find(offset)
+    }
+    return block
   }
 
   /** Puts the block that holds the node into the page. Whoever sets a caret there calls this first. */
@@ -139,7 +162,7 @@ export class ScrollPage extends Parent<Parent> {
     return this.#groups.readPlace()
   }
   showPlace(place: IReadingPlace) {
-    this.#groups.showPlace(place)
+    if (this.find(place.offset)) this.#groups.showPlace(place)
   }
 
   /** The contents that have an element, in document order. Those far away render their text when drawn. */
@@ -207,7 +230,7 @@ export class ScrollPage extends Parent<Parent> {
     try {
       const literal = label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
       const use = new RegExp(`\\[${literal}\\](?!:)`, 'i')
-      for (const content of this.drawnContents()) if (use.test(content.text)) content.update()
+      for (const content of this.drawnContents()) if (use.test(content.text)) content.refresh()
     } finally {
       this.#isUpdatingLabels = false
     }

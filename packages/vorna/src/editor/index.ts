@@ -28,6 +28,12 @@ export interface IPendingSuggestRange {
 const PAGE_EDITS =
   /^(?:insert(?:Text|CompositionText|FromComposition|ReplacementText|Transpose|FromYank)$|delete(?!ByDrag))/
 
+/** Characters that are read in one go. */
+const STRETCH = 50_000
+/** Milliseconds of reading, and those that are left for frames and keys. */
+const READING_TIME = 8
+const READING_PAUSE = 10
+
 const ROUTED_EVENTS = ['click', 'input', 'keydown', 'keyup', 'compositionend', 'compositionstart'] as const
 
 /**
@@ -44,6 +50,7 @@ export class Editor {
   scrollPage: ScrollPage | null = null
   pendingSuggestRange: IPendingSuggestRange | null = null
   private _activeContentBlock: Content | null = null
+  private _readTimer: ReturnType<typeof setTimeout> | null = null
 
   constructor(public vorna: Vorna) {
     const { json, markdown } = vorna.options
@@ -55,7 +62,8 @@ export class Editor {
 
   init() {
     registerBlocks()
-    this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.state)
+    this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.stateSoFar)
+    this._readOnSoon()
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
     attachSuggestGuard(this.vorna)
@@ -179,7 +187,25 @@ export class Editor {
   }
 
   private _rebuild() {
-    this.scrollPage?.updateState(this.jsonState.state)
+    this.scrollPage?.updateState(this.jsonState.stateSoFar)
+    this._readOnSoon()
+  }
+
+  /** A long document shows its first window at once. The rest is read between the frames, unless somebody asks. */
+  private _readOnSoon() {
+    if (this._readTimer !== null) clearTimeout(this._readTimer)
+    this._readTimer = null
+    if (this.jsonState.isRead) return
+    this._readTimer = setTimeout(() => {
+      const end = performance.now() + READING_TIME
+      while (!this.jsonState.isRead && performance.now() < end) this.jsonState.readOn(STRETCH)
+      this._readOnSoon()
+    }, READING_PAUSE)
+  }
+
+  destroy() {
+    if (this._readTimer !== null) clearTimeout(this._readTimer)
+    this.scrollPage?.destroy()
   }
 
   private _restoreSelection(selection: IHistorySelection | null, isRebuilt = false) {

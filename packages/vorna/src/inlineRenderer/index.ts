@@ -38,7 +38,7 @@ export class InlineRenderer {
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
-    vorna.eventCenter.subscribe('json-change', () => this._refreshLabelUses())
+    vorna.eventCenter.subscribe('json-change', () => this.refreshLabelUses())
   }
 
   /** Renders a content's text into its element, with the syntax shown around the cursor if it is there. */
@@ -88,7 +88,7 @@ export class InlineRenderer {
    * what has changed: at most keys no definition is near.
    */
   private _collectReferenceDefinitions() {
-    const { revision, state } = this.vorna.editor.jsonState
+    const { revision, stateSoFar: state } = this.vorna.editor.jsonState
     if (revision === this._labelsRevision) return
     const before = this._labelsState
     this._labelsRevision = revision
@@ -98,7 +98,7 @@ export class InlineRenderer {
   }
 
   /** A definition that was added, changed or removed shows in the links and images that name it. */
-  private _refreshLabelUses() {
+  refreshLabelUses() {
     const before = this.labels
     this._collectReferenceDefinitions()
     if (this.labels === before) return

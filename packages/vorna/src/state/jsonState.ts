@@ -122,8 +122,9 @@ export class JSONState {
     this.#become([...this._state, ...states])
     const { scrollPage, inlineRenderer } = this.vorna.editor
     if (!scrollPage) return
-    scrollPage.extend(states)
+    // First, since blocks that are drawn take the new labels for known.
     inlineRenderer.refreshLabelUses()
+    scrollPage.extend(states)
   }
 
   /** Grows by one with every change. */

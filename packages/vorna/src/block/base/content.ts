@@ -133,6 +133,14 @@ export abstract class Content extends TreeNode {
     this.show(content)
   }
 
+  /** Renders the same text again, since something that it names has changed. The caret stays. */
+  refresh() {
+    if (this.isComposed) return
+    const cursor = this.getCursor()
+    if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
+    else this.update()
+  }
+
   /** Brings the element in line with a rendering of the text. */
   show(content: DocumentFragment) {
     // A line feed at the end opens no line of its own, and nothing can be typed behind an image that ends the

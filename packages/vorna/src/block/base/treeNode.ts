@@ -172,7 +172,9 @@ export class TreeNode {
   nextContentInContext(): Content | null {
     if (this.blockName === 'language-input') return this.parent?.lastContentInDescendant() ?? null
     for (let node = this.parent; node && !node.isScrollPage; node = node.parent) {
-      for (let sibling = node.next; sibling; sibling = sibling.next) {
+      // The end of a long document may be read only now.
+      const next = node.next ?? node.parent?.children.after(node) ?? null
+      for (let sibling = next; sibling; sibling = sibling.next) {
         const content = sibling.isParent() ? sibling.firstContentInDescendant() : sibling.isContent() ? sibling : null
         if (content) return content
       }
