@@ -26,7 +26,8 @@ export function looseDisagreement(vorna: Vorna): string | null {
   const { jsonState } = vorna.editor
   const markdown = vorna.getMarkdown()
   const again = jsonState.getMarkdownFromState(jsonState.markdownToState(markdown))
-  const letters = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '')
+  // List numbers follow from the blocks around them.
+  const letters = (text: string) => text.replace(/\d+[.)]|[^\p{L}\p{N}]/gu, '')
   return letters(again) === letters(markdown) ? null : `Letters were lost.\nbefore: ${markdown}\nafter: ${again}`
 }
 
@@ -46,13 +47,28 @@ function writable(states: IBlockState[]): IBlockState[] {
   const isBlank = (state: IBlockState) => state.name === 'paragraph' && state.text.trim() === ''
   const told = states.filter((state) => !isBlank(state))
   return (told.length > 0 ? told : states.slice(0, 1)).map((state) => {
-    if (state.name === 'paragraph') return { ...state, text: state.text.replace(/^[ \t]+/gm, '').trimEnd() }
+    if (state.name === 'paragraph') return { ...state, text: state.text.replace(/^\s+/gm, '').trimEnd() }
+    if (state.name === 'atx-heading') {
+      return {
+        ...state,
+        text: state.text
+          .replace(/\s+#+\s*$/, '')
+          .replace(/\s+/g, ' ')
+          .trimEnd(),
+      }
+    }
+    if (state.name === 'code-block') {
+      // Indented code cannot begin or end with a blank line.
+      const type = /^\s*\n|\n\s*$/.test(state.text) ? 'fenced' : state.meta.type
+      return { ...state, meta: { ...state.meta, type, lang: state.meta.lang.trim() } }
+    }
+    if (state.name === 'table.cell') return { ...state, text: state.text.trim() }
     if (!('children' in state)) return state
     const children = writable(state.children)
     const [only] = children.length === 1 ? children : []
-    const isSingle = only && 'children' in only && only.children.length < 2
-    const isList = 'meta' in state && 'loose' in state.meta
-    const meta = isList && isSingle ? { meta: { ...state.meta, loose: false } } : {}
+    const isList = (block: IBlockState) => 'meta' in block && 'loose' in block.meta
+    const isSingle = only && 'children' in only && only.children.slice(1).every(isList)
+    const meta = 'meta' in state && 'loose' in state.meta && isSingle ? { meta: { ...state.meta, loose: false } } : {}
     return Object.assign({}, state, meta, { children })
   })
 }

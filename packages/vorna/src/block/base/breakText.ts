@@ -4,6 +4,7 @@ import { getImageInfo } from '../../inlineRenderer/images'
 import type { IInlineToken } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
+import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter } from './lists'
 import type { Parent } from './parent'
@@ -11,6 +12,8 @@ import type { Parent } from './parent'
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */
 const VISIBLE_TYPES: ReadonlyArray<IInlineToken['type']> = ['text', 'hr', 'code_fence', 'multiple_math']
+
+export const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
 
 const isImage = (token: IInlineToken) =>
   token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
@@ -111,6 +114,11 @@ export function removeWithEmptyContainers(block: Parent) {
   joinNeighborLists(prev)
 }
 
+/** The texts around the selection, without the line break that a break between blocks stands for. */
+export function splitText({ text }: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
+  return [text.slice(0, start.offset).replace(/ *\n$/, ''), text.slice(end.offset).replace(/^\n/, '')]
+}
+
 /** The text behind the selection moves into a new paragraph. The selected text goes. */
 export function splitParagraph(content: Format, event: Event) {
   event.preventDefault()
@@ -118,19 +126,32 @@ export function splitParagraph(content: Format, event: Event) {
   const block = content.parent
   if (!cursor || !block) return
   content.vorna.editor.history.markInputBoundary('insertParagraph', '\n')
-  const { text } = content
-  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: text.slice(cursor.end.offset) })
-  content.text = text.slice(0, cursor.start.offset)
+  const [before, after] = splitText(content, cursor)
+  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: after })
+  content.text = before
   content.update()
   block.parent?.insertAfter(paragraph, block)
   loosenAround(paragraph)
-  paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+  placeCursorIn(paragraph)
 }
 
+/** At the start of a new block, whose text may spell another one. */
+export function placeCursorIn(block: Parent) {
+  const content = block.firstContentInDescendant()
+  content?.setCursor(0, 0, true)
+  if (content && isFormat(content)) content.checkInlineUpdate()
+}
+
+/** Where it would leave an empty line, which ends a paragraph, it makes one. */
 export function insertLineBreak(content: Format, event: Event) {
   event.preventDefault()
   event.stopPropagation()
-  replaceSelection(content, '\n')
+  const cursor = content.getCursor()
+  if (!cursor) return
+  const before = content.text.slice(0, cursor.start.offset)
+  const after = content.text.slice(cursor.end.offset)
+  if (/(?:^|\n)[ \t]*$/.test(before) || /^[ \t]*\n/.test(after)) splitParagraph(content, event)
+  else replaceSelection(content, '\n')
 }
 
 /** Puts a text in the place of the selection, and the caret behind it. */

@@ -35,8 +35,13 @@ function recordLoose(list: ListBlock, loose: boolean) {
   list.jsonState.replaceOperation([...list._getJsonPath(), 'meta', 'loose'], !loose, loose)
 }
 
-/** An empty line inside an item makes its list a loose one; only the first list in a tight item needs none. */
-const hasEmptyLine = (item: Parent) => item.map((block) => isList(block)).lastIndexOf(false) > 0
+/** An empty line inside an item makes its list a loose one. A nested list needs none, unless its number would read as text. */
+function hasEmptyLine(item: Parent): boolean {
+  return [...item.children].some((block, index) => {
+    if (index === 0) return item.is('task-list-item') && !block.is('paragraph')
+    return !isList(block) || (block.is('order-list') && block.meta.start !== 1)
+  })
+}
 
 /** After a block was put in: its list, and every list around, is as loose as its text will read. */
 export function loosenAround(block: TreeNode) {
@@ -54,6 +59,7 @@ export function moveAfter(blocks: readonly Parent[], reference: Parent) {
     last = block
   }
   loosenAround(last)
+  joinNeighborLists(last)
 }
 
 /**

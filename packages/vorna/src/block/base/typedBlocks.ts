@@ -2,6 +2,7 @@
 import typingConversions from '../../data/typing-conversions.json'
 import type { IBlockState, IListItemState } from '../../types'
 import { createBlock } from '../registry'
+import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
 import { joinNeighborLists, loosenAround, replaceOutside } from './lists'
@@ -20,6 +21,11 @@ type Construct =
 const { fragments, flags } = typingConversions
 /** Each fragment has one group: the one that is set names the construct. */
 const INLINE_UPDATE_REG = new RegExp(fragments.map(({ source }) => source).join('|'), flags)
+/** A box is text where no bullet stands before it, and must not hide what the other lines spell. */
+const NO_TASK_REG = new RegExp(
+  fragments.map(({ construct, source }) => (construct === 'task-list' ? '(?!)()' : source)).join('|'),
+  flags,
+)
 
 const TASK_REG = /^\[([x ])\] {1,4}/i
 const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
@@ -67,7 +73,8 @@ function convertOnce(place: IPlace): IPlace | null {
   const block = content.parent
   if (!block || content.autoPairType !== 'format') return null
 
-  const [, ...groups] = INLINE_UPDATE_REG.exec(content.text) ?? []
+  const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
+  const [, ...groups] = (canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG).exec(content.text) ?? []
   const index = groups.findIndex((group) => group !== undefined)
   const marker = groups[index] ?? ''
   const construct = fragments[index]?.construct as Construct | undefined
@@ -117,8 +124,6 @@ function checkText(block: Parent | null) {
   const content = block?.firstContentInDescendant()
   if (content && isFormat(content)) convertTypedText(content)
 }
-
-const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
 
 /** The lines before and after the first one that a pattern accepts. */
 function around(text: string, pattern: RegExp) {
@@ -197,15 +202,12 @@ function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
   const item = block.parent
   const list = item?.parent
   const [box = '', mark] = TASK_REG.exec(content.text) ?? []
-  if (!item || list?.blockName !== 'bullet-list' || !block.isFirstChild() || !box) return null
-
-  const state = list.getState()
-  const old = item.getState()
-  if (state.name !== 'bullet-list' || old.name !== 'list-item') return null
+  const old = item?.getState()
+  if (!item || !list?.is('bullet-list') || old?.name !== 'list-item') return null
   const children = [paragraph(content.text.slice(box.length)), ...old.children.slice(1)]
   const taskList = createBlock(content.vorna, {
     name: 'task-list',
-    meta: state.meta,
+    meta: list.meta,
     children: [{ name: 'task-list-item', meta: { checked: mark !== ' ' }, children }],
   })
   replaceOutside(item, taskList)

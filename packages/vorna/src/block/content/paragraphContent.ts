@@ -1,7 +1,7 @@
 import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
-import { removeWithEmptyContainers } from '../base/breakText'
+import { isFormat, placeCursorIn, removeWithEmptyContainers, splitText } from '../base/breakText'
 import type { Content, IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import { isListItem, replaceOutside } from '../base/lists'
@@ -41,10 +41,6 @@ export class ParagraphContent extends Format {
 
   private _announceChange() {
     this.vorna.eventCenter.emit('content-change', { block: this })
-  }
-
-  private _placeCursorIn(block: Parent | null | undefined, offset = 0) {
-    block?.firstContentInDescendant()?.setCursor(offset, offset, true)
   }
 
   /** After the blocks around the paragraph have changed: the caret stays on its letter. */
@@ -88,23 +84,23 @@ export class ParagraphContent extends Format {
     event.stopPropagation()
     const outside = createBlock(this.vorna, { name: 'paragraph', text: '' })
     replaceOutside(paragraph, outside)
-    this._placeCursorIn(outside)
+    placeCursorIn(outside)
   }
 
   private _enterInListItem(event: Event, paragraph: Parent, item: Parent) {
     event.preventDefault()
     event.stopPropagation()
-    if (this.text === '') return this._placeCursorIn(breakOut(paragraph, item))
+    if (this.text === '') return placeCursorIn(breakOut(paragraph, item))
     if (!paragraph.isOnlyChild()) return super.enterHandler(event)
 
     const cursor = this.getCursor()
     if (!cursor) return
-    const { text } = this
-    const next = createItemLike(item, [{ name: 'paragraph', text: text.slice(cursor.end.offset) }])
-    this.text = text.slice(0, cursor.start.offset)
+    const [before, after] = splitText(this, cursor)
+    const next = createItemLike(item, [{ name: 'paragraph', text: after }])
+    this.text = before
     this.update()
     item.parent?.insertAfter(next, item)
-    this._placeCursorIn(next)
+    placeCursorIn(next)
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -129,7 +125,7 @@ export class ParagraphContent extends Format {
     } else if (paragraph.isFirstChild() && container.is('block-quote')) {
       const outside = paragraph.clone()
       replaceOutside(paragraph, outside)
-      this._placeCursorIn(outside)
+      placeCursorIn(outside)
     } else {
       this._joinPreviousText(paragraph)
     }
@@ -165,8 +161,6 @@ export class ParagraphContent extends Format {
     else this.insertTab()
   }
 }
-
-const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
 
 /** A table cell has one line. */
 const textFor = ({ blockName }: Content, text: string) =>
