@@ -1,6 +1,6 @@
 /** Finds the Chromium-family browser that draws the windows. */
 import { execFileSync } from 'node:child_process'
-import { accessSync, constants, readdirSync, readFileSync, realpathSync } from 'node:fs'
+import { accessSync, closeSync, constants, openSync, readdirSync, readSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, dirname, join } from 'node:path'
 import candidates from './browsers.json'
@@ -15,7 +15,7 @@ export class BrowserMissing extends Error {
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
-    return true
+    return statSync(path).isFile()
   } catch {
     return false
   }
@@ -28,8 +28,19 @@ function isProgram(path: string): boolean {
 export function isConfined(path: string): boolean {
   const real = realpathSync(path)
   if (/^\/snap\/|\/snapd?$|\/flatpak\//.test(real)) return true
-  const start = readFileSync(real).subarray(0, 2000).toString('latin1')
-  return start.startsWith('#!') && /\/snap\/bin\/|flatpak run/.test(start)
+  // Most are programs of some hundred megabytes: only a script tells more in its first lines.
+  const start = Buffer.alloc(2000)
+  let file: number
+  try {
+    file = openSync(real, 'r')
+  } catch {
+    // It may be started but not read, which no script allows.
+    return false
+  }
+  readSync(file, start)
+  closeSync(file)
+  const text = start.toString('latin1')
+  return text.startsWith('#!') && /\/snap\/bin\/|flatpak run/.test(text)
 }
 
 /** `named` (an option or the variable FOLIVANE_BROWSER) is taken as it stands. */
