@@ -19,9 +19,14 @@ export const packageStyles: CSSOptions['postcss'] = {
           const modern = declaration.value.split(',').find((source) => source.includes('woff2'))
           if (modern && modern !== declaration.value) declaration.value = modern.trim()
         },
-        /** Text waits for its font, a few milliseconds from disk: in another one first, it would jump. */
+        /**
+         * Latin text waits the few milliseconds that its font takes from disk: in another one first, it would jump.
+         * The files of other scripts must not make it wait again, or all text would vanish when one is typed.
+         */
         'font-display'(declaration) {
-          if (declaration.value !== 'block') declaration.value = 'block'
+          const range = declaration.parent?.nodes.find((node) => node.type === 'decl' && node.prop === 'unicode-range')
+          const display = !range || range.toString().includes('U+0000-00FF') ? 'block' : 'swap'
+          if (declaration.value !== display) declaration.value = display
         },
       },
     },

@@ -4,7 +4,12 @@ import { DEFAULT_STYLE } from '../config'
 import { usePreferencesStore } from '../store/preferences'
 import { addCommonStyle, addCustomStyle, addStyles, addThemeStyle, setEditorWidth } from './inject'
 
+/** Read from disk while the engine still loads, so that a document is laid out once. */
+const DOCUMENT_FONTS = ['1em "Source Sans 3"', '600 1em "Source Sans 3"', 'italic 1em "Source Sans 3"']
+
 export function followStylePreferences(): void {
+  for (const font of DOCUMENT_FONTS) document.fonts.load(font).catch(console.error)
+
   const { theme, codeFontFamily, codeFontSize, hideScrollbar } = globalThis.orvella.initialState ?? {}
   addStyles({
     theme: theme ?? DEFAULT_STYLE.theme,
