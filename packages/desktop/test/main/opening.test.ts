@@ -16,12 +16,6 @@ vi.mock('../../src/main/watcher', () => ({
     close() {}
   },
 }))
-/** The system's keyboard can be followed only once in a process. */
-vi.mock('../../src/main/keyboard', () => ({
-  getKeyboardInfo: () => ({ layout: null, keymap: {} }),
-  keyboardLayoutMonitor: { addListener() {}, check() {} },
-  registerKeyboardListeners() {},
-}))
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-opening-')))
 const at = (path: string) => join(root, path)

@@ -4,6 +4,7 @@ import { writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { Worker } from 'node:worker_threads'
 import type { KeyMap, LayoutRecord } from '../../shortcut/keyboardLayout'
 import { getPath } from '../environment'
 import { handleMessage, onMessage } from '../ipc'
@@ -18,18 +19,30 @@ export interface KeyboardInfo {
 
 type LayoutService = typeof import('native-keymap')
 
+const load = createRequire(import.meta.url)
 let service: LayoutService | null | undefined
 
 /** Compiled where the application is installed, so it can be missing. */
 function layoutService(): LayoutService | null {
   if (service !== undefined) return service
   try {
-    service = createRequire(import.meta.url)('native-keymap') as LayoutService
+    service = load('native-keymap') as LayoutService
   } catch {
     log.info('The keyboard layout cannot be read: keys are taken for those of the US layout.')
     service = null
   }
   return service
+}
+
+/** In a thread of its own: the reader would keep the process from ending for as long as it listens. */
+function followLayoutService(changed: () => void): void {
+  if (!layoutService()) return
+  const source = `const { parentPort } = require('node:worker_threads')
+    require(${JSON.stringify(load.resolve('native-keymap'))}).onDidChangeKeyboardLayout(() => parentPort.postMessage(null))`
+  new Worker(source, { eval: true })
+    .on('message', changed)
+    .on('error', (error) => log.warn('Changes of the keyboard layout are not followed:', error))
+    .unref()
 }
 
 let currentKeyboardInfo: KeyboardInfo | null = null
@@ -72,7 +85,7 @@ export class KeyboardLayoutMonitor {
   private _ensureNativeListener(): void {
     if (this._isSubscribed) return
     this._isSubscribed = true
-    layoutService()?.onDidChangeKeyboardLayout(() => this.layoutChanged())
+    followLayoutService(() => this.layoutChanged())
   }
 
   private layoutChanged(): void {

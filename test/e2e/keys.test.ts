@@ -1,0 +1,147 @@
+/** Commands by real keys, in visible windows of a screen of their own. */
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import commands from '../../packages/desktop/src/common/data/commands.json'
+import keybindings from '../../packages/desktop/src/common/data/keybindings.json'
+import { hasVirtualDisplay, startDisplay } from '../../packages/runtime/test/display'
+import { type Application, endApplications, startApplication } from './application'
+
+/** Names that the X server has for keys. */
+const KEYSYMS: Record<string, string> = {
+  Plus: 'plus',
+  '-': 'minus',
+  _: 'underscore',
+  ',': 'comma',
+  PageUp: 'Prior',
+  PageDown: 'Next',
+}
+const keysOf = (accelerator: string) =>
+  accelerator
+    .split('+')
+    .map((part) => KEYSYMS[part] ?? (part.length === 1 ? part.toLowerCase() : part))
+    .join('+')
+const x = (...args: string[]) => execFileSync('xdotool', args, { encoding: 'utf8' }).trim()
+
+/** Never matches: with Shift the key makes another character. */
+const UNREACHABLE = 'paragraph.paragraph'
+
+describe.skipIf(!hasVirtualDisplay || process.platform !== 'linux')('each default key', () => {
+  let endDisplay: () => Promise<void>
+  let application: Application
+  let folder: string
+  /** Windows of the X server in the order of their opening. */
+  const frames = () => x('search', '--onlyvisible', '--class', 'folivane').split('\n')
+
+  beforeAll(async () => {
+    endDisplay = await startDisplay()
+    folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
+    writeFileSync(join(folder, 'notes.md'), 'one two\n')
+    application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
+  })
+  afterAll(async () => {
+    await endApplications()
+    await endDisplay()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  const press = (...accelerators: string[]) => void x('key', '--delay', '20', ...accelerators.map(keysOf))
+  const heard = (windowId: number) => application.evaluate<unknown[][]>('heard', windowId)
+  /** The page only notes what it is told, so that no command stands in the way of the next one. */
+  const listen = (windowId: number) => {
+    const channels = JSON.stringify([...new Set(commands.flatMap(({ messages }) => messages.map((m) => m.channel)))])
+    return application.evaluate(
+      `window.heard = []
+      for (const channel of ${channels}) {
+        desktop.ipc.removeAllListeners(channel)
+        desktop.ipc.on(channel, (_event, ...args) => heard.push([channel, ...args]))
+      }`,
+      windowId,
+    )
+  }
+  const inFront = async () => {
+    for (const { id } of await application.windows())
+      if (await application.evaluate('document.hasFocus()', id)) return id
+    return 0
+  }
+
+  const isReady = (windowId?: number) =>
+    application.until(() =>
+      application.evaluate('document.hasFocus() && document.activeElement.matches("[contenteditable]")', windowId),
+    )
+
+  test('reaches the page of the window in front, once, and no other', async () => {
+    await isReady()
+    press('Ctrl+N')
+    await application.until(async () => (await application.windows()).length === 2)
+    const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
+    await isReady(second)
+    await listen(first)
+    await listen(second)
+
+    const bound = Object.entries(keybindings.linux).filter(([id, keys]) => keys && id !== UNREACHABLE)
+    const messages = new Map(commands.map((command) => [command.id, command.messages]))
+    const wanted = bound.filter(([id]) => messages.get(id)?.length)
+    const expected = wanted.flatMap(([id]) => messages.get(id)?.map((m) => [m.channel, ...m.arguments]))
+    press(...wanted.map(([, keys]) => keys))
+    await application.until(async () => (await heard(second)).length >= expected.length).catch(() => {})
+    expect(await heard(second)).toEqual(expected)
+    expect(await heard(first)).toEqual([])
+    expect([(await application.windows()).length, frames().length]).toEqual([2, 2])
+  })
+  test('does its work in the window itself', async () => {
+    const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
+    press('Ctrl+Shift+W')
+    await application.until(async () => (await application.windows()).length === 1 && (await inFront()) === first)
+    const stateOf = async () => (await application.windows())[0]?.state
+    for (const state of ['fullscreen', 'normal']) {
+      press('F11')
+      await application.until(async () => (await stateOf()) === state)
+    }
+    expect(second).toBeGreaterThan(first)
+  })
+
+  test('edits with the clipboard of the system', async () => {
+    await application.answerDialogs([join(folder, 'notes.md')])
+    press('Ctrl+N')
+    await application.until(async () => (await application.windows()).length === 2)
+    const id = (await application.windows())[1]!.id
+    await isReady(id)
+    const text = () => application.evaluate<string>('document.activeElement.innerText.trim()', id)
+    const shows = (wanted: string) => application.until(async () => (await text()) === wanted)
+    press('Ctrl+E', 'Ctrl+O')
+    await shows('one two')
+    x('key', 'ctrl+Home', 'shift+ctrl+Right')
+    press('Ctrl+X')
+    await shows('two')
+    press('Ctrl+V', 'Ctrl+V')
+    await shows('oneone two')
+    press('Ctrl+A', 'Ctrl+C')
+    x('key', 'Delete')
+    await shows('')
+    press('Ctrl+Z')
+    await shows('oneone two')
+  })
+
+  test('opens the preferences, where the browser has no keys either', async () => {
+    press('Ctrl+,')
+    await application.until(async () => (await application.windows()).at(-1)?.type === 'settings')
+    const { id } = (await application.windows()).at(-1)!
+    await application.until(async () => (await inFront()) === id)
+    await application.evaluate('window.isSame = true', id)
+    press('Ctrl+N', 'Ctrl+T', 'Ctrl+Shift+N', 'Ctrl+R', 'F5', 'Ctrl+P', 'Ctrl+W')
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(await application.evaluate('window.isSame', id)).toBe(true)
+    expect([(await application.windows()).length, frames().length]).toEqual([3, 3])
+    await application.closeWindow(id)
+    await application.until(async () => (await application.windows()).length === 2)
+  })
+
+  test('ends the application', async () => {
+    await application.until(inFront)
+    press('Ctrl+Q')
+    expect(await application.exited).toMatchObject({ code: 0, stderr: '' })
+  })
+})
