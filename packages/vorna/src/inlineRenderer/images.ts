@@ -254,7 +254,8 @@ export function getImageInfo(wrapper: HTMLElement): IImageInfo {
   const content = wrapper.closest('.vn-content')
   const start = content ? getOffsetOfParagraph(wrapper, content) : 0
   token.range = { start, end: start + raw.length }
-  return { token, imageId: wrapper.id }
+  // Text that was typed before the image has moved it since it got its id.
+  return { token, imageId: wrapper.id.replace(/_\d+$/, `_${start}`) }
 }
 
 /** The source as it is written into a Markdown image. */

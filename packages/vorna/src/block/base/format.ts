@@ -72,11 +72,13 @@ export abstract class Format extends Content {
   override inputHandler(event: Event) {
     const inputType = isInputEvent(event) ? event.inputType : ''
     const data = 'data' in event && typeof event.data === 'string' ? event.data : null
-    if (this.isComposed || inputType === 'historyUndo' || inputType === 'historyRedo') return
-    const cursor = this.getCursor()
+    const cursor = this.isComposed ? null : this.getCursor()
     if (!cursor) return
-
     const { start, end } = cursor
+    // The page's own history knows nothing of the document's.
+    if (inputType === 'historyUndo' || inputType === 'historyRedo')
+      return this.setCursor(start.offset, end.offset, true)
+
     const isMarkerSpace = this.ignoresNextSpace && data === ' ' && start.offset === 1
     this.ignoresNextSpace = false
     if (isMarkerSpace) return this.setCursor(0, 0, true)
@@ -221,7 +223,11 @@ export abstract class Format extends Content {
     if (!cursor) return
     const selected = { text: this.text, start: cursor.start.offset, end: cursor.end.offset }
     const { text, start, end } = toggleFormat(selected, this.getFormatsInRange(cursor), type)
+    // A step of its own for undo, or part of one when several contents are formatted at once.
+    const { history } = this.vorna.editor
+    history.cutoff()
     this.text = text
+    requestAnimationFrame(() => history.cutoff())
     this.setCursor(start, end, true)
     if (type === 'image') requestAnimationFrame(() => this._openNewImage())
   }
