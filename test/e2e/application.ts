@@ -166,6 +166,9 @@ export class Application {
   async screenshot(file: string, windowId?: number): Promise<void> {
     await this.ask('screenshot', await this.window(windowId), resolve(file))
   }
+  async setSystemDark(isDark: boolean, windowId?: number): Promise<void> {
+    await this.ask('systemDark', await this.window(windowId), isDark)
+  }
   /** As by the button of the window's frame. */
   async closeWindow(windowId?: number): Promise<void> {
     await this.ask('close', await this.window(windowId))

@@ -175,7 +175,7 @@ export class Browser {
   #writeStartPage({ title, backgroundColor }: Cover): void {
     const { icon } = this.options
     const link = icon ? `<link rel="icon" href="${escapeText(pathToFileURL(icon).href)}">` : ''
-    const style = `<style>html{background:${escapeText(backgroundColor)}}</style>`
+    const style = `<style>html{color-scheme:light dark;background:${escapeText(backgroundColor)}}</style>`
     const page = `<!doctype html><meta charset="utf-8"><title>${escapeText(title)}</title>${link}${style}`
     writeFileSync(this.#startPage, page)
   }

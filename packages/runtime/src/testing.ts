@@ -28,6 +28,12 @@ export async function screenshot(win: Win, file?: string): Promise<Buffer> {
   return png
 }
 
+/** As if the system had changed its light or dark mode, which the page then tells. */
+export async function setSystemDark(win: Win, isDark: boolean): Promise<void> {
+  const features = [{ name: 'prefers-color-scheme', value: isDark ? 'dark' : 'light' }]
+  await asPage(win).session.send('Emulation.setEmulatedMedia', { features })
+}
+
 // ---------------------------------------------------------------------------------------------
 // Keys of an American keyboard
 

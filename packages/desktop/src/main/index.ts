@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { BrowserMissing } from 'runtime'
 import bridgeScript from '../bridge/index.ts?script'
 import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
-import { getThemeBackgroundColor } from '../common/theme'
 import { App } from './app'
 import { Accessor } from './app/accessor'
+import { firstWindowColour } from './app/theme'
 import { cli, write } from './cli'
 import { registerDocumentHandlers } from './documents'
 import { isDevelopmentBuild, pageFolder, setupEnvironment, staticFolder } from './environment'
@@ -59,13 +59,7 @@ async function main(): Promise<void> {
     boot,
     appName: PRODUCT.displayName,
     icon: existsSync(icon) ? icon : undefined,
-    firstWindow: {
-      x,
-      y,
-      width,
-      height,
-      backgroundColor: getThemeBackgroundColor(accessor.preferences.getItem('theme')),
-    },
+    firstWindow: { x, y, width, height, backgroundColor: firstWindowColour(accessor.preferences.getAll()) },
     headless: Boolean(process.env.FOLIVANE_HEADLESS),
     disableGpu: args['--disable-gpu'],
   })

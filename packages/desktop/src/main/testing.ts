@@ -5,7 +5,7 @@
 import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Dialogs, Win } from 'runtime'
-import { type ClickOptions, click, drag, evaluate, press, screenshot, type } from 'runtime/testing'
+import { type ClickOptions, click, drag, evaluate, press, screenshot, setSystemDark, type } from 'runtime/testing'
 import { runtime } from './runtime'
 
 export interface TestRequests {
@@ -18,6 +18,8 @@ export interface TestRequests {
   /** From the middle of one element to that of another, or to a place in the window. */
   drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
   screenshot: { args: [windowId: number, file: string]; answer: void }
+  /** As if the system had changed its mode. */
+  systemDark: { args: [windowId: number, isDark: boolean]; answer: void }
   /** As by the button of the window's frame. */
   close: { args: [windowId: number]; answer: void }
   /** For the next dialogs, in their order. */
@@ -66,6 +68,7 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
     },
+    systemDark: (id, isDark) => setSystemDark(findWindow(id), isDark),
     close: (id) => findWindow(id).close(),
     answerDialogs: (next) => {
       answers.push(...next)

@@ -1,0 +1,112 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
+import { findFaintText } from './contrast'
+
+const DOCUMENT = `# A document with everything
+
+Text with **strong**, *emphasis*, ~~struck~~, \`code\`, a [link](https://example.org), $a^2$ and :smile:.
+
+> A quote, {++added++} {--deleted--} {~~old~>new~~} {==marked==}{>>a comment<<}
+
+- [x] done
+- [ ] open
+
+1. one
+   - nested
+
+| Head | Cell |
+| :--- | ---: |
+| text | 1 |
+
+\`\`\`js
+const answer = 42 // a comment
+\`\`\`
+
+A footnote[^1], 漢字 and Кириллица.
+
+[^1]: Here.
+`
+const TOKENS = 'comment punctuation property number string operator function keyword regex inserted deleted'.split(' ')
+
+let folder: string
+const at = (name: string) => join(folder, name)
+const start = (preferences: object, args: string[] = [at('all.md')]): Promise<Application> => {
+  writeFileSync(at('data/preferences.json'), JSON.stringify(preferences))
+  return startApplication({ args, userData: at('data') })
+}
+const shownText = (application: Application, selector: string) =>
+  application.until(() => application.evaluate(`document.querySelector(${JSON.stringify(selector)}) !== null`))
+const ground = (application: Application) =>
+  application.evaluate<string>('getComputedStyle(document.documentElement).backgroundColor')
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-look-'))
+  mkdirSync(at('data'))
+  writeFileSync(at('all.md'), DOCUMENT)
+})
+afterEach(async () => {
+  await endApplications()
+  await removeFolder(folder)
+})
+
+describe('the window', () => {
+  it.each(['folivane-day', 'folivane-night'])('can be read in %s', async (theme) => {
+    const application = await start({ theme, followSystemTheme: false })
+    const faintText = () => application.evaluate<string[]>(`(${findFaintText})(4.5)`)
+    await shownText(application, '.vn-footnote')
+
+    // The colours of highlighted code, whatever the language.
+    const tokens = TOKENS.map((kind) => `<span class="token ${kind}">${kind} </span>`).join('')
+    await application.evaluate(`document.querySelector('.vn-codeblock-content').innerHTML = ${JSON.stringify(tokens)}`)
+    expect(await faintText()).toEqual([])
+    await application.evaluate('document.querySelector(".vn-footnote").scrollIntoView()')
+    expect(await faintText()).toEqual([])
+
+    await application.press('Control+e')
+    await shownText(application, '.source-code .cm-line')
+    expect(await faintText()).toEqual([])
+    await application.press('Control+e')
+
+    // What the desktop layer draws is out of reach, but not the colours that it is given.
+    const pairs = ['text surface', 'muted surface', 'bar-text bar-background', 'accent-text accent']
+    const probes = pairs.map((pair) => {
+      const [ink, paper] = pair.split(' ')
+      return `<p style="color: var(--rt-${ink}); background: var(--rt-${paper})">${pair}</p>`
+    })
+    await application.evaluate(`document.body.innerHTML = ${JSON.stringify(probes.join(''))}`)
+    expect(await faintText()).toEqual([])
+  })
+
+  it('follows the system from light to dark while it is open', async () => {
+    const application = await start({ theme: 'folivane-day' })
+    await shownText(application, '.vn-footnote')
+    const day = await ground(application)
+    expect(day).toBe('rgb(252, 252, 251)')
+    await application.setSystemDark(true)
+    await application.until(async () => (await ground(application)) === 'rgb(25, 26, 28)')
+    expect(await application.evaluate('document.body.className')).toContain('dark')
+    await application.setSystemDark(false)
+    await application.until(async () => (await ground(application)) === day)
+  })
+
+  it('takes the width of the text from focus mode, the page width, then the theme', async () => {
+    const application = await start({ theme: 'folivane-day', followSystemTheme: false })
+    const width = async (wanted: string) => {
+      const read = 'getComputedStyle(document.querySelector(".vn-container")).maxWidth'
+      await application.until(async () => (await application.evaluate(read)) === wanted)
+    }
+    const set = (preferences: object) =>
+      application.evaluate(`desktop.ipc.send('ov::set-user-preference', ${JSON.stringify(preferences)})`)
+    await width('648px')
+    await set({ editorLineWidth: '1000px' })
+    await width('1100px')
+    await application.evaluate('document.body.classList.add("ov-focus-mode")')
+    await width('672px')
+    await application.evaluate('document.body.classList.remove("ov-focus-mode")')
+    await set({ editorLineWidth: '' })
+    await width('648px')
+  })
+})
