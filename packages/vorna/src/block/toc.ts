@@ -8,7 +8,7 @@ type HeadingState = IAtxHeadingState | ISetextHeadingState
 
 const slugs = new WeakMap<TreeNode, string>()
 /** The table is read after every change, and hardly ever has a heading changed. */
-const plainTexts = new WeakMap<TreeNode, { source: string; plainText: string }>()
+const readings = new WeakMap<TreeNode, { source: string; content: string; githubSlug: string }>()
 
 /**
  * The top-level headings, in order: headings in quotes, lists and footnotes are not listed. `slug` is the key
@@ -24,13 +24,8 @@ export function getTOC(vorna: Vorna): ITocEntry[] {
     if (!block.blockName.endsWith('-heading')) continue
     const heading = block.peekState()
     if (!isHeading(heading)) continue
-    const content = plainTextOf(block, heading, { superSubScript, footnote })
-    entries.push({
-      content,
-      lvl: heading.meta.level,
-      slug: stableSlug(block),
-      githubSlug: generateGithubSlug(content),
-    })
+    const { content, githubSlug } = read(block, heading, { superSubScript, footnote })
+    entries.push({ content, lvl: heading.meta.level, slug: stableSlug(block), githubSlug })
   }
   return entries
 }
@@ -39,17 +34,14 @@ function isHeading(state: IBlockState): state is HeadingState {
   return state.name === 'atx-heading' || state.name === 'setext-heading'
 }
 
-function plainTextOf(
-  block: TreeNode,
-  { name, text }: HeadingState,
-  options: { superSubScript: boolean; footnote: boolean },
-): string {
+function read(block: TreeNode, { name, text }: HeadingState, options: { superSubScript: boolean; footnote: boolean }) {
   const source = (name === 'atx-heading' ? text.replace(/^\s*#{1,6}\s+/, '') : text).trim()
-  const known = plainTexts.get(block)
-  if (known?.source === source) return known.plainText
-  const plainText = tokensToPlainText(tokenizer(source, { hasBeginRules: false, options })).trim()
-  plainTexts.set(block, { source, plainText })
-  return plainText
+  const known = readings.get(block)
+  if (known?.source === source) return known
+  const content = tokensToPlainText(tokenizer(source, { hasBeginRules: false, options })).trim()
+  const reading = { source, content, githubSlug: generateGithubSlug(content) }
+  readings.set(block, reading)
+  return reading
 }
 
 /** The heading's key: the same for as long as the live block lives. */

@@ -1,6 +1,6 @@
-/** Reading and counting a text of this length takes less than a millisecond. */
-const SHORT_TEXT = 200_000
-const LONG_TEXT_DELAY = 150
+/** The commits of a view may take this share of the time in which the user types. */
+const COMMIT_SHARE = 1 / 30
+const LONGEST_DELAY = 2000
 
 /**
  * Hands a view's text to the store behind the frame that shows the change, and a long one not at every key.
@@ -8,17 +8,22 @@ const LONG_TEXT_DELAY = 150
  */
 export class PendingCommit {
   #timer: ReturnType<typeof setTimeout> | undefined
+  /** Milliseconds that the last one took. */
+  #cost = 0
 
   constructor(private readonly commit: () => void) {}
 
-  schedule(textLength: number): void {
-    this.#timer ??= setTimeout(() => this.flush(), textLength > SHORT_TEXT ? LONG_TEXT_DELAY : 0)
+  /** At once means: as soon as the frame is drawn. */
+  schedule(isUrgent: boolean): void {
+    this.#timer ??= setTimeout(() => this.flush(), isUrgent ? 0 : Math.min(this.#cost / COMMIT_SHARE, LONGEST_DELAY))
   }
 
   flush(): void {
     if (this.#timer === undefined) return
     this.cancel()
+    const start = performance.now()
     this.commit()
+    this.#cost = performance.now() - start
   }
 
   cancel(): void {

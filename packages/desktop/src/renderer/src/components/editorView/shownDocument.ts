@@ -3,9 +3,9 @@
  * text, caret, undo steps and reading place go back there.
  */
 import type { IHistorySelection, Vorna } from 'vorna'
-import { wordCount } from 'vorna/utils'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
+import type { useReviewStore } from '../../store/review'
 import {
   engineHistoryByTab,
   getSyntheticHistory,
@@ -14,7 +14,10 @@ import {
 } from '../../util/contentIds'
 import { applyCursor, isIndexCursor, serializeCursor } from '../carets'
 import { PendingCommit } from '../pendingCommit'
+import { WordCounter } from '../wordCounter'
 import { scrollToCursor } from './scrolling'
+
+const REVIEW_DELAY = 250
 
 type ReadingPlace = NonNullable<ReturnType<NonNullable<Vorna['editor']['scrollPage']>['readPlace']>>
 
@@ -29,10 +32,13 @@ export class ShownDocument {
   #places = new Map<string, ReadingPlace>()
   #pending = new PendingCommit(() => this.#commit())
 
+  #counter = new WordCounter()
+  #reviewTimer: ReturnType<typeof setTimeout> | undefined
+
   constructor(
     private readonly engine: Vorna,
     private readonly editor: ReturnType<typeof useEditorStore>,
-    private readonly refreshReviewMarks: (delay?: number) => void,
+    private readonly review: ReturnType<typeof useReviewStore>,
   ) {}
 
   // ---------------------------------------------------------------------------------------------
@@ -40,8 +46,9 @@ export class ShownDocument {
 
   /** The engine has changed the document. */
   changed(): void {
-    const tab = this.editor.tabs.find(({ id }) => id === this.tabId)
-    this.#pending.schedule(tab?.markdown.length ?? 0)
+    // That there is something to save shows at once.
+    this.#pending.schedule(this.editor.currentFile?.isSaved === true)
+    this.#findReviewMarks(REVIEW_DELAY)
     // The covering view has the newer text from now on.
     if (this.isCovered) this.#pending.flush()
   }
@@ -52,11 +59,17 @@ export class ShownDocument {
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
       id,
       markdown,
-      wordCount: wordCount(markdown),
+      wordCount: this.#counter.count(markdown),
       cursor: serializeCursor(engine.getSelection()),
       history: makeSyntheticHistory(id, markdown),
       toc: engine.getTOC(),
     })
+  }
+
+  /** They are looked for in the whole document, which waits for a pause in the typing. */
+  #findReviewMarks(delay: number): void {
+    clearTimeout(this.#reviewTimer)
+    this.#reviewTimer = setTimeout(() => this.review.SET_MARKS(this.engine.getCriticMarks()), delay)
   }
 
   flush(): void {
@@ -78,6 +91,7 @@ export class ShownDocument {
   /** The engine ends. */
   stop(): void {
     this.#pending.cancel()
+    clearTimeout(this.#reviewTimer)
   }
 
   /** For tabs that closed. */
@@ -168,7 +182,7 @@ export class ShownDocument {
 
   #contentsChanged(): void {
     this.editor.UPDATE_TOC(this.engine.getTOC())
-    this.refreshReviewMarks(0)
+    this.#findReviewMarks(0)
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -13,6 +13,7 @@ import {
 import type { IIndexCursor, ILineColumn } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
 import { adjustCursor } from '../../util/sourceCaret'
+import { commonEnds } from '../commonEnds'
 import { classHighlighter, markdownMath } from './markdownMath'
 
 export type TextDirection = 'ltr' | 'rtl'
@@ -122,17 +123,9 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
 export function replaceText(view: EditorView, markdown: string): void {
   const old = textOf(view.state.doc)
   if (old === markdown) return
-  const shortest = Math.min(old.length, markdown.length)
-  let from = 0
-  while (from < shortest && old.charCodeAt(from) === markdown.charCodeAt(from)) from++
-  let tail = 0
-  while (
-    tail < shortest - from &&
-    old.charCodeAt(old.length - tail - 1) === markdown.charCodeAt(markdown.length - tail - 1)
-  )
-    tail++
+  const { head, tail } = commonEnds(old, markdown)
   view.dispatch({
-    changes: { from, to: old.length - tail, insert: markdown.slice(from, markdown.length - tail) },
+    changes: { from: head, to: old.length - tail, insert: markdown.slice(head, markdown.length - tail) },
     annotations: isolateHistory.of('full'),
   })
 }
