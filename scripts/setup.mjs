@@ -84,6 +84,8 @@ const parts = [
 ]
 
 export function build() {
+  // Vite asks for file extensions in its own config files, which a later loader will want.
+  process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true'
   for (const { name, script, output, sources } of parts) {
     const stampFile = join(root, `packages/desktop/dist/.${script.replace(':', '-')}`)
     const stamp = fingerprint(sources)
@@ -154,8 +156,8 @@ export function ensureBrowser() {
 
 /** Tests that need a visible window draw it on a display of their own. */
 export function ensureVirtualDisplay() {
-  if (process.platform !== 'linux' || (onPath('Xvfb') && onPath('openbox'))) return
-  installFromSystem('a virtual display for the tests of visible windows', ['xvfb', 'openbox', 'xauth'], {
+  if (process.platform !== 'linux' || ['Xvfb', 'openbox', 'xdotool'].every(onPath)) return
+  installFromSystem('a virtual display for the tests of visible windows', ['xvfb', 'openbox', 'xauth', 'xdotool'], {
     required: false,
   })
 }
