@@ -1,11 +1,11 @@
 /** Writes the text of each theme from the tables in `data`. Runs while the pages are built, never in them. */
-import catalogue from './data/catalogue.json'
-import classic from './data/classic.json'
-import code from './data/code-colours.json'
-import darkPalettes from './data/dark-palettes.json'
-import house from './data/house.json'
-import lightPalettes from './data/light-palettes.json'
-import template from './data/template.json'
+import catalogue from './data/catalogue.json' with { type: 'json' }
+import classic from './data/classic.json' with { type: 'json' }
+import code from './data/code-colours.json' with { type: 'json' }
+import darkPalettes from './data/dark-palettes.json' with { type: 'json' }
+import house from './data/house.json' with { type: 'json' }
+import lightPalettes from './data/light-palettes.json' with { type: 'json' }
+import template from './data/template.json' with { type: 'json' }
 
 type Variant = 'dark' | 'light'
 type Values = Readonly<Record<string, string>>

@@ -1,0 +1,90 @@
+import './fakeBridge'
+import '../../src/renderer/src/styles/index.css'
+import { beforeEach, expect, it } from 'vitest'
+import { DEFAULT_CODE_FONT_FAMILY } from '../../src/renderer/src/config'
+import base from '../../src/renderer/src/themes/data/base-variables.json'
+import engine from '../../src/renderer/src/themes/data/engine-variables.json'
+import {
+  addCommonStyle,
+  addCustomStyle,
+  addStyles,
+  addThemeStyle,
+  setEditorWidth,
+} from '../../src/renderer/src/themes/inject'
+
+const IDS = ['rk-theme', 'rk-common-style', 'editor-width', 'custom-styles']
+const textOf = (id: string) => document.getElementById(id)?.textContent
+const variable = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name)
+
+beforeEach(() => {
+  for (const id of IDS) document.getElementById(id)?.remove()
+})
+
+it('has the base values of its tables while no theme is there', () => {
+  const probe = document.createElement('div')
+  document.body.append(probe)
+  const resolve = (value: string) => {
+    probe.style.setProperty('--probe', value)
+    return getComputedStyle(probe)
+      .getPropertyValue('--probe')
+      .replace(/\s|"|'/g, '')
+      .toLowerCase()
+  }
+  for (const [name, value] of Object.entries({ ...base.root, ...engine.root }))
+    if (value !== 'inherit') expect(resolve(`var(--${name})`), name).toBe(resolve(value))
+  probe.remove()
+})
+
+it('keeps one element for each purpose, the themes before what the user chose', () => {
+  addStyles({ theme: 'folivane-night', codeFontFamily: 'Courier New', codeFontSize: 24, hideScrollbar: true })
+  setEditorWidth('60ch')
+  addCustomStyle({ customCss: ':root { --themeColor: red }' })
+  addThemeStyle('folivane-day')
+  addCommonStyle({ codeFontFamily: 'Courier New', codeFontSize: 24 })
+  const ids = [...document.head.querySelectorAll('style')].map(({ id }) => id).filter((id) => IDS.includes(id))
+  expect(ids).toEqual(IDS)
+  expect(variable('--themeColor')).toBe('red')
+  expect(textOf('rk-common-style')).toContain(`font-family: Courier New, ${DEFAULT_CODE_FONT_FAMILY};`)
+  expect(textOf('rk-common-style')).not.toContain('scrollbar')
+})
+
+it('goes from theme to theme, and lets an unknown one change no colour', () => {
+  const seen = ['folivane-night', 'nothing', 'light'].map((theme) => {
+    addThemeStyle(theme)
+    return [variable('--editorBgColor'), document.body.classList.contains('dark')]
+  })
+  expect(seen).toEqual([
+    ['#191a1c', true],
+    ['#191a1c', false],
+    ['rgba(255, 255, 255, 1)', false],
+  ])
+  expect(variable('--link-color')).toBe('rgba(33, 181, 111, 1)')
+})
+
+it.each([
+  ['800px', 'calc(100px + 800px)'],
+  ['50%', 'calc(100px + 50%)'],
+  ['', '800px'],
+  ['60.5px', '800px'],
+  ['60PX', '800px'],
+  ['10em', '800px'],
+])('reads the page width %j', (width, shown) => {
+  setEditorWidth('70ch')
+  setEditorWidth(width)
+  expect(variable('--editor-area-width')).toBe(shown)
+})
+
+it.each([
+  ['Source Sans 3', '"Source Sans 3", '],
+  ['a"} body { display: none', '"a\\"} body { display: none", '],
+  ['', ''],
+])('quotes the font %j where it must', (codeFontFamily, written) => {
+  addCommonStyle({ codeFontFamily, codeFontSize: 14 })
+  expect(textOf('rk-common-style')).toContain(`font-family: ${written}${DEFAULT_CODE_FONT_FAMILY};`)
+})
+
+it('takes emptied custom styles back at once', () => {
+  addCustomStyle({ customCss: 'body { opacity: 0.5 }' })
+  addCustomStyle({ customCss: '' })
+  expect(getComputedStyle(document.body).opacity).toBe('1')
+})
