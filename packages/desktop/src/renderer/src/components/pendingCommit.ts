@@ -1,6 +1,7 @@
 /** The commits of a view may take this share of the time in which the user types. */
 const COMMIT_SHARE = 1 / 30
-const LONGEST_DELAY = 2000
+/** Below the pause after which the store takes the typing for interrupted, and has the window stored. */
+const LONGEST_DELAY = 500
 
 /**
  * Hands a view's text to the store behind the frame that shows the change, and a long one not at every key.
