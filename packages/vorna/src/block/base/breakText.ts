@@ -25,7 +25,7 @@ const isImage = (token: IInlineToken) =>
 export function deleteBackward(content: Format, event: Event) {
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return
-  content.vorna.editor.history.markInputBoundary('deleteContentBackward')
+  content.markInput('deleteContentBackward')
 
   const offset = caretOffsetOnInlineImage(content) ?? cursor.start.offset
   const tokens = content.inlineRenderer.tokensOf(content)
@@ -96,7 +96,7 @@ export function deleteForward(content: Format, event: Event) {
     return
 
   const offset = content.text.length
-  content.vorna.editor.history.markInputBoundary('deleteContentForward')
+  content.markInput('deleteContentForward')
   content.text += next.text
   content.setCursor(offset, offset, true)
   // What came with the paragraph stays with it, unless it is what holds this block too.
@@ -125,7 +125,7 @@ export function splitParagraph(content: Format, event: Event) {
   const cursor = content.getCursor()
   const block = content.parent
   if (!cursor || !block) return
-  content.vorna.editor.history.markInputBoundary('insertParagraph', '\n')
+  content.markInput('insertParagraph', '\n')
   const [before, after] = splitText(content, cursor)
   const paragraph = createBlock(content.vorna, { name: 'paragraph', text: after })
   content.text = before

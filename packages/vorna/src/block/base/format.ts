@@ -85,7 +85,7 @@ export abstract class Format extends Content {
 
     const { text, needRender } = this._readInput(event, start, end, inputType)
     const hasNewSyntax = this._checkNotSameToken(this.text, text)
-    this.vorna.editor.history.markInputBoundary(inputType, data)
+    this.markInput(inputType, data)
     const growth = text.length - this.text.length
     this.text = text
     const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start, end })
@@ -94,6 +94,12 @@ export abstract class Format extends Content {
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') this._offerEmoji(start.offset)
     this.checkInlineUpdate()
+  }
+
+  /** Tells the undo history what is coming. White space begins a step, also when both keys fall into one frame. */
+  markInput(inputType: string, data: string | null = null) {
+    if (/\s/.test(data ?? '')) this.vorna.flush()
+    this.vorna.editor.history.markInputBoundary(inputType, data)
   }
 
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */

@@ -4,6 +4,7 @@ import type { ListItem } from '../commonMark/listItem'
 import type { OrderList } from '../commonMark/orderList'
 import type { TaskList } from '../gfm/taskList'
 import type { TaskListItem } from '../gfm/taskListItem'
+import { createBlock } from '../registry'
 import type { Parent } from './parent'
 import type { TreeNode } from './treeNode'
 
@@ -62,6 +63,16 @@ export function moveAfter(blocks: readonly Parent[], reference: Parent) {
   joinNeighborLists(last)
 }
 
+/** A quote or a list of the same kind, without blocks. */
+export function createLike(container: Parent): Parent {
+  const { vorna } = container
+  if (container.is('bullet-list'))
+    return createBlock(vorna, { name: 'bullet-list', meta: container.meta, children: [] })
+  if (container.is('order-list')) return createBlock(vorna, { name: 'order-list', meta: container.meta, children: [] })
+  if (container.is('task-list')) return createBlock(vorna, { name: 'task-list', meta: container.meta, children: [] })
+  return createBlock(vorna, { name: 'block-quote', children: [] })
+}
+
 /**
  * Puts a block in the place of a container's child, but outside the container: before it, behind it, or
  * between its two halves, which are both of its kind.
@@ -79,8 +90,7 @@ export function replaceOutside(child: Parent, block: Parent) {
   if (child.isFirstChild()) outer.insertBefore(block, container)
   else outer.insertAfter(block, container)
   if (!child.isFirstChild() && following.length > 0) {
-    const rest = container.clone()
-    rest.empty()
+    const rest = createLike(container)
     for (const node of following) rest.append(node.remove() ?? node)
     outer.insertAfter(rest, block)
   }

@@ -2,10 +2,10 @@
 import type { ChangeSource, IBlockState } from '../../types'
 import {
   blocksAfter,
+  createLike,
   isList,
   isListItem,
   joinNeighborLists,
-  type ListBlock,
   loosenAround,
   replaceOutside,
 } from '../base/lists'
@@ -21,13 +21,6 @@ export function createItemLike(item: Parent, children: IBlockState[] = []): Pare
       ? { name: 'task-list-item', meta: { checked: false }, children }
       : { name: 'list-item', children },
   )
-}
-
-/** A list of the same kind without items. */
-function createListLike(list: ListBlock): Parent {
-  const copy = list.clone()
-  copy.empty()
-  return copy
 }
 
 const childrenOf = (block: Parent) => [...block.children].filter((child) => child.isParent())
@@ -95,7 +88,7 @@ export function indentItem(item: Parent): boolean {
     item.insertInto(nested)
   } else {
     item.remove()
-    prev.append(fill(createListLike(list), [item]), 'user')
+    prev.append(fill(createLike(list), [item]), 'user')
   }
   return true
 }
@@ -120,7 +113,7 @@ export function unindentItem(item: Parent): boolean {
 
   const isOnlyOneLeft = item.isFirstChild()
   const followingItems = blocksAfter(item)
-  const rest = followingItems.length > 0 ? fill(createListLike(list), followingItems) : null
+  const rest = followingItems.length > 0 ? fill(createLike(list), followingItems) : null
   item.remove()
   const lifted = item.blockName === outer.blockName ? item : fill(createItemLike(outer), childrenOf(item), 'api')
   if (rest) lifted.append(rest)
