@@ -7,6 +7,7 @@ import { type FromHost, HOST_BINDING, HOST_WORLD, PAGE_BINDING, type PageSetup, 
 import hostScript from './inject/host.ts?script'
 import pageScript from './inject/page.ts?script'
 import { type Channels, readSyncRequest } from './ipc'
+import { PartReader } from './parts'
 import { Gone } from './pipe'
 import { ScriptEnd } from './scriptEnd'
 import { ShownMenus } from './shownMenus'
@@ -60,6 +61,7 @@ export class PageWindow extends EventEmitter implements Win {
   #pageAddress = ''
   #mainContext = 0
   #received = 0
+  #parts = new PartReader()
   /** Synchronous questions that overtook the messages sent before them. */
   #overtaken: { after: number; go(): void }[] = []
   #keyListeners = new Set<(key: KeyInput) => boolean>()
@@ -119,6 +121,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.isCrashed = false
       }
       this.#received = 0
+      this.#parts = new PartReader()
       this.#overtaken = []
       this.#wish = null
       this.#leaveDocument()
@@ -143,8 +146,14 @@ export class PageWindow extends EventEmitter implements Win {
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
-      else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInside(appFolder, this.#address))
-        this.#pageSays(decode(payload) as PageMessage, executionContextId)
+      else if (
+        name === PAGE_BINDING &&
+        executionContextId === this.#mainContext &&
+        isInside(appFolder, this.#address)
+      ) {
+        const message = this.#parts.read(payload)
+        if (message !== null) this.#pageSays(decode(message) as PageMessage, executionContextId)
+      }
     })
     let installed: Promise<unknown> = Promise.resolve()
     guard(session, {

@@ -7,12 +7,19 @@ let started: Started
 let win: Win
 const counted: unknown[] = []
 const bounced: unknown[][] = []
+const lengths: number[] = []
 
 beforeAll(async () => {
   started = await start()
   const { ipc } = started.runtime
   ipc.on('count', (_win, value: unknown) => counted.push(value))
   ipc.on('bounced', (_win, ...values: unknown[]) => bounced.push(values))
+  const measure = (_win: Win, text: string) => {
+    lengths.push(text.length)
+    return text.length
+  }
+  ipc.handle('length', measure)
+  ipc.on('length', measure)
   ipc.onSync('counted', () => counted.length)
   ipc.handle('fail', () => {
     throw Object.assign(new Error('no such file'), { code: 'ENOENT' })
@@ -49,6 +56,31 @@ test('a picture of a megabyte crosses whole', async () => {
   win.send('bounce', picture)
   const back = await waitFor(() => bounced[1]?.[0])
   expect(Buffer.compare(picture, back as Uint8Array)).toBe(0)
+})
+
+test('a book crosses whole and in its turn, and leaves the page room for other things', async () => {
+  const crossing = await evaluate(
+    win,
+    `new Promise((resolve) => {
+      const book = '𝒳 and äöü; '.repeat(300_000)
+      const start = performance.now()
+      let last = start
+      let longest = 0
+      const timer = setInterval(() => {
+        longest = Math.max(longest, performance.now() - last)
+        last = performance.now()
+      })
+      runtime.send('length', 'before')
+      runtime.invoke('length', book).then((length) => {
+        clearInterval(timer)
+        const isFree = longest < (performance.now() - start) / 2
+        resolve({ isWhole: length === book.length, isFree })
+      })
+      runtime.send('length', 'behind')
+    })`,
+  )
+  expect(crossing).toEqual({ isWhole: true, isFree: true })
+  expect(lengths).toEqual(['before'.length, 3_600_000, 'behind'.length])
 })
 
 test('a synchronous question sees every message that was sent before it', async () => {

@@ -3,6 +3,7 @@
  * Functions cannot be handed over from an isolated world, so the channel must live here; the page sees
  * only what the bridge script publishes.
  */
+import { PartWriter } from '../parts'
 import { decode, encode, fromWireError, type MainMessage, type PageMessage, type SyncAnswer } from '../wire'
 import { PAGE_BINDING, type PageEnd, type PageRuntime, type PageSetup, SYNC_URL } from './contract'
 
@@ -30,10 +31,13 @@ function open(post: (message: string) => void): void {
   let lastId = 0
   let sent = 0
 
+  const parts = new PartWriter(post)
+  addEventListener('pagehide', () => parts.flush())
+
   const tell = (message: PageMessage): void => {
     const text = encode(message)
     sent++
-    post(text)
+    parts.write(text)
   }
 
   const deliver = (channel: string, args: unknown[]): void => {
@@ -89,6 +93,7 @@ function open(post: (message: string) => void): void {
         calls.set(id, { resolve, reject })
       }),
     sync: (channel, ...args) => {
+      parts.flush()
       const request = new XMLHttpRequest()
       request.open('POST', SYNC_URL, false)
       request.send(encode({ channel, args, after: sent }))
