@@ -163,6 +163,14 @@ export class Application {
   async drag(from: string, to: string | { x: number; y: number }, windowId?: number): Promise<void> {
     await this.ask('drag', await this.window(windowId), from, to)
   }
+  /** Titles and items of the menus, one after another. */
+  async choose(path: string[], windowId?: number): Promise<void> {
+    for (const text of path) await this.ask('clickDrawn', await this.window(windowId), text)
+  }
+  /** Of the menus that are open. */
+  async menuItems(windowId?: number): Promise<TestRequests['menuItems']['answer']> {
+    return this.ask('menuItems', await this.window(windowId))
+  }
   async screenshot(file: string, windowId?: number): Promise<void> {
     await this.ask('screenshot', await this.window(windowId), resolve(file))
   }

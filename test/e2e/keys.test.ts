@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import commands from '../../packages/desktop/src/common/data/commands.json'
 import keybindings from '../../packages/desktop/src/common/data/keybindings.json'
+import { findProgram } from '../../packages/runtime/src/programs'
 import { hasVirtualDisplay, startDisplay } from '../../packages/runtime/test/display'
 import { type Application, endApplications, startApplication } from './application'
 
@@ -28,7 +29,9 @@ const x = (...args: string[]) => execFileSync('xdotool', args, { encoding: 'utf8
 /** Never matches: with Shift the key makes another character. */
 const UNREACHABLE = 'paragraph.paragraph'
 
-describe.skipIf(!hasVirtualDisplay || process.platform !== 'linux')('each default key', () => {
+const hasKeys = hasVirtualDisplay && findProgram('xdotool') !== null && findProgram('setxkbmap') !== null
+
+describe.skipIf(!hasKeys)('each default key', () => {
   let endDisplay: () => Promise<void>
   let application: Application
   let folder: string
@@ -91,6 +94,33 @@ describe.skipIf(!hasVirtualDisplay || process.platform !== 'linux')('each defaul
     expect(await heard(first)).toEqual([])
     expect([(await application.windows()).length, frames().length]).toEqual([2, 2])
   })
+  test('is found on other keyboards, and typing with AltGr is none', async () => {
+    const { id } = (await application.windows())[1]!
+    await listen(id)
+    /** Keys by their place on the keyboard, or by name. */
+    const typeOn = async (layout: string, ...keys: string[]) => {
+      execFileSync('setxkbmap', [layout])
+      x('key', '--delay', '20', ...keys)
+    }
+    const [Q, E, S, Y, B, DIGIT1, ALT_GR] = ['24', '26', '39', '29', '56', '10', 'ISO_Level3_Shift']
+    await typeOn('de', `ctrl+${Y}`, 'ctrl+KP_Add')
+    await typeOn('fr', `ctrl+${Q}`, `ctrl+shift+${DIGIT1}`)
+    await typeOn('ru', `ctrl+${S}`, `ctrl+${B}`)
+    await typeOn('de', `${ALT_GR}+${Q}`, `${ALT_GR}+${E}`, `${ALT_GR}+ctrl+${E}`)
+    execFileSync('setxkbmap', ['us'])
+    await application.until(async () => (await heard(id)).length >= 7)
+    expect(await heard(id)).toEqual([
+      ['ov::editor-edit-action', 'undo'],
+      ['ov::editor-paragraph-action', { type: 'upgrade heading' }],
+      ['ov::editor-edit-action', 'selectAll'],
+      ['ov::switch-tab-by-index', 0],
+      ['ov::editor-ask-file-save'],
+      ['ov::editor-format-action', { type: 'strong' }],
+      ['ov::show-export-dialog', 'pdf'],
+    ])
+    expect(await application.evaluate('document.activeElement.innerText.trim()', id)).toBe('@€')
+  })
+
   test('does its work in the window itself', async () => {
     const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
     press('Ctrl+Shift+W')

@@ -273,6 +273,29 @@ export async function drawnText(win: Win): Promise<string> {
   return texts.join('\n').trim()
 }
 
+export interface DrawnItem {
+  label: string
+  accelerator: string
+  isChecked: boolean
+  isEnabled: boolean
+}
+
+/** Items of the menus that are open, those of the last one at the end. */
+export async function drawnItems(win: Win): Promise<DrawnItem[]> {
+  const items = await callDrawn<DrawnItem[]>(
+    win,
+    `function () {
+      return [...this.querySelectorAll('.item')].filter((item) => item.checkVisibility()).map((item) => ({
+        label: item.querySelector('.label').innerText,
+        accelerator: item.querySelector('.accelerator').innerText,
+        isChecked: item.classList.contains('checked'),
+        isEnabled: !item.classList.contains('disabled'),
+      }))
+    }`,
+  )
+  return items.flat()
+}
+
 /** Clicks the title, menu item, button or file with this text, once it is there. */
 export async function clickDrawn(win: Win, text: string, o?: ClickOptions): Promise<void> {
   const point = await waitFor(async () => {

@@ -101,6 +101,17 @@ test('by mouse, and items change in place while they show', async () => {
   expect(chosen[1]).toBe('Save')
 })
 
+test('a menu that is taller than the window scrolls, and chooses nothing by opening', async () => {
+  const bounds = await win.getBounds()
+  await win.setBounds({ height: 120 })
+  await waitFor(() => evaluate(win, 'innerHeight < 130'))
+  await clickDrawn(win, 'File')
+  await clickDrawn(win, 'Print')
+  await waitFor(() => chosen.length)
+  await win.setBounds(bounds)
+  expect(chosen).toEqual(['Print'])
+})
+
 test('menus of an enlarged page open where they belong', async () => {
   await win.setZoom(1.75)
   await clickDrawn(win, 'File')

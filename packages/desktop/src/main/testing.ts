@@ -5,7 +5,19 @@
 import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Dialogs, Win } from 'runtime'
-import { type ClickOptions, click, drag, evaluate, press, screenshot, setSystemDark, type } from 'runtime/testing'
+import {
+  type ClickOptions,
+  click,
+  clickDrawn,
+  type DrawnItem,
+  drag,
+  drawnItems,
+  evaluate,
+  press,
+  screenshot,
+  setSystemDark,
+  type,
+} from 'runtime/testing'
 import { runtime } from './runtime'
 
 export interface TestRequests {
@@ -18,6 +30,10 @@ export interface TestRequests {
   /** From the middle of one element to that of another, or to a place in the window. */
   drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
   screenshot: { args: [windowId: number, file: string]; answer: void }
+  /** A title or item of the menus, or a button of a message box. */
+  clickDrawn: { args: [windowId: number, text: string]; answer: void }
+  /** Of the menus that are open. */
+  menuItems: { args: [windowId: number]; answer: DrawnItem[] }
   /** As if the system had changed its mode. */
   systemDark: { args: [windowId: number, isDark: boolean]; answer: void }
   /** As by the button of the window's frame. */
@@ -69,6 +85,8 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
       await screenshot(findWindow(id), file)
     },
     systemDark: (id, isDark) => setSystemDark(findWindow(id), isDark),
+    clickDrawn: (id, text) => clickDrawn(findWindow(id), text),
+    menuItems: (id) => drawnItems(findWindow(id)),
     close: (id) => findWindow(id).close(),
     answerDialogs: (next) => {
       answers.push(...next)

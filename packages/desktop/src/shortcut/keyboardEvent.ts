@@ -1,13 +1,6 @@
 /** From a pressed key to the chord that it means under the current keyboard layout. */
 import { PLATFORM } from '../common/platform'
-import {
-  isLatin,
-  isLatinKeymap,
-  isLayoutUnknown,
-  type KeyCharacters,
-  localKeyboardInfo,
-  usKeymap,
-} from './keyboardLayout'
+import { isLatin, isLatinKeymap, type KeyCharacters, localKeyboardInfo, usKeymap } from './keyboardLayout'
 import { acceleratorFromKeyEvent, isValidKeyBinding, type KeyEvent } from './keyEvent'
 
 /** What is read of a page's keyboard event; the main process makes one from the key that it is asked about. */
@@ -71,8 +64,8 @@ export function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): Ke
   }
 
   const usCharacters = usKeymap[code]
-  const isOfOtherScript =
-    !isLatinKeymap(keymap) || (isLayoutUnknown() && !isLatin(key) && key.toLowerCase() !== key.toUpperCase())
+  // The last map that was read may be older than the layout, or a guess: the character tells.
+  const isOfOtherScript = !isLatinKeymap(keymap) || (!isLatin(key) && key.toLowerCase() !== key.toUpperCase())
   const isUsWithCommand = meta && /DVORAK-QWERTYCMD/i.test(layoutName)
   if (usCharacters && ((key.length === 1 && isOfOtherScript) || isUsWithCommand))
     key = (shift ? usCharacters.withShift : usCharacters.value) ?? key

@@ -35,9 +35,6 @@ export function setKeyboardLayout(layout: LayoutRecord | null | undefined, keyma
   Object.assign(localKeyboardInfo, { layout: layout ?? null, layoutName, keymap })
 }
 
-/** Nobody could tell the layout, so the keys need not be those of the American one. */
-export const isLayoutUnknown = (): boolean => localKeyboardInfo.layoutName === US_LAYOUT_NAME
-
 /** The end of Latin Extended-B. */
 const LAST_LATIN = 591
 export const isLatin = (character: string): boolean => character.charCodeAt(0) <= LAST_LATIN

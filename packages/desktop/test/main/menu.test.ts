@@ -178,7 +178,11 @@ describe('the menus of a window', () => {
     choose(win, item(win, 'autoSaveMenuItem'))
     expect([preferences.getItem('autoSave'), item(win, 'autoSaveMenuItem').checked]).toEqual([false, false])
     choose(win, item(win, 'pageWidthMenuItem-full'))
-    expect(preferences.getItem('editorLineWidth')).toBe('100%')
+    choose(win, item(win, 'pageWidthMenuItem-full'))
+    expect([preferences.getItem('editorLineWidth'), item(win, 'pageWidthMenuItem-full').checked]).toEqual([
+      '100%',
+      true,
+    ])
     desktop.receive(win, 'ov::update-line-ending-menu', win.id, 'lf')
     choose(win, item(win, 'tableMenuItem'))
     choose(win, item(win, 'crlfLineEndingMenuEntry'))

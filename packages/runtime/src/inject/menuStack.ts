@@ -39,6 +39,8 @@ export class MenuStack {
   #openedAt = 0
   #pointer = { x: -1, y: -1 }
   #hasMoved = false
+  /** The press that opened the menu may still be held, and its release is no choice. */
+  #isOpening = false
 
   constructor(surface: Surface) {
     surface.root.append(this.#layer)
@@ -63,6 +65,7 @@ export class MenuStack {
     this.#openedAt = performance.now()
     this.#pointer = { x: -1, y: -1 }
     this.#hasMoved = false
+    this.#isOpening = true
     this.#layer.classList.toggle('keys', selectFirst)
     this.#layer.showPopover()
     this.#add(entries, anchor)
@@ -97,9 +100,13 @@ export class MenuStack {
     const [roomX, roomY] = [innerWidth - width - 4, innerHeight - height - 4]
     let [x, y] = anchor.side === 'below' ? [anchor.left, anchor.bottom] : [anchor.right, anchor.top]
     if (anchor.side === 'beside' && x > roomX && anchor.left - width >= 0) x = anchor.left - width
-    if (anchor.side === 'below' && y > roomY && anchor.top - height >= 0) y = anchor.top - height
     node.style.left = `${Math.max(4, Math.min(x, roomX)) / zoom}px`
-    node.style.top = `${Math.max(4, Math.min(y, roomY)) / zoom}px`
+    const hasHalf = anchor.side === 'below' && y < innerHeight / 2
+    if (y > roomY && anchor.side === 'below' && anchor.top >= height) y = anchor.top - height
+    // Rather scroll than cover the menu bar.
+    else if (y > roomY && hasHalf) node.style.maxHeight = `${(innerHeight - y - 4) / zoom}px`
+    else y = Math.max(4, Math.min(y, roomY))
+    node.style.top = `${y / zoom}px`
   }
 
   #cut(length: number): void {
@@ -170,6 +177,7 @@ export class MenuStack {
   }
 
   #pressed(event: MouseEvent): void {
+    this.#isOpening = false
     if (!event.isTrusted || this.#find(event)) return
     if (!this.#owner?.press?.(event.clientX, event.clientY)) this.close()
   }
@@ -178,7 +186,9 @@ export class MenuStack {
     if (!event.isTrusted) return
     const row = this.#find(event)?.row
     const wasDragged = this.#hasMoved && performance.now() - this.#openedAt > DRAG_TIME
-    if (row && (event.button === 0 || wasDragged)) this.#choose(row)
+    const isClick = event.button === 0 && !this.#isOpening
+    this.#isOpening = false
+    if (row && (isClick || wasDragged)) this.#choose(row)
   }
 
   // -------------------------------------------------------------------------------------------

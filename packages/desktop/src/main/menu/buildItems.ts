@@ -124,8 +124,11 @@ function isChecked(entry: Entry, preferences: Partial<Preferences>): boolean {
   return to === NEW_CHECK ? Boolean(value) : value === to
 }
 
-function clicked(entry: Entry, { checked }: MenuItem, win: Target, sources: MenuSources): void {
-  const act = entry.command ? getAction(entry.command) : toAction(actionOf(entry), checked)
+function clicked(entry: Entry, item: MenuItem, win: Target, sources: MenuSources): void {
+  const { setPreference, to } = actionOf(entry)
+  // What stands for one value is not switched off by choosing it again.
+  if (setPreference && to !== NEW_CHECK) item.checked = true
+  const act = entry.command ? getAction(entry.command) : toAction(actionOf(entry), item.checked)
   void perform(act, win)
   sources.clicked?.(win)
 }

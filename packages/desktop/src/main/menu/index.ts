@@ -33,6 +33,8 @@ interface WindowMenu {
   menu: Menu | null
   win: Win | null
   reports: PageReports
+  /** What the menu was built from. */
+  look?: string
 }
 
 /** Preferences that a menu shows. */
@@ -136,7 +138,12 @@ export class AppMenu {
   }
 
   private _buildEditorMenu(entry: WindowMenu, recentDocuments = this.getRecentlyUsedDocuments()): void {
-    entry.menu = runtime.buildMenu(configureMenu(this.context(recentDocuments)))
+    const template = configureMenu(this.context(recentDocuments))
+    // Most documents that are opened change nothing here, and a menu that is replaced closes under the pointer.
+    const look = JSON.stringify(template)
+    if (look === entry.look) return
+    entry.look = look
+    entry.menu = runtime.buildMenu(template)
     showReports(entry.menu, entry.reports)
     entry.win?.setMenu(entry.menu)
   }

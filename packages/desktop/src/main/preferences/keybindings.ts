@@ -55,7 +55,8 @@ export class Keybindings {
   ) {
     this.configPath = join(paths.userDataPath, 'keybindings.json')
     this.keys = this.getDefaultKeybindings()
-    this._prepareKeyMapper()
+    // No window is there to press a key in, and its browser can start meanwhile.
+    setImmediate(() => this._prepareKeyMapper())
     if (isDevMode) {
       for (const [id, accelerator] of this.keys)
         if (!commandManager.has(id))

@@ -1,0 +1,95 @@
+/** The menus of two windows, as a person sees and uses them. */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, endApplications, runLauncher, startApplication } from './application'
+
+const DOCUMENT = `## Title
+
+Some **bold** text
+
+- loose
+
+- item
+
+| a | b |
+| - | - |
+| 1 | 2 |
+
+\`\`\`js
+code()
+\`\`\`
+`
+
+let application: Application
+let folder: string
+const at = (name: string) => join(folder, name)
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-menus-'))
+  writeFileSync(at('rich.md'), DOCUMENT)
+  writeFileSync(at('plain.md'), 'plain\n')
+  application = await startApplication({ args: [at('rich.md')], userData: at('data') })
+  await application.until(() => application.evaluate('document.querySelector("h2") !== null'))
+})
+afterAll(async () => {
+  await endApplications()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Opens a menu for a moment. */
+async function itemsOf(path: string[], windowId?: number) {
+  await application.choose(path, windowId)
+  const items = await application.menuItems(windowId)
+  for (const _ of path) await application.press('Escape', windowId)
+  return items
+}
+const checked = async (path: string[], windowId?: number) =>
+  (await itemsOf(path, windowId)).filter(({ isChecked }) => isChecked).map(({ label }) => label)
+const shows = (labels: string[], path: string[], windowId?: number) =>
+  application.until(async () => String(await checked(path, windowId)) === String(labels))
+
+test.each([
+  ['h2', ['Heading 2'], 19, 13],
+  ['li', ['Bullet List', 'Loose List Item'], 20, 13],
+  ['td', ['Table'], 0, 13],
+  ['pre', ['Code Fences'], 1, 0],
+  ['p', ['Paragraph'], 19, 13],
+])('follow the caret into %s', async (block, kinds, usableKinds, usableFormats) => {
+  await application.click(`[contenteditable] ${block}`)
+  await shows(kinds, ['Paragraph'])
+  const usable = async (menu: string) => (await itemsOf([menu])).filter(({ isEnabled }) => isEnabled).length
+  expect([await usable('Paragraph'), await usable('Format')]).toEqual([usableKinds, usableFormats])
+})
+
+test('act on their own window, and are checked after what stands there', async () => {
+  await runLauncher({ args: ['--new-window', at('plain.md')], userData: at('data') })
+  await application.until(async () => (await application.windows()).length === 2)
+  const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
+  await application.until(() => application.evaluate('document.querySelector("[contenteditable] p") !== null', second))
+  const isPlainText = async (windowId: number) => (await checked(['View'], windowId)).includes('Source Code Mode')
+  await application.choose(['View', 'Source Code Mode'], second)
+  await application.until(() => isPlainText(second))
+  expect(await isPlainText(first)).toBe(false)
+  await application.choose(['Edit', 'Line Ending', 'CRLF(Windows)'], second)
+  await shows(['CRLF(Windows)'], ['Edit', 'Line Ending'], second)
+  await shows(['LF(Linux/Mac)'], ['Edit', 'Line Ending'], first)
+  const recent = (await itemsOf(['File', 'Open Recent'], first)).map(({ label }) => label)
+  expect(recent.slice(-3)).toEqual([at('plain.md'), at('rich.md'), 'Clear Recently Used'])
+
+  // Both menus are built anew with each of these, and keep what their pages have said.
+  await application.evaluate(
+    `desktop.ipc.send('ov::set-user-preference', { followSystemTheme: false, theme: 'folivane-night', language: 'de' })
+    desktop.ipc.invoke('ov::keybinding-save-user-keybindings', new Map([['view.source-code-mode', 'F8']]))`,
+    first,
+  )
+  await shows(['Absatz'], ['Absatz'], first)
+  await shows(['Folivane Night'], ['Design', '— Dunkle Designs —'], first)
+  await shows(['CRLF (Windows)'], ['Bearbeiten', 'Zeilenende'], second)
+  const isShown = async () =>
+    (await itemsOf(['Ansicht'], second)).find(({ accelerator }) => accelerator === 'F8')?.isChecked
+  expect(await isShown()).toBe(true)
+  await application.press('F8', second)
+  await application.until(async () => !(await isShown()))
+})
