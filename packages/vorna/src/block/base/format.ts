@@ -36,7 +36,7 @@ export abstract class Format extends Content {
   // ---------------------------------------------------------------------------------------------
   // Syntax shows at the caret
 
-  /** The innermost-last token of a type that the offset lies inside of, not at its edge. */
+  /** The first token of a type that holds the offset inside it, not at its edge. */
   _checkCursorInTokenType(text: string, offset: number, type: IInlineToken['type']): IInlineToken | undefined {
     const tokens = flattenTokens(this.inlineRenderer.tokensOf(this, text))
     return tokens.find((token) => token.type === type && token.range.start < offset && offset < token.range.end)
@@ -63,6 +63,7 @@ export abstract class Format extends Content {
 
   override blurHandler() {
     super.blurHandler()
+    this.ignoresNextSpace = false
     if (this.checkNeedRender()) this.update()
   }
 
@@ -223,16 +224,22 @@ export abstract class Format extends Content {
     return formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
   }
 
+  /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
+  formatRange(range: IRange, type: string): IRange {
+    const formats = formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
+    const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type)
+    this.text = text
+    return { start, end }
+  }
+
   /** Toggles an inline format over the selection. */
   format(type: string) {
     const cursor = this.getCursor()
     if (!cursor) return
-    const selected = { text: this.text, start: cursor.start.offset, end: cursor.end.offset }
-    const { text, start, end } = toggleFormat(selected, this.getFormatsInRange(cursor), type)
-    // A step of its own for undo, or part of one when several contents are formatted at once.
+    // A step of its own for undo.
     const { history } = this.vorna.editor
     history.cutoff()
-    this.text = text
+    const { start, end } = this.formatRange({ start: cursor.start.offset, end: cursor.end.offset }, type)
     requestAnimationFrame(() => history.cutoff())
     this.setCursor(start, end, true)
     if (type === 'image') requestAnimationFrame(() => this._openNewImage())

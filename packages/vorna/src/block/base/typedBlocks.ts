@@ -141,7 +141,9 @@ function around(text: string, pattern: RegExp) {
 
 function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlace | null {
   const old = block.getState()
-  if (old.name === 'atx-heading' && old.meta.level === level) return null
+  const isSame = old.name === 'atx-heading' && old.meta.level === level
+  // A heading has one line, but a text of several may have joined it.
+  if (isSame && !old.text.includes('\n')) return null
   const { before, line, after, start } = around(place.content.text, HEADING_LINE_REG)
   return rebuild(place, block, {
     state: { name: 'atx-heading', meta: { level }, text: line },

@@ -4,7 +4,7 @@ import type { Vorna } from '../../vorna'
 import { isFormat, placeCursorIn, removeWithEmptyContainers, splitText } from '../base/breakText'
 import type { Content, IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
-import { isListItem, replaceOutside } from '../base/lists'
+import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
 import { matchBlockConversion, openBlock } from './blockOpeners'
@@ -72,6 +72,7 @@ export class ParagraphContent extends Format {
     const block = createBlock(this.vorna, state)
     paragraph.replaceWith(block)
     if (rest) block.parent?.insertAfter(createBlock(this.vorna, { name: 'paragraph', text: rest }), block)
+    loosenAround(block)
 
     const body = block.is('table') ? block.cellAt(1, 0) : block
     const target = caret.isInLast ? body?.lastContentInDescendant() : body?.firstContentInDescendant()
