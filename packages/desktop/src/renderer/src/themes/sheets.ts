@@ -90,17 +90,25 @@ function paletteSheet(palette: Values, variant: Variant): string {
   return [root(values), ...template.rules.map((rule) => writeRule(rule, literals))].join('\n')
 }
 
+/**
+ * In the tables of these themes "floatShadow" is a colour, which their own rules draw with. Everywhere else it
+ * is a whole shadow, so theirs gets a name of its own.
+ */
+const nameShadowColour = (sheet: string): string => sheet.replaceAll('--floatShadow', '--floatShadowColor')
+
 export function editorSheet(id: string): string {
   const find = <Theme>(table: Readonly<Record<string, Theme>>): Theme | undefined => table[id]
   const own = find<Values>(house)
   if (own) return root(own)
   const dark = find<Values>(darkPalettes)
-  if (dark) return paletteSheet(dark, 'dark')
+  if (dark) return nameShadowColour(paletteSheet(dark, 'dark'))
   const light = find<Values>(lightPalettes)
-  if (light) return paletteSheet(light, 'light')
+  if (light) return nameShadowColour(paletteSheet(light, 'light'))
   const theme = find<{ properties: Values; rules: readonly Rule[] }>(classic)
   if (!theme) throw new Error(`There is no theme "${id}".`)
-  return [root(theme.properties), ...theme.rules.map((rule) => writeRule(rule, theme.properties))].join('\n')
+  return nameShadowColour(
+    [root(theme.properties), ...theme.rules.map((rule) => writeRule(rule, theme.properties))].join('\n'),
+  )
 }
 
 function codeRules(id: string): { rules: readonly CodeRule[]; colours: Values } {
