@@ -536,6 +536,19 @@ export interface IVornaOptions extends IVornaDefaults {
   getPathForFile?: (file: File) => string
 }
 
+/** What a copy writes. Every copy and cut of the platform is a normal one. */
+export enum CopyType {
+  NORMAL = 'normal',
+  COPY_AS_MARKDOWN = 'copyAsMarkdown',
+  COPY_AS_HTML = 'copyAsHtml',
+  COPY_AS_RICH = 'copyAsRich',
+  COPY_CODE_CONTENT = 'copyCodeContent',
+}
+export enum PasteType {
+  NORMAL = 'normal',
+  PASTE_AS_PLAIN_TEXT = 'pasteAsPlainText',
+}
+
 export interface IUiPluginInstance {
   destroy?(): void
 }

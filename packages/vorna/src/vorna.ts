@@ -167,7 +167,7 @@ export class Vorna {
     return this.editor.jsonState.getState()
   }
   getMarkdown(): string {
-    return this.editor.jsonState.getMarkdown()
+    return this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown())
   }
   getTOC(): ITocEntry[] {
     return this.editor.jsonState.getTOC()
@@ -205,7 +205,7 @@ export class Vorna {
     this.editor.history.redo()
   }
   getHistory(): IHistorySnapshot {
-    return this.editor.history.getHistory()
+    return this.editor.clipboard.uploads.getHistory()
   }
   setHistory(history: IHistorySnapshot) {
     this.editor.history.setHistory(history)
@@ -249,6 +249,26 @@ export class Vorna {
   }
   replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
     return this.editor.activeContentBlock?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Clipboard
+
+  copyAsMarkdown() {
+    this.editor.clipboard.copyAsMarkdown()
+  }
+  copyAsHtml() {
+    this.editor.clipboard.copyAsHtml()
+  }
+  copyAsRich() {
+    this.editor.clipboard.copyAsRich()
+  }
+  pasteAsPlainText(): Promise<void> {
+    return this.editor.clipboard.pasteAsPlainText()
+  }
+  /** The path of a stored picture, or a data address. */
+  pasteImage(source: string): Promise<void> {
+    return this.editor.clipboard.pasteImage(source)
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -314,7 +334,8 @@ export class Vorna {
 
 const isFormat = (content: Content) => content.autoPairType === 'format'
 
-interface IOrderedRange {
+/** Two ends in document order. */
+export interface IOrderedRange {
   first: Content
   firstOffset: number
   last: Content

@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import type { ParagraphContent } from '../block/content/paragraphContent'
 import { registerBlocks } from '../block/registerBlocks'
 import { ScrollPage } from '../block/scrollPage'
+import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
 import { attachSuggestGuard } from '../inlineRenderer/suggest'
@@ -45,6 +46,7 @@ export class Editor {
   jsonState: JSONState
   inlineRenderer: InlineRenderer
   selection: Selection
+  clipboard: Clipboard
   history: History
   /** Null until `init`. */
   scrollPage: ScrollPage | null = null
@@ -57,6 +59,7 @@ export class Editor {
     this.jsonState = new JSONState(vorna, json ?? markdown)
     this.inlineRenderer = new InlineRenderer(vorna)
     this.selection = new Selection(vorna)
+    this.clipboard = Clipboard.create(vorna)
     this.history = new History(vorna)
   }
 

@@ -45,7 +45,7 @@ export class ImageSelection {
     if (!block?.isContent()) return
 
     if (target.closest('.vn-image-icon-close')) {
-      deleteImage(block, imageInfo)
+      if (!this._isRefused()) deleteImage(block, imageInfo)
       return
     }
     if (target instanceof HTMLImageElement) {
@@ -53,10 +53,7 @@ export class ImageSelection {
         const data = this._sourceOf(imageInfo, target)
         if (data) eventCenter.emit('format-click', { event, formatType: 'image', data })
       }
-      const container = target.closest(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`) ?? image
-      const rect = container.getBoundingClientRect()
-      eventCenter.emit('vorna-image-toolbar', { block, reference: referenceAt(rect, image), imageInfo })
-      eventCenter.emit('vorna-transformer', { block, reference: container, imageInfo })
+      showImageTools(this.vorna, block, image)
       this._selection.selectImage({ ...imageInfo, block })
       return
     }
@@ -69,13 +66,12 @@ export class ImageSelection {
 
   private _keydownHandler(event: KeyboardEvent) {
     const { selected } = this
-    if (!selected) return
-    const { block, ...imageInfo } = selected
+    if (!selected || this._isAimedElsewhere(event.target)) return
     switch (event.key) {
       case ' ': {
         event.preventDefault()
-        const picture = document.getElementById(imageInfo.imageId)?.querySelector('img')
-        const data = this._sourceOf(imageInfo, picture)
+        const picture = document.getElementById(selected.imageId)?.querySelector('img')
+        const data = this._sourceOf(selected, picture)
         if (data) this.vorna.eventCenter.emit('preview-image', { data })
         return
       }
@@ -83,9 +79,29 @@ export class ImageSelection {
       case 'Delete':
       case 'Enter':
         event.preventDefault()
-        deleteImage(block, imageInfo)
-        this._selection.activate(SelectionType.TEXT)
+        if (!this._isRefused()) this.deleteSelected()
     }
+  }
+
+  /** A removed image cannot be recorded as a suggestion. */
+  private _isRefused(): boolean {
+    if (!this.vorna.suggestInitials) return false
+    this.vorna.eventCenter.emit('suggest-blocked', 'structure')
+    return true
+  }
+
+  /** At a field of the host or of a floating tool. Without a focused element, keys go to the body. */
+  private _isAimedElsewhere(target: EventTarget | null): boolean {
+    return target instanceof Node && target !== document.body && !this.vorna.domNode.contains(target)
+  }
+
+  /** Removes the image from its text, where the caret goes. */
+  deleteSelected() {
+    const { selected } = this
+    if (!selected) return
+    const { block, ...imageInfo } = selected
+    if (isInPlace(selected)) deleteImage(block, imageInfo)
+    this._selection.activate(SelectionType.TEXT)
   }
 
   /** Where the host finds the picture: the document's source, or what the page shows. */
@@ -95,10 +111,24 @@ export class ImageSelection {
   }
 }
 
+/** Undo and redo change texts under a selected image. */
+export function isInPlace({ block, token }: ISelectedImage): boolean {
+  return block.outMostBlock !== null && block.text.slice(token.range.start, token.range.end) === token.raw
+}
+
 const holdsImages = (block: Content): block is Format => 'deleteImage' in block
 
 function deleteImage(block: Content, imageInfo: IImageInfo) {
   if (holdsImages(block)) block.deleteImage(imageInfo)
+}
+
+/** Opens the toolbar and the resize handles on a loaded image. */
+export function showImageTools({ eventCenter }: Vorna, block: Content, image: HTMLElement) {
+  const imageInfo = getImageInfo(image)
+  const container = image.querySelector(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`) ?? image
+  const reference = referenceAt(container.getBoundingClientRect(), image)
+  eventCenter.emit('vorna-image-toolbar', { block, reference, imageInfo })
+  eventCenter.emit('vorna-transformer', { block, reference: container, imageInfo })
 }
 
 /** Rectangle and size as they are now. */

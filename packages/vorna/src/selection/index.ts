@@ -98,6 +98,11 @@ export class Selection {
     this._image.clear()
   }
 
+  /** The caret goes to where the image was. */
+  deleteImage() {
+    this._image.deleteSelected()
+  }
+
   clearImage() {
     this._image.clear()
   }

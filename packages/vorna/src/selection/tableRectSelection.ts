@@ -1,16 +1,12 @@
 import type { Table } from '../block/gfm/table'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import { CLASS_NAMES } from '../config'
-import type { IBlockState } from '../types'
+import type { ITableState } from '../types'
 import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
-interface ICellPosition {
-  cell: TableBodyCell
-  row: number
-  column: number
-}
-interface IRectangle {
+/** Offsets of rows and columns, both ends included. */
+export interface ICellRectangle {
   top: number
   bottom: number
   left: number
@@ -25,12 +21,6 @@ const HIGHLIGHT_CLASSES = [
   CLASS_NAMES.VN_TABLE_CELL_BORDER_LEFT,
 ]
 
-const positionOf = (cell: TableBodyCell): ICellPosition => ({
-  cell,
-  row: cell.rowOffset,
-  column: cell.columnOffset,
-})
-
 /**
  * A rectangle of cells in one table. While it is shown the page has no text selection, the container keeps
  * the focus, and no content is active.
@@ -43,34 +33,41 @@ export class TableRectSelection {
   }
 
   private _table: Table | null = null
-  private _anchor: ICellPosition | null = null
-  private _focus: ICellPosition | null = null
+  private _anchor: TableBodyCell | null = null
+  private _focus: TableBodyCell | null = null
   /** The rectangle is shown; before that a press is only the start of one. */
   private _isSelecting = false
   private _dragEventIds: string[] = []
 
   constructor(public vorna: Vorna) {}
 
-  private get _rectangle(): IRectangle | null {
+  /** Null without a selection, and when an undo has taken its table or one of its corners away. */
+  get rectangle(): ICellRectangle | null {
     const { _table, _anchor, _focus } = this
-    if (!_table || !_anchor || !_focus) return null
+    if (!_table?.outMostBlock || !_anchor || !_focus) return null
+    if ([_anchor, _focus].some((cell) => cell.closestBlock('table') !== _table)) return null
+    const rows = [_anchor.rowOffset, _focus.rowOffset]
+    const columns = [_anchor.columnOffset, _focus.columnOffset]
     return {
-      top: Math.min(_anchor.row, _focus.row),
-      bottom: Math.max(_anchor.row, _focus.row),
-      left: Math.min(_anchor.column, _focus.column),
-      right: Math.max(_anchor.column, _focus.column),
+      top: Math.min(...rows),
+      bottom: Math.max(...rows),
+      left: Math.min(...columns),
+      right: Math.max(...columns),
     }
   }
+  get table(): Table | null {
+    return this.rectangle && this._table
+  }
   get hasSelection(): boolean {
-    return this._rectangle !== null
+    return this.rectangle !== null
   }
   get isSingleCellSelected(): boolean {
-    return this.hasSelection && this._anchor?.cell === this._focus?.cell
+    return this.hasSelection && this._anchor === this._focus
   }
   get isWholeTableSelected(): boolean {
-    const { _rectangle, _table } = this
-    if (!_rectangle || !_table) return false
-    const { top, bottom, left, right } = _rectangle
+    const { rectangle, _table } = this
+    if (!rectangle || !_table) return false
+    const { top, bottom, left, right } = rectangle
     return top === 0 && left === 0 && bottom === _table.rowCount - 1 && right === _table.columnCount - 1
   }
 
@@ -78,7 +75,7 @@ export class TableRectSelection {
     this.clear()
     const first = table.cellAt(0, 0)
     const last = table.cellAt(table.rowCount - 1, table.columnCount - 1)
-    if (first && last) this._show(table, positionOf(first), positionOf(last))
+    if (first && last) this._show(table, first, last)
   }
 
   selectWholeTable() {
@@ -87,11 +84,10 @@ export class TableRectSelection {
 
   selectSingleCell(cell: TableBodyCell) {
     this.clear()
-    const position = positionOf(cell)
-    this._show(cell.table, position, position)
+    this._show(cell.table, cell, cell)
   }
 
-  private _show(table: Table, anchor: ICellPosition, focus: ICellPosition) {
+  private _show(table: Table, anchor: TableBodyCell, focus: TableBodyCell) {
     this._table = table
     this._anchor = anchor
     this._focus = focus
@@ -101,17 +97,30 @@ export class TableRectSelection {
   }
 
   /** The rectangle as a table of its own, its first row being the header. */
-  getStateForCopy(): IBlockState | null {
-    const { _table, _anchor, _focus } = this
-    if (!_table || !_anchor || !_focus) return null
-    return _table.getSubTableState(_anchor.row, _anchor.column, _focus.row, _focus.column)
+  getStateForCopy(): ITableState | null {
+    const { rectangle, _table } = this
+    if (!rectangle || !_table) return null
+    return _table.getSubTableState(rectangle.top, rectangle.left, rectangle.bottom, rectangle.right)
+  }
+
+  /** In document order. */
+  get cells(): TableBodyCell[] {
+    const { rectangle, _table } = this
+    const cells: TableBodyCell[] = []
+    if (!rectangle || !_table) return cells
+    for (let row = rectangle.top; row <= rectangle.bottom; row++) {
+      for (let column = rectangle.left; column <= rectangle.right; column++) {
+        const cell = _table.cellAt(row, column)
+        if (cell) cells.push(cell)
+      }
+    }
+    return cells
   }
 
   /** Whether any cell had text. The rectangle stays. */
   emptySelectedCells(): boolean {
     let hadText = false
-    for (const cell of this._selectedCells()) {
-      const content = cell.firstContentInDescendant()
+    for (const { firstChild: content } of this.cells) {
       if (!content?.text) continue
       content.text = ''
       content.update()
@@ -122,7 +131,7 @@ export class TableRectSelection {
 
   clearSelectedCells() {
     if (!this.hasSelection) return
-    const content = this._anchor?.cell.firstContentInDescendant()
+    const content = this._anchor?.firstChild
     this.emptySelectedCells()
     this.clear()
     content?.setCursor(0, 0, true)
@@ -137,28 +146,15 @@ export class TableRectSelection {
     this._isSelecting = false
   }
 
-  private _selectedCells(): TableBodyCell[] {
-    const { _rectangle, _table } = this
-    const cells: TableBodyCell[] = []
-    if (!_rectangle || !_table) return cells
-    for (let row = _rectangle.top; row <= _rectangle.bottom; row++) {
-      for (let column = _rectangle.left; column <= _rectangle.right; column++) {
-        const cell = _table.cellAt(row, column)
-        if (cell) cells.push(cell)
-      }
-    }
-    return cells
-  }
-
   private _onMouseDown = (event: MouseEvent) => {
     // The right button opens a menu for the rectangle.
     if (event.button === 2) return
     this.clear()
-    const position = this._cellPositionFromEvent(event)
-    if (!position) return
-    this._table = position.cell.table
-    this._anchor = position
-    this._focus = position
+    const cell = cellUnder(event)
+    if (!cell) return
+    this._table = cell.table
+    this._anchor = cell
+    this._focus = cell
     const { eventCenter } = this.vorna
     this._detachDragEvents()
     this._dragEventIds = [
@@ -169,16 +165,16 @@ export class TableRectSelection {
 
   private _onMouseMove = (event: MouseEvent) => {
     if (!this._anchor || !this._table) return
-    const position = this._cellPositionFromEvent(event)
-    const isOverTable = position?.cell.table === this._table
-    if (!this._isSelecting && isOverTable && position?.cell !== this._anchor.cell) {
+    const cell = cellUnder(event)
+    const isOverTable = cell?.table === this._table
+    if (!this._isSelecting && isOverTable && cell !== this._anchor) {
       this._isSelecting = true
       this._freezeNativeSelection()
     }
     // A drag inside one cell selects its text.
     if (!this._isSelecting) return
     this._suppressNativeRange()
-    this._focus = isOverTable ? position : null
+    this._focus = isOverTable ? cell : null
     this._renderHighlight()
   }
 
@@ -187,15 +183,10 @@ export class TableRectSelection {
     if (!this._isSelecting || !this._focus) this.clear()
   }
 
-  private _cellPositionFromEvent({ target }: Event): ICellPosition | null {
-    const element = isElement(target) ? target.closest('td.vn-table-cell') : null
-    const block = getBlock(element)
-    return block && isCell(block) ? positionOf(block) : null
-  }
-
   private _freezeNativeSelection() {
-    this._suppressNativeRange()
     this.vorna.domNode.focus({ preventScroll: true })
+    // The focus may have brought a caret along.
+    this._suppressNativeRange()
     this.vorna.editor.activeContentBlock = null
     this.vorna.ui.hideAllFloatTools()
   }
@@ -209,20 +200,17 @@ export class TableRectSelection {
     this._dragEventIds = []
   }
 
+  /** A cell asks when it is drawn: one that was far comes back as it was. */
+  classesOf(cell: TableBodyCell): string[] {
+    const rectangle = this._isSelecting && cell.closestBlock('table') === this._table ? this.rectangle : null
+    return rectangle ? classesIn(rectangle, cell) : []
+  }
+
   private _renderHighlight() {
     this._clearHighlight()
-    const { _rectangle } = this
-    if (!_rectangle) return
-    const { top, bottom, left, right } = _rectangle
-    for (const cell of this._selectedCells()) {
-      const { rowOffset, columnOffset } = cell
-      const { classList } = cell.domNode
-      classList.add(CLASS_NAMES.VN_TABLE_CELL_SELECTED)
-      classList.toggle(CLASS_NAMES.VN_TABLE_CELL_BORDER_TOP, rowOffset === top)
-      classList.toggle(CLASS_NAMES.VN_TABLE_CELL_BORDER_RIGHT, columnOffset === right)
-      classList.toggle(CLASS_NAMES.VN_TABLE_CELL_BORDER_BOTTOM, rowOffset === bottom)
-      classList.toggle(CLASS_NAMES.VN_TABLE_CELL_BORDER_LEFT, columnOffset === left)
-    }
+    const { rectangle } = this
+    if (!rectangle) return
+    for (const cell of this.cells) if (cell.isDrawn) cell.domNode.classList.add(...classesIn(rectangle, cell))
   }
 
   private _clearHighlight() {
@@ -233,4 +221,14 @@ export class TableRectSelection {
   }
 }
 
-const isCell = (block: { blockName: string }): block is TableBodyCell => block.blockName === 'table.cell'
+function cellUnder({ target }: Event): TableBodyCell | null {
+  const element = isElement(target) ? target.closest('td.vn-table-cell') : null
+  const block = getBlock(element)
+  return block?.is('table.cell') ? block : null
+}
+
+function classesIn({ top, right, bottom, left }: ICellRectangle, { rowOffset, columnOffset }: TableBodyCell): string[] {
+  if (rowOffset < top || rowOffset > bottom || columnOffset < left || columnOffset > right) return []
+  const edges = [rowOffset === top, columnOffset === right, rowOffset === bottom, columnOffset === left]
+  return HIGHLIGHT_CLASSES.filter((_, index) => index === 0 || edges[index - 1])
+}

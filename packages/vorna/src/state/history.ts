@@ -9,6 +9,7 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
+import { replaceInSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
 import { isEmptyOperation } from './operations'
 
@@ -39,6 +40,8 @@ export class History {
   _ignoreChange = false
   /** The last two selections that were read. */
   _selectionStack: Array<IHistorySelection | null> = []
+  /** The next change belongs to the newest step, whatever comes between. */
+  #isContinued = false
   #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
 
   constructor(
@@ -76,13 +79,14 @@ export class History {
     let operation = JSONState.invert(op, prevState)
     let selection = previous
     const now = Date.now()
-    const open = this._lastRecorded + this._options.delay > now ? this._stack.undo.pop() : undefined
+    const isOpen = this.#isContinued || this._lastRecorded + this._options.delay > now
+    const open = isOpen ? this._stack.undo.pop() : undefined
     if (open) {
       operation = JSONState.compose(operation, open.operation)
       selection = open.selection
-    } else {
-      this._lastRecorded = now
     }
+    if (!open || this.#isContinued) this._lastRecorded = now
+    this.#isContinued = false
     // A step that cancels out leaves the top to an older one, which later changes must not join.
     if (isEmptyOperation(operation)) this.cutoff()
     else this.#push({ operation, selection })
@@ -114,6 +118,7 @@ export class History {
     const { editor } = this.vorna
     // What was typed in this frame is the newest step, or belongs to it.
     editor.jsonState.flush()
+    this.#isContinued = false
     const entry = this._stack[from].pop()
     if (!entry) return
     const { operation, selection, rebuild } = entry
@@ -136,6 +141,31 @@ export class History {
   /** The next recorded change starts a step of its own. */
   cutoff() {
     this._lastRecorded = 0
+  }
+
+  /**
+   * Makes one step of whatever `run` does, apart from what came before and from what follows. Taking it back
+   * also restores the selection of this moment.
+   */
+  asOneStep(run: () => void) {
+    const { jsonState } = this.vorna.editor
+    jsonState.flush()
+    this.cutoff()
+    this.#readSelection()
+    const before = this._stack.undo.at(-1)
+    try {
+      run()
+    } finally {
+      jsonState.flush()
+      const step = joined(this._stack.undo.splice(before ? this._stack.undo.lastIndexOf(before) + 1 : 0))
+      if (step) this.#push(step)
+      this.cutoff()
+    }
+  }
+
+  /** What is typed over a selection is one step with the removal of what was selected. */
+  continueStep() {
+    this.#isContinued = true
   }
 
   /**
@@ -185,9 +215,10 @@ export class History {
   }
 
   /** Plain data that survives JSON. The host takes one after every change, so each entry is copied once. */
-  getHistory(): IHistorySnapshot {
+  getHistory(replacements: TextReplacements = new Map()): IHistorySnapshot {
+    const { undo, redo } = this.#stackWith(replacements)
     return {
-      stack: { undo: this._stack.undo.map(this.#snapshotOf), redo: this._stack.redo.map(this.#snapshotOf) },
+      stack: { undo: undo.map(this.#snapshotOf), redo: redo.map(this.#snapshotOf) },
       lastRecorded: this._lastRecorded,
       selectionStack: copyOf(this._selectionStack),
     }
@@ -199,11 +230,37 @@ export class History {
     return snapshot
   }
 
+  /** As if the texts had never been others: no step leads back to them. The document is to follow at once, unrecorded. */
+  replaceTexts(replacements: TextReplacements) {
+    this._stack = this.#stackWith(replacements)
+  }
+
+  #stackWith(replacements: TextReplacements): IHistorySnapshot['stack'] {
+    if (replacements.size === 0) return this._stack
+    const { state } = this.vorna.editor.jsonState
+    const replaced = (steps: IHistoryEntry[]) => replaceInSteps(steps, state, replacements)
+    try {
+      return { undo: replaced(this._stack.undo), redo: replaced(this._stack.redo) }
+    } catch (error) {
+      debug.error('the undo history does not fit the document:', error)
+      return { undo: [], redo: [] }
+    }
+  }
+
   setHistory({ stack, lastRecorded = 0, selectionStack = [] }: IHistorySnapshot) {
     this._stack = { undo: copyOf(stack.undo), redo: copyOf(stack.redo) }
     this._lastRecorded = lastRecorded
     this._selectionStack = copyOf(selectionStack)
   }
+}
+
+/** One step for several, the oldest first. Null when they cancel out. */
+function joined(steps: readonly IHistoryEntry[]): IHistoryEntry | null {
+  const [oldest, ...newer] = steps
+  if (!oldest || newer.length === 0) return oldest ?? null
+  const operation = newer.reduce((all, step) => JSONState.compose(step.operation, all), oldest.operation)
+  const rebuild = steps.some((step) => step.rebuild)
+  return isEmptyOperation(operation) ? null : { ...oldest, operation, ...(rebuild && { rebuild }) }
 }
 
 /** A live block would keep its whole tree in memory; its path finds it again. */

@@ -30,7 +30,7 @@ export function setLoose(list: ListBlock, loose: boolean) {
   if (list.isDrawn) list.domNode.classList.toggle('vn-tight-list', !loose)
 }
 
-function recordLoose(list: ListBlock, loose: boolean) {
+export function recordLoose(list: ListBlock, loose: boolean) {
   if (list.meta.loose === loose) return
   setLoose(list, loose)
   list.jsonState.replaceOperation([...list._getJsonPath(), 'meta', 'loose'], !loose, loose)

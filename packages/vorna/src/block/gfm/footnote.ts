@@ -1,5 +1,6 @@
 import { CLASS_NAMES } from '../../config'
-import type { IBlockState, IFootnoteState, JSONPath } from '../../types'
+import { textsWith } from '../../state/textsWith'
+import type { IFootnoteState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { ContainerBlock } from '../base/containerQueryBlock'
 import type { Parent } from '../base/parent'
@@ -71,14 +72,5 @@ export class Footnote extends ContainerBlock {
 
   override getState(): IFootnoteState {
     return { name: 'footnote', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
-  }
-}
-
-/** The paths of the texts that hold the words, in document order. */
-function* textsWith(words: string, states: readonly IBlockState[], path: JSONPath = []): Generator<JSONPath, void> {
-  for (const [offset, state] of states.entries()) {
-    const own = [...path, offset]
-    if ('children' in state) yield* textsWith(words, state.children, [...own, 'children'])
-    else if (state.text.includes(words)) yield [...own, 'text']
   }
 }

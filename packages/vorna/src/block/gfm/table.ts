@@ -4,6 +4,7 @@ import type { ITableCellState, ITableRowState, ITableState, JSONPath, TableAlign
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import type { Content } from '../base/content'
+import { joinNeighborLists } from '../base/lists'
 import { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { createBlock } from '../registry'
@@ -115,7 +116,7 @@ export class Table extends Parent<TableInner> {
     const row = this.inner.find(offset)
     if (!row) return
     const survivor = this.inner.find(offset + 1) ?? this.inner.find(offset - 1)
-    if (!survivor) return this.#removeAll()
+    if (!survivor) return this.removeAll()
     row.remove()
     return survivor.firstContentInDescendant()
   }
@@ -124,7 +125,7 @@ export class Table extends Parent<TableInner> {
   removeColumn(offset: number): Content | null | undefined {
     if (!this.#hasColumn(offset)) return
     const survivor = this.cellAt(0, offset + 1) ?? this.cellAt(0, offset - 1)
-    if (!survivor) return this.#removeAll()
+    if (!survivor) return this.removeAll()
     this.inner.forEach((row) => {
       row.find(offset)?.remove()
     })
@@ -132,7 +133,7 @@ export class Table extends Parent<TableInner> {
   }
 
   /** The caret goes to what follows the table, else to what precedes it. */
-  #removeAll(): Content | null {
+  removeAll(): Content | null {
     // A document, a quote or an item is never left empty.
     if (this.isOnlyChild()) {
       const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
@@ -142,7 +143,9 @@ export class Table extends Parent<TableInner> {
     const outside =
       this.lastContentInDescendant()?.nextContentInContext() ??
       this.firstContentInDescendant()?.previousContentInContext()
+    const { next } = this
     this.remove()
+    joinNeighborLists(next)
     return outside ?? null
   }
 

@@ -23,7 +23,7 @@ export class TableBodyCell extends LeafQueryBlock {
     return 'td'
   }
   override get classList() {
-    return ['vn-table-cell']
+    return ['vn-table-cell', ...this.vorna.editor.selection.table.classesOf(this)]
   }
   override get datasets() {
     return { align: this.meta.align }

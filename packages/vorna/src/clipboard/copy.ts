@@ -1,0 +1,72 @@
+import { EXPORT_PROFILE } from '../config'
+import { ExportMarkdown } from '../state/stateToMarkdown'
+import { CopyType, type IBlockState } from '../types'
+import { sanitize } from '../utils'
+import type { Clipboard } from '.'
+import { buildHtmlOptions, getClipBoardHtml } from './converters'
+import { collectCopyState } from './copyState'
+
+/** What goes to the system's clipboard: Markdown, and its rendering for whoever reads the second field. */
+export interface IClipboardPayload {
+  text: string
+  readonly html: string
+}
+
+const plain = (text: string): IClipboardPayload => ({ text, html: '' })
+
+/** Rendered when it is asked for: an ordinary copy writes the Markdown alone. */
+function rendered({ vorna }: Clipboard, text: string): IClipboardPayload {
+  return {
+    text,
+    get html() {
+      return getClipBoardHtml(text, buildHtmlOptions(vorna.options))
+    },
+  }
+}
+
+/** By the writer's own settings, whatever those of the document are. */
+const markdownOf = (states: IBlockState[]) => new ExportMarkdown({ keepsTexts: true }).generate(states)
+
+export function getClipboardData(hub: Clipboard): IClipboardPayload {
+  if (hub.copyType === CopyType.COPY_CODE_CONTENT) return plain(hub.copyInfo)
+  const cells = getTableSelectionClipboardData(hub)
+  if (cells) return cells
+  const range = hub.vorna._liveSelectionRange()
+  if (!range) return plain('')
+  const { first, last, firstOffset, lastOffset } = range
+  if (first === last) return rendered(hub, first.text.slice(firstOffset, lastOffset))
+  return rendered(hub, markdownOf(collectCopyState(range)))
+}
+
+/** Null when no cells are selected. One cell is text, not a table. */
+export function getTableSelectionClipboardData(hub: Clipboard): IClipboardPayload | null {
+  const table = hub.selection.table.getStateForCopy()
+  if (!table) return null
+  const [row, ...rows] = table.children
+  const [cell, ...cells] = row?.children ?? []
+  return cell && rows.length + cells.length === 0 ? plain(cell.text) : rendered(hub, markdownOf([table]))
+}
+
+/** Leaves the clipboard as it is when nothing is selected. */
+export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardEvent) {
+  if (!clipboardData) return
+  const write = (text: string, html = '') => {
+    if (!text) return
+    // Written even when it is empty: without it, other programs would be offered what was there before.
+    clipboardData.setData('text/html', html)
+    clipboardData.setData('text/plain', text)
+  }
+  const { image } = hub.selection
+  if (image) return write(image.token.raw, image.token.raw)
+
+  const payload = getClipboardData(hub)
+  if (!payload.text) return
+  switch (hub.copyType) {
+    case CopyType.COPY_AS_HTML:
+      return write(sanitize(payload.html, EXPORT_PROFILE))
+    case CopyType.COPY_AS_RICH:
+      return write(payload.text, payload.html)
+    default:
+      return write(payload.text)
+  }
+}

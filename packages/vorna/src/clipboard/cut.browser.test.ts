@@ -1,0 +1,23 @@
+import { afterEach, describe } from 'vitest'
+import { testKeys } from '../../test/support/cases'
+import { unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+describe('Delete over several blocks', () => {
+  testKeys([
+    ['a|b\n\nc\n\nd|e', '{Delete}', 'a|e'],
+    ['a|b\n\nc\n\nd|e', '{Control>}{Backspace}{/Control}', 'a|e'],
+    ['|ab\n\ncd|', '{Delete}', '|'],
+    ['# a|b\n\n> c\n\n- d\n- e|f', '{Delete}', '# a|f'],
+    ['> a|b\n>\n> c\n\nd|e\n\nf', '{Delete}', '> a|e\n\nf'],
+    ['- a|b\n- c\n\nd|e', '{Delete}', '- a|e'],
+    ['a|b\n\n- c\n- d|e\n- f', '{Delete}', 'a|e\n\n- f'],
+    ['- a|\n- b\n\nc\n\n- d|e\n- f', '{Delete}', '- a|e\n- f'],
+    ['- a\n- b|\n\nc|\n\n- d', '{Delete}', '- a\n- b|\n- d'],
+    ['a|b\n\n```js\nc\nd|e\n\nf\n```', '{Delete}', 'a|e\n\nf'],
+    ['```js\na|b\n```\n\nc|d', '{Delete}', '```js\na|d\n```'],
+    ['# a|b\n\nc|d\ne', '{Delete}', '# a|d\n\ne'],
+    ['|ab\n\nc|- d\n\ne', '{Delete}', '- |d\n\ne'],
+  ])
+})

@@ -1,0 +1,86 @@
+/** Pictures that are pasted: a copied file, a screenshot, or one whose source the host names. */
+import type { Content } from '../block/base/content'
+import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
+import { getImageInfo } from '../inlineRenderer/images'
+import { isInPlace, showImageTools } from '../selection/imageSelection'
+import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
+import type { Clipboard } from '.'
+
+const isImageType = (type: string) => type.startsWith('image/')
+
+export function getClipboardImageFile({ files, items }: DataTransfer): File | null {
+  const file = [...files].find(({ type }) => isImageType(type))
+  const item = [...items].find(({ kind, type }) => kind === 'file' && isImageType(type))
+  return file ?? item?.getAsFile() ?? null
+}
+
+/** Empty when the file cannot be read. */
+export function readFileAsDataURL(file: File): Promise<string> {
+  return new Promise((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : '')
+    reader.onerror = () => resolve('')
+    reader.readAsDataURL(file)
+  })
+}
+
+/** The path of a picture that was copied as a file, or the picture itself as a data address. Empty without one. */
+export async function resolveImageSrc({ vorna }: Clipboard, imageFile: File | null): Promise<string> {
+  const path = (await vorna.options.clipboardFilePath?.()) ?? ''
+  if (IMAGE_EXT_REG.test(path)) return path
+  return imageFile ? readFileAsDataURL(imageFile) : ''
+}
+
+const asImage = (src: string): IImageSource => ({ src, alt: '', title: '' })
+
+/** In place of the selection, whatever it spans. */
+export async function insertImageSrc(hub: Clipboard, src: string) {
+  const { history } = hub.vorna.editor
+  await hub.uploads.add(asImage(src), (reference) => history.asOneStep(() => hub.replaceSelection(reference)))
+}
+
+/** In place of the selected image. Its alternative text and title were about another picture. */
+export async function replaceSelectedImage(hub: Clipboard, selected: ISelectedImage, src: string) {
+  const { selection, vorna } = hub
+  const { block, token } = selected
+  selection.activate(SelectionType.TEXT)
+  if (!isInPlace(selected)) return
+  const { start, end } = token.range
+  const isStillThere = await hub.uploads.add(asImage(src), (reference) =>
+    vorna.editor.history.asOneStep(() => {
+      block.text = block.text.slice(0, start) + reference + block.text.slice(end)
+      block.setCursor(start + reference.length, start + reference.length, true)
+    }),
+  )
+  if (isStillThere) reselectImageAt(hub, block, start)
+}
+
+/** For a path or a data address that the host already has. */
+export async function pasteImageSrc(hub: Clipboard, src: string) {
+  const { editor } = hub.vorna
+  if (src && (editor.selection.getSelection() ?? editor.activeContentBlock)) await insertImageSrc(hub, src)
+}
+
+/** Frames that a picture has for loading before its tools stay away. */
+const MAX_FRAMES = 60
+
+function reselectImageAt(hub: Clipboard, content: Content, offset: number) {
+  const wrapper = findImageWrapper(content, offset)
+  if (!wrapper) return
+  hub.selection.selectImage({ ...getImageInfo(wrapper), block: content })
+  content.update()
+  let frames = 0
+  const showTools = () => {
+    const image = findImageWrapper(content, offset)
+    if (hub.selection.image?.block !== content) return
+    if (image?.querySelector('img')) showImageTools(hub.vorna, content, image)
+    else if (++frames < MAX_FRAMES) requestAnimationFrame(showTools)
+  }
+  requestAnimationFrame(showTools)
+}
+
+/** The last one when none begins there. */
+function findImageWrapper({ domNode }: Content, offset: number): HTMLElement | null {
+  const wrappers = [...domNode.querySelectorAll<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)]
+  return wrappers.find((wrapper) => getImageInfo(wrapper).token.range.start === offset) ?? wrappers.at(-1) ?? null
+}

@@ -1,0 +1,107 @@
+import type { Content } from '../block/base/content'
+import { encodeImageSrc, getImageSrc } from '../inlineRenderer/images'
+import { replaceTexts } from '../state/historyTexts'
+import { textsWith } from '../state/textsWith'
+import type { IHistorySnapshot, IImageSource } from '../types'
+import { getUniqueId, namespace } from '../utils'
+import type { Vorna } from '../vorna'
+
+const debug = namespace('images:')
+
+/** A Markdown image. A file's name may hold brackets. */
+export function imageReference(alt: string, src: string): string {
+  return `![${alt.replace(/[\\[\]]/g, '\\$&')}](${encodeImageSrc(src)})`
+}
+
+/** The source to write for a picture, once the host has stored it. The given one when that fails. */
+export async function persistImage({ options }: Vorna, image: IImageSource): Promise<string> {
+  try {
+    return (await options.imageAction?.(image)) || image.src
+  } catch (error) {
+    debug.error('A picture could not be stored:', error)
+    return image.src
+  }
+}
+
+/**
+ * Pictures that the host is storing or uploading. Meanwhile a placeholder stands in the text, which is drawn as
+ * an upload. Nobody else ever sees it: the Markdown that leaves the engine names the picture that was given, and
+ * afterwards undo and redo know only the final one.
+ */
+export class ImageUploads {
+  /** The placeholders with what stands for them outside. */
+  #pending = new Map<string, string>()
+
+  constructor(private readonly vorna: Vorna) {}
+
+  /**
+   * `write` puts a Markdown image into the text. Settles when the final one stands there, and answers whether the
+   * caret was still behind it.
+   */
+  async add(image: IImageSource, write: (reference: string) => void): Promise<boolean> {
+    const given = imageReference(image.alt, image.src)
+    if (!this.vorna.options.imageAction) {
+      write(given)
+      return true
+    }
+    const placeholder = imageReference(`loading-${getUniqueId()}`, image.src)
+    this.#pending.set(placeholder, given)
+    write(placeholder)
+    const src = await persistImage(this.vorna, image)
+    this.#showMeanwhile(src, image.src)
+    await this.#untilShown()
+    this.#pending.delete(placeholder)
+    return this.#replace(placeholder, imageReference(image.alt, src))
+  }
+
+  /** The stored picture shows as the given one until it has loaded. */
+  #showMeanwhile(src: string, given: string) {
+    const [stored, local] = [getImageSrc(src).src, getImageSrc(given).src]
+    if (stored && local && stored !== local) this.vorna.editor.inlineRenderer.renderer.urlMap.set(stored, local)
+  }
+
+  /** While the host shows the text in another way, the document only follows and must not change by itself. */
+  async #untilShown() {
+    const { domNode } = this.vorna
+    while (domNode.inert) await new Promise<void>((resolve) => this.vorna.once('selection-change', () => resolve()))
+  }
+
+  /** Does nothing where the placeholder is gone: it was deleted, or another document is shown. */
+  #replace(placeholder: string, reference: string): boolean {
+    const { vorna } = this
+    const { history, jsonState, scrollPage } = vorna.editor
+    vorna.flush()
+    history.replaceTexts(new Map([[placeholder, reference]]))
+    let wasBehind = false
+    history.suppressRecording(() => {
+      // More than one when it was copied meanwhile.
+      for (const path of [...textsWith(placeholder, jsonState.state)]) {
+        const content = scrollPage?.queryBlock(path)
+        if (content?.isContent()) wasBehind ||= replaceKeepingCaret(content, placeholder, reference)
+      }
+      vorna.flush()
+    })
+    return wasBehind
+  }
+
+  /** For text that leaves the engine. */
+  resolve(text: string): string {
+    return replaceTexts(text, this.#pending)
+  }
+  /** The undo history of a document that leaves the engine. */
+  getHistory(): IHistorySnapshot {
+    return this.vorna.editor.history.getHistory(this.#pending)
+  }
+}
+
+/** Whether the caret stood right behind the text. It stays on its letter. */
+function replaceKeepingCaret(content: Content, old: string, text: string): boolean {
+  const cursor = content.getCursor()
+  const end = content.text.indexOf(old) + old.length
+  const move = (offset: number) =>
+    offset < end ? Math.min(offset, end - old.length) : offset + text.length - old.length
+  content.text = content.text.replaceAll(old, () => text)
+  if (cursor) content.setCursor(move(cursor.anchor.offset), move(cursor.focus.offset), true)
+  else content.update()
+  return cursor?.isCollapsed === true && cursor.start.offset === end
+}

@@ -1,0 +1,184 @@
+import type { Content } from '../block/base/content'
+import type { Parent } from '../block/base/parent'
+import { createBlock } from '../block/registry'
+import { PARAGRAPH_TYPES, URL_REG } from '../config'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import { PasteType } from '../types'
+import { escapeHTML } from '../utils'
+import type { IOrderedRange } from '../vorna'
+import type { Clipboard } from '.'
+import { HtmlToMarkdown } from './converters'
+import { getClipboardImageFile, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
+import { replaceRange, toCellText } from './joinText'
+import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
+import { applyParsedPaste } from './pasteMarkdown'
+
+export interface IPasteRequest {
+  text: string
+  html: string
+  imageFile: File | null
+  pasteType: PasteType
+}
+
+/** Where a paste lands. The text between the offsets is replaced. */
+export interface IPasteContext {
+  anchorBlock: Content
+  /** The block as the document knows it: of a cell its table, of source text the block that shows it. */
+  wrapperBlock: Parent
+  start: number
+  end: number
+}
+
+export async function pasteSelection(hub: Clipboard, event: ClipboardEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+  const data = event.clipboardData
+  if (!data) return
+  // Gone once the event is over.
+  const text = data.getData('text/plain')
+  const html = data.getData('text/html')
+  // Office programs add a picture of the text.
+  const imageFile = text ? null : getClipboardImageFile(data)
+  await applyPaste(hub, { text, html, imageFile, pasteType: hub.pasteType })
+}
+
+export async function pastePlainText(hub: Clipboard, text: string) {
+  await applyPaste(hub, { text, html: '', imageFile: null, pasteType: PasteType.PASTE_AS_PLAIN_TEXT })
+}
+
+/**
+ * Everything that takes time comes first: the host's answers and the titles of pages. Then the selection goes and
+ * the paste comes in one step. When the caret has left its text meanwhile, nothing happens.
+ */
+export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
+  const { vorna, selection } = hub
+  const range = placeOf(hub)
+  const image = await resolveImageSrc(hub, request.imageFile)
+  if (image && selection.image) return replaceSelectedImage(hub, selection.image, image)
+  const isStillThere = () => placeOf(hub)?.first === range?.first
+  if (!range || !isStillThere()) return
+  if (image) return insertImageSrc(hub, image)
+
+  const text = request.text.replace(/\r\n?/g, '\n')
+  const html = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text }, range) : ''
+  const type = getCopyTextType(html, text, request.pasteType)
+  if (!isStillThere()) return
+  vorna.editor.history.asOneStep(() => {
+    const context = takePlace(hub)
+    if (context) applyText(hub, context, { text, html, type, pasteType: request.pasteType })
+  })
+}
+
+/** The selection, or the text of the one cell that is selected. */
+function placeOf({ vorna, selection: { table } }: Clipboard): IOrderedRange | null {
+  if (!table.hasSelection) return vorna._liveSelectionRange()
+  const cell = table.isSingleCellSelected ? table.cells[0]?.firstChild : null
+  return cell ? { first: cell, firstOffset: 0, last: cell, lastOffset: cell.text.length } : null
+}
+
+/** Removes what spans several texts, so that the paste meets a caret or a selection in one. */
+function takePlace(hub: Clipboard): IPasteContext | null {
+  const place = placeOf(hub)
+  if (place && place.first !== place.last) hub.cutHandler()
+  const range = placeOf(hub)
+  const wrapperBlock = range?.first.getAnchor()
+  if (!range || !wrapperBlock) return null
+  hub.selection.table.clear()
+  return { anchorBlock: range.first, wrapperBlock, start: range.firstOffset, end: range.lastOffset }
+}
+
+// ---------------------------------------------------------------------------------------------
+// What was copied
+
+type CopyTextType = 'html' | 'text' | 'code'
+
+/** The HTML to go by; empty when the text says it all. */
+async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Promise<string> {
+  const isAddress = URL_REG.test(text) && !/\s/.test(text)
+  // A copied image stands in both fields as its source.
+  const given = html.trim() === text.trim() ? '' : html
+  const link = isAddress ? `<a href="${escapeHTML(text)}">${escapeHTML(text)}</a>` : ''
+  const source = given || link || (isStandaloneTableHtml(text) ? text : '')
+  if (!source) return ''
+  const before = range.first.text.slice(0, range.firstOffset)
+  const after = range.last.text.slice(range.lastOffset)
+  return normalizePastedHTML(source, {
+    preserveBareUrlLinks: given !== '' && isAddress && !canPlainUrlFallbackAutoLink(text, before, after),
+  })
+}
+
+/** Whether an address between these texts is a link without any syntax. */
+export function canPlainUrlFallbackAutoLink(text: string, before: string, after: string): boolean {
+  const tokens = tokenizer(before + text + after, { hasBeginRules: false })
+  const { length } = before
+  return tokens.some(
+    (token) =>
+      token.type === 'auto_link_extension' &&
+      token.linkType === 'url' &&
+      token.range.start === length &&
+      token.range.end === length + text.length,
+  )
+}
+
+/** "code" is the source of a single HTML block. */
+export function getCopyTextType(html: string, text: string, pasteType: PasteType): CopyTextType {
+  if (pasteType === PasteType.NORMAL && html && text) return 'html'
+  const source = text.trim()
+  const [opening = '', name = ''] = /^<([a-z\d-]+)(?=[ >])[^>\n]*>/i.exec(source) ?? []
+  const [closing = ''] = /<\/[a-z\d-]+>$/i.exec(source.slice(-100)) ?? []
+  const isBlock = opening && closing && source.length > opening.length + closing.length
+  return isBlock && PARAGRAPH_TYPES.includes(name.toLowerCase()) ? 'code' : 'text'
+}
+
+// ---------------------------------------------------------------------------------------------
+// Where it goes
+
+interface ICopiedText {
+  text: string
+  html: string
+  type: CopyTextType
+  pasteType: PasteType
+}
+
+function applyText(hub: Clipboard, context: IPasteContext, { text, html, type, pasteType }: ICopiedText) {
+  const { anchorBlock } = context
+  const isCode = anchorBlock.is('codeblock.content')
+  const toMarkdown = () => new HtmlToMarkdown({ bulletListMarker: hub.vorna.options.bulletListMarker }).generate(html)
+
+  if (/^ +$/.test(text) && type !== 'code') applyLiteralPaste(context, text)
+  else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))
+    applyLiteralPaste(context, type === 'html' && !isCode ? toMarkdown() : text)
+  else if (type === 'html') applyParsedPaste(hub, context, toMarkdown())
+  else if (type === 'text') applyParsedPaste(hub, context, text)
+  else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
+  else applyHtmlBlockPaste(context, text.trim())
+}
+
+/** As characters: never as blocks. */
+function applyLiteralPaste({ anchorBlock, start, end }: IPasteContext, text: string) {
+  const [line = ''] = text.split('\n', 1)
+  const inserted = anchorBlock.is('language-input')
+    ? line
+    : anchorBlock.is('table.cell.content')
+      ? toCellText(text.trim())
+      : text
+  replaceRange(anchorBlock, start, end, inserted)
+}
+
+/** The first line stays text, the others become a block. */
+function applyPlainTextBlockHtml({ anchorBlock, wrapperBlock, start, end }: IPasteContext, text: string) {
+  const [line = '', ...rest] = text.split('\n')
+  replaceRange(anchorBlock, start, end, line)
+  if (rest.length > 0) insertHtmlBlock(wrapperBlock, rest.join('\n'))
+}
+
+function applyHtmlBlockPaste({ anchorBlock, wrapperBlock }: IPasteContext, text: string) {
+  const content = insertHtmlBlock(wrapperBlock, text)?.lastContentInDescendant()
+  if (!anchorBlock.text && (wrapperBlock.is('paragraph') || wrapperBlock.blockName.endsWith('-heading')))
+    wrapperBlock.remove()
+  content?.setCursor(content.text.length, content.text.length, true)
+}
+
+function insertHtmlBlock(after: Parent, text: string) {
+  return after.parent?.insertAfter(createBlock(after.vorna, { name: 'html-block', text }), after)
+}

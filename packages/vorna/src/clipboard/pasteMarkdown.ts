@@ -1,0 +1,98 @@
+/** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
+import type { Content } from '../block/base/content'
+import { joinNeighborLists, loosenAround } from '../block/base/lists'
+import type { Parent } from '../block/base/parent'
+import type { IBlockState } from '../types'
+import type { Clipboard } from '.'
+import { insertStatesAfter } from './insertStates'
+import { replaceRange, settleText } from './joinText'
+import type { IPasteContext } from './paste'
+import { tryMergeListPaste } from './pasteList'
+import { readMarkdown } from './readMarkdown'
+import { sewTail } from './sewTail'
+
+/** `head` and `tail` are the texts before and after the place. The caret ends between what was pasted and the tail. */
+export interface ISeam extends IPasteContext {
+  head: string
+  tail: string
+}
+
+export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPasteContext, markdown: string) {
+  if (!markdown.trim()) return
+  const { anchorBlock, wrapperBlock, start, end } = context
+  const seam = { ...context, head: anchorBlock.text.slice(0, start), tail: anchorBlock.text.slice(end) }
+  const isAtStart = wrapperBlock === scrollPage?.firstChild && !wrapperBlock.is('frontmatter') && seam.head === ''
+  const states = readMarkdown(vorna, markdown, isAtStart)
+  const [first, ...others] = states
+  if (!first) return
+
+  if (wrapperBlock.blockName.endsWith('-heading') && first.name === 'paragraph') {
+    return mergePasteIntoHeading(seam, first.text, others)
+  }
+  if (tryMergeListPaste(seam, states)) return
+  const merged = inlineMergeText(first, seam)
+  if (merged === null) pasteNewline(seam, states)
+  else pasteInlineMerge(seam, merged, others)
+}
+
+/** A heading with markers has one line. */
+function mergePasteIntoHeading(seam: ISeam, text: string, others: IBlockState[]) {
+  const [line = '', ...lines] = seam.wrapperBlock.is('atx-heading') ? text.split('\n') : [text]
+  const rest: IBlockState[] = lines.length > 0 ? [{ name: 'paragraph', text: lines.join('\n') }] : []
+  pasteInlineMerge(seam, line, [...rest, ...others])
+}
+
+/** What of the first block can stand in the middle of a text. Null when it is a block of its own. */
+function inlineMergeText(state: IBlockState, { head, tail }: ISeam): string | null {
+  const text = state.name === 'paragraph' ? state.text : head && headingText(state)
+  if (!text) return null
+  // Between the parentheses of a link, another link is its address.
+  const isInTarget = head.endsWith('](') && tail.startsWith(')')
+  return (isInTarget && /^\[.*?\]\((.*)\)$/.exec(text)?.[1]) || text
+}
+
+function headingText(state: IBlockState): string | null {
+  if (state.name === 'atx-heading') return state.text.replace(/^ {0,3}#{1,6}\s+/, '')
+  return state.name === 'setext-heading' ? state.text : null
+}
+
+function pasteInlineMerge({ anchorBlock, wrapperBlock, head, tail }: ISeam, text: string, others: IBlockState[]) {
+  if (others.length === 0) {
+    replaceRange(anchorBlock, head.length, anchorBlock.text.length - tail.length, text)
+    settleText(anchorBlock)
+    return
+  }
+  anchorBlock.text = head + text
+  anchorBlock.update()
+  insertWithTail(wrapperBlock, others, tail)
+  settleText(anchorBlock)
+}
+
+function pasteNewline({ anchorBlock, wrapperBlock, head, tail }: ISeam, states: IBlockState[]) {
+  anchorBlock.text = head
+  anchorBlock.update()
+  insertWithTail(wrapperBlock, states, tail)
+  if (head === '') removeEmptyOriginWrapper(wrapperBlock)
+}
+
+function removeEmptyOriginWrapper(block: Parent) {
+  if (!block.is('paragraph') && !block.blockName.endsWith('-heading')) return
+  const { next } = block
+  block.remove()
+  joinNeighborLists(next)
+}
+
+function insertWithTail(block: Parent, states: IBlockState[], tail: string) {
+  const { states: sewn, offset } = sewTail(states, tail)
+  const last = insertStatesAfter(block, sewn)
+  loosenAround(last)
+  const content = last.lastContentInDescendant()
+  joinNeighborLists(block.next)
+  joinNeighborLists(last)
+  seat(content, offset)
+}
+
+function seat(content: Content | null, offset: number) {
+  content?.setCursor(offset, offset, true)
+  if (content) settleText(content)
+}

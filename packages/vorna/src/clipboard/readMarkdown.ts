@@ -1,0 +1,14 @@
+import { MarkdownToState } from '../state/markdownToState'
+import type { IBlockState } from '../types'
+import type { Vorna } from '../vorna'
+
+/** Reads a piece of Markdown as the document is read. Front matter exists only at the start of the document. */
+export function readMarkdown({ options }: Vorna, markdown: string, isAtStart = false): IBlockState[] {
+  return new MarkdownToState({
+    footnote: options.footnote,
+    math: options.math,
+    isGitlabCompatibilityEnabled: options.isGitlabCompatibilityEnabled,
+    trimUnnecessaryCodeBlockEmptyLines: options.trimUnnecessaryCodeBlockEmptyLines,
+    frontMatter: options.frontMatter && isAtStart,
+  }).generate(markdown.toWellFormed())
+}

@@ -1,0 +1,30 @@
+import type { IBlockState, ILeafState } from '../types'
+import { toCellText } from './joinText'
+
+/** Blocks whose text would be spoilt by words, or which have none. */
+const CLOSED = ['thematic-break', 'frontmatter', 'math-block', 'diagram', 'html-block']
+
+function lastLeaf(state: IBlockState | undefined): ILeafState | null {
+  if (!state) return null
+  return 'children' in state ? lastLeaf(state.children.at(-1)) : state
+}
+
+const canTake = (leaf: ILeafState, tail: string) =>
+  !CLOSED.includes(leaf.name) && !(leaf.name === 'atx-heading' && tail.includes('\n'))
+
+/**
+ * Puts the text that stood behind the caret at the end of the last text of freshly read states, or into a
+ * paragraph of its own. Gives the offset in that text where the caret goes.
+ */
+export function sewTail(
+  states: readonly IBlockState[],
+  tail: string,
+): { states: readonly IBlockState[]; offset: number } {
+  const leaf = lastLeaf(states.at(-1))
+  if (!leaf || (tail !== '' && !canTake(leaf, tail))) {
+    return { states: [...states, { name: 'paragraph', text: tail }], offset: 0 }
+  }
+  const offset = leaf.text.length
+  leaf.text += leaf.name === 'table.cell' ? toCellText(tail) : tail
+  return { states, offset }
+}
