@@ -152,6 +152,11 @@ export interface Win extends EventEmitter {
    * keys; AltGraph is told too, pressed and released, but cannot be stopped. Gives the remover.
    */
   onKey(f: (key: KeyInput) => boolean): () => void
+  /**
+   * Whether `onKey` is asked for every key but characters too: Enter, arrows, the numeric pad. Each waits for
+   * the answer, which costs some milliseconds.
+   */
+  askNamedKeys(on: boolean): void
   /** The menu bar at the window's top; null removes it. */
   setMenu(menu: Menu | null): void
   /** A click arrives before `closed` is called. Without a position the menu opens at the pointer. */

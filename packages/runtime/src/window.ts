@@ -65,6 +65,7 @@ export class PageWindow extends EventEmitter implements Win {
   /** Synchronous questions that overtook the messages sent before them. */
   #overtaken: { after: number; go(): void }[] = []
   #keyListeners = new Set<(key: KeyInput) => boolean>()
+  #asksNamedKeys = false
   #hostListeners = new Set<HostListener>()
   #questions = new Set<ToHost>()
   /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
@@ -372,6 +373,7 @@ export class PageWindow extends EventEmitter implements Win {
   #greetHost(contextId: number): void {
     this.#host.connect(contextId).catch(ignoreGone)
     this.tellHost({ t: 'scheme', scheme: this.surroundings.scheme() })
+    if (this.#asksNamedKeys) this.tellHost({ t: 'named-keys', on: true })
     if (this.#zoom !== 1) this.tellHost({ t: 'zoom', factor: this.#zoom })
     this.#menus.drawBar()
     for (const question of this.#questions) this.tellHost(question)
@@ -390,6 +392,12 @@ export class PageWindow extends EventEmitter implements Win {
   onKey(f: (key: KeyInput) => boolean): () => void {
     this.#keyListeners.add(f)
     return () => this.#keyListeners.delete(f)
+  }
+
+  askNamedKeys(on: boolean): void {
+    if (on === this.#asksNamedKeys) return
+    this.#asksNamedKeys = on
+    this.tellHost({ t: 'named-keys', on })
   }
 
   // -------------------------------------------------------------------------------------------

@@ -23,6 +23,8 @@ export interface ShortcutWindow {
   readonly title: string
   /** Gives the remover. True stops the key from reaching the page. */
   onKey(listener: (input: KeyInput) => boolean): () => void
+  /** Whether the window tells of keys like Enter and the arrows too, which slows them down a little. */
+  askNamedKeys(on: boolean): void
   on(event: 'blur' | 'closed', listener: () => void): unknown
   off(event: 'blur' | 'closed', listener: () => void): unknown
 }
@@ -102,6 +104,14 @@ function checkAccelerator(accelerator: string, { title }: ShortcutWindow): void 
   console.error(stack)
 }
 
+const isFunctionKey = (key: string | null): boolean => /^f\d+$/.test(key ?? '')
+
+/** Few people have shortcuts without Control and its like, so the others do not pay for them. */
+function askForKeys(win: ShortcutWindow, { shortcuts }: ShortcutList): void {
+  const isNamedKey = ({ key, ctrl, alt, meta }: KeyEvent) => !ctrl && !alt && !meta && !isFunctionKey(key)
+  win.askNamedKeys(shortcuts.some(({ eventStamp }) => isNamedKey(eventStamp)))
+}
+
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 /** The same chord twice gives two shortcuts, of which the first works. Throws when it names no chord here. */
@@ -119,6 +129,7 @@ function register(
   checkAccelerator(accelerator, win)
   const list = windowsWithShortcuts.get(win) ?? listen(win, platform)
   list.shortcuts.push({ eventStamp: toKeyEvent(accelerator, platform), callback, enabled: true })
+  askForKeys(win, list)
 }
 
 /** Takes one shortcut away, the first of those with this chord. */
@@ -136,6 +147,7 @@ function unregister(win: ShortcutWindow, accelerator: string | readonly unknown[
   const at = list.shortcuts.findIndex(({ eventStamp }) => areEqual(eventStamp, chord))
   if (at === -1) return
   list.shortcuts.splice(at, 1)
+  askForKeys(win, list)
   if (list.shortcuts.length === 0) unregisterAll(win)
 }
 

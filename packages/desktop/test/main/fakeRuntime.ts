@@ -57,6 +57,7 @@ export class FakeWin extends EventEmitter {
     this.keyListeners.add(listener)
     return () => this.keyListeners.delete(listener)
   }
+  askNamedKeys(): void {}
   /** True when the page does not see the key. */
   key(input: Partial<KeyInput>): boolean {
     const plain = { type: 'keyDown', control: false, shift: false, alt: false, meta: false, isComposing: false }

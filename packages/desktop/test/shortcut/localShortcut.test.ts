@@ -11,6 +11,10 @@ class FakeWindow extends EventEmitter {
     this.listeners_.add(listener)
     return () => this.listeners_.delete(listener)
   }
+  asksNamedKeys = false
+  askNamedKeys(on: boolean) {
+    this.asksNamedKeys = on
+  }
   /** True when the page does not see the key. */
   press(modifiers: string, key: string, code = `Key${key.toUpperCase()}`, rest: Partial<KeyInput> = {}): boolean {
     const isHeld = (name: string) => modifiers.includes(name)
@@ -92,6 +96,15 @@ it('tells AltGr from Control and Alt on Windows by the character', () => {
   localShortcut.register(win, ['Ctrl+Alt+Q', 'Ctrl+Alt+E'], () => true, 'win32')
   expect(win.press('ctrl+alt', '@', 'KeyQ')).toBe(false)
   expect(win.press('ctrl+alt', 'e', 'KeyE')).toBe(true)
+})
+
+it('has the window ask for keys like Enter only while one of them is a shortcut', () => {
+  localShortcut.register(win, ['Ctrl+Enter', 'F5', 'Shift+F3'], () => true)
+  expect(win.asksNamedKeys).toBe(false)
+  localShortcut.register(win, 'Shift+Insert', () => true)
+  expect([win.asksNamedKeys, win.press('shift', 'Insert', 'Insert')]).toEqual([true, true])
+  localShortcut.unregister(win, 'Shift+Insert')
+  expect(win.asksNamedKeys).toBe(false)
 })
 
 it('can be switched off for a window', () => {

@@ -108,6 +108,7 @@ export type ToHost =
   | { t: 'shield'; on: boolean }
   | { t: 'zoom'; factor: number }
   | { t: 'scheme'; scheme: 'system' | 'light' | 'dark' }
+  | { t: 'named-keys'; on: boolean }
 
 export type FromHost =
   | { t: 'hello' }

@@ -8,7 +8,7 @@ import boxCss from './box.css?inline'
 import { showBox } from './boxView'
 import { Chooser } from './chooserView'
 import { type FromHost, HOST_BINDING, type MenuChange, type MenuEntry, type ToHost } from './contract'
-import { watchKeys } from './keys'
+import { type KeyRoad, watchKeys } from './keys'
 import menuCss from './menu.css?inline'
 import { MenuBar } from './menuBar'
 import { MenuStack } from './menuStack'
@@ -86,6 +86,9 @@ function start(tell: (message: FromHost) => void): void {
           document.documentElement.style.zoom = String(message.factor)
         })
         return
+      case 'named-keys':
+        keys.asksNamed = message.on
+        return
       case 'scheme':
         setScheme(message.scheme)
     }
@@ -94,8 +97,9 @@ function start(tell: (message: FromHost) => void): void {
   tell({ t: 'hello' })
   addEventListener('DOMContentLoaded', () => tell({ t: 'ready' }), { once: true })
 
-  watchKeys({
+  const keys: KeyRoad = {
     tell,
+    asksNamed: false,
     modal: (event) => {
       if (!stack.isOpen) return boxes.root.querySelector('dialog[open]') !== null
       stack.key(event)
@@ -104,7 +108,8 @@ function start(tell: (message: FromHost) => void): void {
       return true
     },
     bar: (event) => bar.key(event),
-  })
+  }
+  watchKeys(keys)
   watchWindow(tell)
   const closeMenus = () => stack.close()
   addEventListener('blur', (event) => event.target === window && closeMenus(), true)

@@ -107,6 +107,8 @@ const MODIFIERS = new Set([
 
 export interface KeyRoad {
   tell(message: FromHost): void
+  /** The application has shortcuts among the keys that are no characters. */
+  asksNamed: boolean
   /** A menu or box that is open takes every key. */
   modal?(event: KeyboardEvent): boolean
   /** Keys of the menu bar, after the application's own. */
@@ -125,7 +127,11 @@ export function watchKeys(road: KeyRoad): void {
     const isShortcut =
       event.type === 'keydown' &&
       !MODIFIERS.has(event.key) &&
-      (event.ctrlKey || event.altKey || event.metaKey || /^F\d+$/.test(event.key))
+      (event.ctrlKey ||
+        event.altKey ||
+        event.metaKey ||
+        /^F\d+$/.test(event.key) ||
+        (road.asksNamed && (event.key.length > 1 || /^(Numpad\d|Space)$/.test(event.code))))
     if ((isShortcut && isStopped(event)) || road.bar?.(event)) stop(event)
   }
   addEventListener('keydown', onKey, true)
