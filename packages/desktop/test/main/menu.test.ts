@@ -9,6 +9,7 @@ import themes from '../../src/common/data/menu-themes.json'
 import menuTable from '../../src/common/data/menus.json'
 import { COMMANDS, commandManagerInstance } from '../../src/main/commands'
 import { loadDefaultCommands, loadMenuCommands } from '../../src/main/commands/actions'
+import { isLater } from '../../src/main/commands/later'
 import { AppPaths } from '../../src/main/environment'
 import { emitInternal, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
@@ -154,7 +155,7 @@ describe('the menus of a window', () => {
     expect(checked(item(win, 'pageWidthMenu').submenu!.items)).toEqual(['pageWidthMenuItem-wide'])
     expect(item(win, 'toolbarMenuItem').checked).toBe(false)
     expect(said()).toEqual(before)
-    const ofOther = ['sourceCodeModeMenuItem', 'typewriterModeMenuItem', 'sideBarMenuItem'].map((id) => item(other, id))
+    const ofOther = ['sourceCodeModeMenuItem', 'typewriterModeMenuItem', 'tabBarMenuItem'].map((id) => item(other, id))
     expect(ofOther.map(({ checked, enabled }) => [checked, enabled])).toEqual([
       [true, true],
       [false, false],
@@ -194,8 +195,10 @@ describe('the menus of a window', () => {
   })
 
   it('show what is still to come, disabled', () => {
-    expect(enabled(submenu(menuOf(win), 'File', 'Export'))).toEqual([])
-    expect(enabled(item(win, 'reviewMenuItem').submenu!.items)).toEqual([])
+    const print = submenu(menuOf(win), 'File').find(({ label }) => label === 'Print')
+    expect(print?.enabled).toBe(!isLater('file.print'))
+    expect(item(win, 'toolbarMenuItem').enabled).toBe(!isLater('showToolbar'))
+    expect(item(win, 'review-accept-all').enabled).toBe(!isLater('review.accept-all'))
   })
 })
 

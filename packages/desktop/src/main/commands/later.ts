@@ -4,14 +4,17 @@ import commands from '../../common/data/commands.json'
  * Features that are still to come. Their commands exist and have their keys; their menu items are shown
  * disabled. Whoever finishes one of them takes its line out.
  *
- * An entry is a command, or a message: that stands for every command and menu item that sends it.
+ * An entry is a command, a preference that an item switches, or a message: that stands for every command and
+ * item that sends it.
  */
 const LATER: Readonly<Record<string, readonly string[]>> = {
   'command palette': ['ov::show-command-palette', 'ov::execute-command-by-id'],
   'export and print': ['ov::show-export-dialog'],
   'preference panes': ['file.preferences'],
   review: ['ov::editor-review-action', 'format.add-comment'],
+  'side bar': ['view.toggle-sidebar', 'view.toggle-toc', 'edit.find-in-folder'],
   'spell checker': ['ov::spelling-show-switch-language', 'app-create-settings-window'],
+  toolbar: ['showToolbar'],
   'update check': ['file.check-update'],
 }
 

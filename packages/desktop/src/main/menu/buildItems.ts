@@ -109,8 +109,8 @@ function buildItem(entry: Entry, sources: MenuSources): MenuItemTemplate {
 const actionOf = ({ action }: Entry): EntryAction => (typeof action === 'object' ? action : {})
 
 function isEnabled(entry: Entry, sources: MenuSources): boolean {
-  const { send, emit } = actionOf(entry)
-  const isToCome = [entry.command, send, emit].some((name) => name && isLater(name))
+  const { send, emit, setPreference } = actionOf(entry)
+  const isToCome = [entry.command, send, emit, setPreference].some((name) => name && isLater(name))
   return entry.enabled !== false && holds(entry.enabledWhen, sources) && !isToCome
 }
 
