@@ -79,6 +79,7 @@ export class PageWindow extends EventEmitter implements Win {
   #isBlocked = false
   #pretendsFocus = false
   #blurTimer: NodeJS.Timeout | undefined
+  #heldBackAt = 0
   /** One at a time has the focus lent. */
   #focusedWork: Promise<unknown> = Promise.resolve()
 
@@ -196,6 +197,8 @@ export class PageWindow extends EventEmitter implements Win {
   show(o: WindowOptions): void {
     const { title, width, height, x, y, minWidth, minHeight, state = 'normal', zoom = 1 } = o
     this.title = title
+    // Whoever opens the window wants to hear of its focus, also when it had it before the page.
+    this.isFocused = false
     this.#zoom = zoom
     this.#frame.limits = { minWidth, minHeight }
     this.setBounds({ width, height, x, y })
@@ -324,7 +327,9 @@ export class PageWindow extends EventEmitter implements Win {
         this.#greetHost(contextId)
         break
       case 'ready':
-        if (isInside(this.surroundings.appFolder, this.#address)) this.emit('ready')
+        if (!isInside(this.surroundings.appFolder, this.#address)) break
+        this.emit('ready')
+        this.#focusChanged(message.hasFocus)
         break
       case 'focus':
         if (!this.#pretendsFocus) this.#focusChanged(message.on)
@@ -367,7 +372,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.#frame.refresh().catch(ignoreGone)
     }
     if (isFocused) change()
-    else this.#blurTimer = setTimeout(change, 50)
+    else this.#blurTimer = setTimeout(change, Date.now() - this.#heldBackAt < 1000 ? 500 : 50)
   }
 
   #greetHost(contextId: number): void {
@@ -479,6 +484,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.#isBlocked = true
       return
     }
+    this.#heldBackAt = Date.now()
     const wish = this.#wish && Date.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
     this.#wish = null
     // A window of the layer's own has nobody to ask.
