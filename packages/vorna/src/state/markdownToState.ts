@@ -3,6 +3,7 @@ import { namespace } from '../utils/logger'
 import { firstWordOfInfo } from '../utils/text'
 import { lexBlock } from './dialect/lexBlock'
 import type { BlockToken, ICodeToken, IHeadingToken, IListItemToken, IListToken } from './dialect/tokens'
+import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
 import { trim, trimEnd } from './trim'
 
 const debug = namespace('import markdown: ')
@@ -33,25 +34,33 @@ export class MarkdownToState {
 
   /** Never empty: an empty text is one empty paragraph. */
   generate(markdown: string): IBlockState[] {
-    return this.#filled(lexBlock(markdown, this.#options))
+    if (isUnreadable(markdown)) return plainParagraphs(markdown)
+    try {
+      return this.#filled(lexBlock(markdown, this.#options), 0)
+    } catch (error) {
+      // The stack overflowed, in the lexer or here.
+      if (error instanceof RangeError) return plainParagraphs(markdown)
+      throw error
+    }
   }
 
   /** Documents, quotes and items always hold something to put the caret in. */
-  #filled(tokens: readonly BlockToken[]): IBlockState[] {
-    const states = this.#blocks(tokens)
+  #filled(tokens: readonly BlockToken[], depth: number): IBlockState[] {
+    const states = this.#blocks(tokens, depth)
     return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
   }
 
-  #blocks(tokens: readonly BlockToken[]): IBlockState[] {
+  #blocks(tokens: readonly BlockToken[], depth: number): IBlockState[] {
+    if (depth > MAX_DEPTH) throw new RangeError('Nested too deeply')
     const states: IBlockState[] = []
     for (const token of tokens) {
-      const state = this.#block(token)
+      const state = this.#block(token, depth)
       if (state) states.push(state)
     }
     return states
   }
 
-  #block(token: BlockToken): IBlockState | null {
+  #block(token: BlockToken, depth: number): IBlockState | null {
     switch (token.type) {
       case 'space':
         return null
@@ -80,36 +89,40 @@ export class MarkdownToState {
       case 'table':
         return tableState(token)
       case 'blockquote':
-        return { name: 'block-quote', children: this.#filled(token.tokens) }
+        return { name: 'block-quote', children: this.#filled(token.tokens, depth + 1) }
       case 'footnote':
-        return { name: 'footnote', meta: { identifier: token.identifier }, children: this.#blocks(token.tokens) }
+        return {
+          name: 'footnote',
+          meta: { identifier: token.identifier },
+          children: this.#blocks(token.tokens, depth + 1),
+        }
       case 'list':
-        return this.#list(token)
+        return this.#list(token, depth + 1)
       default:
         debug.warn(`Unknown type ${token.type}`)
         return null
     }
   }
 
-  #list({ listType, loose, start, items }: IListToken): IBlockState {
+  #list({ listType, loose, start, items }: IListToken, depth: number): IBlockState {
     const mark = items[0]?.bulletMarkerOrDelimiter
     if (listType === 'order') {
       const delimiter = mark === ')' ? ')' : '.'
       const meta = { start: typeof start === 'number' ? start : 1, delimiter, loose } as const
-      return { name: 'order-list', meta, children: items.map((item) => this.#item(item)) }
+      return { name: 'order-list', meta, children: items.map((item) => this.#item(item, depth)) }
     }
     const marker: ListMarker = mark === '+' || mark === '*' ? mark : '-'
     return listType === 'task'
-      ? { name: 'task-list', meta: { marker, loose }, children: items.map((item) => this.#taskItem(item)) }
-      : { name: 'bullet-list', meta: { marker, loose }, children: items.map((item) => this.#item(item)) }
+      ? { name: 'task-list', meta: { marker, loose }, children: items.map((item) => this.#taskItem(item, depth)) }
+      : { name: 'bullet-list', meta: { marker, loose }, children: items.map((item) => this.#item(item, depth)) }
   }
 
-  #item({ tokens }: IListItemToken): IListItemState {
-    return { name: 'list-item', children: this.#filled(tokens) }
+  #item({ tokens }: IListItemToken, depth: number): IListItemState {
+    return { name: 'list-item', children: this.#filled(tokens, depth) }
   }
 
-  #taskItem({ tokens, checked }: IListItemToken): ITaskListItemState {
-    return { name: 'task-list-item', meta: { checked: checked === true }, children: this.#filled(tokens) }
+  #taskItem({ tokens, checked }: IListItemToken, depth: number): ITaskListItemState {
+    return { name: 'task-list-item', meta: { checked: checked === true }, children: this.#filled(tokens, depth) }
   }
 }
 

@@ -77,15 +77,28 @@ export function withSafeMarker(state: WritableState, before: IBlockState | null)
 /** Whether an empty line stands between two blocks. `wantsLine` is the wish of the item around a list. */
 export function isSeparated(before: IBlockState, state: WritableState, wantsLine: boolean): boolean {
   if (!isList(state)) return state.name !== 'frontmatter' && !(isDefinition(state) && isDefinition(before))
-  // Another marker begins another list by itself.
-  if (isList(before) && markOf(before) !== markOf(state)) return false
+  // Another marker begins another list by itself, unless the one before is no more than a lone marker under a text.
+  if (isList(before) && markOf(before) !== markOf(state)) {
+    return isBlank(before.children.at(-1)?.children[0]) && !interruptsText(state)
+  }
   return wantsLine || !canFollow(before, state)
 }
 
-/** Only lists that begin with 1 interrupt a paragraph, and some HTML runs on to the next empty line. */
 function canFollow(before: IBlockState, list: ListState): boolean {
-  if (before.name === 'html-block') return /^<(?:!|\?|(?:script|pre|style|textarea)(?:[\s>]|$))/i.test(before.text)
-  return before.name !== 'paragraph' || list.name !== 'order-list' || list.meta.start === 1
+  switch (before.name) {
+    case 'paragraph':
+      return list.name !== 'order-list' || interruptsText(list)
+    case 'html-block':
+      // Other HTML runs on to the next empty line.
+      return /^<(?:!|\?|(?:script|pre|style|textarea)(?:[\s>]|$))/i.test(before.text)
+    default:
+      return before.name !== 'footnote'
+  }
+}
+
+/** Markdown takes a line for text that a list with another number, or without a text, begins with. */
+function interruptsText(list: ListState): boolean {
+  return (list.name !== 'order-list' || list.meta.start === 1) && !isBlank(list.children[0]?.children[0])
 }
 
 const DEFINITION =

@@ -97,8 +97,9 @@ export class ExportMarkdown {
 
   #writeRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun {
     let end = start + 1
-    // Where a kept run begins, the rest may still be good.
-    while (end < states.length && end - start < RUN_LENGTH && !this.#runs?.has(states[end]!)) end += 1
+    // Where a kept run begins, the rest may still be good. An empty paragraph hides what the next run stands under.
+    const isEnd = () => end - start >= RUN_LENGTH || this.#runs?.has(states[end]!)
+    while (end < states.length && (!isEnd() || isBlank(states[end - 1]))) end += 1
     const members = states.slice(start, end)
     this.#siblings(members, '', '', before)
     const run = { before, states: members, text: this.#pieces.join('') }
@@ -107,7 +108,7 @@ export class ExportMarkdown {
     return run
   }
 
-  /** `listIndent` comes before the items of the lists among these blocks; `before` is what stands above them. */
+  /** `listIndent` comes before the items of the lists among these blocks; `above` is what they stand under. */
   #siblings(
     states: readonly IBlockState[],
     indent: string,
@@ -115,6 +116,9 @@ export class ExportMarkdown {
     above: IBlockState | null = null,
   ): void {
     let before = above
+    // Empty paragraphs leave nothing but empty lines, through which a list goes on.
+    let content = above
+    let listStart = indent
     for (const sibling of states) {
       if (!isWritable(sibling)) {
         debug.warn('convertStatesToMarkdown: Unknown state type:', sibling.name)
@@ -122,11 +126,15 @@ export class ExportMarkdown {
       }
       const wantsLine = this._isLooseParentList
       const state: WritableState = wantsLine ? sibling : withSafeMarker(sibling, before)
-      if (isList(state)) this._isLooseParentList = true
+      if (isList(state)) {
+        this._isLooseParentList = true
+        // Further in, a list that opens an item would move the column where the item's content begins.
+        if (!content || !isList(content)) listStart = content ? indent + listIndent : indent
+      }
       if (before && isSeparated(before, state, wantsLine)) this.#pieces.push(trimEnd(indent), '\n')
-      // Further in, a list that opens an item would move the column where the item's content begins.
-      this.#block(state, before && isList(state) ? indent + listIndent : indent, before)
+      this.#block(state, isList(state) ? listStart : indent, content)
       before = state
+      if (!isBlank(state)) content = state
     }
   }
 

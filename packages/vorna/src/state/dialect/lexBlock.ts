@@ -1,4 +1,5 @@
 import { Lexer, Marked } from 'marked'
+import { readEmptyItems } from './emptyItems'
 import { footnoteExtension } from './footnote'
 import { getFrontMatterInfo } from './frontMatter'
 import { mathExtension } from './math'
@@ -42,35 +43,39 @@ export function lexBlock(markdown: string, options: IDialectOptions = {}): Block
     starts.push('\\[\\^[^\\^\\[\\]\\s]+\\]:')
   }
   const lexer = new Lexer({ ...marked.defaults })
-  if (starts.length > 0) endContainersAt(lexer, starts.join('|'), src)
+  if (starts.length > 0) endBlocksAt(lexer, starts.join('|'), src)
 
   const copy = expandMarkerTabs(src)
   const lexed = lexer.blockTokens(copy, []) as BlockToken[]
   restoreSourceText(lexed, src, copy)
-  const tokens = compatibleTaskList(lexed)
+  const tokens = compatibleTaskList(readEmptyItems(lexed))
   const visit = walkTokens({ math, isGitlabCompatibilityEnabled })
   visitAll(tokens, visit)
   return token ? [token, ...tokens] : tokens
 }
 
 /**
- * A line without its container's marker or indent only continues a paragraph, so where another block begins, the
- * list or quote ends. The lexer knows this of its own blocks alone, and has no hook for it but its patterns.
+ * Where a block of the engine's own begins, a list or quote around the paragraph above ends and that paragraph is no
+ * heading, whatever follows. The lexer knows this of its own blocks alone, and has no hook for it but its patterns.
  */
-function endContainersAt({ tokenizer }: Lexer, starts: string, src: string): void {
+function endBlocksAt({ tokenizer }: Lexer, starts: string, src: string): void {
   const { block, other } = tokenizer.rules
   // By the width of the indent, as the lexer itself does it: wider ones make no difference.
   const patterns = [1, 2, 3, 4].map((indent) => {
     const { source, flags } = other.htmlBeginRegex(indent)
     return new RegExp(`${source}|^ {0,${indent - 1}}(?:${starts})`, flags)
   })
-  const htmlBeginRegex = (indent: number) =>
-    patterns[Math.min(Math.max(indent, 1), 4) - 1] ?? other.htmlBeginRegex(indent)
+  const htmlBeginRegex = (indent: number) => patterns[Math.min(Math.max(indent, 1), 4) - 1]!
   tokenizer.rules = { ...tokenizer.rules, other: { ...other, htmlBeginRegex } }
-  // A block pattern of one's own costs much more time, and few documents have such a line under a quote.
-  if (new RegExp(`^[ \\t]*>.*\\n {0,3}(?:${starts})`, 'm').test(src)) {
-    const blockquote = new RegExp(block.blockquote.source.replaceAll('\\n(?!', `\\n(?! {0,3}(?:${starts})|`))
-    tokenizer.rules.block = { ...block, blockquote }
+  // Block patterns of one's own take the lexer off its fast path too, and few documents need them.
+  if (!new RegExp(`[^\\n]\\n {0,3}(?:${starts})`).test(src)) return
+  const stopping = ({ source }: RegExp) => new RegExp(source.replaceAll('\\n(?!', `\\n(?! {0,3}(?:${starts})|`))
+  const { blockquote, lheading, lheadingAfterDef } = block
+  tokenizer.rules.block = {
+    ...block,
+    blockquote: stopping(blockquote),
+    lheading: stopping(lheading),
+    lheadingAfterDef: stopping(lheadingAfterDef),
   }
 }
 

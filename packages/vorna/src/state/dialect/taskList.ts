@@ -16,7 +16,7 @@ export function compatibleTaskList(tokens: BlockToken[]): BlockToken[] {
     if (token.type === 'list') {
       for (const item of token.items) item.tokens = compatibleTaskList(item.tokens)
       if (token.ordered) result.push(orderedList(token))
-      else result.push(...unorderedLists(token))
+      else for (const list of unorderedLists(token)) result.push(list)
     } else {
       if (token.type === 'blockquote' || token.type === 'footnote') token.tokens = compatibleTaskList(token.tokens)
       result.push(token)
