@@ -1,7 +1,11 @@
 import type { Content } from './block/base/content'
+import type { Parent } from './block/base/parent'
 import { PARSE_AFFECTING_OPTIONS, VORNA_DEFAULT_OPTIONS } from './config'
 import { applyAppearance, getContainer } from './container'
 import { Editor } from './editor'
+import { createTable, deleteParagraph, duplicate, insertImage, insertParagraph } from './editor/commands/blocks'
+import { format } from './editor/commands/format'
+import { resetToParagraph, updateParagraph } from './editor/commands/paragraph'
 import { type EngineEventName, type EngineListener, EventCenter } from './eventCenter'
 import { I18n } from './i18n'
 import { findCriticAt, normalizeInitials, summarizeCritics } from './inlineRenderer/critic'
@@ -249,6 +253,36 @@ export class Vorna {
   }
   replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
     return this.editor.activeContentBlock?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Commands at the caret: without one, or with a word that they do not know, they do nothing
+
+  /** Toggles an inline format over the selection. */
+  format(type: string) {
+    format(this, type)
+  }
+  /** Turns the block at the caret into another kind, or back. */
+  updateParagraph(type: string) {
+    updateParagraph(this, type)
+  }
+  resetToParagraph(block: Parent) {
+    resetToParagraph(this, block)
+  }
+  duplicate() {
+    duplicate(this)
+  }
+  deleteParagraph() {
+    deleteParagraph(this)
+  }
+  insertParagraph(location: 'before' | 'after' = 'after', text = '', outMost = false) {
+    insertParagraph(this, location, text, outMost)
+  }
+  createTable(size: { rows: number; columns: number }, { replace = false } = {}) {
+    createTable(this, size, replace)
+  }
+  insertImage({ src = '', alt = '' }: { src?: string; alt?: string }) {
+    insertImage(this, { src, alt })
   }
 
   // ---------------------------------------------------------------------------------------------

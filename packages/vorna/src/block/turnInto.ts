@@ -1,0 +1,145 @@
+/** New blocks by the label that menus and commands give them: "atx-heading 2", "bullet-list", "diagram mermaid". */
+import { getCursorReference } from '../selection/dom'
+import type { DiagramType, IBlockState, IVornaOptions } from '../types'
+import { namespace } from '../utils'
+import type { Vorna } from '../vorna'
+import { isList, joinNeighborLists, loosenAround } from './base/lists'
+import type { Parent } from './base/parent'
+import { emptyState, frontmatterMeta } from './emptyStates'
+import { createBlock } from './registry'
+
+const debug = namespace('quickInsert:')
+
+const DIAGRAM_TYPES: readonly DiagramType[] = ['mermaid', 'vega-lite', 'plantuml', 'flowchart', 'sequence']
+const TEXT_LABELS = ['paragraph', 'atx-heading', 'block-quote', 'order-list', 'bullet-list', 'task-list']
+const LIST_LABELS = ['order-list', 'bullet-list', 'task-list']
+
+/** Between the tags of a new HTML block. */
+const HTML_CARET = 6
+
+/** Whether a block of this label takes over the text of the block that it replaces. */
+export const keepsText = (label: string) => TEXT_LABELS.some((name) => label.startsWith(name))
+
+/** The lists that new lists are like. */
+export function newListState(label: string, options: IVornaOptions): IBlockState | null {
+  const { preferLooseListItem: loose, bulletListMarker: marker, orderListDelimiter: delimiter } = options
+  if (label === 'order-list') return { ...emptyState('order-list'), meta: { start: 1, loose, delimiter } }
+  if (label === 'bullet-list') return { ...emptyState('bullet-list'), meta: { marker, loose } }
+  if (label === 'task-list') return { ...emptyState('task-list'), meta: { marker, loose } }
+  return null
+}
+
+function stateFor(label: string, options: IVornaOptions): IBlockState | null {
+  const [name = '', parameter = ''] = label.split(' ')
+  switch (name) {
+    case 'atx-heading': {
+      const level = Number(parameter) || 1
+      return { name, meta: { level }, text: `${'#'.repeat(level)} ` }
+    }
+    case 'diagram': {
+      const type = DIAGRAM_TYPES.find((known) => known === parameter) ?? 'mermaid'
+      return { name, text: '', meta: { type, lang: type === 'vega-lite' ? 'json' : 'yaml' } }
+    }
+    case 'paragraph':
+    case 'thematic-break':
+    case 'math-block':
+    case 'html-block':
+    case 'code-block':
+    case 'block-quote':
+      return emptyState(name)
+    default:
+      return newListState(name, options)
+  }
+}
+
+/** A detached block, or null for an unknown label and for those without a block of their own. */
+export function buildReplacementBlock(label: string, vorna: Vorna, text = ''): Parent | null {
+  const state = stateFor(label, vorna.options)
+  if (!state) return null
+  const block = createBlock(vorna, state)
+  const content = keepsText(label) ? block.firstContentInDescendant() : null
+  // Detached, so nothing is recorded; a heading keeps its marker.
+  if (content) content._text += text
+  return block
+}
+
+/** Every empty line that a list gained shows, and equal neighbours are one list, as their Markdown reads. */
+export function settle(block: Parent) {
+  loosenAround(block)
+  if (isList(block)) joinNeighborLists(block)
+}
+
+export function finishInsertedBlock(block: Parent, vorna: Vorna, label: string) {
+  const next = label === 'thematic-break' && createBlock(vorna, emptyState('paragraph'))
+  if (next) block.parent?.insertAfter(next, block)
+  settle(next || block)
+  const content = (next || block).firstContentInDescendant()
+  const offset = label === 'html-block' ? HTML_CARET : (content?.text.length ?? 0)
+  content?.setCursor(offset, offset, true)
+}
+
+export interface ITurnInto {
+  block: Parent
+  vorna: Vorna
+  label: string
+  text?: string
+}
+
+export function replaceBlockByLabel({ block, vorna, label, text = '' }: ITurnInto) {
+  if (label === 'frontmatter') {
+    const trigger = block.firstContentInDescendant()
+    if (!insertFrontMatterAtStart(vorna) || !trigger) return
+    trigger.text = ''
+    trigger.refresh()
+    return
+  }
+  if (label === 'table') return showTablePicker(vorna, block)
+
+  // A heading has one line; the others stay a paragraph below it.
+  const [line = '', ...others] = label.startsWith('atx-heading') ? text.split('\n') : [text]
+  const replacement = buildReplacementBlock(label, vorna, line)
+  if (!replacement) return debug.warn('Unknown label in quick insert')
+  block.replaceWith(replacement)
+  if (others.length > 0) {
+    const rest = createBlock(vorna, { name: 'paragraph', text: others.join('\n') })
+    replacement.parent?.insertAfter(rest, replacement)
+    loosenAround(rest)
+  }
+  finishInsertedBlock(replacement, vorna, label)
+}
+
+export function insertBlockBelowByLabel({ block, vorna, label }: Omit<ITurnInto, 'text'>) {
+  const inserted = buildReplacementBlock(label, vorna)
+  if (!inserted) return
+  block.parent?.insertAfter(inserted, block)
+  finishInsertedBlock(inserted, vorna, label)
+}
+
+/** False when the document begins with front matter already. */
+export function insertFrontMatterAtStart(vorna: Vorna): boolean {
+  const { scrollPage } = vorna.editor
+  if (!scrollPage || scrollPage.firstChild?.is('frontmatter')) return false
+  const meta = frontmatterMeta(vorna.options.frontmatterType)
+  const block = createBlock(vorna, { ...emptyState('frontmatter'), meta })
+  scrollPage.insertBefore(block, scrollPage.firstChild)
+  block.firstContentInDescendant()?.setCursor(0, 0, true)
+  return true
+}
+
+/** The table takes the block's place, or with `replace` off, stands below it. */
+export function showTablePicker(vorna: Vorna, block: Parent, replace = true) {
+  const reference = getCursorReference() ?? (block.isDrawn ? block.domNode : null)
+  if (!reference) return
+  vorna.eventCenter.emit('vorna-table-picker', { row: -1, column: -1 }, reference, (row, column) =>
+    vorna.createTable({ rows: row + 1, columns: column + 1 }, { replace }),
+  )
+}
+
+export function canTurnInto(block: Parent, label: string): boolean {
+  if (block.is('paragraph')) {
+    if (!block.firstContentInDescendant()?.text.trim()) return label !== 'frontmatter'
+    return TEXT_LABELS.some((name) => label.includes(name))
+  }
+  if (block.is('atx-heading')) return label.includes('atx-heading') || label.includes('paragraph')
+  return isList(block) && LIST_LABELS.some((name) => label.includes(name))
+}

@@ -1,0 +1,141 @@
+/** Commands on whole blocks at the caret. Without a caret they do nothing. */
+import { Format } from '../../block/base/format'
+import { joinNeighborLists, loosenAround } from '../../block/base/lists'
+import type { Parent } from '../../block/base/parent'
+import { emptyState } from '../../block/emptyStates'
+import { createBlock } from '../../block/registry'
+import { newListState, settle } from '../../block/turnInto'
+import { DATA_URL_REG, URL_REG } from '../../config'
+import { encodeImageSrc } from '../../inlineRenderer/images'
+import type { IBlockState, IImageSource, ITableState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { contentAtCursor, immediateBlockAtCursor, isBlank, outmostBlockAtCursor, selectedOutmostBlocks } from './target'
+
+const newParagraph = (vorna: Vorna, text = '') => createBlock(vorna, { ...emptyState('paragraph'), text })
+
+export function duplicate(vorna: Vorna) {
+  const block = outmostBlockAtCursor(vorna)
+  // Front matter stands once, at the very start.
+  if (!block || block.is('frontmatter')) return
+  const copy = block.clone()
+  block.parent?.insertAfter(copy, block)
+  const content = copy.lastContentInDescendant()
+  // Two lists of one kind read as one, and the copy's items move.
+  settle(copy)
+  content?.setCursor(0, 0, true)
+}
+
+export function insertParagraph(vorna: Vorna, location: string, text: string, outMost: boolean) {
+  const block = outMost ? outmostBlockAtCursor(vorna) : immediateBlockAtCursor(vorna)
+  if (!block?.parent) return
+  const paragraph = newParagraph(vorna, text)
+  if (location === 'before' && !block.is('frontmatter')) block.parent.insertBefore(paragraph, block)
+  else block.parent.insertAfter(paragraph, block)
+  loosenAround(paragraph)
+  paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+}
+
+export function deleteParagraph(vorna: Vorna) {
+  const block = outmostBlockAtCursor(vorna)
+  if (!block) return
+  const { prev, next } = block
+  const neighbor = prev?.isParent()
+    ? prev.lastContentInDescendant()
+    : next?.isParent() && next.firstContentInDescendant()
+  const target = neighbor || block.parent?.insertAfter(newParagraph(vorna), block).firstContentInDescendant()
+  block.remove()
+  joinNeighborLists(prev)
+  target?.setCursor(0, 0, true)
+}
+
+const count = (value: number, least: number) => Math.max(least, Number.isFinite(value) ? Math.floor(value) : 0)
+
+export function createTable(vorna: Vorna, size: { rows: number; columns: number }, replace: boolean) {
+  const block = immediateBlockAtCursor(vorna)
+  if (!block) return
+  const cells = () => Array.from({ length: count(size.columns, 1) }, () => emptyState('table').children[0]?.children[0])
+  const state: ITableState = {
+    name: 'table',
+    children: Array.from({ length: count(size.rows, 2) }, () => ({
+      name: 'table.row',
+      children: cells().filter((cell) => cell !== undefined),
+    })),
+  }
+  const table = createBlock(vorna, state)
+  if (replace || isBlank(block)) block.replaceWith(table)
+  else block.parent?.insertAfter(table, block)
+  loosenAround(table)
+  table.firstContentInDescendant()?.setCursor(0, 0, true)
+}
+
+/** An address that is encoded already stays as it is. */
+const encodeAddress = (address: string) => encodeURI(address).replace(/%25([0-9a-f]{2})/gi, '%$1')
+
+export function insertImage(vorna: Vorna, { src, alt }: Pick<IImageSource, 'src' | 'alt'>) {
+  const content = contentAtCursor(vorna)
+  const cursor = content instanceof Format ? content.getCursor() : null
+  if (!content || !cursor) return
+  const [start, end] = [cursor.start.offset, cursor.end.offset]
+  const name = alt || (/([^./\\]+)\.[a-z]+$/i.exec(src)?.[1] ?? '')
+  const shown = content.text.slice(start, end) || name
+  const address = URL_REG.test(src) ? encodeAddress(src) : DATA_URL_REG.test(src) ? src : encodeImageSrc(src)
+  content.text = `${content.text.slice(0, start)}![${shown}](${address})${content.text.slice(end)}`
+  content.setCursor(start + 2, start + 2 + shown.length, true)
+}
+
+// ---------------------------------------------------------------------------------------------
+// Several blocks into one
+
+function wrap(vorna: Vorna, stateOf: (blocks: IBlockState[]) => IBlockState): Parent | null {
+  const blocks = selectedOutmostBlocks(vorna).filter((block) => !block.is('frontmatter'))
+  const first = blocks[0]
+  if (!first?.parent) return null
+  const container = createBlock(vorna, stateOf(blocks.map((block) => block.getState())))
+  first.parent.insertBefore(container, first)
+  for (const block of blocks) block.remove()
+  settle(container)
+  return container
+}
+
+function selectAllOf(vorna: Vorna, container: Parent | null) {
+  const first = container?.firstContentInDescendant()
+  const last = container?.lastContentInDescendant()
+  if (!first || !last) return
+  const { editor } = vorna
+  editor.scrollPage?.reveal(first)
+  editor.scrollPage?.reveal(last)
+  editor.activeContentBlock = last
+  editor.selection.setSelection(
+    { offset: 0, block: first, path: first.path },
+    { offset: last.text.length, block: last, path: last.path },
+  )
+}
+
+/** Wraps the outermost blocks of a selection; false for labels that cannot hold several. */
+export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
+  if (label === 'code-block') {
+    const text = (blocks: IBlockState[]) => vorna.editor.jsonState.getMarkdownFromState(blocks).replace(/\n+$/, '')
+    const code = wrap(vorna, (blocks) => ({ ...emptyState('code-block'), text: text(blocks) }))
+    code?.firstContentInDescendant()?.setCursor(0, 0, true)
+    return true
+  }
+  if (label === 'block-quote') {
+    selectAllOf(
+      vorna,
+      wrap(vorna, (children) => ({ name: 'block-quote', children })),
+    )
+    return true
+  }
+  const list = newListState(label, vorna.options)
+  if (!list) return false
+  const container = wrap(vorna, (blocks) => {
+    if (list.name !== 'task-list')
+      return { ...list, children: blocks.map((block) => ({ name: 'list-item', children: [block] })) } as IBlockState
+    return {
+      ...list,
+      children: blocks.map((block) => ({ name: 'task-list-item', meta: { checked: false }, children: [block] })),
+    }
+  })
+  selectAllOf(vorna, container)
+  return true
+}

@@ -1,0 +1,47 @@
+import type { Content } from '../../block/base/content'
+import { Format } from '../../block/base/format'
+import type { Vorna } from '../../vorna'
+import { headingMarkerLength } from './target'
+
+/** Toggles an inline format over the selection; over several texts, in each of them on its own. */
+export function format(vorna: Vorna, type: string) {
+  const live = vorna._liveSelectionRange()
+  const stored = vorna._orderedSelectionRange()
+  const across = [live, stored].find((range) => range && range.first !== range.last)
+  if (across) return formatAcross(vorna, type, across)
+
+  const range = live ?? stored
+  if (!range || !(range.first instanceof Format)) return
+  // Formats have no place in a heading's marker.
+  const marker = headingMarkerLength(range.first)
+  if (marker > 0 && range.lastOffset <= marker) return
+  range.first.setCursor(Math.max(range.firstOffset, marker), range.lastOffset)
+  range.first.format(type)
+}
+
+type Across = NonNullable<ReturnType<Vorna['_orderedSelectionRange']>>
+
+function formatAcross(vorna: Vorna, type: string, { first, firstOffset, last, lastOffset }: Across) {
+  // Both ask for something to be typed in one place.
+  if (type === 'link' || type === 'image') return
+  const { history, selection } = vorna.editor
+  history.cutoff()
+  const formatted: Array<{ content: Content; start: number; end: number }> = []
+  let content: Content | null = first
+  for (; content; content = content === last ? null : content.nextContentInContext()) {
+    const start = Math.max(content === first ? firstOffset : 0, headingMarkerLength(content))
+    const end = content === last ? lastOffset : content.text.length
+    if (!(content instanceof Format) || end <= start) continue
+    formatted.push({ content, ...content.formatRange({ start, end }, type) })
+    content.refresh()
+  }
+  requestAnimationFrame(() => history.cutoff())
+
+  const [from, to] = [formatted.at(0), formatted.at(-1)]
+  if (!from || !to) return
+  vorna.editor.scrollPage?.reveal(to.content)
+  selection.setSelection(
+    { offset: from.start, block: from.content, path: from.content.path },
+    { offset: to.end, block: to.content, path: to.content.path },
+  )
+}

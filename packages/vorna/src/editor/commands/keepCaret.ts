@@ -1,0 +1,84 @@
+import type { Content } from '../../block/base/content'
+import type { TreeNode } from '../../block/base/treeNode'
+import { comparePaths } from '../../selection/textSelection'
+import type { Vorna } from '../../vorna'
+import { headingMarkerLength } from './target'
+
+interface IPlace {
+  /** Texts before it, counted from `start`. */
+  index: number
+  /** In the text without a heading's marker. */
+  offset: number
+  hasLines: boolean
+}
+
+function following(content: Content | null): Content | null {
+  const next = content?.nextContentInContext() ?? null
+  // A code block's language is no text of the document.
+  return next?.is('language-input') ? following(next) : next
+}
+
+/** The block before the first of the texts; null at the start of the document. */
+function blockAbove(contents: ReadonlyArray<Content | null>): TreeNode | null {
+  const blocks = contents.map((content) => content?.outMostBlock)
+  const [first, other] = blocks
+  const isOtherFirst = first && other && first !== other && comparePaths(other.path, first.path) < 0
+  return (isOtherFirst ? other : first)?.prev ?? null
+}
+
+/**
+ * Runs a conversion and leaves the caret on its letter. The blocks are new ones afterwards, but the texts keep
+ * their order: so a place is known by how many texts stand before it, from the block above on, which stays.
+ */
+export function keepCaret(vorna: Vorna, convert: () => void) {
+  const { scrollPage, selection } = vorna.editor
+  const live = vorna.getSelection()
+  const ends = live
+    ? [live.anchor, live.focus]
+    : [selection.anchorBlock, selection.focusBlock].map((block, end) => ({
+        block,
+        offset: (end === 0 ? selection.anchor : selection.focus)?.offset ?? 0,
+      }))
+  const start = blockAbove(ends.map(({ block }) => block))
+  const firstContent = () => (start?.isParent() ? start : scrollPage)?.firstContentInDescendant() ?? null
+
+  const locate = (target: Content, offset: number): IPlace | null => {
+    let index = 0
+    for (let content = firstContent(); content; content = following(content), index++) {
+      if (content === target)
+        return {
+          index,
+          offset: Math.max(0, offset - headingMarkerLength(content)),
+          hasLines: content.text.includes('\n'),
+        }
+    }
+    return null
+  }
+  const places = ends.map(({ block, offset }) => block && locate(block, offset))
+
+  convert()
+
+  const [anchor, focus] = places.map((place) => {
+    let content = firstContent()
+    for (let index = place?.index ?? 0; content && index > 0; index--) content = following(content)
+    if (!place || !content) return null
+    let { offset } = place
+    // A text of several lines may have become several texts.
+    for (let next = following(content); next && place.hasLines; next = following(content)) {
+      const { length } = content.text.slice(headingMarkerLength(content))
+      if (offset <= length) break
+      offset -= length + 1
+      content = next
+    }
+    const { path, text } = content
+    return { block: content, path, offset: Math.min(offset + headingMarkerLength(content), text.length) }
+  })
+  if (!anchor || !focus) return
+  if (anchor.block === focus.block) {
+    anchor.block.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+    return
+  }
+  scrollPage?.reveal(focus.block)
+  vorna.editor.activeContentBlock = focus.block
+  selection.setSelection(anchor, focus)
+}

@@ -1,0 +1,225 @@
+/** Turning the block at the caret into another kind, and back. */
+import type { Content } from '../../block/base/content'
+import { isList, joinNeighborLists, type ListBlock, loosenAround } from '../../block/base/lists'
+import type { Parent } from '../../block/base/parent'
+import type { TreeNode } from '../../block/base/treeNode'
+import { createBlock } from '../../block/registry'
+import {
+  canTurnInto,
+  insertBlockBelowByLabel,
+  insertFrontMatterAtStart,
+  keepsText,
+  newListState,
+  replaceBlockByLabel,
+  settle,
+  showTablePicker,
+} from '../../block/turnInto'
+import type { IBlockState } from '../../types'
+import type { Vorna } from '../../vorna'
+import { wrapSelectedBlocks } from './blocks'
+import { keepCaret } from './keepCaret'
+import {
+  contentAtCursor,
+  immediateBlockAtCursor,
+  isBlank,
+  leadingText,
+  outmostBlockAtCursor,
+  selectedOutmostBlocks,
+} from './target'
+
+/** What menus, the palette and the toolbar call a kind of block, and its label. */
+const PARAGRAPH_LABEL_MAP: Readonly<Record<string, string>> = {
+  paragraph: 'paragraph',
+  hr: 'thematic-break',
+  'front-matter': 'frontmatter',
+  table: 'table',
+  mathblock: 'math-block',
+  html: 'html-block',
+  pre: 'code-block',
+  blockquote: 'block-quote',
+  'heading 1': 'atx-heading 1',
+  'heading 2': 'atx-heading 2',
+  'heading 3': 'atx-heading 3',
+  'heading 4': 'atx-heading 4',
+  'heading 5': 'atx-heading 5',
+  'heading 6': 'atx-heading 6',
+  'ul-bullet': 'bullet-list',
+  'ol-order': 'order-list',
+  'ol-bullet': 'order-list',
+  'ul-task': 'task-list',
+  mermaid: 'diagram mermaid',
+  plantuml: 'diagram plantuml',
+  'vega-lite': 'diagram vega-lite',
+  flowchart: 'diagram flowchart',
+  sequence: 'diagram sequence',
+}
+
+export function updateParagraph(vorna: Vorna, type: string) {
+  const outmost = outmostBlockAtCursor(vorna)
+  if (!outmost) return
+  const label = PARAGRAPH_LABEL_MAP[type]
+  if (label && selectedOutmostBlocks(vorna).length > 1 && wrapSelectedBlocks(vorna, label)) return
+
+  if (type === 'upgrade heading' || type === 'degrade heading') return changeHeadingLevel(vorna, outmost, type)
+  if (type === 'loose-list-item') return toggleLooseList(vorna, outmost)
+  if (type === 'reset-to-paragraph') return resetToParagraph(vorna, outmost)
+  if (!label) return
+  if (label === 'frontmatter') return void insertFrontMatterAtStart(vorna)
+
+  const block = immediateBlockAtCursor(vorna)
+  if (label === 'paragraph') {
+    if (block && !block.is('paragraph')) keepCaret(vorna, () => toParagraphs(vorna, block))
+    return
+  }
+  if (switchOff(vorna, label)) return
+  const list = closestList(contentAtCursor(vorna))
+  if (list && newListState(label, vorna.options)) return convertList(vorna, list, label)
+  if (block) convertOrInsertBelow(vorna, block, label)
+}
+
+function convertOrInsertBelow(vorna: Vorna, block: Parent, label: string) {
+  if (label === 'table') return showTablePicker(vorna, block, isBlank(block))
+  const text = leadingText(block)
+  if (canTurnInto(block, label) && keepsText(label)) {
+    keepCaret(vorna, () => replaceBlockByLabel({ block, vorna, label, text }))
+  } else if (isBlank(block)) replaceBlockByLabel({ block, vorna, label })
+  else insertBlockBelowByLabel({ block, vorna, label })
+}
+
+// ---------------------------------------------------------------------------------------------
+// Back to paragraphs
+
+/** The same word again takes the kind away: from every block of it around the caret. */
+function switchOff(vorna: Vorna, label: string): boolean {
+  const content = contentAtCursor(vorna)
+  if (label.startsWith('atx-heading')) {
+    const heading = content?.closestBlock('atx-heading')
+    if (!heading || label !== `atx-heading ${heading.meta.level}`) return false
+    keepCaret(vorna, () => toParagraphs(vorna, heading))
+    return true
+  }
+  const enclosing = () => enclosingBlock(contentAtCursor(vorna), label)
+  if (!enclosing()) return false
+  keepCaret(vorna, () => {
+    for (
+      let block = enclosing(), last: Parent | null = null;
+      block && block !== last;
+      last = block, block = enclosing()
+    ) {
+      resetToParagraph(vorna, block)
+    }
+  })
+  return true
+}
+
+function enclosingBlock(content: Content | null, label: string): Parent | null {
+  switch (label) {
+    case 'bullet-list':
+    case 'order-list':
+    case 'task-list':
+    case 'block-quote':
+    case 'code-block':
+    case 'thematic-break':
+      return content?.closestBlock(label) ?? null
+    default:
+      return null
+  }
+}
+
+/** Nothing is lost: containers let their blocks out, tables stay. */
+export function resetToParagraph(vorna: Vorna, block: Parent) {
+  if (isList(block) || block.is('block-quote') || block.is('footnote')) unwrap(vorna, block)
+  else toParagraphs(vorna, block)
+}
+
+function unwrap(vorna: Vorna, container: Parent) {
+  const { parent } = container
+  const holders = isList(container) ? [...container.children] : [container]
+  const blocks = holders.flatMap((holder) => (holder.isParent() ? [...holder.children] : []))
+  const [first, last] = [blocks.at(0), blocks.at(-1)]
+  if (!parent || !first || !last) return
+  const cursor = vorna.editor.selection
+  const [content, offset] = [contentAtCursor(vorna), cursor.focus?.offset ?? 0]
+  let reference: TreeNode = container
+  for (const block of blocks) {
+    // The container's removal takes them out of the document.
+    block.remove('api')
+    reference = parent.insertAfter(block, reference)
+  }
+  container.remove()
+  for (const block of new Set([first, last])) {
+    loosenAround(block)
+    joinNeighborLists(block)
+  }
+  const target = content?.outMostBlock ? content : parent.firstContentInDescendant()
+  target?.setCursor(offset, offset, true)
+}
+
+/** What the block holds, as its text reads outside of it: a line of code that begins with "- " is an item. */
+function toParagraphs(vorna: Vorna, block: Parent) {
+  if (block.is('table') || !block.parent) return
+  const isSource =
+    !block.firstContentInDescendant()?.is('paragraph.content') &&
+    !block.is('atx-heading') &&
+    !block.is('setext-heading')
+  const text = block.is('thematic-break')
+    ? ''
+    : isSource
+      ? (block.lastContentInDescendant()?.text ?? '')
+      : leadingText(block)
+  const states = vorna.editor.jsonState.markdownToState(text)
+  const blocks = states.map((state: IBlockState) => createBlock(vorna, state))
+  let reference = block
+  for (const made of blocks) reference = block.parent.insertAfter(made, reference)
+  block.remove()
+  for (const made of blocks) settle(made)
+  const content = blocks.at(-1)?.lastContentInDescendant()
+  content?.setCursor(content.text.length, content.text.length, true)
+}
+
+// ---------------------------------------------------------------------------------------------
+// Headings and lists
+
+function changeHeadingLevel(vorna: Vorna, block: Parent, type: string) {
+  const isText = block.is('paragraph') || block.is('atx-heading') || block.is('setext-heading')
+  if (!isText) return
+  const level = block.is('paragraph') ? 0 : block.meta.level
+  if (type === 'upgrade heading' ? level === 1 : level === 0) return
+  const next = type === 'upgrade heading' ? (level || 7) - 1 : (level + 1) % 7
+  const label = next === 0 ? 'paragraph' : `atx-heading ${next}`
+  keepCaret(vorna, () => replaceBlockByLabel({ block, vorna, label, text: leadingText(block) }))
+}
+
+function closestList(content: Content | null): ListBlock | null {
+  let node: TreeNode | null = content
+  while (node && !isList(node)) node = node.parent
+  return isList(node) ? node : null
+}
+
+function replaceList(vorna: Vorna, list: ListBlock, state: IBlockState) {
+  const created = createBlock(vorna, state)
+  keepCaret(vorna, () => {
+    list.replaceWith(created)
+    joinNeighborLists(created)
+  })
+}
+
+function toggleLooseList(vorna: Vorna, list: Parent) {
+  if (!isList(list)) return
+  const state = list.getState()
+  replaceList(vorna, list, { ...state, meta: { ...state.meta, loose: !state.meta.loose } } as IBlockState)
+}
+
+/** Numbers, markers and check marks are those of a new list; items and blank lines stay. */
+function convertList(vorna: Vorna, list: ListBlock, label: string) {
+  const created = newListState(label, vorna.options)
+  if (!created || !('meta' in created) || list.blockName === label) return
+  const isTask = label === 'task-list'
+  const children = list
+    .getState()
+    .children.map(({ children }) =>
+      isTask ? { name: 'task-list-item', meta: { checked: false }, children } : { name: 'list-item', children },
+    )
+  const { loose } = list.meta
+  replaceList(vorna, list, { ...created, meta: { ...created.meta, loose }, children } as IBlockState)
+}
