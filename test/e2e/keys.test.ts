@@ -1,6 +1,6 @@
 /** Commands by real keys, in visible windows of a screen of their own. */
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -8,7 +8,7 @@ import commands from '../../packages/desktop/src/common/data/commands.json'
 import keybindings from '../../packages/desktop/src/common/data/keybindings.json'
 import { findProgram } from '../../packages/runtime/src/programs'
 import { hasVirtualDisplay, startDisplay } from '../../packages/runtime/test/display'
-import { type Application, endApplications, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 /** Names that the X server has for keys. */
 const KEYSYMS: Record<string, string> = {
@@ -47,7 +47,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
   afterAll(async () => {
     await endApplications()
     await endDisplay()
-    rmSync(folder, { recursive: true, force: true })
+    await removeFolder(folder)
   })
 
   const press = (...accelerators: string[]) => void x('key', '--delay', '20', ...accelerators.map(keysOf))
@@ -159,7 +159,9 @@ describe.skipIf(!hasKeys)('each default key', () => {
     press('Ctrl+,')
     await application.until(async () => (await application.windows()).at(-1)?.type === 'settings')
     const { id } = (await application.windows()).at(-1)!
-    await application.until(async () => (await inFront()) === id)
+    await application.until(() =>
+      application.evaluate('document.hasFocus() && document.readyState === "complete" && "desktop" in window', id),
+    )
     await application.evaluate('window.isSame = true', id)
     press('Ctrl+N', 'Ctrl+T', 'Ctrl+Shift+N', 'Ctrl+R', 'F5', 'Ctrl+P', 'Ctrl+W')
     await new Promise((resolve) => setTimeout(resolve, 500))

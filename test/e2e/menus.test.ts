@@ -1,9 +1,9 @@
 /** The menus of two windows, as a person sees and uses them. */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, endApplications, runLauncher, startApplication } from './application'
+import { type Application, endApplications, removeFolder, runLauncher, startApplication } from './application'
 
 const DOCUMENT = `## Title
 
@@ -35,7 +35,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await endApplications()
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 /** Opens a menu for a moment. */

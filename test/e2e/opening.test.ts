@@ -1,0 +1,42 @@
+/** The roads by which a document comes into a window that is open already. */
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
+
+let application: Application
+let folder: string
+const at = (name: string) => join(folder, name)
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-opening-'))
+  mkdirSync(at('sub folder'))
+  writeFileSync(at('start.md'), '# Start\n\n[next](sub%20folder/100%25.md) and [back](#start)\n')
+  writeFileSync(at('sub folder/100%.md'), 'a linked document\n')
+  writeFileSync(at('chosen.md'), 'a chosen document\n')
+  application = await startApplication({ args: [at('start.md')], userData: at('data') })
+  await application.until(() => application.evaluate('document.querySelector("h1") !== null'))
+})
+afterAll(async () => {
+  await endApplications()
+  await removeFolder(folder)
+})
+
+const shows = (text: string) =>
+  application.until(() =>
+    application.evaluate(`document.querySelector('[contenteditable]').innerText.includes('${text}')`),
+  )
+
+test('a link, a dialog and the recent documents open tabs of their window', async () => {
+  await application.click('.vn-link', undefined, { modifiers: ['Ctrl'] })
+  await shows('a linked document')
+  await application.answerDialogs([at('chosen.md')])
+  await application.choose(['File', 'Open File...'])
+  await shows('a chosen document')
+  await application.choose(['File', 'Close Tab'])
+  await shows('a linked document')
+  await application.choose(['File', 'Open Recent', at('chosen.md')])
+  await shows('a chosen document')
+  expect(await application.windows()).toHaveLength(1)
+})
