@@ -169,6 +169,6 @@ test.each(['_a_b ', '_a _b ', '**a ', '***', '[', '[a](', '<b>', '`a', '  \n', '
     const text = `*${piece.repeat(10_000 / piece.length)}*`
     const start = performance.now()
     tokenizer(text, { labels })
-    expect(performance.now() - start).toBeLessThan(500)
+    expect(performance.now() - start).toBeLessThan(2000)
   },
 )

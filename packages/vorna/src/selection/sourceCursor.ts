@@ -141,12 +141,15 @@ function hitIn(text: string, path: JSONPath): IHit | null {
 // ---------------------------------------------------------------------------------------------
 // From the tree to the text
 
-function findInMarkdown({ editor }: Vorna, { path, offset }: ISelectionEndpoint): ILineColumn | null {
+function findInMarkdown(vorna: Vorna, { path, offset }: Omit<ISelectionEndpoint, 'block'>): ILineColumn | null {
+  const { editor } = vorna
   const marked = _injectSentinelAtPath(editor.jsonState.state, path, offset)
   if (!marked) return null
   const markdown = editor.jsonState.getMarkdownFromState(marked)
   const index = markdown.indexOf(SENTINEL)
-  return index < 0 ? null : _lineColAt(markdown, index)
+  if (index >= 0) return _lineColAt(markdown, index)
+  // A heading's "#" is written anew and drops what stands before it: the caret goes behind it.
+  return offset < 10 ? findInMarkdown(vorna, { path, offset: offset + 1 }) : null
 }
 
 /** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */

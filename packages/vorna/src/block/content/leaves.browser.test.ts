@@ -1,6 +1,6 @@
-import { afterEach, describe } from 'vitest'
+import { afterEach, describe, expect, test } from 'vitest'
 import { testKeys } from '../../../test/support/cases'
-import { unmountAll } from '../../../test/support/editor'
+import { mount, unmountAll } from '../../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -51,6 +51,12 @@ describe('headings', () => {
     ['|ab\n---', '{Enter}', '\n\n|ab\n---'],
     ['|ab\n---', '{Backspace}', '|ab'],
   ])
+})
+
+test('the caret before a heading has a place in the source', async () => {
+  const editor = mount('a\n\n## b|')
+  await editor.press('{Home}')
+  expect(editor.vorna.getCursorOffset()?.anchor.line).toBe(2)
 })
 
 describe('breaks', () => {
