@@ -10,6 +10,8 @@ import { type EngineEventName, type EngineListener, EventCenter } from './eventC
 import { I18n } from './i18n'
 import { findCriticAt, normalizeInitials, summarizeCritics } from './inlineRenderer/critic'
 import { tokenizer } from './inlineRenderer/tokenizer'
+import type { IReplaceOptions, Search } from './search'
+import type { ISearchOptions } from './search/match'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
 import {
@@ -216,6 +218,19 @@ export class Vorna {
   }
   clearHistory() {
     this.editor.history.clear()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Find and replace: the answer is the module itself, with `matches`, `index` and `value`
+
+  search(value: string, options: Partial<ISearchOptions> = {}): Search {
+    return this.editor.searchModule.search(value, options)
+  }
+  find(action: 'next' | 'prev'): Search {
+    return this.editor.searchModule.find(action)
+  }
+  replace(value: string, options: IReplaceOptions = {}): Search {
+    return this.editor.searchModule.replace(value, options)
   }
 
   // ---------------------------------------------------------------------------------------------

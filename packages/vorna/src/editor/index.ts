@@ -6,12 +6,19 @@ import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
 import { attachSuggestGuard } from '../inlineRenderer/suggest'
+import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM } from '../selection/dom'
 import { movePage } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
-import type { ChangeSource, IBlockState, IHistorySelection, IStateOperation } from '../types'
+import {
+  type ChangeSource,
+  type IBlockState,
+  type IHistorySelection,
+  type IStateOperation,
+  SelectionType,
+} from '../types'
 import { getBlock, isElement, isKeyboardEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
@@ -46,6 +53,7 @@ export class Editor {
   jsonState: JSONState
   inlineRenderer: InlineRenderer
   selection: Selection
+  searchModule: Search
   clipboard: Clipboard
   history: History
   /** Null until `init`. */
@@ -59,6 +67,7 @@ export class Editor {
     this.jsonState = new JSONState(vorna, json ?? markdown)
     this.inlineRenderer = new InlineRenderer(vorna)
     this.selection = new Selection(vorna)
+    this.searchModule = new Search(vorna)
     this.clipboard = Clipboard.create(vorna)
     this.history = new History(vorna)
   }
@@ -97,6 +106,7 @@ export class Editor {
 
   private _route(event: Event) {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
+    if (event.type !== 'click' && this._holdsOther()) return
     if (event.type === 'keydown' && isKeyboardEvent(event) && movePage(this.vorna, event)) return
 
     const selection = this.selection.getSelection()
@@ -112,12 +122,24 @@ export class Editor {
       case 'input':
         return block.inputHandler(event)
       case 'keydown':
+        // A key that is held down is not released in between: the syntax at the caret follows all the same.
+        if (isKeyboardEvent(event) && event.repeat) block.keyupHandler(event)
         return block.keydownHandler(event)
       case 'keyup':
         return block.keyupHandler(event)
       default:
         return block.composeHandler(event)
     }
+  }
+
+  /**
+   * While an image or cells are selected there is no caret, but the browser makes one at the start of the document
+   * with the next key.
+   */
+  private _holdsOther(): boolean {
+    if (this.selection.type === SelectionType.TEXT) return false
+    document.getSelection()?.removeAllRanges()
+    return true
   }
 
   /** Firefox sets no caret in an empty inline element. */
@@ -135,6 +157,7 @@ export class Editor {
    */
   private _guardInput(event: InputEvent) {
     const isInOneContent =
+      !this._holdsOther() &&
       this.selection.getSelection()?.isSelectionInSameBlock &&
       // A deletion at the edge of a text reaches beyond it.
       event
@@ -186,6 +209,7 @@ export class Editor {
     this.jsonState.setContent(content)
     this._rebuild()
     this.history.clear()
+    this.searchModule.reset()
     if (autoFocus) this.focus()
   }
 

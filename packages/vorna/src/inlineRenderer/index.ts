@@ -48,7 +48,8 @@ export class InlineRenderer {
       debug.error('Patch can only handle content block')
       return
     }
-    const tokens = highlights.length > 0 ? this._tokenizer(block, highlights) : this.tokensOf(block)
+    const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
+    const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
     block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
   }
 

@@ -1,0 +1,85 @@
+import { afterEach, expect, test } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const marks = (editor: ReturnType<typeof mount>, name: string) =>
+  [...editor.vorna.domNode.querySelectorAll(`.${name}`)].map((element) => element.textContent)
+
+test.each([
+  ['apple', {}, 'apple banana Apple cherry apple', 3],
+  ['apple', { isCaseSensitive: true }, 'apple banana Apple', 1],
+  ['cat', { isWholeWord: true }, 'a cat in a category', 1],
+  ['a.c', {}, 'abc a.c', 1],
+  ['{[(\\$)]}', {}, 'x {[(\\$)]} y', 1],
+  ['(', { isRegexp: true }, 'a ( b', 0],
+  ['ap(ple|ricot)', { isRegexp: true }, 'apple apricot', 2],
+  ['x*', { isRegexp: true }, 'a xx b x', 2],
+  ['**', {}, 'a **bold** word', 2],
+])('%j with %j in %j', (value, options, text, count) => {
+  expect(mount(text).vorna.search(value, options).matches).toHaveLength(count)
+})
+
+test('marks every match, moves the active one round, and leaves it selected', () => {
+  const editor = mount('apple banana apple\n\n- apple')
+  const search = editor.vorna.search('apple')
+  expect([marks(editor, 'vn-highlight'), marks(editor, 'vn-selection')]).toEqual([['apple'], ['apple', 'apple']])
+  expect(['next', 'next', 'next', 'prev'].map((way) => editor.vorna.find(way as 'next').index)).toEqual([1, 2, 0, 2])
+  editor.vorna.search('', { selectHighlight: true })
+  expect([marks(editor, 'vn-highlight'), search.matches]).toEqual([[], []])
+  expect(editor.marked()).toBe('apple banana apple\n\n- |apple|')
+})
+
+test('replaces one, then the next, then all; each is one step', () => {
+  const editor = mount('# cat\n\ncat cat\n\n- cat')
+  editor.vorna.search('cat')
+  expect(editor.vorna.replace('dog').index).toBe(0)
+  expect(editor.markdown).toBe('# dog\n\ncat cat\n\n- cat\n')
+  expect(editor.vorna.replace('$&', { isSingle: false }).matches).toHaveLength(0)
+  expect(editor.markdown).toBe('# dog\n\n$& $&\n\n- $&\n')
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('# dog\n\ncat cat\n\n- cat\n')
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('# cat\n\ncat cat\n\n- cat\n')
+})
+
+test('expands groups for each match, and leaves a heading its marker', () => {
+  const editor = mount('## Ann Lee, Bo Kim')
+  editor.vorna.search('(\\w+) (\\w+)', { isRegexp: true })
+  editor.vorna.replace('$2 \\$1 $1$7', { isSingle: false, isRegexp: true })
+  expect(editor.markdown).toBe('## Lee \\$1 Ann$7, Kim \\$1 Bo$7\n')
+  editor.vorna.search('#')
+  editor.vorna.replace('x', { isSingle: false })
+  expect(editor.markdown).toContain('## Lee')
+})
+
+test('never writes at offsets of an older text', async () => {
+  const editor = mount('|cat cat')
+  editor.vorna.search('cat')
+  await editor.press('a ')
+  editor.vorna.replace('dog')
+  expect(editor.markdown).toBe('a dog cat\n')
+  editor.vorna.replaceContent('other cat text')
+  editor.vorna.replace('dog', { isSingle: false })
+  expect(editor.markdown).toBe('other dog text\n')
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('a text that becomes another block is one', () => {
+  const editor = mount('foo bar\n\ntext')
+  editor.vorna.search('foo')
+  editor.vorna.replace('- foo')
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('finds and replaces in a long document, far from the window too', () => {
+  const editor = mount(Array.from({ length: 5000 }, (_, i) => `Paragraph ${i} has a needle and a needle.`).join('\n\n'))
+  expect(editor.vorna.search('needle').matches).toHaveLength(10_000)
+  editor.vorna.find('prev')
+  expect(marks(editor, 'vn-highlight')).toEqual(['needle'])
+  editor.vorna.replace('pin', { isSingle: false })
+  expect(editor.markdown.match(/pin/g)).toHaveLength(10_000)
+  editor.vorna.undo()
+  expect(editor.markdown.match(/needle/g)).toHaveLength(10_000)
+})
