@@ -75,7 +75,8 @@ async function measure(url: string, executablePath: string, name: EditorName, si
     await page.waitForTimeout(500)
 
     const session = await page.context().newCDPSession(page)
-    await session.send('Performance.enable')
+    // The thread's own time, so that other work on the machine does not count.
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' })
     // A host reads the text after each edit, so the blocks that are not edited have been written before.
     await page.evaluate(() => window.bench.read())
     for (const key of KEYS.slice(0, WARM_UP)) await press(session, key)

@@ -67,6 +67,14 @@ describe('arrows, Home and End', () => {
   })
 })
 
+it('shows the syntax to a caret that a held arrow moves', async () => {
+  const editor = mount('a| [b](https://a.b/c) d')
+  await editor.press('{ArrowRight>6}')
+  expect(editor.vorna.domNode.querySelector('.vn-gray')?.textContent).toBe('[')
+  await editor.press('{/ArrowRight}')
+  expect(editor.marked()).toBe('a [b](h|ttps://a.b/c) d')
+})
+
 describe('an image beside the caret', () => {
   it.each([
     [`ab${IMAGE}|`, 'xy', `ab${IMAGE}xy|`],

@@ -1,0 +1,145 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+function find(editor: TestEditor, selector: string): HTMLElement {
+  const element = editor.vorna.domNode.querySelector<HTMLElement>(selector)
+  if (!element) throw new Error(`Nothing matches ${selector}`)
+  return element
+}
+
+/** The names of the events, in order. */
+function listen(editor: TestEditor) {
+  const seen: string[] = []
+  const { vorna } = editor
+  vorna.on('selection-change', (change) => seen.push(`${change.kind} selected`))
+  vorna.on('format-click', ({ formatType, data }) =>
+    seen.push(`${formatType} ${typeof data === 'string' ? data.slice(0, 10) : data.href}`),
+  )
+  vorna.on('vorna-link-tools', ({ reference }) => seen.push(`link tools ${reference ? 'shown' : 'hidden'}`))
+  vorna.on('vorna-image-toolbar', ({ reference }) => seen.push(`toolbar ${reference ? 'shown' : 'hidden'}`))
+  vorna.on('vorna-transformer', ({ reference }) => seen.push(`handles ${reference ? 'shown' : 'hidden'}`))
+  vorna.on('vorna-image-selector', () => seen.push('image selector'))
+  vorna.on('preview-image', ({ data }) => seen.push(`preview ${data.slice(0, 10)}`))
+  return () => seen.splice(0)
+}
+
+describe('links', () => {
+  it('open their tools while their syntax is hidden', async () => {
+    const editor = mount('first|\n\nsee [the page](https://a.b/c) and https://dd.ee/f')
+    const seen = listen(editor)
+    await userEvent.hover(find(editor, '.vn-link'))
+    await userEvent.hover(find(editor, '.vn-auto-link-extension'))
+    expect(seen()).toEqual(['link tools shown', 'link tools hidden'])
+    editor.vorna.setCursor({ start: { offset: 8 }, path: [1, 'text'] })
+    seen()
+    await userEvent.hover(find(editor, '.vn-link'))
+    expect(seen()).not.toContain('link tools shown')
+  })
+
+  it('go to the host with Ctrl, and nowhere without', async () => {
+    const editor = mount('|see [the page](https://a.b/c) and <https://d.e/f>')
+    const seen = listen(editor)
+    const clicks = () => seen().filter((name) => name.startsWith('link http'))
+    await userEvent.click(find(editor, '.vn-auto-link'))
+    expect(clicks()).toEqual([])
+    await userEvent.click(find(editor, '.vn-auto-link'), { modifiers: ['Control'] })
+    await userEvent.click(find(editor, '.vn-link'), { modifiers: ['Control'] })
+    expect(clicks()).toEqual(['link https://d.e/f', 'link https://a.b/c'])
+  })
+})
+
+describe('images', () => {
+  async function mountImage() {
+    const editor = mount(`|one ![p](${PICTURE}) two`)
+    await expect.poll(() => editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
+    find(editor, '.vn-inline-image img').style.cssText = 'width: 40px; height: 40px'
+    return editor
+  }
+
+  it('are selected by a click, shown by Space and removed by Backspace', async () => {
+    const editor = await mountImage()
+    const { selection } = editor.vorna.editor
+    const seen = listen(editor)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    expect(seen()).toEqual(['toolbar shown', 'handles shown', 'text selected', 'image selected'])
+    expect(selection.type).toBe('image')
+    await editor.press(' ')
+    expect(seen()).toEqual(['preview data:image'])
+    expect(selection.type).toBe('image')
+    await editor.press('{Backspace}')
+    expect(selection.type).toBe('text')
+    expect(editor.marked()).toBe('one | two')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('take no keys from the rest of the document', async () => {
+    const editor = mount(`# |first\n\none ![p](${PICTURE}) two`)
+    await expect.poll(() => editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
+    const image = find(editor, '.vn-inline-image img')
+    image.style.cssText = 'width: 40px; height: 40px'
+    await userEvent.click(image)
+    await editor.press('x{Enter}')
+    expect(editor.markdown).toBe('# first\n\none  two\n')
+  })
+
+  it('are let go by a click elsewhere', async () => {
+    const editor = await mountImage()
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    await userEvent.click(find(editor, '.vn-plain-text'))
+    expect(editor.vorna.editor.selection.image).toBeNull()
+  })
+
+  it('ask for a source while they have none', async () => {
+    const editor = mount('|one ![]() two')
+    const seen = listen(editor)
+    await userEvent.click(find(editor, '.vn-empty-image'))
+    expect(seen()).toContain('image selector')
+    expect(editor.vorna.editor.selection.image).toBeNull()
+  })
+})
+
+describe('a rectangle of cells', () => {
+  const TABLE = '| a   | b   | c   |\n| --- | --- | --- |\n| d   | e   | f   |\n| g   | h   | i   |\n\nbelow\n'
+
+  async function drag(editor: TestEditor, from: string, to: string) {
+    const cells = [...editor.vorna.domNode.querySelectorAll<HTMLElement>('.vn-table-cell')]
+    const cell = (text: string) => cells.find((element) => element.textContent === text) ?? editor.vorna.domNode
+    const target = to === 'below' ? editor.vorna.domNode.querySelectorAll<HTMLElement>('.vn-paragraph')[0] : cell(to)
+    if (!target) throw new Error(`There is no ${to}`)
+    await userEvent.dragAndDrop(cell(from), target)
+    await nextFrame()
+    return editor.vorna.domNode.querySelectorAll('.vn-table-cell-selected').length
+  }
+
+  it('is drawn by dragging from one cell to another', async () => {
+    const editor = mount(TABLE, { caret: '‸' })
+    const { selection } = editor.vorna.editor
+    expect(await drag(editor, 'd', 'f')).toBe(3)
+    expect(await drag(editor, 'h', 'd')).toBe(4)
+    expect(selection.type).toBe('table')
+    const copied = selection.table.getStateForCopy()
+    expect(copied && editor.vorna.editor.jsonState.getMarkdownFromState([copied])).toBe(
+      '| d   | e   |\n| --- | --- |\n| g   | h   |\n',
+    )
+    expect(selection.table.emptySelectedCells()).toBe(true)
+    expect(selection.table.emptySelectedCells()).toBe(false)
+    expect(editor.markdown).toContain('|     |     | f   |\n|     |     | i   |')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('ends outside the table, inside one cell, and with the next click', async () => {
+    const editor = mount(TABLE, { caret: '‸' })
+    expect(await drag(editor, 'd', 'below')).toBe(0)
+    expect(await drag(editor, 'e', 'e')).toBe(0)
+    expect(editor.vorna.editor.selection.type).toBe('text')
+    expect(await drag(editor, 'a', 'e')).toBe(4)
+    await userEvent.click(page.getByText('below'))
+    expect(editor.vorna.editor.selection.type).toBe('text')
+  })
+})
