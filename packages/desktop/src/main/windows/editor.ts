@@ -39,6 +39,8 @@ export class EditorWindow extends BaseWindow {
   private _openedFiles: string[] = []
   /** Documents being read, so that a second request for one joins the first. */
   private readonly loading = new Map<string, FileOpenRequest>()
+  /** Tabs stand in the order in which they were asked for, whichever document is read first. */
+  private lastOpening: Promise<unknown> = Promise.resolve()
   /** The page has crashed or hangs, so nobody would answer a question. */
   private isPageDead = false
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
@@ -225,8 +227,10 @@ export class EditorWindow extends BaseWindow {
       } else {
         const own = { ...request }
         this.loading.set(filePath, own)
-        load(filePath)
+        const loaded = load(filePath)
+        this.lastOpening = Promise.allSettled([loaded, this.lastOpening])
           .finally(() => this.loading.delete(filePath))
+          .then(() => loaded)
           .then((doc) => this.documentLoaded({ doc, options: own.options, selected: own.selected }))
           .catch((error) => this.loadFailed(error))
       }
