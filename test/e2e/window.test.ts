@@ -1,9 +1,9 @@
 /** The editor window as a writer uses it: several tabs, source mode, the mouse. */
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Application, endApplications, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 let folder: string
 const at = (name: string) => join(folder, name)
@@ -13,7 +13,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await endApplications()
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 const book = (name: string) =>
@@ -21,7 +21,9 @@ const book = (name: string) =>
 
 async function open(documents: Record<string, string>): Promise<Application> {
   for (const [name, text] of Object.entries(documents)) writeFileSync(at(name), text)
-  const application = await startApplication({ args: Object.keys(documents), cwd: folder })
+  mkdirSync(at('data'))
+  writeFileSync(at('data/preferences.json'), '{ "autoSave": false }')
+  const application = await startApplication({ args: Object.keys(documents), cwd: folder, userData: at('data') })
   await application.until(async () => (await tabs(application)).length === Object.keys(documents).length)
   await application.until(() => application.evaluate('document.activeElement.classList.contains("vn-editor")'))
   return application
@@ -34,20 +36,28 @@ const tabs = (application: Application) =>
 const isMarkedUnsaved = (application: Application) =>
   application.evaluate<boolean>('document.querySelector(".tabs-container > .active").classList.contains("unsaved")')
 const tab = (place: number) => `.tabs-container > li:nth-of-type(${place}) > .filename`
-/** The first text in the window, and how far its top lies below the window's. */
-const readingPlace = (application: Application) =>
-  application.evaluate<string>(`(() => {
-    const { top } = document.querySelector('.vn-editor').getBoundingClientRect()
-    const first = [...document.querySelectorAll('.vn-content')].find((text) => text.getBoundingClientRect().bottom > top)
-    return first.textContent + ' ' + Math.round(first.getBoundingClientRect().top - top)
-  })()`)
+/** The first text in the window, and how far its top lies below the window's, once nothing moves any more. */
+async function readingPlace(application: Application): Promise<string> {
+  const read = () =>
+    application.evaluate<string>(`new Promise((resolve) => setTimeout(() => {
+      const { top } = document.querySelector('.vn-editor').getBoundingClientRect()
+      const first = [...document.querySelectorAll('.vn-content')].find((text) => text.getBoundingClientRect().bottom > top)
+      resolve(first.textContent + ' ' + Math.round(first.getBoundingClientRect().top - top))
+    }, 150))`)
+  let place = await read()
+  await application.until(async () => {
+    const before = place
+    place = await read()
+    return place === before
+  })
+  return place
+}
 
 it('keeps caret, undo steps and reading place of each tab', async () => {
   const application = await open({ 'one.md': book('one'), 'two.md': 'short' })
   await application.press('Control+End')
   await application.type(' typed')
   await application.evaluate('document.querySelector(".vn-editor").scrollTop = 20000')
-  await application.until(async () => (await readingPlace(application)).includes('one'))
   const place = await readingPlace(application)
 
   await application.click(tab(2))
@@ -56,14 +66,14 @@ it('keeps caret, undo steps and reading place of each tab', async () => {
   expect(await application.shownText()).toBe('veryshort')
 
   await application.click(tab(1))
-  await application.until(async () => (await readingPlace(application)).includes('one'))
+  await application.until(async () => (await application.shownText()).includes('one'))
   expect(await readingPlace(application)).toBe(place)
   await application.type('!')
   await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one. typed!'))
   await application.press('Control+Z')
   await application.press('Control+Z')
   await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one.'))
-  expect(await isMarkedUnsaved(application)).toBe(false)
+  await application.until(async () => !(await isMarkedUnsaved(application)))
 
   await application.press('Control+Tab')
   await application.press('Control+Z')
@@ -104,6 +114,27 @@ it('carries text and caret into source mode and back, as one undo step', async (
   await application.press('Control+S')
   await application.until(async () => readFileSync(at('list.md'), 'utf8').includes('new'))
   expect(readFileSync(at('list.md'), 'utf8')).toBe('# Title\n\n- first **item** here<in\n- new\n- second\n')
+})
+
+it('gives a text back as it was after everything was undone, whatever the editor would write', async () => {
+  const text = '|a|b|\n|-|:-:|\n|1|2|\n\n\n\n* one\n* two\n\n~~~\ncode\n~~~\n'
+  const application = await open({ 'table.md': text })
+  await application.type('x')
+  await application.until(() => isMarkedUnsaved(application))
+  await application.press('Control+Z')
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+
+  await application.press('Control+E')
+  await application.until(() => application.evaluate('document.activeElement?.classList.contains("cm-content")'))
+  await application.type('y')
+  await application.until(() => isMarkedUnsaved(application))
+  await application.press('Backspace')
+  await application.press('Control+E')
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+  writeFileSync(at('table.md'), '')
+  await application.press('Control+S')
+  await application.until(async () => readFileSync(at('table.md'), 'utf8') !== '')
+  expect(readFileSync(at('table.md'), 'utf8')).toBe(text)
 })
 
 it('reorders tabs by dragging, closes them with the middle button, and keeps the current one in view', async () => {

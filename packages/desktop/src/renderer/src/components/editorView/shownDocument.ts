@@ -2,7 +2,7 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import type { IHistorySelection, Vorna } from 'vorna'
+import type { IHistorySelection, IJsonChange, Vorna } from 'vorna'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
 import type { useReviewStore } from '../../store/review'
@@ -15,6 +15,7 @@ import {
 import { applyCursor, isIndexCursor, serializeCursor } from '../carets'
 import { PendingCommit } from '../pendingCommit'
 import { WordCounter } from '../wordCounter'
+import { GivenForms } from './givenForms'
 import { scrollToCursor } from './scrolling'
 
 const REVIEW_DELAY = 250
@@ -26,8 +27,13 @@ export class ShownDocument {
   tabId = ''
   /** Plain text is laid over the document, which only follows. */
   isCovered = false
-  /** Where the caret was when it was covered: undoing what was done there leads back to it. */
+  /** The tab's text when it was covered. */
+  #coveredText = ''
+  /** Where the caret was then: undoing what was done in the plain text leads back to it. */
   #coveredSelection: IHistorySelection | null = null
+  /** The text that the engine was given last, or wrote. */
+  #text = ''
+  #givenForms = new GivenForms()
   /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
   #places = new Map<string, ReadingPlace>()
   #pending = new PendingCommit(() => this.#commit())
@@ -45,17 +51,19 @@ export class ShownDocument {
   // To the tab
 
   /** The engine has changed the document. */
-  changed(): void {
+  changed({ prevState }: IJsonChange): void {
+    this.#givenForms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState))
+    // The covering view has the newer text.
+    if (this.isCovered) return
     // That there is something to save shows at once.
     this.#pending.schedule(this.editor.currentFile?.isSaved === true)
     this.#findReviewMarks(REVIEW_DELAY)
-    // The covering view has the newer text from now on.
-    if (this.isCovered) this.#pending.flush()
   }
 
   #commit(): void {
     const { engine, tabId: id } = this
-    const markdown = engine.getMarkdown()
+    const markdown = this.#givenForms.restore(id, engine.getMarkdown())
+    this.#text = markdown
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
       id,
       markdown,
@@ -97,6 +105,7 @@ export class ShownDocument {
   /** For tabs that closed. */
   forget(openTabs: ReadonlySet<string>): void {
     for (const id of this.#places.keys()) if (!openTabs.has(id)) this.#places.delete(id)
+    this.#givenForms.forget(openTabs)
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -108,10 +117,9 @@ export class ShownDocument {
     if (markdown === undefined) applyCursor(engine, cursor)
     else if (isIndexCursor(vornaIndexCursor) && !cursor && !history) this.#takeBack(change)
     else if (isReload && id === this.tabId) {
-      engine.replaceContent(markdown)
-      this.#contentsChanged()
+      this.#replace(markdown)
       if (!this.isCovered) applyCursor(engine, cursor)
-    } else if (id === this.tabId && markdown === engine.getMarkdown()) {
+    } else if (id === this.tabId && markdown === this.#text) {
       applyCursor(engine, cursor)
       scrollToCursor(engine, 0)
     } else this.#load(change)
@@ -122,13 +130,22 @@ export class ShownDocument {
     if (id !== this.tabId) return
     const { engine } = this
     this.uncover()
-    if (markdown !== engine.getMarkdown()) engine.replaceContent(markdown, this.#coveredSelection)
+    if (markdown !== this.#coveredText) this.#replace(markdown, this.#coveredSelection)
+    // An edit that was taken back there has left the tab unsaved.
+    else this.#commit()
     this.#coveredSelection = null
-    // Also when nothing differs: the tab counts as unsaved since the first key there.
-    this.#commit()
-    this.#contentsChanged()
     if (vornaIndexCursor) engine.setCursorByOffset(vornaIndexCursor)
     scrollToCursor(engine, 0)
+  }
+
+  /** Another text of the same document, as one undo step. */
+  #replace(markdown: string, selection?: IHistorySelection | null): void {
+    const { engine } = this
+    engine.replaceContent(markdown, selection)
+    this.#givenForms.add(this.tabId, markdown, engine.getMarkdown())
+    this.#pending.cancel()
+    this.#commit()
+    this.#contentsChanged()
   }
 
   #load({ id, markdown = '', cursor, vornaIndexCursor, scrollTop }: FileChange): void {
@@ -137,7 +154,10 @@ export class ShownDocument {
     this.#leave()
     this.tabId = id
     this.#coveredSelection = null
+    this.#coveredText = markdown
     engine.setContent(markdown)
+    this.#text = markdown
+    this.#givenForms.give(id, markdown)
     const history = engineHistoryByTab.get(id)
     if (history) engine.setHistory(history)
     getSyntheticHistory(id, markdown)
@@ -158,6 +178,8 @@ export class ShownDocument {
     const tab = this.editor.currentFile
     if (!tab) return
     this.tabId = tab.id
+    this.#text = tab.markdown
+    this.#givenForms.give(tab.id, tab.markdown)
     getSyntheticHistory(tab.id, tab.markdown)
     this.#contentsChanged()
     this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.scrollTop)
@@ -196,6 +218,7 @@ export class ShownDocument {
     if (!engine.getSelection()) engine.focus()
     const tab = this.editor.currentFile
     if (tab) tab.vornaIndexCursor = engine.getCursorOffset()
+    this.#coveredText = tab?.markdown ?? ''
     this.#coveredSelection = engine.getSelection()
     this.isCovered = true
     // No key may reach a text that nobody sees.
