@@ -1,0 +1,123 @@
+import DOMPurify from 'dompurify'
+import type { DiagramType } from '../types'
+import { loadRenderer } from './renderers'
+import { ensureViewBox } from './viewBox'
+
+export interface IDiagramRequest {
+  type: DiagramType
+  code: string
+  /** Gets the drawing in place of what it holds; keeps that when the source is faulty. */
+  target: HTMLElement
+  vegaTheme?: string
+  mermaidTheme?: string
+  plantumlServer?: string
+  sequenceTheme?: string
+}
+
+const MERMAID_THEMES = ['default', 'dark', 'forest', 'neutral', 'base'] as const
+const VEGA_THEMES = [
+  'dark',
+  'excel',
+  'fivethirtyeight',
+  'ggplot2',
+  'googlecharts',
+  'latimes',
+  'powerbi',
+  'quartz',
+  'urbaninstitute',
+  'vox',
+] as const
+
+/**
+ * Draws one diagram, in the editor and for the export. Rejects with what is wrong when the source is faulty or
+ * the renderer cannot be loaded.
+ */
+export async function renderDiagram(request: IDiagramRequest): Promise<void> {
+  const { type, code, target, plantumlServer } = request
+  if (type === 'plantuml') {
+    const Diagram = await loadRenderer('plantuml')
+    Diagram.parse(code, plantumlServer).insertImgElement(target)
+    return
+  }
+  // Libraries measure text in the page. They draw aside, and only what is safe comes over.
+  const stage = document.createElement('div')
+  stage.className = 'vn-diagram-stage'
+  stage.style.cssText = `position: fixed; top: 0; left: -10000px; visibility: hidden; width: ${target.clientWidth || 800}px;`
+  document.body.append(stage)
+  try {
+    await draw(stage, request)
+    inlineArrows(stage)
+    target.replaceChildren(sanitizeDrawing(stage.innerHTML))
+  } finally {
+    stage.remove()
+  }
+  ensureViewBox(target)
+}
+
+async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, sequenceTheme }: IDiagramRequest) {
+  switch (type) {
+    case 'mermaid':
+      return drawMermaid(stage, code, mermaidTheme)
+    case 'vega-lite': {
+      const embed = await loadRenderer(type)
+      const theme = VEGA_THEMES.find((name) => name === vegaTheme)
+      // With `ast` expressions are interpreted: compiled ones would be generated code, which the page forbids.
+      const options = { actions: false, tooltip: false, renderer: 'svg', theme, ast: true } as const
+      const { finalize } = await embed(stage, JSON.parse(code), options)
+      return finalize()
+    }
+    case 'flowchart':
+      return (await loadRenderer(type)).parse(code).drawSVG(stage, {})
+    case 'sequence':
+      return (await loadRenderer(type)).parse(code).drawSVG(stage, { theme: sequenceTheme ?? 'hand' })
+    default:
+      await loadRenderer(type)
+  }
+}
+
+/** The renderer's settings are one for the page, so each drawing waits for the one before it. */
+let lastDrawing: Promise<unknown> = Promise.resolve()
+
+function drawMermaid(stage: HTMLElement, code: string, theme: string | undefined): Promise<void> {
+  const drawing = lastDrawing.then(async () => {
+    const mermaid = await loadRenderer('mermaid')
+    mermaid.initialize({
+      startOnLoad: false,
+      securityLevel: 'strict',
+      suppressErrorRendering: true,
+      theme: MERMAID_THEMES.find((name) => name === theme) ?? 'default',
+    })
+    await mermaid.parse(code)
+    stage.textContent = code
+    await mermaid.run({ nodes: [stage] })
+  })
+  // Keys that wait get their turn between two drawings.
+  lastDrawing = drawing.catch(() => {}).then(() => new Promise((resolve) => setTimeout(resolve)))
+  return drawing
+}
+
+/**
+ * An arrow head is drawn once for a page, and later drawings refer to it. Each gets its own, or it would vanish
+ * with the first of them.
+ */
+function inlineArrows(stage: HTMLElement) {
+  for (const use of stage.querySelectorAll('marker > use')) {
+    const arrow = document.querySelector(use.getAttribute('xlink:href') ?? ':not(*)')?.cloneNode()
+    if (!(arrow instanceof Element)) continue
+    arrow.removeAttribute('id')
+    for (const { name, value } of use.attributes) if (!name.endsWith('href')) arrow.setAttribute(name, value)
+    use.replaceWith(arrow)
+  }
+}
+
+/** Labels are HTML inside the drawing. Scripts, handlers and script addresses go, whatever the renderer let through. */
+function sanitizeDrawing(markup: string): Node {
+  const drawing = DOMPurify.sanitize(markup, {
+    ADD_TAGS: ['foreignobject'],
+    ADD_ATTR: ['dominant-baseline'],
+    HTML_INTEGRATION_POINTS: { foreignobject: true },
+    RETURN_DOM_FRAGMENT: true,
+  })
+  if (!drawing) throw new Error('Nothing was drawn')
+  return drawing
+}
