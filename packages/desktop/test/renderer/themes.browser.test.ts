@@ -61,6 +61,17 @@ it('goes from theme to theme, and lets an unknown one change no colour', () => {
   expect(variable('--link-color')).toBe('rgba(33, 181, 111, 1)')
 })
 
+it('changes everything at once, also what fades from colour to colour', () => {
+  addThemeStyle('folivane-day')
+  const text = document.createElement('p')
+  text.style.cssText = 'color: var(--editorColor); transition: color 1s'
+  document.body.append(text)
+  expect(getComputedStyle(text).color).toBe('rgb(47, 55, 66)')
+  addThemeStyle('folivane-night')
+  expect(getComputedStyle(text).color).toBe('rgb(200, 198, 193)')
+  text.remove()
+})
+
 it.each([
   ['800px', 'calc(100px + 800px)'],
   ['50%', 'calc(100px + 50%)'],

@@ -37,6 +37,8 @@ export function addThemeStyle(theme: string): void {
   document.body.classList.toggle('dark', isDark)
   // What the browser draws itself: scroll bars, form fields, the ground under the page.
   document.documentElement.style.colorScheme = isDark ? 'dark' : 'light'
+  // Everything changes at once: what fades from colour to colour would be dark on dark for a moment.
+  for (const animation of document.getAnimations()) if (animation instanceof CSSTransition) animation.finish()
 }
 
 /** The text and the space beside it. Anything but a whole number with a unit leaves the width to the theme. */
