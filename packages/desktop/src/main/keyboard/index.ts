@@ -1,6 +1,6 @@
 /** The keyboard layout of the system, read when it is first needed and after each change. */
 import { EventEmitter } from 'node:events'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -104,7 +104,9 @@ export function registerKeyboardListeners(): void {
   onMessage('ov::keybinding-debug-dump-keyboard-info', async () => {
     const file = join(getPath('temp'), 'orvella_keyboard_info.json')
     try {
-      await writeFile(file, JSON.stringify(getKeyboardInfo(), null, 2))
+      // Everybody may write into that folder: what stands there under the name could be a link to another file.
+      await rm(file, { force: true })
+      await writeFile(file, JSON.stringify(getKeyboardInfo(), null, 2), { flag: 'wx' })
       await runtime.shell.openPath(file)
     } catch (error) {
       log.error('Error dumping keyboard information:', error)
