@@ -6,8 +6,7 @@ const MAX_FORMS = 8
  * nobody has edited a document, or after everything was undone, its tab shall hold it as it was given.
  */
 export class GivenForms {
-  /** By tab, the given texts by what the engine writes for them. */
-  #byTab = new Map<string, Map<string, string>>()
+  #byTab = new Map<string, Array<{ given: string; written: string }>>()
   /** Given last. What the engine makes of it is only asked for when somebody edits it. */
   #latest: { id: string; text: string } | null = null
 
@@ -20,19 +19,16 @@ export class GivenForms {
     if (this.#latest) this.add(this.#latest.id, this.#latest.text, write())
   }
 
-  add(id: string, text: string, written: string): void {
+  add(id: string, given: string, written: string): void {
     this.#latest = null
-    const forms = this.#byTab.get(id) ?? new Map<string, string>()
-    forms.delete(written)
-    if (text !== written) forms.set(written, text)
-    const [oldest] = forms.keys()
-    if (forms.size > MAX_FORMS && oldest !== undefined) forms.delete(oldest)
-    this.#byTab.set(id, forms)
+    const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
+    if (given !== written) others.push({ given, written })
+    this.#byTab.set(id, others.slice(-MAX_FORMS))
   }
 
   restore(id: string, written: string): string {
     if (this.#latest?.id === id) return this.#latest.text
-    return this.#byTab.get(id)?.get(written) ?? written
+    return this.#byTab.get(id)?.find((form) => form.written === written)?.given ?? written
   }
 
   forget(openTabs: ReadonlySet<string>): void {
