@@ -38,7 +38,8 @@ const PAGE_EDITS =
 
 /** Characters that are read in one go. */
 const STRETCH = 50_000
-/** Milliseconds of reading, and those that are left for frames and keys. */
+/** Milliseconds for the first window to be painted, then of reading, and those that are left for frames and keys. */
+const FIRST_PAUSE = 50
 const READING_TIME = 8
 const READING_PAUSE = 10
 
@@ -219,15 +220,15 @@ export class Editor {
   }
 
   /** A long document shows its first window at once. The rest is read between the frames, unless somebody asks. */
-  private _readOnSoon() {
+  private _readOnSoon(pause = FIRST_PAUSE) {
     if (this._readTimer !== null) clearTimeout(this._readTimer)
     this._readTimer = null
     if (this.jsonState.isRead) return
     this._readTimer = setTimeout(() => {
       const end = performance.now() + READING_TIME
       while (!this.jsonState.isRead && performance.now() < end) this.jsonState.readOn(STRETCH)
-      this._readOnSoon()
-    }, READING_PAUSE)
+      this._readOnSoon(READING_PAUSE)
+    }, pause)
   }
 
   destroy() {

@@ -17,7 +17,7 @@ import type {
 import { adjustOffset, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { createBlock } from '../registry'
-import { type IPairedInput, pairInput } from './autoPair'
+import { pairInput } from './autoPair'
 import type { Parent } from './parent'
 import { type AttributeValues, TreeNode } from './treeNode'
 import { extractWord } from './words'
@@ -327,24 +327,18 @@ export abstract class Content extends TreeNode {
   ): { text: string; needRender: boolean } {
     const { anchor, focus } = this.selection
     const old = this.text
-    if (!isInputEvent(event) || !anchor || !focus || text === old) return { text, needRender: false }
+    const isTyped = isInputEvent(event) && event.type === 'input' && text !== old && start.offset === end.offset
+    if (!isTyped || !anchor || !focus) return { text, needRender: false }
 
     const from = Math.min(anchor.offset, focus.offset)
     const to = Math.max(anchor.offset, focus.offset)
     const { inputType, data } = event
-    let paired: IPairedInput = { text, caret: start.offset, needRender: false }
-    if (start.offset === end.offset && event.type === 'input') {
-      paired = pairInput(
-        { old, from, to, text, caret: start.offset, inputType, data },
-        {
-          options: this.vorna.options,
-          isFormat: type === 'format',
-          isLiteral: isInInlineMath || isInInlineCode,
-        },
-      )
-    }
-    start.offset += paired.caret - start.offset
-    end.offset = start.offset
+    const paired = pairInput(
+      { old, from, to, text, caret: start.offset, inputType, data },
+      { options: this.vorna.options, isFormat: type === 'format', isLiteral: isInInlineMath || isInInlineCode },
+    )
+    start.offset = paired.caret
+    end.offset = paired.caret
     return paired
   }
 
