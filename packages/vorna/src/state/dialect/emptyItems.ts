@@ -4,7 +4,7 @@ import type { BlockToken, IListItemToken, IListToken } from './tokens'
 function startOfEmptyItems(text: string): number {
   let start = text.length
   for (let newline = text.lastIndexOf('\n'); newline >= 0; newline = text.lastIndexOf('\n', newline - 1)) {
-    if (!/^[ \t]*[*+][ \t]*$/.test(text.slice(newline + 1, start))) break
+    if (!/^ {0,3}[*+][ \t]*$/.test(text.slice(newline + 1, start))) break
     start = newline
     if (newline === 0) break
   }
@@ -21,10 +21,11 @@ export function readEmptyItems(tokens: readonly BlockToken[], isInItem = false):
   for (const token of tokens) {
     if (token.type === 'list') {
       for (const item of token.items) item.tokens = readEmptyItems(item.tokens, true)
-      const before = result.at(-1)
+      const before = result.findLast(({ type }) => type !== 'space')
       if (before?.type === 'list' && before.raw === '' && markerOf(before) === markerOf(token)) {
-        result.pop()
-        token.items = [...before.items, ...token.items]
+        for (const item of token.items) before.items.push(item)
+        before.loose ||= token.loose
+        continue
       }
     } else if (token.type === 'blockquote' || token.type === 'footnote') {
       token.tokens = readEmptyItems(token.tokens, isInItem)

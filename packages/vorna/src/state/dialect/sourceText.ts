@@ -121,10 +121,10 @@ function withoutTrailingNewline(text: string): string {
 /** What a container takes off the start of each of its lines, in columns of the page. */
 type Container =
   | { type: 'quote' }
-  /** The first line holds the marker there; later ones white space. */
-  | { type: 'item'; firstLine: number; indent: number }
-  /** At most so much white space, but all of the label on the first line. */
-  | { type: 'dedent'; firstLine: number; label: number; atMost: number }
+  /** List items and footnotes: the marker or label on the first line, an indent on later ones. */
+  | { type: 'item'; firstLine: number; marker: number; indent: number }
+  /** Code: as much of its fence's indent as there is. */
+  | { type: 'code'; indent: number }
 
 function restoreContained(
   tokens: readonly BlockToken[],
@@ -139,7 +139,8 @@ function restoreContained(
       let itemLine = line
       for (const item of token.items) {
         const indent = widthOfMarker(source.read(itemLine, containers))
-        restoreContained(item.tokens, source, itemLine, [...containers, { type: 'item', firstLine: itemLine, indent }])
+        const container = { type: 'item', firstLine: itemLine, marker: indent, indent } as const
+        restoreContained(item.tokens, source, itemLine, [...containers, container])
         itemLine += countNewlines(item.raw)
       }
     } else if (token.type === 'blockquote') {
@@ -147,7 +148,7 @@ function restoreContained(
     } else if (token.type === 'footnote') {
       const [head = '', newlines = ''] = /^[^\n]*?\]:[ \t]*(\n*)/.exec(token.raw) ?? []
       const label = head.length - newlines.length
-      const footnote = { type: 'dedent', firstLine: line, label, atMost: 4 } as const
+      const footnote = { type: 'item', firstLine: line, marker: label, indent: 4 } as const
       restoreContained(token.tokens, source, line + newlines.length, [...containers, footnote])
     } else {
       restoreLeaf(token)
@@ -168,9 +169,11 @@ function restoreLines(token: BlockToken, source: SourceLines, line: number, cont
     token.text = linesAsWritten(token.text, source, line + 1, containers)
   } else if (token.type === 'code') {
     const isIndented = token.codeBlockStyle === 'indented'
-    const atMost = isIndented ? 4 : (FENCE_LINE.exec(token.raw)?.[1]?.length ?? 0)
-    const dedent = { type: 'dedent', firstLine: -1, label: 0, atMost } as const
-    token.text = linesAsWritten(token.text, source, isIndented ? line : line + 1, [...containers, dedent])
+    const indent = isIndented ? 4 : (FENCE_LINE.exec(token.raw)?.[1]?.length ?? 0)
+    token.text = linesAsWritten(token.text, source, isIndented ? line : line + 1, [
+      ...containers,
+      { type: 'code', indent },
+    ])
   }
 }
 
@@ -232,12 +235,12 @@ class SourceLines {
         if (indent > 3 || line.trimStart()[0] !== '>') return { text: line, column, isOutside: true }
         cut(indent + 1)
         if (line[0] === ' ' || line[0] === '\t') cut(1)
-      } else if (container.type === 'dedent') {
-        cut(container.firstLine === index ? container.label : Math.min(indent, container.atMost))
+      } else if (container.type === 'code') {
+        cut(Math.min(indent, container.indent))
+      } else if (container.firstLine === index) {
+        cut(container.marker)
       } else {
-        if (container.firstLine !== index && indent < container.indent && line.trim()) {
-          return { text: line, column, isOutside: true }
-        }
+        if (indent < container.indent && line.trim()) return { text: line, column, isOutside: true }
         cut(container.indent)
       }
     }

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import type { IBlockState, ListMarker, TableAlign } from '../types'
+import { ExportMarkdown, escapeText, stringWidth } from './stateToMarkdown'
+
+const write = (states: IBlockState[], listIndentation?: number | string) =>
+  new ExportMarkdown({ listIndentation }).generate(states)
+
+const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
+const a = paragraph('a')
+const b = paragraph('b')
+const empty = paragraph('')
+const rule: IBlockState = { name: 'thematic-break', text: '---' }
+const code = (text: string, lang = '', type: 'fenced' | 'indented' = 'fenced'): IBlockState => ({
+  name: 'code-block',
+  text,
+  meta: { type, lang },
+})
+const items = (contents: IBlockState[][]) => contents.map((children) => ({ name: 'list-item' as const, children }))
+const list = (marker: ListMarker, loose: boolean, ...contents: IBlockState[][]): IBlockState => ({
+  name: 'bullet-list',
+  meta: { marker, loose },
+  children: items(contents),
+})
+const tight = (...contents: IBlockState[][]) => list('-', false, ...contents)
+const ordered = (start: number, delimiter: '.' | ')', ...contents: IBlockState[][]): IBlockState => ({
+  name: 'order-list',
+  meta: { start, delimiter, loose: false },
+  children: items(contents),
+})
+const task = (checked: boolean, ...children: IBlockState[]): IBlockState => ({
+  name: 'task-list',
+  meta: { marker: '-', loose: false },
+  children: [{ name: 'task-list-item', meta: { checked }, children }],
+})
+const footnote = (...children: IBlockState[]): IBlockState => ({
+  name: 'footnote',
+  meta: { identifier: '1' },
+  children,
+})
+const quote = (...children: IBlockState[]): IBlockState => ({ name: 'block-quote', children })
+
+test.each<[states: IBlockState[], markdown: string, listIndentation?: number | string]>([
+  [[], ''],
+  [[a, b], 'a\n\nb\n'],
+  [[tight([a], [b])], '- a\n- b\n'],
+  [[list('-', true, [a], [b])], '- a\n\n- b\n'],
+  [[tight([a, tight([b])])], '- a\n  - b\n'],
+  [[tight([a, tight([b])])], '- a\n    - b\n', 3],
+  [[tight([a, tight([b])])], '- a\n    - b\n', 'dfm'],
+  [[tight([a, tight([b])])], '- a\n  - b\n', 'tab'],
+  [[ordered(1, '.', [a, tight([b])])], '1. a\n    - b\n', 'dfm'],
+  [[ordered(98, ')', [a], [b], [a], [b])], '98) a\n99) b\n1) a\n1) b\n', 'dfm'],
+  [[ordered(999_999_999, '.', [a], [b])], '999999999. a\n1. b\n'],
+  [[task(true, a, b)], '- [x] a\n\n  b\n'],
+  [[tight([], [empty])], '- \n- \n'],
+  [[tight([a, tight([empty])])], '- a\n  * \n'],
+  [[tight([a]), list('+', false, [b])], '- a\n+ b\n'],
+  [[tight([a]), tight([b])], '- a\n\n- b\n'],
+  [[quote(a, b)], '> a\n>\n> b\n'],
+  [[quote(quote(a), tight([b]))], '> > a\n>\n> - b\n'],
+  [[footnote(a, b)], '[^1]: a\n\n    b\n'],
+  [[footnote(), a], '[^1]: \n\na\n'],
+  [[tight([a, code('x')], [b])], '- a\n\n  ```\n  x\n  ```\n- b\n'],
+  [[code('````', 'js')], '`````js\n````\n`````\n'],
+  [[{ name: 'math-block', text: 'x', meta: { mathStyle: '' } }], '$$\nx\n$$\n'],
+  [[{ name: 'math-block', text: 'x', meta: { mathStyle: 'gitlab' } }], '```math\nx\n```\n'],
+  [[{ name: 'frontmatter', text: '"a": 1', meta: { lang: 'json', style: '{' } }, a], '{\n"a": 1\n}\n\na\n'],
+  [[{ name: 'atx-heading', text: '#', meta: { level: 1 } }], '# \n'],
+  // Nothing may close a fence or turn it into inline code.
+  [[{ name: 'diagram', text: '```\na', meta: { type: 'mermaid', lang: 'yaml' } }], '````mermaid\n```\na\n````\n'],
+  [[code('~~~', 'a `b`')], '~~~~a `b`\n~~~\n~~~~\n'],
+  // A break must not melt into the marker before it, nor open front matter.
+  [[tight([rule, a])], '- ***\n\n  a\n'],
+  [[rule, a, rule], '***\n\na\n\n---\n'],
+  [[rule, a], '---\n\na\n'],
+  [[task(false, code('x'))], '- [ ] \n\n  ```\n  x\n  ```\n'],
+  [[tight([a, ordered(2, '.', [b])])], '- a\n\n  2. b\n'],
+  [[tight([empty, tight([b])])], '- - b\n'],
+  // With the indent of nested lists, "b" would stand outside of the item.
+  [[tight([tight([a]), b])], '- - a\n\n  b\n', 4],
+  [[tight([a]), code('x', '', 'indented')], '- a\n\n```\nx\n```\n'],
+  [[footnote(a), code('x', '', 'indented')], '[^1]: a\n\n```\nx\n```\n'],
+  [[a, code('x\n', '', 'indented')], 'a\n\n```\nx\n\n```\n'],
+  [[a, code('x\n\ny', '', 'indented')], 'a\n\n    x\n    \n    y\n'],
+  [[paragraph('[a]: /b'), paragraph('[c]: /d'), a], '[a]: /b\n[c]: /d\n\na\n'],
+])('%j → %j', (states, markdown, listIndentation) => {
+  expect(write(states, listIndentation)).toBe(markdown)
+})
+
+test('aligns the columns of a table by their width on screen', () => {
+  const row = (...cells: Array<[text: string, align: TableAlign]>) => ({
+    name: 'table.row' as const,
+    children: cells.map(([text, align]) => ({ name: 'table.cell' as const, text, meta: { align } })),
+  })
+  const table: IBlockState = {
+    name: 'table',
+    children: [
+      row(['a', 'left'], ['漢字', 'center'], ['c', 'none']),
+      row(['1', 'left'], ['\u00a0', 'center'], ['x|y', 'none']),
+    ],
+  }
+  expect(write([table])).toBe('| a   | 漢字 | c    |\n|:--- |:----:| ---- |\n| 1   | \u00a0    | x\\|y |\n')
+  expect(stringWidth('e\u0301🌲漢\u200b')).toBe(5)
+})
+
+test('escapes the pipes that are not escaped yet', () => {
+  expect(escapeText('a|b \\| \\\\|')).toBe('a\\|b \\| \\\\\\|')
+})
+
+test('writes what changed since, and nothing else anew', () => {
+  const states = Array.from(
+    { length: 500 },
+    (_, index): IBlockState => (index % 7 ? paragraph(`${index}`) : index % 2 ? tight([a]) : code('x', '', 'indented')),
+  )
+  const keeping = new ExportMarkdown({ keepsTexts: true })
+  for (const [index, change] of [
+    [3, [tight([b])]],
+    [64, []],
+    [65, [empty, a]],
+    [0, [rule]],
+    [499, []],
+  ] as const) {
+    states.splice(index, 1, ...change)
+    expect(keeping.generate(states)).toBe(write(states))
+  }
+})

@@ -1,0 +1,55 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { GFM, read, settled, settledHtml, write } from './compare'
+
+const packages = fileURLToPath(new URL('../../../../node_modules', import.meta.url))
+
+/** Real documents, of our own dependencies: their versions are pinned, and so are these texts. */
+const DOCUMENTS = [
+  '@biomejs/biome/README.md',
+  'chokidar/README.md',
+  'commonmark-spec/README.md',
+  'commonmark-spec/spec.txt',
+  'conf/readme.md',
+  'dompurify/README.md',
+  'electron-log/README.md',
+  'es-toolkit/README.md',
+  'flowchart.js/README.md',
+  'fuse.js/README.md',
+  'gemoji/readme.md',
+  'iconv-lite/README.md',
+  'katex/README.md',
+  'marked/README.md',
+  'marked-cjk-friendly/README.md',
+  'mermaid/README.md',
+  'micromark/readme.md',
+  'picomatch/README.md',
+  'pinia/README.md',
+  'playwright/README.md',
+  'prismjs/CHANGELOG.md',
+  'snabbdom/README.md',
+  'sortablejs/README.md',
+  'turndown/README.md',
+  'typescript/README.md',
+  'vega-embed/README.md',
+  'vite/LICENSE.md',
+  'vue/README.md',
+]
+
+/** Whatever carries meaning; the writer may move spaces, markers and numbers, but never a word. */
+const words = (markdown: string) => markdown.replace(/[^\p{L}\p{Extended_Pictographic}]+/gu, '').replaceAll('X', 'x')
+
+test.each(DOCUMENTS)('%s comes back whole', (path) => {
+  const file = `${packages}/${path}`
+  expect(existsSync(file)).toBe(true)
+  const markdown = readFileSync(file, 'utf8').replaceAll('\r\n', '\n')
+  const states = read(markdown, GFM)
+  const written = write(states)
+  expect(settled(read(written, GFM))).toEqual(settled(states))
+  expect(words(written)).toBe(words(markdown))
+  expect(settledHtml(written)).toBe(settledHtml(markdown))
+  // Once in the writer's form, a document does not change any more.
+  const again = write(read(written, GFM))
+  expect(write(read(again, GFM))).toBe(again)
+})
