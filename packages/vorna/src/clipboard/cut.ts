@@ -1,12 +1,12 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { cutTableStructure } from './cutCells'
-import { appendText, setLanguage, settleText } from './joinText'
+import { appendText, replaceRange, setLanguage, settleText } from './joinText'
+import { readMarkdown } from './readMarkdown'
 import { removeBlocks } from './removeBlocks'
 
 export function cutSelection(hub: Clipboard) {
@@ -21,22 +21,23 @@ export function cutSelection(hub: Clipboard) {
   const { first, firstOffset, last, lastOffset } = range
   if (first !== last) return cutSpan(hub, range)
   if (firstOffset === lastOffset) return
-  first.text = first.text.slice(0, firstOffset) + first.text.slice(lastOffset)
-  first.setCursor(firstOffset, firstOffset, true)
-  if (isFormat(first)) first.checkInlineUpdate()
+  replaceRange(first, firstOffset, lastOffset, '')
+  settleText(first)
 }
 
 function cutSpan(hub: Clipboard, range: IOrderedRange) {
   const { first, firstOffset, last, lastOffset } = range
   if (isSelectAll(hub, range)) return resetToEmptyParagraph(hub)
-  if (first.is('language-input')) return collapseLanguageInputCut(hub, range)
-
+  const head = first.text.slice(0, firstOffset)
   const rest = takeRest(last, lastOffset)
   removeBlocks(first, last)
-  first.text = first.text.slice(0, firstOffset)
-  appendText(first, rest)
-  first.setCursor(firstOffset, firstOffset, true)
-  settleText(first)
+
+  const content = isSourceOf(first, head + rest) ? first : replaceByParagraph(first)
+  content.text = head
+  appendText(content, rest)
+  const caret = Math.min(firstOffset, content.text.length)
+  content.setCursor(caret, caret, true)
+  settleText(content)
 }
 
 /** What follows the selection in its last text. A language stays with its code. */
@@ -47,17 +48,17 @@ function takeRest(last: Content, offset: number): string {
   return ''
 }
 
-/** Without the start of its language, a code block is text. */
-function collapseLanguageInputCut(hub: Clipboard, { first, firstOffset, last, lastOffset }: IOrderedRange) {
-  const codeBlock = first.getAnchor()
-  const text = first.text.slice(0, firstOffset) + takeRest(last, lastOffset)
-  removeBlocks(first, last)
-  const paragraph = createBlock(hub.vorna, { name: 'paragraph', text })
-  codeBlock?.replaceWith(paragraph)
-  const content = paragraph.firstContentInDescendant()
-  if (!content) return
-  content.setCursor(firstOffset, firstOffset, true)
-  settleText(content)
+/** Without the end of its language a code block is text, and so is an HTML block without its first tag. */
+function isSourceOf(content: Content, text: string): boolean {
+  if (content.is('language-input')) return false
+  const isHtml = content.getAnchor()?.is('html-block')
+  return !isHtml || readMarkdown(content.vorna, text).some(({ name }) => name === 'html-block')
+}
+
+function replaceByParagraph(content: Content): Content {
+  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: '' })
+  content.getAnchor()?.replaceWith(paragraph)
+  return paragraph.firstContentInDescendant() ?? content
 }
 
 function isSelectAll({ scrollPage }: Clipboard, { first, firstOffset, last, lastOffset }: IOrderedRange): boolean {
@@ -70,11 +71,10 @@ function isSelectAll({ scrollPage }: Clipboard, { first, firstOffset, last, last
 }
 
 /** The document never stays without a block. */
-export function resetToEmptyParagraph({ vorna, scrollPage }: Clipboard) {
+function resetToEmptyParagraph({ vorna, scrollPage }: Clipboard) {
   if (!scrollPage) return
-  scrollPage.forEach((block) => {
-    block.remove()
-  })
+  vorna.editor.jsonState.removeOperations([0], scrollPage.length())
+  scrollPage.empty()
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
   scrollPage.append(paragraph, 'user')
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)

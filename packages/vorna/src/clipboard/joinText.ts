@@ -2,27 +2,41 @@
 import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import type { LangInputContent } from '../block/content/langInputContent'
-import { insertStatesAfter } from './insertStates'
+import type { IBlockState } from '../types'
+import { insertBlocksAfter } from './insertStates'
 import { readMarkdown } from './readMarkdown'
 
 /** A table cell has one line. */
 export const toCellText = (text: string) => text.replaceAll('\n', '<br/>')
 
 /**
- * Puts text behind that of the content. Lines that its block cannot hold, such as those that come from code and
- * stand behind an empty one, become blocks of their own after it. Records and does not render.
+ * Puts text behind that of the content. What its block cannot hold, such as lines of code behind an empty one,
+ * becomes blocks of their own after it. Records and does not render.
  */
 export function appendText(content: Content, text: string) {
-  if (content.is('table.cell.content')) {
-    content.text += toCellText(text)
-    return
-  }
-  const joined = content.text + text
-  const end = isFormat(content) ? joined.search(content.is('atxheading.content') ? /\n/ : /\n[ \t]*(?:\n|$)/) : -1
-  content.text = end < 0 ? joined : joined.slice(0, end)
-  const rest = end < 0 ? '' : joined.slice(end)
+  const [own, others] = divide(content, content.text + (content.is('table.cell.content') ? toCellText(text) : text))
+  content.text = own
   const block = content.getAnchor()
-  if (rest.trim() && block) insertStatesAfter(block, readMarkdown(content.vorna, rest))
+  if (others.length > 0 && block) insertBlocksAfter(block, others)
+}
+
+const ONE_LINE = ['atxheading.content', 'thematicbreak.content']
+
+/** The text that the content's block can hold, and the blocks that the rest is. */
+function divide(content: Content, joined: string): [own: string, others: IBlockState[]] {
+  const { vorna } = content
+  if (!isFormat(content) || !joined.includes('\n')) return [joined, []]
+  const isOneLine = ONE_LINE.includes(content.blockName)
+  const text = isOneLine ? joined : joined.replace(/^(?:[ \t]*\n)+/, '')
+  const [first, ...others] = readMarkdown(vorna, text)
+  if (!isOneLine && first?.name === 'paragraph') {
+    const start = text.indexOf(first.text)
+    if (start >= 0 && others.length > 0) return [text.slice(0, start + first.text.length), others]
+    if (others.length === 0) return [text, []]
+  }
+  const end = text.search(isOneLine ? /\n/ : /\n[ \t]*\n/)
+  const rest = end < 0 ? '' : text.slice(end)
+  return [end < 0 ? text : text.slice(0, end), rest.trim() ? readMarkdown(vorna, rest) : []]
 }
 
 /** Puts text in the place of a part of the content's own, with the caret behind it. */

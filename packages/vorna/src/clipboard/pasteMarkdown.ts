@@ -1,10 +1,9 @@
 /** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
-import type { Content } from '../block/base/content'
 import { joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
-import { insertStatesAfter } from './insertStates'
+import { insertBlocksAfter } from './insertStates'
 import { replaceRange, settleText } from './joinText'
 import type { IPasteContext } from './paste'
 import { tryMergeListPaste } from './pasteList'
@@ -73,26 +72,22 @@ function pasteNewline({ anchorBlock, wrapperBlock, head, tail }: ISeam, states: 
   anchorBlock.update()
   insertWithTail(wrapperBlock, states, tail)
   if (head === '') removeEmptyOriginWrapper(wrapperBlock)
+  else settleText(anchorBlock)
 }
 
+const WORDS = ['paragraph', 'atx-heading', 'setext-heading', 'thematic-break']
+
 function removeEmptyOriginWrapper(block: Parent) {
-  if (!block.is('paragraph') && !block.blockName.endsWith('-heading')) return
+  if (!WORDS.includes(block.blockName)) return
   const { next } = block
   block.remove()
+  if (next) loosenAround(next)
   joinNeighborLists(next)
 }
 
 function insertWithTail(block: Parent, states: IBlockState[], tail: string) {
-  const { states: sewn, offset } = sewTail(states, tail)
-  const last = insertStatesAfter(block, sewn)
-  loosenAround(last)
-  const content = last.lastContentInDescendant()
-  joinNeighborLists(block.next)
-  joinNeighborLists(last)
-  seat(content, offset)
-}
-
-function seat(content: Content | null, offset: number) {
-  content?.setCursor(offset, offset, true)
+  const sewn = sewTail(states, tail)
+  const content = insertBlocksAfter(block, sewn.states)
+  content?.setCursor(sewn.offset, sewn.offset, true)
   if (content) settleText(content)
 }

@@ -4,11 +4,13 @@ import type { Vorna } from '../vorna'
 
 /** Reads a piece of Markdown as the document is read. Front matter exists only at the start of the document. */
 export function readMarkdown({ options }: Vorna, markdown: string, isAtStart = false): IBlockState[] {
+  // Front matter ends with a whole line.
+  const text = isAtStart && !markdown.endsWith('\n') ? `${markdown}\n` : markdown
   return new MarkdownToState({
     footnote: options.footnote,
     math: options.math,
     isGitlabCompatibilityEnabled: options.isGitlabCompatibilityEnabled,
     trimUnnecessaryCodeBlockEmptyLines: options.trimUnnecessaryCodeBlockEmptyLines,
     frontMatter: options.frontMatter && isAtStart,
-  }).generate(markdown.toWellFormed())
+  }).generate(text.toWellFormed())
 }

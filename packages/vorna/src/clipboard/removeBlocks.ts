@@ -4,6 +4,7 @@ import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
+import type { TreeNode } from '../block/base/treeNode'
 import type { Table } from '../block/gfm/table'
 
 /**
@@ -21,11 +22,9 @@ export function removeBlocks(first: Content, last: Content) {
   let holder = to.parent
   while (holder && !from.isInBlock(holder)) holder = holder.parent
   if (!holder) return
-  const [fromBranch, behind] = wayUp(from, holder, 'next')
-  const [toBranch, before] = wayUp(to, holder, 'prev')
-  for (const block of behind) block.remove()
-  for (let block = fromBranch.next; block && block !== toBranch; block = fromBranch.next) block.remove()
-  for (const block of before) block.remove()
+  const fromBranch = branchIn(holder, from, (block) => removeRow(block.next, null))
+  const toBranch = branchIn(holder, to, (block) => removeRow(block.parent?.firstChild, block))
+  removeRow(fromBranch.next, toBranch)
 
   if (to.is('table')) emptyCells(to, null, last)
   else if (!last.is('language-input')) removeWithEmptyContainers(to)
@@ -35,14 +34,24 @@ export function removeBlocks(first: Content, last: Content) {
   joinNeighborLists(next)
 }
 
-/** The holder's child that a block lies in, and on the way there everything on one side of it, the last first. */
-function wayUp(block: Parent, holder: Parent, side: 'next' | 'prev'): [branch: Parent, beside: Parent[]] {
-  const beside: Parent[] = []
+/** The holder's child that a block lies in. Each block on the way there that is not that child is visited. */
+function branchIn(holder: Parent, block: Parent, visit: (block: Parent) => void): Parent {
   let branch = block
-  for (; branch.parent && branch.parent !== holder; branch = branch.parent) {
-    for (let sibling = branch[side]; sibling; sibling = sibling[side]) if (sibling.isParent()) beside.push(sibling)
+  while (branch.parent && branch.parent !== holder) {
+    visit(branch)
+    branch = branch.parent
   }
-  return [branch, beside]
+  return branch
+}
+
+/** Removes siblings, up to but without the last one. */
+function removeRow(first: TreeNode | null | undefined, end: TreeNode | null) {
+  const blocks: Parent[] = []
+  for (let node = first; node && node !== end; node = node.next) if (node.isParent()) blocks.push(node)
+  const [start] = blocks
+  if (!start) return
+  start.jsonState.removeOperations(start._getJsonPath(), blocks.length)
+  for (const block of blocks) block.remove('api')
 }
 
 /** Up to the end, or from the start, without the other one. The start itself keeps its text. */

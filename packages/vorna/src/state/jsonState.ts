@@ -16,7 +16,7 @@ import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
-import { applyOperation, composeAll, isEmptyOperation } from './operations'
+import { applyOperation, composeAll, invertBlocks, isEmptyOperation, rowOperation } from './operations'
 import { ExportMarkdown } from './stateToMarkdown'
 
 const debug = namespace('jsonState:')
@@ -76,7 +76,7 @@ export class JSONState {
   }
   /** Also undoes removals, whose values stand only in the document that the operation was applied to. */
   static invert(operation: IStateOperation, doc: readonly IBlockState[]): IStateOperation {
-    return type.invertWithDoc(operation, asDoc(doc)) ?? null
+    return invertBlocks(operation, doc) ?? type.invertWithDoc(operation, asDoc(doc)) ?? null
   }
   static transform(operation: IStateOperation, other: IStateOperation, side: 'left' | 'right'): IStateOperation {
     return type.transformNoConflict(operation, other, side) ?? null
@@ -176,6 +176,26 @@ export class JSONState {
   }
   removeOperation(path: JSONPath) {
     this.#queue(removeOp(path))
+  }
+  /**
+   * The same for siblings in a row, the path being that of the first: one by one, those of a book take seconds. The
+   * states become the document's own and are not copied.
+   */
+  insertOperations(path: JSONPath, states: readonly IBlockState[]) {
+    this.#queue(
+      rowOperation(
+        path,
+        states.map((state) => ({ i: asDoc(state) })),
+      ),
+    )
+  }
+  removeOperations(path: JSONPath, count: number) {
+    this.#queue(
+      rowOperation(
+        path,
+        Array.from({ length: count }, () => ({ r: true })),
+      ),
+    )
   }
   replaceOperation(path: JSONPath, oldValue: unknown, newValue: unknown) {
     this.#queue(replaceOp(path, asDoc(copyOf(oldValue)), asDoc(copyOf(newValue))))

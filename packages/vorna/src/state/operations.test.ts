@@ -1,7 +1,7 @@
 import { editOp, insertOp, type JSONOp, removeOp, replaceOp, type } from 'ot-json1'
 import { expect, it } from 'vitest'
 import { choices } from '../../test/support/choices'
-import { applyOperation, composeAll } from './operations'
+import { applyOperation, composeAll, invertBlocks } from './operations'
 
 /** Random edits of a small tree, each made for the document that the ones before it leave. */
 function randomEdits(seed: number, count: number) {
@@ -45,6 +45,8 @@ it('composes and applies as the library does, one by one or all at once', () => 
     const composed = composeAll(operations)
     expect(applyOperation(start, composed)).toEqual(end)
     expect(applyOperation(end, type.invertWithDoc(composed, start))).toEqual(start)
+    const inverse = invertBlocks(composed, start as never)
+    if (inverse) expect(applyOperation(end, inverse)).toEqual(start)
     expect(start).toEqual(before)
   }
 })

@@ -4,7 +4,7 @@
  * blocks once for each block that an operation touches, which for a book takes half a minute.
  */
 import { type JSONOpComponent, type JSONOpList, type } from 'ot-json1'
-import type { IStateOperation } from '../types'
+import type { IBlockState, IStateOperation } from '../types'
 
 type Key = string | number
 type Step = JSONOpList[number]
@@ -100,6 +100,29 @@ function putIn(value: unknown, list: JSONOpList): unknown {
 function editText(text: unknown, operation: NonNullable<JSONOpComponent['es']>): string {
   if (typeof text !== 'string') throw new Error('No text to edit')
   return applyText(text, operation)
+}
+
+/** What happens to siblings in a row, the path being that of the first. */
+export function rowOperation(path: readonly Key[], components: readonly JSONOpComponent[]): IStateOperation {
+  const start = Number(path.at(-1))
+  const branches = components.map((component, index): JSONOpList => [start + index, component])
+  const [first] = branches
+  if (!first) return null
+  return [...path.slice(0, -1), ...(branches.length > 1 ? branches : first)]
+}
+
+/**
+ * The inverse of an operation that only puts in and takes out outermost blocks, or null. The library's copies the
+ * list of all blocks for each one.
+ */
+export function invertBlocks(operation: IStateOperation, doc: readonly IBlockState[]): IStateOperation {
+  const steps = operation ? visits(operation) : []
+  if (steps.some(({ here, below }) => below.length > 0 || here.es !== undefined)) return null
+  const branches = steps.map(({ key, here }): JSONOpList => {
+    const old = here.r === undefined ? undefined : doc[Number(key)]
+    return [key, { ...(here.i !== undefined && { r: true }), ...(old && { i: old }) }]
+  })
+  return branches.length > 1 ? branches : (branches[0] ?? null)
 }
 
 /**

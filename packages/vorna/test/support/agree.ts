@@ -58,9 +58,13 @@ function writable(states: IBlockState[]): IBlockState[] {
       }
     }
     if (state.name === 'code-block') {
-      // Indented code cannot begin or end with a blank line.
-      const type = /^\s*\n|\n\s*$/.test(state.text) ? 'fenced' : state.meta.type
-      return { ...state, meta: { ...state.meta, type, lang: state.meta.lang.trim() } }
+      // Indented code cannot stand everywhere, and some code needs a longer fence.
+      return { ...state, meta: { type: 'fenced', lang: state.meta.lang.trim() } }
+    }
+    // Behind a marker of the same kind, a break takes another one.
+    if (state.name === 'thematic-break') return { ...state, text: '---' }
+    if (state.name === 'setext-heading' && !state.text.trim()) {
+      return { name: 'atx-heading', text: '#'.repeat(state.meta.level), meta: { level: state.meta.level } }
     }
     if (state.name === 'table.cell') return { ...state, text: state.text.trim() }
     if (!('children' in state)) return state

@@ -125,4 +125,5 @@ function join(first: ListBlock, second: ListBlock) {
   const items: TreeNode[] = [...second.children]
   for (const item of items) item.insertInto(first)
   second.remove()
+  if ([...first.children].some(hasEmptyLine)) recordLoose(first, true)
 }

@@ -1,0 +1,78 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { paste } from '../../test/support/clipboard'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** The Markdown before, with the caret or the selection; what is pasted; the Markdown after. */
+type PasteCase = [before: string, pasted: string, after: string]
+
+function testPastes(cases: PasteCase[]) {
+  test.each(cases)('%j + %j', async (before, text, after) => {
+    const editor = mount(before, { caret: '‸' })
+    const original = editor.markdown
+    await paste(editor, { text })
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.undo()
+    expect(editor.markdown).toBe(original)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.redo()
+    expect(editor.marked().replaceAll('‸', '')).toBe(after.replaceAll('‸', ''))
+    expect(editor.disagreement()).toBeNull()
+  })
+}
+
+describe('into a paragraph', () => {
+  testPastes([
+    ['a‸b', 'x', 'ax‸b'],
+    ['a‸b‸c', 'x\ny', 'ax\ny‸c'],
+    ['a‸b', 'x\r\ny\rz', 'ax\ny\nz‸b'],
+    ['a‸b', 'x\n\ny', 'ax\n\ny‸b'],
+    ['a‸b', '# x', 'ax‸b'],
+    ['‸', '# x', '# x‸'],
+    ['a‸b', 'x\n===', 'ax‸b'],
+    ['a‸b', '- x\n- y', 'a\n\n- x\n- y‸b'],
+    ['a‸b', '```js\nx\n```', 'a\n\n```js\nx‸b\n```'],
+    ['a‸b', '---', 'a\n\n---\n\n‸b'],
+    ['a‸b', '$$\nx\n$$', 'a\n\n$$\nx\n$$\n\n‸b'],
+    ['a‸b\nc', '# x\n\n## y', 'ax\n\n## y\n\n‸b\nc'],
+    ['a‸b', '   ', 'a   ‸b'],
+    ['a‸b', '\n\t\n', 'a‸b'],
+    ['[t](‸)', '[a](http://b.c/d)', '[t](http://b.c/d‸)'],
+    ['a‸b\n\nc\n\nd‸e', 'x', 'ax‸e'],
+    ['‸a', '---\nx: y\n---', '---\nx: y\n---\n\n‸a'],
+    ['a\n\n‸b', '---\nx: y\n---', 'a\n\n---\n\nx: y‸b\n---'],
+    ['> a‸', 'x\n\ny', '> ax\n>\n> y‸'],
+  ])
+})
+
+describe('into a heading', () => {
+  testPastes([
+    ['# a‸b', 'x', '# ax‸b'],
+    ['# a‸b', 'x\ny', '# ax\n\ny‸b'],
+    ['a‸b\n---', 'x\ny', 'ax\ny‸b\n---'],
+    ['# a‸b', 'x\n\n- y', '# ax\n\n- y‸b'],
+  ])
+})
+
+describe('into a list', () => {
+  testPastes([
+    ['- a‸b', '- x\n- y', '- ax\n- y‸b'],
+    ['- a‸b', '- x', '- ax‸b'],
+    ['- a‸b', '* x\n* y', '- a\n  * x\n  * y‸b'],
+    ['1. a‸b', '1) x', '1. a\n   1) x‸b'],
+    ['- a‸b\n- c', '- x\n\n- y', '- ax\n\n- y‸b\n\n- c'],
+    ['- [ ] a‸b', '- [x] x\n- [ ] y', '- [ ] a\n- [x] x\n- [ ] y‸b'],
+    ['- a‸b', '- x\n- y\n\nz', '- ax\n- y\n\nz‸b'],
+    ['- ‸', '> x', '- > x‸'],
+    ['- a‸b', 'x\n\ny', '- ax\n\n  y‸b'],
+  ])
+})
+
+describe('as characters', () => {
+  testPastes([
+    ['```js\na‸b\n```', 'x\n\n- y', '```js\nax\n\n- y‸b\n```'],
+    ['| a‸   |\n| --- |', ' x\ny ', '| ax<br/>y‸ |\n| -------- |'],
+  ])
+})
