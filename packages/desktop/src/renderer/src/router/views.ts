@@ -2,7 +2,11 @@
 import { type FunctionalComponent, h } from 'vue'
 import { RouterView } from 'vue-router'
 
-export const MainWindowRoot = () => import('../components/mainWindowRoot.vue')
+/** The window is drawn while the engine still loads: it is by far the largest part, and so begins first. */
+export const MainWindowRoot = () => {
+  import('../components/editorWithTabs.vue')
+  return import('../components/mainWindowRoot.vue')
+}
 
 const Empty: FunctionalComponent = () => null
 
