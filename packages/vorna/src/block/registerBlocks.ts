@@ -4,7 +4,7 @@ import { BulletList } from './commonMark/bulletList'
 import { Code } from './commonMark/code'
 import { CodeBlock } from './commonMark/codeBlock'
 import { HeadingCopyLink } from './commonMark/headingCopyLink'
-import { HTMLBlock, HTMLContainer } from './commonMark/html'
+import { HTMLBlock, HTMLContainer, HTMLPreview } from './commonMark/html'
 import { ListItem } from './commonMark/listItem'
 import { OrderList } from './commonMark/orderList'
 import { Paragraph } from './commonMark/paragraph'
@@ -18,9 +18,9 @@ import { SetextHeadingContent } from './content/setextHeadingContent'
 import { TableCellContent } from './content/tableCellContent'
 import { ThematicBreakContent } from './content/thematicBreakContent'
 import { Frontmatter } from './extra/frontmatter'
-import { DiagramBlock, DiagramContainer } from './gfm/diagram'
+import { DiagramBlock, DiagramContainer, DiagramPreview } from './gfm/diagram'
 import { Footnote } from './gfm/footnote'
-import { MathBlock, MathContainer } from './gfm/math'
+import { MathBlock, MathContainer, MathPreview } from './gfm/math'
 import { Table } from './gfm/table'
 import { TableBodyCell } from './gfm/tableBodyCell'
 import { TableInner } from './gfm/tableInner'
@@ -61,11 +61,14 @@ const BLOCK_CLASSES = {
   'table.cell.content': TableCellContent,
   'html-block': HTMLBlock,
   'html-container': HTMLContainer,
+  'html-preview': HTMLPreview,
   'math-block': MathBlock,
   'math-container': MathContainer,
+  'math-preview': MathPreview,
   frontmatter: Frontmatter,
   diagram: DiagramBlock,
   'diagram-container': DiagramContainer,
+  'diagram-preview': DiagramPreview,
   footnote: Footnote,
 }
 

@@ -1,6 +1,6 @@
-import DOMPurify from 'dompurify'
 import type { DiagramType } from '../types'
 import { loadRenderer } from './renderers'
+import { sanitizeDrawing } from './sanitizeDrawing'
 import { ensureViewBox } from './viewBox'
 
 export interface IDiagramRequest {
@@ -108,16 +108,4 @@ function inlineArrows(stage: HTMLElement) {
     for (const { name, value } of use.attributes) if (!name.endsWith('href')) arrow.setAttribute(name, value)
     use.replaceWith(arrow)
   }
-}
-
-/** Labels are HTML inside the drawing. Scripts, handlers and script addresses go, whatever the renderer let through. */
-function sanitizeDrawing(markup: string): Node {
-  const drawing = DOMPurify.sanitize(markup, {
-    ADD_TAGS: ['foreignobject'],
-    ADD_ATTR: ['dominant-baseline'],
-    HTML_INTEGRATION_POINTS: { foreignobject: true },
-    RETURN_DOM_FRAGMENT: true,
-  })
-  if (!drawing) throw new Error('Nothing was drawn')
-  return drawing
 }

@@ -157,14 +157,16 @@ export class Editor {
    * line or its own undo would change the page behind the tree's back.
    */
   private _guardInput(event: InputEvent) {
+    const selection = this._holdsOther() ? null : this.selection.getSelection()
     const isInOneContent =
-      !this._holdsOther() &&
-      this.selection.getSelection()?.isSelectionInSameBlock &&
+      selection?.isSelectionInSameBlock &&
       // A deletion at the edge of a text reaches beyond it.
       event
         .getTargetRanges()
         .every((range) => findContentDOM(range.startContainer) === findContentDOM(range.endContainer))
     if (!isInOneContent || !PAGE_EDITS.test(event.inputType)) event.preventDefault()
+    // In suggest mode the guard that follows refuses or records the edit.
+    else if (!this.vorna.suggestInitials) selection.anchor.block.beforeInputHandler(event)
   }
 
   focus() {

@@ -12,6 +12,7 @@ import { isContentDOM, isElement } from '../utils'
 export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
 const PREVIEW_SELECTOR = PREVIEW_CLASSES.map((name) => `.${name}`).join(',')
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
+const UNLIKE_TEXT = `${PREVIEW_SELECTOR}, ${IMAGE_SELECTOR}`
 
 export interface IPagePosition {
   node: Node
@@ -23,6 +24,8 @@ export function getTextContent(node: Node, excluded: readonly string[] = []): st
   if (!isElement(node) || excluded.length === 0) return node.textContent ?? ''
   if (excluded.some((name) => node.classList.contains(name))) return ''
   if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
+  // Most elements hold neither, and long code is read at each key.
+  if (!node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
   let text = ''
   for (let child = node.firstChild; child; child = child.nextSibling) text += getTextContent(child, excluded)
   return text
@@ -73,9 +76,10 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
 
   let start = 0
   for (let child = node.firstChild; child; child = child.nextSibling) {
-    const end = start + lengthOf(child)
+    const text = getTextContent(child, PREVIEW_CLASSES)
+    const end = start + text.length
     // On a border the earlier node has the caret, but after a line break it stands on the next line.
-    const isLineFeed = end - start === 1 && child !== node.lastChild && getTextContent(child) === '\n'
+    const isLineFeed = child !== node.lastChild && (text === '\n' || (text.endsWith('\n') && isLines(child)))
     if (isLineFeed ? end > offset : end >= offset) {
       if (isElement(child) && child.matches(IMAGE_SELECTOR)) {
         // Inside its source there is nowhere to stand but the image itself.
@@ -87,6 +91,9 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
   }
   return { node, offset: getLegalOffset(node, offset) }
 }
+
+/** Some lines of code, which are a box of their own. */
+const isLines = (node: Node) => isElement(node) && node.classList.contains('vn-code-lines')
 
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {

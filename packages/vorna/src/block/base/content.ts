@@ -211,6 +211,9 @@ export abstract class Content extends TreeNode {
     })
   }
 
+  /** Before the page edits the element. Whoever edits the text instead prevents that. */
+  beforeInputHandler(_event: InputEvent) {}
+
   /** The page has edited the element: the text follows. */
   inputHandler(event: Event) {
     const cursor = this.isComposed ? null : this.getCursor()
@@ -220,6 +223,12 @@ export abstract class Content extends TreeNode {
     const { text, needRender } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
     this.text = text
     this.setCursor(start.offset, end.offset, needRender)
+  }
+
+  /** Tells the undo history what is coming. White space begins a step, also when both keys fall into one frame. */
+  markInput(inputType: string, data: string | null = null) {
+    if (/\s/.test(data ?? '')) this.vorna.flush()
+    this.vorna.editor.history.markInputBoundary(inputType, data)
   }
 
   /** The page has moved the caret: the selection follows. */
@@ -289,7 +298,7 @@ export abstract class Content extends TreeNode {
   }
 
   /** An empty paragraph at the end of the document. */
-  private _appendParagraph(): Content | null {
+  protected _appendParagraph(): Content | null {
     const { scrollPage } = this
     if (!scrollPage) return null
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })

@@ -97,12 +97,6 @@ export abstract class Format extends Content {
     this.checkInlineUpdate()
   }
 
-  /** Tells the undo history what is coming. White space begins a step, also when both keys fall into one frame. */
-  markInput(inputType: string, data: string | null = null) {
-    if (/\s/.test(data ?? '')) this.vorna.flush()
-    this.vorna.editor.history.markInputBoundary(inputType, data)
-  }
-
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
   private _readInput(event: Event, start: ICaretOffset, end: ICaretOffset, inputType: string) {
     const text = getTextContent(this.domNode, PREVIEW_CLASSES)

@@ -1,11 +1,13 @@
-import type { JSONPath } from '../../types'
+import { LineNumbers } from '../../code/lineNumbers'
+import { CopyType, type JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
+import { createDomNode, type TreeNode } from '../base/treeNode'
 import type { CodeBlockContent, ICodeLikeState } from '../content/codeBlockContent'
 import { loadBlock } from '../registry'
+import CopyIcon from './icons/copy.png?inline'
 
-/** Holds the source of a code-like block; adds no step to its path. */
+/** Holds the source of a code-like block, with a button that copies it; adds no step to its path. */
 export class Code extends Parent<CodeBlockContent> {
   static override blockName = 'code'
 
@@ -14,6 +16,9 @@ export class Code extends Parent<CodeBlockContent> {
     code.append(loadBlock('codeblock.content').create(vorna, state))
     return code
   }
+
+  /** Null while the element is not drawn, and where lines have no numbers. */
+  lineNumbers: LineNumbers | null = null
 
   override get tagName() {
     return 'code'
@@ -27,6 +32,41 @@ export class Code extends Parent<CodeBlockContent> {
   override get path(): JSONPath {
     return this.parent?.path ?? []
   }
+
+  protected override draw(): HTMLElement {
+    // The content is drawn with it, and tells it of its lines.
+    if (this.parent?.is('code-block') && this.parent.hasLineNumbers) this.lineNumbers = new LineNumbers()
+    const element = super.draw()
+    element.prepend(this.#drawCopyButton())
+    return element
+  }
+
+  override forget() {
+    super.forget()
+    this.lineNumbers?.stop()
+    this.lineNumbers = null
+  }
+
+  #drawCopyButton(): HTMLElement {
+    const title = this.vorna.i18n.t('Copy content')
+    const button = createDomNode('a', { classList: ['vn-code-copy'], attributes: { title, contenteditable: 'false' } })
+    const icon = createDomNode('i', { classList: ['icon'] })
+    const picture = createDomNode('i', { classList: ['icon-inner'] })
+    picture.style.background = `url(${CopyIcon}) no-repeat`
+    picture.style.backgroundSize = '100%'
+    icon.append(picture)
+    button.append(icon)
+    // The caret and the focus stay where they are.
+    button.addEventListener('mousedown', (event) => event.preventDefault())
+    button.addEventListener('click', (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      const text = this.firstChild?.text
+      if (text) this.vorna.editor.clipboard.copy(CopyType.COPY_CODE_CONTENT, text)
+    })
+    return button
+  }
+
   override queryBlock(): TreeNode | null {
     return this.firstChild
   }

@@ -14,17 +14,21 @@ export class CodeBlock extends Parent {
   }
 
   meta: ICodeBlockState['meta']
+  /** A change of the option shows when the blocks are built anew. */
+  readonly hasLineNumbers: boolean
 
   constructor(vorna: Vorna, state: ICodeBlockState) {
     super(vorna, state)
     this.meta = { ...state.meta }
+    this.hasLineNumbers = vorna.options.codeBlockLineNumbers
   }
 
   override get tagName() {
     return 'pre'
   }
   override get classList() {
-    return ['vn-code-block', this.meta.type === 'fenced' ? 'vn-fenced-code' : 'vn-indented-code']
+    const kind = this.meta.type === 'fenced' ? 'vn-fenced-code' : 'vn-indented-code'
+    return ['vn-code-block', kind, ...(this.hasLineNumbers ? ['vn-line-numbers'] : [])]
   }
 
   get lang(): string {
@@ -33,6 +37,7 @@ export class CodeBlock extends Parent {
   /** Recorded by the language field. A language makes an indented block a fenced one, which is recorded here. */
   set lang(lang: string) {
     this.meta.lang = lang
+    this.lastContentInDescendant()?.update()
     const { type } = this.meta
     if (type === 'fenced') return
     this.meta.type = 'fenced'
@@ -42,6 +47,13 @@ export class CodeBlock extends Parent {
 
   protected override build(state: ICodeBlockState) {
     this.append(loadBlock('language-input').create(this.vorna, state), loadBlock('code').create(this.vorna, state))
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    const code = this.lastChild
+    if (code?.is('code') && code.lineNumbers) element.append(code.lineNumbers.element)
+    return element
   }
 
   /** "meta" alone is the block, "meta", "lang" its language field. */

@@ -1,12 +1,14 @@
-import { CLASS_NAMES } from '../../config'
+import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
+import { getImageSrc } from '../../inlineRenderer/images'
 import type { IHtmlBlockState, JSONPath } from '../../types'
+import { sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-/** Shown as its source. */
 export class HTMLBlock extends Parent<HTMLContainer> {
   static override blockName = 'html-block'
 
@@ -14,14 +16,20 @@ export class HTMLBlock extends Parent<HTMLContainer> {
     return new HTMLBlock(vorna, state)
   }
 
+  /** A change of the option shows when the blocks are built anew. */
+  readonly #isDisabled = this.vorna.options.disableHtml
+
   override get tagName() {
     return 'figure'
   }
   override get classList() {
-    return [CLASS_NAMES.VN_HTML_BLOCK]
+    return this.#isDisabled
+      ? [CLASS_NAMES.VN_HTML_BLOCK, CLASS_NAMES.VN_DISABLE_HTML_RENDER]
+      : [CLASS_NAMES.VN_HTML_BLOCK]
   }
 
   protected override build(state: IHtmlBlockState) {
+    this.appendAttachment(loadBlock('html-preview').create(this.vorna))
     this.append(loadBlock('html-container').create(this.vorna, state))
   }
 
@@ -44,4 +52,33 @@ export class HTMLContainer extends SourceContainer {
   get lang(): string {
     return 'markup'
   }
+}
+
+export class HTMLPreview extends SourcePreview {
+  static override blockName = 'html-preview'
+
+  static create(vorna: Vorna): HTMLPreview {
+    return new HTMLPreview(vorna)
+  }
+
+  protected override render(source: string) {
+    const markup = sanitize(source, PREVIEW_PROFILE, this.vorna.options.disableHtml)
+    if (isEmptyHtmlBlock(markup)) return this.showEmpty('<Empty HTML Block>')
+    // Pictures are not loaded there, so none is asked for at the wrong place.
+    const { body } = new DOMParser().parseFromString(markup, 'text/html')
+    for (const image of body.querySelectorAll('img')) {
+      image.setAttribute('src', getImageSrc(image.getAttribute('src') ?? '').src)
+    }
+    this.domNode.replaceChildren(...body.childNodes)
+  }
+}
+
+/** These show something without any content. */
+const SELF_CONTAINED_MEDIA = ['video', 'audio']
+
+/** Whether the markup is a single element with nothing in it. */
+export function isEmptyHtmlBlock(markup: string): boolean {
+  const attributes = /(?:\s(?:[^"'>]|"[^"]*"|'[^']*')*)?/.source
+  const [, tag] = new RegExp(`^<([a-z][a-z\\d]*)${attributes}>\\s*</\\1>$`).exec(markup.trim()) ?? []
+  return tag !== undefined && !SELF_CONTAINED_MEDIA.includes(tag)
 }

@@ -1,11 +1,36 @@
-import type { ICodeBlockState, IDiagramState, IFrontmatterState, IHtmlBlockState, IMathBlockState } from '../../types'
+import { CodeView } from '../../code/codeView'
+import { highlighter } from '../../code/highlighter'
+import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
+import { getOffsetOfPosition } from '../../selection/dom'
+import type {
+  ICodeBlockState,
+  IDiagramState,
+  IFrontmatterState,
+  IHighlight,
+  IHtmlBlockState,
+  IMathBlockState,
+  ISelection,
+} from '../../types'
+import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
+import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
-import { Content } from '../base/content'
+import { Content, type IRenderCursor } from '../base/content'
 import type { Parent } from '../base/parent'
+import { SourcePreview } from '../extra/sourcePreview'
+import { createBlock } from '../registry'
+import { breakLine, expandTag, type IEditedCode, indentLines } from './codeText'
+
+const debug = namespace('codeblock:')
 
 export type ICodeLikeState = ICodeBlockState | IFrontmatterState | IHtmlBlockState | IMathBlockState | IDiagramState
 
-/** The source of a code-like block, as plain text. */
+/** Code up to this length is coloured at each key. The colours of longer code follow after the frame. */
+const SHORT = 4000
+/** Milliseconds for them between two frames. Who needs more waits for a pause in the typing. */
+const SLICE = 6
+const PATIENCE = 20
+
+/** The source of a code-like block, in the colours of its language. */
 export class CodeBlockContent extends Content {
   static override blockName = 'codeblock.content'
 
@@ -13,29 +38,218 @@ export class CodeBlockContent extends Content {
     return new CodeBlockContent(vorna, text)
   }
 
+  #view: CodeView | null = null
+  /** The grammar that was asked for last. */
+  #awaited = ''
+  #timer: ReturnType<typeof setTimeout> | null = null
+  #idle = 0
+  /** Milliseconds that reading the colours took last. */
+  #cost = 0
+
   override get classList() {
     return [...super.classList, 'vn-codeblock-content']
   }
-
-  /** The block as the document knows it, around the holders of the source. */
-  override getAnchor(): Parent | null {
-    let block = this.parent
-    while (block && /^code$|-container$/.test(block.blockName)) block = block.parent
-    return block
+  /** What an empty source shows: the style sheet takes the one that fits the block. */
+  override get attributes() {
+    const { i18n } = this.vorna
+    const frontMatter = i18n.t('Input Front Matter...')
+    return { ...super.attributes, frontMatter, math: i18n.t('Input Mathematical Formula...') }
   }
 
+  /** The block as the document knows it, around the holders of the source. */
+  get outContainer(): Parent | null {
+    const container = this.parent?.parent ?? null
+    return container?.blockName.endsWith('-container') ? container.parent : container
+  }
+  override getAnchor(): Parent | null {
+    return this.outContainer
+  }
+
+  /** The language word of the block's info string. */
+  get lang(): string {
+    const container = this.parent?.parent
+    return container && 'lang' in container ? firstWordOfInfo(String(container.lang)) : ''
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Rendering
+
+  override update(_cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {
+    const preview = this.outContainer?.attachments.head
+    if (preview instanceof SourcePreview) preview.update()
+    if (!this.isDrawn) return
+
+    this.#view ??= new CodeView(this.domNode)
+    const view = this.#view
+    view.language = this.#findGrammar()
+    view.write(this.text)
+    if (this.text.length <= SHORT) while (!view.isRead) view.readOn()
+    this.#show(view, highlights)
+    if (!view.isRead) this.#readOnSoon()
+  }
+
+  #show(view: CodeView, highlights: readonly IHighlight[] = []) {
+    view.show(highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(this))
+    if (this.parent?.is('code')) this.parent.lineNumbers?.update(view.lines)
+  }
+
+  /** The component to colour with; asks for its grammar when that is not there yet. */
+  #findGrammar(): string | null {
+    const { lang } = this
+    const [component = lang] = transformAliasToOrigin([lang])
+    if (highlighter() && loadedLanguages.has(component)) return component
+    if (isKnownLanguage(component) && this.#awaited !== component) {
+      this.#awaited = component
+      loadLanguage(component).then(
+        () => this.#recolour(),
+        (error: unknown) => debug.error(`no colours for ${component}:`, error),
+      )
+    }
+    return null
+  }
+
+  /** Another language, or a grammar that has arrived. The caret stays. */
+  #recolour() {
+    if (!this.isComposed) this.#keepSelection(() => this.update())
+  }
+
+  #readOnSoon() {
+    this.#stopReading()
+    const pause = this.#cost > PATIENCE ? Math.min(10 * this.#cost, 1000) : 0
+    this.#timer = setTimeout(() => {
+      this.#idle = requestIdleCallback(() => this.#readOn(), { timeout: 1000 })
+    }, pause)
+  }
+
+  #stopReading() {
+    if (this.#timer !== null) clearTimeout(this.#timer)
+    cancelIdleCallback(this.#idle)
+    this.#timer = null
+  }
+
+  #readOn() {
+    const view = this.#view
+    // The input method's own text must not be touched. Its end renders anyway.
+    if (!view || this.isComposed) return
+    const start = performance.now()
+    do view.readOn()
+    while (!view.isRead && performance.now() - start < SLICE)
+    this.#cost = performance.now() - start
+    this.#keepSelection(() => this.#show(view))
+    if (!view.isRead) this.#readOnSoon()
+  }
+
+  /** Elements that are coloured anew take the caret away when it stands in them. */
+  #keepSelection(change: () => void) {
+    const before = this.selection.getSelection()
+    change()
+    if (before && !isSame(before, this.selection.getSelection())) {
+      this.selection.setSelection(before.anchor, before.focus)
+    }
+  }
+
+  override forget() {
+    super.forget()
+    this.#stopReading()
+    this.#view = null
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Typing
+
+  override inputHandler(event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (!cursor) return
+    if (isInputEvent(event)) this.markInput(event.inputType, event.data)
+    const { start, end } = cursor
+    const shown = this.domNode.textContent ?? ''
+    const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
+    this.text = text
+    this.setCursor(start.offset, end.offset, true)
+  }
+
+  /**
+   * The browser edits lines. Where a line feed goes it would join the elements that hold them, and does so in its
+   * own way.
+   */
+  override beforeInputHandler(event: InputEvent) {
+    const [range] = event.getTargetRanges()
+    if (!range || !event.cancelable) return
+    const start = getOffsetOfPosition({ node: range.startContainer, offset: range.startOffset }, this.domNode)
+    const end = getOffsetOfPosition({ node: range.endContainer, offset: range.endOffset }, this.domNode)
+    if (!this.text.slice(start, end).includes('\n')) return
+    event.preventDefault()
+    this.#replace(start, end, event.inputType.startsWith('insert') ? (event.data ?? '') : '', event.inputType)
+  }
+
+  override composeHandler(event: Event) {
+    const cursor = event.type === 'compositionstart' ? this.getCursor() : null
+    if (cursor && this.text.slice(cursor.start.offset, cursor.end.offset).includes('\n')) {
+      this.#replace(cursor.start.offset, cursor.end.offset, '', 'deleteContent')
+    }
+    super.composeHandler(event)
+  }
+
+  #replace(from: number, to: number, inserted: string, inputType: string) {
+    const text = this.text.slice(0, from) + inserted + this.text.slice(to)
+    this.#edit({ text, start: from + inserted.length, end: from + inserted.length }, inputType, inserted)
+  }
+
+  #edit({ text, start, end }: IEditedCode, inputType: string, data: string | null = null) {
+    this.markInput(inputType, data)
+    this.text = text
+    this.setCursor(start, end, true)
+  }
+
+  /** Keeps the indentation. With Shift it leaves the code. */
   override enterHandler(event: Event) {
     event.preventDefault()
     const cursor = this.getCursor()
     if (!cursor) return
-    const { start, end } = cursor
-    this.vorna.editor.history.markInputBoundary('insertText', '\n')
-    this.text = `${this.text.slice(0, start.offset)}\n${this.text.slice(end.offset)}`
-    this.setCursor(start.offset + 1, start.offset + 1, true)
+    if (isKeyboardEvent(event) && event.shiftKey) {
+      const next = this.nextContentInContext() ?? this._appendParagraph()
+      next?.setCursor(0, 0, true)
+      return
+    }
+    this.#edit(breakLine(this.text, cursor.start.offset, this.vorna.options.tabSize), 'insertText', '\n')
   }
 
+  /** Writes out the tag before the caret, or moves lines in and out. */
   override tabHandler(event: Event) {
     event.preventDefault()
-    this.insertTab()
+    const cursor = this.getCursor()
+    if (!cursor) return
+    const { text } = this
+    const { tabSize } = this.vorna.options
+    const selected = { text, start: cursor.start.offset, end: cursor.end.offset }
+    if (isKeyboardEvent(event) && event.shiftKey)
+      return this.#edit(indentLines(selected, tabSize, true), 'deleteContent')
+
+    const word = text.slice(0, selected.start).split(/\s/).at(-1) ?? ''
+    const expanded = /markup|html|xml|svg|mathml/.test(this.lang) ? expandTag(selected, word) : null
+    if (expanded) this.#edit(expanded, 'insertText')
+    else if (text.slice(selected.start, selected.end).includes('\n'))
+      this.#edit(indentLines(selected, tabSize, false), 'insertText')
+    else this.insertTab()
   }
+
+  /** At the start of the code its block becomes a paragraph. */
+  override backspaceHandler(event: Event) {
+    const cursor = this.getCursor()
+    if (!cursor?.isCollapsed || cursor.start.offset > 0) return
+    event.preventDefault()
+    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: this.text })
+    this.outContainer?.replaceWith(paragraph)
+    paragraph.lastContentInDescendant()?.setCursor(0, 0, true)
+  }
+}
+
+function isSame(before: ISelection, after: ISelection | null): boolean {
+  return (
+    after !== null &&
+    [before.anchor, before.focus].every(({ block, offset }, index) => {
+      const end = index === 0 ? after.anchor : after.focus
+      return end.block === block && end.offset === offset
+    })
+  )
 }

@@ -1,9 +1,10 @@
-import type { ICodeBlockState } from '../../types'
+import { paint, plainRuns } from '../../code/colours'
+import type { ICodeBlockState, IHighlight } from '../../types'
 import type { Vorna } from '../../vorna'
-import { Content } from '../base/content'
+import { Content, type IRenderCursor } from '../base/content'
 import type { Parent } from '../base/parent'
 
-/** The info string of a code block. */
+/** The info string of a code block: its first word is the language. */
 export class LangInputContent extends Content {
   static override blockName = 'language-input'
 
@@ -14,18 +15,53 @@ export class LangInputContent extends Content {
   override get classList() {
     return [...super.classList, 'vn-language-input']
   }
+  override get attributes() {
+    return { ...super.attributes, hint: this.vorna.i18n.t('Input Language Identifier...') }
+  }
 
   override getAnchor(): Parent | null {
     return this.parent
   }
 
-  override inputHandler(event: Event) {
-    super.inputHandler(event)
-    if (this.parent?.is('code-block')) this.parent.lang = this.text
+  override update(_cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {
+    // After an undo the code has another language too.
+    if (this.next?.isParent()) this.next.lastContentInDescendant()?.update()
+    if (!this.isDrawn) return
+    const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(this)
+    this.show(paint(this.text, plainRuns(this.text), marked))
+  }
+
+  updateLanguage(info: string) {
+    const cursor = this.getCursor()
+    this.text = info
+    if (this.parent?.is('code-block')) this.parent.lang = info
+    const [start = 0, end = 0] = [cursor?.start, cursor?.end].map((caret) => Math.min(caret?.offset ?? 0, info.length))
+    this.setCursor(start, end, true)
+    this.vorna.eventCenter.emit('content-change', { block: this })
+  }
+
+  override inputHandler(_event: Event) {
+    if (!this.isComposed && this.getCursor()) this.updateLanguage(this.domNode.textContent ?? '')
   }
 
   override enterHandler(event: Event) {
     event.preventDefault()
-    this.nextContentInContext()?.setCursor(0, 0)
+    event.stopPropagation()
+    this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+  }
+
+  override backspaceHandler(event: Event) {
+    const cursor = this.getCursor()
+    if (!cursor?.isCollapsed) return
+    const { offset } = cursor.start
+    if (offset === 0) {
+      event.preventDefault()
+      const previous = this.previousContentInContext()
+      previous?.setCursor(previous.text.length, previous.text.length, true)
+    } else if (this.text.length === 1) {
+      // The browser would take the emptied element away.
+      event.preventDefault()
+      this.updateLanguage('')
+    }
   }
 }

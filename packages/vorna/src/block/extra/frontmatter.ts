@@ -35,6 +35,7 @@ export class Frontmatter extends Parent<Code> {
   }
   set lang(lang: IFrontmatterState['meta']['lang']) {
     this.meta.lang = lang
+    this.lastContentInDescendant()?.update()
   }
 
   protected override build(state: IFrontmatterState) {

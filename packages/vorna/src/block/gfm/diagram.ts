@@ -1,11 +1,16 @@
+import { renderDiagram } from '../../diagram'
+import { whenNear } from '../../diagram/whenNear'
 import type { IDiagramState, JSONPath } from '../../types'
+import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
+import { createDomNode, type TreeNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-/** Shown as its source. */
+const debug = namespace('diagramPreview:')
+
 export class DiagramBlock extends Parent<DiagramContainer> {
   static override blockName = 'diagram'
 
@@ -28,6 +33,7 @@ export class DiagramBlock extends Parent<DiagramContainer> {
   }
 
   protected override build(state: IDiagramState) {
+    this.appendAttachment(loadBlock('diagram-preview').create(this.vorna, state))
     this.append(loadBlock('diagram-container').create(this.vorna, state))
   }
 
@@ -56,5 +62,88 @@ export class DiagramContainer extends SourceContainer {
 
   get lang(): string {
     return this.meta.lang
+  }
+}
+
+/** Milliseconds without a change before a drawing follows the typing. */
+const PAUSE = 150
+
+/** Drawn when it first comes near the window: a large diagram takes a tenth of a second. */
+export class DiagramPreview extends SourcePreview {
+  static override blockName = 'diagram-preview'
+
+  static create(vorna: Vorna, { meta }: IDiagramState): DiagramPreview {
+    return new DiagramPreview(vorna, meta.type)
+  }
+
+  #code = ''
+  #isNear = false
+  #isDrawing = false
+  #timer: ReturnType<typeof setTimeout> | null = null
+
+  constructor(
+    vorna: Vorna,
+    readonly type: IDiagramState['meta']['type'],
+  ) {
+    super(vorna)
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    element.addEventListener('click', (event) => this.openSource(event))
+    whenNear(element, () => {
+      this.#isNear = true
+      this.#follow()
+    })
+    return element
+  }
+
+  protected override render(code: string) {
+    this.#code = code
+    if (code) this.#showLoading()
+    if (this.#timer !== null) clearTimeout(this.#timer)
+    if (code && this.#isNear) this.#timer = setTimeout(() => this.#follow(), PAUSE)
+    else this.#follow()
+  }
+
+  /** Draws until the drawing is that of the latest source, one at a time. */
+  async #follow() {
+    if (this.#isDrawing || (this.#code && !this.#isNear)) return
+    this.#isDrawing = true
+    for (let drawn: string | null = null; drawn !== this.#code; ) {
+      drawn = this.#code
+      await this.#drawOnce(drawn)
+    }
+    this.#isDrawing = false
+  }
+
+  async #drawOnce(code: string) {
+    const { i18n, options } = this.vorna
+    if (!code) return this.showEmpty(`< ${i18n.t('Empty Diagram')} >`)
+    const { mermaidTheme, vegaTheme, plantumlServer, sequenceTheme } = options
+    const { type, domNode: target } = this
+    try {
+      await renderDiagram({ type, code, target, mermaidTheme, vegaTheme, plantumlServer, sequenceTheme })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      debug.error(message)
+      if (code === this.#code) this.#showError(message)
+    }
+  }
+
+  /** Beside the drawing of the source before, so that nothing jumps at each key. */
+  #showLoading() {
+    if (this.domNode.querySelector(':scope > .vn-diagram-loading')) return
+    const notice = createDomNode('div', { classList: ['vn-diagram-loading'] })
+    notice.textContent = this.vorna.i18n.t('Loading...')
+    this.domNode.prepend(notice)
+  }
+
+  #showError(message: string) {
+    const notice = createDomNode('div', { classList: ['vn-diagram-error'] })
+    const detail = createDomNode('div', { classList: ['vn-diagram-error-detail'] })
+    detail.textContent = message
+    notice.append(`< ${this.vorna.i18n.t('Invalid Diagram Code')} >`, detail)
+    this.domNode.replaceChildren(notice)
   }
 }

@@ -1,11 +1,14 @@
+import katex from 'katex'
+import { CLASS_NAMES } from '../../config'
+import { sanitizeDrawing } from '../../diagram/sanitizeDrawing'
 import type { IMathBlockState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
+import { createDomNode, type TreeNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-/** Shown as its source. */
 export class MathBlock extends Parent<MathContainer> {
   static override blockName = 'math-block'
 
@@ -28,6 +31,7 @@ export class MathBlock extends Parent<MathContainer> {
   }
 
   protected override build(state: IMathBlockState) {
+    this.appendAttachment(loadBlock('math-preview').create(this.vorna))
     this.append(loadBlock('math-container').create(this.vorna, state))
   }
 
@@ -49,5 +53,32 @@ export class MathContainer extends SourceContainer {
 
   get lang(): string {
     return 'latex'
+  }
+}
+
+export class MathPreview extends SourcePreview {
+  static override blockName = 'math-preview'
+
+  static create(vorna: Vorna): MathPreview {
+    return new MathPreview(vorna)
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    element.addEventListener('click', (event) => this.openSource(event))
+    return element
+  }
+
+  protected override render(source: string) {
+    const { i18n } = this.vorna
+    if (!source) return this.showEmpty(`< ${i18n.t('Empty Mathematical Formula')} >`)
+    try {
+      const formula = katex.renderToString(source, { displayMode: true, strict: 'ignore' })
+      this.domNode.replaceChildren(sanitizeDrawing(formula))
+    } catch (error) {
+      const notice = createDomNode('div', { classList: [CLASS_NAMES.VN_MATH_ERROR] })
+      notice.textContent = (error instanceof Error && error.message) || i18n.t('Invalid Mathematical Formula')
+      this.domNode.replaceChildren(notice)
+    }
   }
 }

@@ -1,0 +1,87 @@
+/** Edits of code as plain text. Offsets are in UTF-16 units. */
+import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
+
+/** A text with what is selected in it. */
+export interface IEditedCode {
+  text: string
+  start: number
+  end: number
+}
+
+const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1
+
+/** Whether the offset lies between two brackets, or two tags, that a new line spreads. */
+export function checkAutoIndent(text: string, offset: number): boolean {
+  return offset > 0 && ['{}', '[]', '()', '><'].includes(text.slice(offset - 1, offset + 1))
+}
+
+/** The white space that a new line takes over from the one that is broken at the offset; none from a blank one. */
+export function getIndentSpace(text: string, offset: number): string {
+  const start = lineStart(text, offset)
+  const [, indent = ''] = /^([^\S\n]*)\S/.exec(text.slice(start)) ?? []
+  // What stands behind the offset moves along with the rest of the line.
+  return indent.slice(0, offset - start)
+}
+
+export function breakLine(text: string, offset: number, tabSize: number): IEditedCode {
+  const indent = getIndentSpace(text, offset)
+  const [inner, closing] = checkAutoIndent(text, offset) ? [indent + ' '.repeat(tabSize), `\n${indent}`] : [indent, '']
+  const caret = offset + 1 + inner.length
+  return { text: `${text.slice(0, offset)}\n${inner}${closing}${text.slice(offset)}`, start: caret, end: caret }
+}
+
+/** Moves the selected lines in by one step, or out by at most one. */
+export function indentLines({ text, start, end }: IEditedCode, tabSize: number, isOut: boolean): IEditedCode {
+  const from = lineStart(text, start)
+  // A line that is selected up to its start is not meant.
+  const to = text.indexOf('\n', end > start && text[end - 1] === '\n' ? end - 1 : end)
+  const lines = text.slice(from, to < 0 ? text.length : to).split('\n')
+  const outward = new RegExp(`^(?:\\t| {1,${tabSize}})`)
+  const moved = lines.map((line) => (isOut ? line.replace(outward, '') : line && ' '.repeat(tabSize) + line))
+  const [before, after] = [lines.join('\n'), moved.join('\n')]
+  const first = Math.max(from, start + (moved[0]?.length ?? 0) - (lines[0]?.length ?? 0))
+  return {
+    text: text.slice(0, from) + after + text.slice(from + before.length),
+    start: first,
+    end: Math.max(first, end + after.length - before.length),
+  }
+}
+
+export interface ISelector {
+  tag: string
+  id: string
+  className: string
+  isVoid: boolean
+}
+
+/** Reads "div#a.b". Without a known tag in front everything is empty. */
+export function parseSelector(text = ''): ISelector {
+  const [tag = ''] = /^[a-z\d]*(?=$|[#.])/.exec(text) ?? []
+  if (!HTML_TAGS.includes(tag)) return { tag: '', id: '', className: '', isVoid: false }
+  const last = (sign: string) =>
+    text
+      .match(/[#.][^#.]*/g)
+      ?.findLast((piece) => piece.startsWith(sign))
+      ?.slice(1) ?? ''
+  return { tag, id: last('#'), className: last('.'), isVoid: VOID_HTML_TAGS.includes(tag) }
+}
+
+/** The attributes that a tag is written for, and the one to fill in first. */
+const ATTRIBUTES: Readonly<Record<string, { attributes: string; caretAt: string; selects?: string }>> = {
+  img: { attributes: ' alt="" src=""', caretAt: 'src="' },
+  input: { attributes: ' type="text"', caretAt: 'type="', selects: 'text' },
+  a: { attributes: ' href=""', caretAt: 'href="' },
+  link: { attributes: ' rel="stylesheet" href=""', caretAt: 'href="' },
+}
+
+/** Writes out the tag that stands in short before the selection, which it replaces too. Null when none does. */
+export function expandTag({ text, start, end }: IEditedCode, word: string): IEditedCode | null {
+  const { tag, id, className, isVoid } = parseSelector(word)
+  if (!tag) return null
+  const { attributes = '', caretAt = null, selects = '' } = ATTRIBUTES[tag] ?? {}
+  const opening = `<${tag}${attributes}${id && ` id="${id}"`}${className && ` class="${className}"`}>`
+  const from = start - word.length
+  const caret = from + (caretAt ? opening.indexOf(caretAt) + caretAt.length : opening.length)
+  const markup = isVoid ? opening : `${opening}</${tag}>`
+  return { text: text.slice(0, from) + markup + text.slice(end), start: caret, end: caret + selects.length }
+}

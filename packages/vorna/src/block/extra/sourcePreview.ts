@@ -1,0 +1,53 @@
+import { TreeNode } from '../base/treeNode'
+
+/**
+ * What the source of an HTML, math or diagram block looks like, beside that source. It is in no state. Once drawn
+ * it keeps its element, also while the block is far from the window: to draw it again would cost more.
+ */
+export abstract class SourcePreview extends TreeNode {
+  #source: string | null = null
+
+  override get tagName() {
+    return 'div'
+  }
+  override get classList() {
+    return [`vn-${this.blockName}`]
+  }
+  override get attributes() {
+    return { spellcheck: 'false', contenteditable: 'false' }
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    this.update()
+    return element
+  }
+
+  override forget() {}
+
+  /** The source may have changed. */
+  update() {
+    if (!this.isDrawn) return
+    const source = this.parent?.lastContentInDescendant()?.text ?? ''
+    if (source === this.#source) return
+    this.#source = source
+    this.render(source)
+  }
+
+  protected abstract render(source: string): void
+
+  /** Puts the caret into the source, which then comes into view. */
+  protected openSource(event: Event) {
+    event.preventDefault()
+    event.stopPropagation()
+    this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+  }
+
+  /** A notice in place of a picture. */
+  protected showEmpty(text: string) {
+    const notice = document.createElement('div')
+    notice.className = 'vn-empty'
+    notice.textContent = text
+    this.domNode.replaceChildren(notice)
+  }
+}

@@ -1,0 +1,141 @@
+import { divideRuns, type IRun, outermost, plainRuns } from './colours'
+
+/** Some whole lines of code. Never changed, only replaced. */
+export interface ICodePart {
+  text: string
+  lineCount: number
+  runs: readonly IRun[]
+  /** Whether the runs are those of this text; until then they are those of the text before. */
+  isRead: boolean
+  /** Whether something, such as a comment, goes on in the next part. */
+  isOpen: boolean
+}
+
+/** Lines of a part. */
+const LINES = 50
+/** Characters that are read at once: some milliseconds with the slowest grammars. */
+const STRETCH = 3000
+
+/**
+ * A text and its colours, in parts: at a key most of them stay as they are. A grammar would take a tenth of a
+ * second and more to read some thousand lines, so only what changed is read anew, and what follows it until that
+ * reads as before.
+ */
+export class CodeParts {
+  parts: readonly ICodePart[] = []
+
+  get isRead(): boolean {
+    return this.parts.every(({ isRead }) => isRead)
+  }
+
+  /** For another language. */
+  forgetColours() {
+    this.parts = this.parts.map((part) => ({ ...part, runs: plainRuns(part.text), isRead: false }))
+  }
+
+  write(text: string) {
+    const { parts } = this
+    let [first, start] = [0, 0]
+    for (let part = parts[0]; part && text.startsWith(part.text, start); part = parts[first]) {
+      // What is typed behind the last line belongs to it.
+      if (first === parts.length - 1 && start + part.text.length < text.length) break
+      start += part.text.length
+      first += 1
+    }
+    let [last, end] = [parts.length, text.length]
+    for (let part = parts[last - 1]; last > first && part && text.endsWith(part.text, end); part = parts[last - 1]) {
+      const before = end - part.text.length
+      if (before < start || (before > start && text[before - 1] !== '\n')) break
+      end = before
+      last -= 1
+    }
+    if (first === last && start === end) return
+    // What follows lines that are gone may read otherwise now.
+    const next = start === end ? parts[last] : undefined
+    if (next) [last, end] = [last + 1, end + next.text.length]
+    const replaced = parts.slice(first, last)
+    this.parts = [...parts.slice(0, first), ...rewrite(replaced, text.slice(start, end)), ...parts.slice(last)]
+  }
+
+  /** Reads the colours of one more stretch. */
+  read(readRuns: (text: string) => IRun[]) {
+    const { parts } = this
+    const unread = parts.findIndex(({ isRead }) => !isRead)
+    if (unread < 0) return
+
+    // A line can change what the one before it is, as the line under a heading does.
+    let first = Math.max(0, unread - 1)
+    while (first > 0 && parts[first - 1]?.isOpen) first -= 1
+
+    for (let size = STRETCH; ; size *= 4) {
+      let [end, length] = [first, 0]
+      while (end < parts.length && (end < unread + 2 || length < size)) length += parts[end++]?.text.length ?? 0
+      const read = readParts(parts.slice(first, end), readRuns)
+      // What the end of the stretch cuts off may be something else: only what closes before it counts.
+      if (end < parts.length) {
+        read.pop()
+        while (read.at(-1)?.isOpen) read.pop()
+        if (first + read.length <= unread) continue
+      }
+      const next = first + read.length
+      const readsOn = parts[next]?.isRead && parts[next - 1]?.isOpen
+      const rest = parts.slice(next).map((part, index) => (readsOn && index === 0 ? { ...part, isRead: false } : part))
+      this.parts = [...parts.slice(0, first), ...read, ...rest]
+      return
+    }
+  }
+}
+
+function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun[]): ICodePart[] {
+  const texts = parts.map(({ text }) => text)
+  const divided = divideRuns(
+    readRuns(texts.join('')),
+    texts.map(({ length }) => length),
+  )
+  return texts.map((text, index) => {
+    const runs = divided[index] ?? []
+    const kind = outermost(runs.at(-1))
+    const isOpen = kind !== null && kind === outermost(divided[index + 1]?.[0])
+    return { text, lineCount: parts[index]?.lineCount ?? 0, runs, isRead: true, isOpen }
+  })
+}
+
+/** Other text in place of some parts. What is new looks like what it stands in until it is read. */
+function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
+  const before = replaced.map((part) => part.text).join('')
+  const length = Math.min(before.length, text.length)
+  let start = 0
+  while (start < length && before[start] === text[start]) start++
+  let end = 0
+  while (end < length - start && before.at(-1 - end) === text.at(-1 - end)) end++
+  const [head = [], , tail = []] = divideRuns(
+    replaced.flatMap(({ runs }) => runs),
+    [start, before.length - start - end, end],
+  )
+  const inserted = { length: text.length - start - end, kind: head.at(-1)?.kind ?? null }
+
+  const pieces = cut(text)
+  const divided = divideRuns(
+    [...head, inserted, ...tail],
+    pieces.map(({ text }) => text.length),
+  )
+  const isOpen = replaced.at(-1)?.isOpen ?? false
+  return pieces.map((piece, index) => ({ ...piece, runs: divided[index] ?? [], isRead: false, isOpen }))
+}
+
+/** Before a line without indentation if there is one: there things begin, and can be read without what came before. */
+function cut(text: string): Array<Pick<ICodePart, 'text' | 'lineCount'>> {
+  const lines = text.match(/[^\n]*\n|[^\n]+/g) ?? []
+  const ends: number[] = []
+  let start = 0
+  while (lines.length - start > 2 * LINES) {
+    const ahead = lines.slice(start + LINES, start + 2 * LINES).findIndex((line) => /^[^\s})\]]/.test(line))
+    start += LINES + Math.max(0, ahead)
+    ends.push(start)
+  }
+  if (start < lines.length) ends.push(lines.length)
+  return ends.map((end, index) => {
+    const own = lines.slice(ends[index - 1] ?? 0, end)
+    return { text: own.join(''), lineCount: own.length }
+  })
+}
