@@ -1,15 +1,16 @@
 /**
  * Decides about each document, script and request of a page. On a file page the policy word 'self' means
- * every file on the disk, so the application's folder is the limit here. Images and fonts are not asked
- * about, so they cost nothing.
+ * every file on the disk, so the application's folder is the limit here. Of the web a page can read the start of
+ * a document, and nothing else. Images and fonts are not asked about, so they cost nothing.
  */
 import { sep } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Session } from './browser'
 import { SYNC_URL } from './inject/contract'
+import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
 
-const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch'] as const
+const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
 
 export function isInside(folder: string, url: string): boolean {
   if (!url.startsWith('file:///')) return false
@@ -45,18 +46,28 @@ export function guard(session: Session, keeper: GateKeeper): void {
   const refuse = ({ requestId }: Paused) =>
     session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(ignore)
 
-  const answer = async ({ requestId, request }: Paused) => {
-    const body = await keeper.answer(request.url.slice(SYNC_URL.length), request.postData ?? '')
-    await session.send('Fetch.fulfillRequest', {
+  const fulfill = ({ requestId }: Paused, responseCode: number, type: string, body: Buffer) =>
+    session.send('Fetch.fulfillRequest', {
       requestId,
-      responseCode: 200,
+      responseCode,
       responseHeaders: [
         { name: 'access-control-allow-origin', value: '*' },
-        { name: 'content-type', value: 'text/plain; charset=utf-8' },
+        { name: 'content-type', value: type },
         { name: 'cache-control', value: 'no-store' },
       ],
-      body: Buffer.from(body).toString('base64'),
+      body: body.toString('base64'),
     })
+
+  const answer = async (paused: Paused) => {
+    const { url, postData = '' } = paused.request
+    const body = await keeper.answer(url.slice(SYNC_URL.length), postData)
+    await fulfill(paused, 200, 'text/plain; charset=utf-8', Buffer.from(body))
+  }
+
+  const answerFromOutside = async (paused: Paused) => {
+    const found = await lookOutside(paused.request).catch(() => null)
+    if (found) await fulfill(paused, found.status, found.type, found.body)
+    else await refuse(paused)
   }
 
   session.on('Fetch.requestPaused', (paused) => {
@@ -64,6 +75,8 @@ export function guard(session: Session, keeper: GateKeeper): void {
     const isMainFrame = paused.frameId === session.targetId
     if (url.startsWith(SYNC_URL) && isMainFrame && paused.resourceType === 'XHR') {
       answer(paused).catch(ignore)
+    } else if (isMainFrame && asksOutside(paused)) {
+      answerFromOutside(paused).catch(ignore)
     } else if (isInside(keeper.appFolder, url) || (paused.resourceType === 'Document' && keeper.isOwnPage(url))) {
       keeper
         .ready()
