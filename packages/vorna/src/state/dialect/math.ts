@@ -1,5 +1,6 @@
 import type { MarkedExtension } from 'marked'
 import { escapeHTML } from '../../utils/text'
+import { inlineStart } from './inlineStart'
 import { paragraphStart } from './paragraphStart'
 
 export interface IMathOptions {
@@ -8,7 +9,8 @@ export interface IMathOptions {
   throwOnError?: boolean
 }
 
-const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n])*?(?:\\.|[^\\\n$]))\1(?=[\s?!.,:]|$)/
+/** With a limit, for texts that are full of prices. */
+const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\1(?=[\s?!.,:]|$)/
 const BLOCK_START = /^\${1,2}\n/
 
 /** A formula between two lines of "$$" (or "$"). The closing line is the first of its kind. */
@@ -34,9 +36,7 @@ export function mathExtension({ typeset, throwOnError = false }: IMathOptions = 
       {
         name: 'inlineMath',
         level: 'inline',
-        start(src) {
-          for (const { index } of src.matchAll(/(?<!\S)\${1,2}(?!\$)/g)) if (INLINE.test(src.slice(index))) return index
-        },
+        start: inlineStart(/(?<!\S)\${1,2}(?!\$)/g, (rest) => INLINE.test(rest)),
         tokenizer(src) {
           const match = INLINE.exec(src)
           if (match)

@@ -1,0 +1,41 @@
+import { Lexer, type MarkedOptions } from 'marked'
+
+/** How a line begins that starts a block of the engine's own. */
+const STARTS = { math: '\\$\\$(?:\\n|$)', footnote: '\\[\\^[^\\^\\[\\]\\s]+\\]:' }
+
+/** A lexer for one text. `blocks` are the engine's own block extensions among the options. */
+export function createLexer(
+  options: MarkedOptions,
+  blocks: { math?: boolean; footnote?: boolean },
+  src: string,
+): Lexer<string, string> {
+  const lexer = new Lexer<string, string>({ ...options })
+  const starts = [blocks.math && STARTS.math, blocks.footnote && STARTS.footnote].filter(Boolean)
+  if (starts.length > 0) endBlocksAt(lexer, starts.join('|'), src)
+  return lexer
+}
+
+/**
+ * Where a block of the engine's own begins, a list or quote around the paragraph above ends and that paragraph is no
+ * heading, whatever follows. The lexer knows this of its own blocks alone, and has no hook for it but its patterns.
+ */
+function endBlocksAt({ tokenizer }: Lexer<string, string>, starts: string, src: string): void {
+  const { block, other } = tokenizer.rules
+  // By the width of the indent, as the lexer itself does it: wider ones make no difference.
+  const patterns = [1, 2, 3, 4].map((indent) => {
+    const { source, flags } = other.htmlBeginRegex(indent)
+    return new RegExp(`${source}|^ {0,${indent - 1}}(?:${starts})`, flags)
+  })
+  const htmlBeginRegex = (indent: number) => patterns[Math.min(Math.max(indent, 1), 4) - 1]!
+  tokenizer.rules = { ...tokenizer.rules, other: { ...other, htmlBeginRegex } }
+  // Block patterns of one's own take the lexer off its fast path too, and few documents need them.
+  if (!new RegExp(`[^\\n]\\n {0,3}(?:${starts})`).test(src)) return
+  const stopping = ({ source }: RegExp) => new RegExp(source.replaceAll('\\n(?!', `\\n(?! {0,3}(?:${starts})|`))
+  const { blockquote, lheading, lheadingAfterDef } = block
+  tokenizer.rules.block = {
+    ...block,
+    blockquote: stopping(blockquote),
+    lheading: stopping(lheading),
+    lheadingAfterDef: stopping(lheadingAfterDef),
+  }
+}

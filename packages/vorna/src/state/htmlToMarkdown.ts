@@ -1,0 +1,165 @@
+import TurndownService from 'turndown'
+import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
+import { addTableRules } from './htmlTables'
+
+/** Written as HTML, which Markdown holds as it is. */
+export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup'] as const
+
+/**
+ * HTML from a paste as Markdown of the engine's dialect. The caller has made the HTML safe; it is only parsed here,
+ * never shown. Needs a page.
+ */
+export class HtmlToMarkdown {
+  readonly #options: ConverterOptions
+
+  constructor(options: ConverterOptions = {}) {
+    this.#options = { ...HTML_TO_MARKDOWN_OPTIONS, blankReplacement, ...options }
+  }
+
+  generate(html: string): string {
+    const converter = new TurndownService(this.#options)
+    usePluginsAddRules(converter)
+    return converter.turndown(turnSoftBreakToSpan(html.replaceAll('<span>&nbsp;</span>', '\u00a0')))
+  }
+}
+
+function blankReplacement(_content: string, node: HTMLElement): string {
+  if (node.classList.contains(CLASS_NAMES.VN_SOFT_LINE_BREAK)) return '\n'
+  if (node.classList.contains(CLASS_NAMES.VN_HARD_LINE_BREAK)) return '  \n'
+  if (node.classList.contains(CLASS_NAMES.VN_HARD_LINE_BREAK_SPACE)) return ''
+  return 'isBlock' in node && node.isBlock ? '\n\n' : ''
+}
+
+/**
+ * The converter folds white space, line breaks included. Those inside a text survive as empty elements, which
+ * `blankReplacement` turns back.
+ */
+function turnSoftBreakToSpan(html: string): string {
+  const { body } = new DOMParser().parseFromString(`<div>${html}</div>`, 'text/html')
+  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const broken: Text[] = []
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (/[^\n]\n+[^\n]/.test(text.data) && !text.parentElement?.closest('pre, code')) broken.push(text)
+  }
+  for (const text of broken) text.replaceWith(...withSoftBreaks(text.data, body.ownerDocument))
+  return body.innerHTML.trim()
+}
+
+function withSoftBreaks(text: string, document: Document): Array<string | Element> {
+  const [, start = '', inner = '', end = ''] = /^(\n*)([\s\S]*?)(\n*)$/.exec(text) ?? []
+  const lines = inner.split('\n')
+  return lines.flatMap((line, index) => {
+    const first = index === 0 ? start + line : line
+    if (index === lines.length - 1) return [first + end]
+    const lineBreak = document.createElement('span')
+    lineBreak.className = CLASS_NAMES.VN_SOFT_LINE_BREAK
+    return [first, lineBreak]
+  })
+}
+
+// ---------------------------------------------------------------------------------------------
+// Inline styles, which override what an element's name says: word processors write plain text in "b" elements.
+
+const weightOf = (node: Element) => (node instanceof HTMLElement ? node.style.fontWeight.trim().toLowerCase() : '')
+const styleOf = (node: Element) => (node instanceof HTMLElement ? node.style.fontStyle.trim().toLowerCase() : '')
+
+const hasStrongFontWeight = (node: Element) => /^bold(?:er)?$/.test(weightOf(node)) || Number(weightOf(node)) >= 600
+const hasNonStrongFontWeight = (node: Element) => weightOf(node) !== '' && !hasStrongFontWeight(node)
+const hasItalicStyle = (node: Element) => /^(?:italic|oblique)/.test(styleOf(node))
+
+function hasAncestor(node: Element, names: string, counts: (ancestor: Element) => boolean): boolean {
+  let ancestor = node.parentElement?.closest(names)
+  while (ancestor && !counts(ancestor)) ancestor = ancestor.parentElement?.closest(names)
+  return !!ancestor
+}
+const givesStrong = (node: Element) =>
+  hasStrongFontWeight(node) && !hasAncestor(node, 'b, strong', (ancestor) => !hasNonStrongFontWeight(ancestor))
+const givesEmphasis = (node: Element) =>
+  hasItalicStyle(node) && !hasAncestor(node, 'i, em', (ancestor) => styleOf(ancestor) !== 'normal')
+
+function formatContent(content: string, { emDelimiter = '*', strongDelimiter = '**' }: ConverterOptions, is: IFormats) {
+  if (!content) return ''
+  const emphasised = is.emphasis ? emDelimiter + content + emDelimiter : content
+  return is.strong ? strongDelimiter + emphasised + strongDelimiter : emphasised
+}
+interface IFormats {
+  strong?: boolean
+  emphasis?: boolean
+}
+
+// ---------------------------------------------------------------------------------------------
+// Rules. One that is added later is asked first.
+
+const isCheckbox = (node: Element): node is HTMLInputElement =>
+  node instanceof HTMLInputElement && node.type === 'checkbox' && /^(?:p|li)$/.test(node.parentElement?.localName ?? '')
+
+function usePluginsAddRules(converter: TurndownService): void {
+  // Pasted text may hold Markdown, and then it is meant.
+  converter.escape = (text) => text
+  converter.keep([...DEFAULT_KEEPS])
+  addTableRules(converter)
+
+  converter.addRule('strikethrough', {
+    filter: (node) => /^(?:del|s|strike)$/.test(node.localName),
+    replacement: (content) => `~~${content}~~`,
+  })
+  converter.addRule('nonStrongSemantic', {
+    filter: (node) => /^(?:b|strong)$/.test(node.localName) && hasNonStrongFontWeight(node),
+    replacement: (content, node, options) => formatContent(content, options, { emphasis: hasItalicStyle(node) }),
+  })
+  converter.addRule('nonEmphasisSemantic', {
+    filter: (node) => /^(?:i|em)$/.test(node.localName) && styleOf(node) === 'normal',
+    replacement: (content, node, options) => formatContent(content, options, { strong: hasStrongFontWeight(node) }),
+  })
+  converter.addRule('cssInlineStyle', {
+    filter: (node) => node.localName === 'span' && (givesStrong(node) || givesEmphasis(node)),
+    replacement: (content, node, options) =>
+      formatContent(content, options, { strong: givesStrong(node), emphasis: givesEmphasis(node) }),
+  })
+  converter.addRule('heading', { filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'], replacement: heading })
+  converter.addRule('taskListItems', {
+    filter: isCheckbox,
+    replacement: (_content, node) => (node instanceof HTMLInputElement && node.checked ? '[x] ' : '[ ] '),
+  })
+  converter.addRule('paragraph', {
+    filter: 'p',
+    replacement: (content, node) =>
+      node.firstElementChild?.localName === 'input' ? `${content.replace(/\]\s+\n/, '] ')}\n\n` : `\n\n${content}\n\n`,
+  })
+  converter.addRule('listItem', { filter: 'li', replacement: listItem })
+  converter.addRule('multiplemath', {
+    filter: (node) => node.localName === 'pre' && node.classList.contains('multiple-math'),
+    replacement: (_content, node) => `\n\n$$\n${node.textContent}\n$$\n\n`,
+  })
+}
+
+function heading(content: string, node: HTMLElement, { headingStyle }: ConverterOptions): string {
+  const level = Number(node.localName.slice(1))
+  if (level < 3 && (headingStyle === 'setext' || content.includes('\n'))) {
+    const width = Math.max(...content.split('\n').map(({ length }) => length))
+    return `\n\n${content}\n${(level === 1 ? '=' : '-').repeat(width)}\n\n`
+  }
+  return `\n\n${'#'.repeat(level)} ${content.replace(/\n+/, '')}\n\n`
+}
+
+function listItem(content: string, node: HTMLElement, { bulletListMarker }: ConverterOptions): string {
+  const list = node.parentElement
+  let prefix = `${bulletListMarker} `
+  if (list?.localName === 'ol') {
+    const start = list.getAttribute('start')
+    const index = [...list.children].indexOf(node)
+    prefix = `${start === null ? index + 1 : Number(start) + index}. `
+  }
+  const isTask = [...node.querySelectorAll('input')].some((input) => isCheckbox(input) && input.closest('li') === node)
+  const text = content
+    .replace(/^\n+/, '')
+    .replace(/\n+$/, '\n')
+    .replaceAll('\n', `\n${' '.repeat(prefix.length)}`)
+  const item = prefix + (isTask ? normalizeTaskMarkerSpacing(text) : text)
+  return node.nextSibling && !item.endsWith('\n') ? `${item}\n` : item
+}
+
+function normalizeTaskMarkerSpacing(text: string): string {
+  return text.replace(/^(\[[ x]\])[ \t\u00a0]+/i, (_, marker: string) => `${marker.toLowerCase()} `)
+}

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest'
+import { loadHighlighter } from '../code/highlighter'
+import type { IDialectOptions } from './dialect'
+import { getClipBoardHtml, getHighlightHtml } from './renderMarkdown'
+
+test.each<[markdown: string, html: string, options?: IDialectOptions]>([
+  ['x $$a$$ y', '<p>x $a$ y</p>\n'],
+  ['$a$5 and $b$.', '<p>$a$5 and $b$.</p>\n'],
+  ['$$\na<b\n$$', '<pre class="multiple-math" data-math-style="">a&lt;b</pre>\n'],
+  ['```math\nx\n```', '<pre class="multiple-math" data-math-style="gitlab">x</pre>\n'],
+  ['$$\nx\n$$', '<p>$$\nx\n$$</p>\n', { math: undefined }],
+  ['---\na: 1\n---\n\nb', '<pre class="front-matter" data-style="-" data-lang="yaml">\na: 1\n</pre>\n<p>b</p>\n'],
+  ['---\na: 1\n---\n\nb', '<hr>\n<h2>a: 1</h2>\n<p>b</p>\n', { frontMatter: false }],
+  [':smile: and :nothing:', '<p>:smile: and :nothing:</p>\n'],
+  ['x^2^ ~1~ ~~no~~', '<p>x<sup>2</sup> <sub>1</sub> <del>no</del></p>\n'],
+  ['**漢字「“漢字”**漢字', '<p><strong>漢字「“漢字”</strong>漢字</p>\n'],
+  ['漢字**漢字**漢字 a_b_c', '<p>漢字<strong>漢字</strong>漢字 a_b_c</p>\n'],
+  [
+    '{++*a*++}{>>AB: why<<}',
+    '<p><ins class="critic" style="color: #8a4fd8"><em>a</em></ins><sup class="critic-author" style="color: #8a4fd8">AB</sup><span class="critic-note">[AB: why]</span></p>\n',
+  ],
+  [
+    '{~~a~>b~~} {>>c<d<<}',
+    '<p><del class="critic">a</del><ins class="critic">b</ins> <span class="critic-note">[c&lt;d]</span></p>\n',
+  ],
+  [
+    '- a\n[^1]: b\n\n    c',
+    '<ul>\n<li>a</li>\n</ul>\n<div class="footnote-block" data-identifier="1"><p>b</p>\n<p>c</p>\n</div>\n',
+    { footnote: true },
+  ],
+])('copies %j as %j', (markdown, html, options) => {
+  expect(getClipBoardHtml(markdown, options)).toBe(html)
+})
+
+test('highlights code, draws formulas and shows emoji in exported pages', async () => {
+  await loadHighlighter()
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const html = getHighlightHtml(
+    ':smile: :nothing: $$x$$\n\n```js\nlet a = "<b>"\n```\n\n```mermaid\na-->b\n```\n\n```nonsense\n<i>\n```\n\n$$\n\\bad{\n$$',
+  )
+  expect(html).toContain('<p>😄 :nothing: <span class="katex-display">')
+  expect(html).toContain('<pre><code class="language-js"><span class="token keyword">let</span>')
+  expect(html).not.toContain('<b>')
+  expect(html).toContain('<pre><code class="language-mermaid">a--&gt;b\n</code></pre>')
+  expect(html).toContain('<pre><code class="language-nonsense">&lt;i&gt;\n</code></pre>')
+  expect(html).toContain('katex-error')
+  expect(warn.mock.calls).toEqual([['Unable to find grammar for "nonsense".']])
+  warn.mockRestore()
+})
+
+test('a paragraph of openings that nothing closes takes no longer than others', () => {
+  for (const opening of ['_a_b ', '[a](b ', '{++ ', '$a ', ' ~a ', '`a ', ':a ']) {
+    const start = performance.now()
+    getClipBoardHtml(opening.repeat(20_000))
+    expect(performance.now() - start, opening).toBeLessThan(5000)
+  }
+})

@@ -1,0 +1,81 @@
+import katex from 'katex'
+import { Marked, type MarkedExtension } from 'marked'
+import { highlighter } from '../code/highlighter'
+import type { IVornaOptions } from '../types'
+import { firstWordOfInfo } from '../utils/text'
+import { cjkEmStrongExtension } from './dialect/cjkEmphasis'
+import { createLexer } from './dialect/createLexer'
+import { criticMarkupExtension } from './dialect/criticMarkup'
+import { emojiExtension } from './dialect/emoji'
+import { footnoteExtension } from './dialect/footnote'
+import { frontMatterRender, getFrontMatterInfo } from './dialect/frontMatter'
+import { DIALECT_DEFAULTS, type IDialectOptions } from './dialect/lexBlock'
+import { mathExtension } from './dialect/math'
+import { superSubScriptExtension } from './dialect/superSubScript'
+import { walkTokens } from './dialect/walkTokens'
+
+/** Languages that are drawn, not highlighted. */
+export const DIAGRAM_TYPE = ['mermaid', 'plantuml', 'vega-lite', 'flowchart', 'sequence']
+
+export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptions {
+  const { footnote, frontMatter = true, math, isGitlabCompatibilityEnabled, superSubScript } = options
+  return { footnote, frontMatter, math, isGitlabCompatibilityEnabled, superSubScript }
+}
+
+/** For the clipboard: formulas, emoji and code stay source, so that a paste takes them back as they were. */
+export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}): string {
+  return render(markdown, options, [], mathExtension())
+}
+
+/** For exported pages: formulas typeset, emoji as characters, code highlighted as far as its grammar has loaded. */
+export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): string {
+  const typeset = mathExtension({ typeset: (tex, settings) => katex.renderToString(tex, settings) })
+  return render(markdown, options, [highlightExtension(), emojiExtension()], typeset)
+}
+
+/** A key that is there overrides its default even without a value. */
+function render(markdown: string, options: IDialectOptions, extensions: MarkedExtension[], mathRules: MarkedExtension) {
+  const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, superSubScript } = {
+    ...DIALECT_DEFAULTS,
+    ...options,
+  }
+  const marked = new Marked<string, string>()
+  marked.use({ walkTokens: walkTokens({ math, isGitlabCompatibilityEnabled }) }, cjkEmStrongExtension())
+  marked.use(...extensions, criticMarkupExtension())
+  if (math) marked.use(mathRules)
+  if (superSubScript) marked.use(superSubScriptExtension())
+  if (footnote) marked.use(footnoteExtension())
+  marked.use({
+    hooks: {
+      provideLexer:
+        () =>
+        (src, settings = {}) =>
+          createLexer(settings, { math, footnote }, src).lex(src),
+    },
+  })
+
+  const text = markdown.replace(/\r\n?/g, '\n')
+  const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
+  return (token ? frontMatterRender(token) : '') + marked.parse(src, { async: false })
+}
+
+function highlightExtension(): MarkedExtension {
+  return {
+    walkTokens(token) {
+      if (token.type !== 'code') return
+      const html = highlight(token.text, firstWordOfInfo(token.lang ?? ''))
+      if (html !== null) Object.assign(token, { text: html, escaped: true })
+    },
+  }
+}
+
+/** Null for code that stays as it is. */
+function highlight(code: string, language: string): string | null {
+  if (!language || DIAGRAM_TYPE.includes(language)) return null
+  const prism = highlighter()
+  const grammar = prism && Object.hasOwn(prism.languages, language) ? prism.languages[language] : undefined
+  // The catalogue of grammars also holds functions.
+  if (prism && typeof grammar === 'object') return prism.highlight(code, grammar, language)
+  console.warn(`Unable to find grammar for "${language}".`)
+  return null
+}
