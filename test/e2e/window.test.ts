@@ -137,6 +137,22 @@ it('gives a text back as it was after everything was undone, whatever the editor
   expect(readFileSync(at('table.md'), 'utf8')).toBe(text)
 })
 
+it('copies, cuts and pastes a whole document by the keys of the menu', async () => {
+  const application = await open({ 'parts.md': '# One\n\nfirst\n\n- a\n- b\n' })
+  const isShown = (text: string) => application.until(async () => (await application.shownText()) === text)
+  await application.press('Control+A')
+  await application.press('Control+A')
+  await application.press('Control+C')
+  await application.until(async () =>
+    (await application.evaluate<string>('desktop.clipboard.readText()')).includes('- b'),
+  )
+  await isShown('# One\nfirst\na\nb')
+  await application.press('Control+X')
+  await isShown('')
+  await application.press('Control+V')
+  await isShown('# One\nfirst\na\nb')
+})
+
 it('reorders tabs by dragging, closes them with the middle button, and keeps the current one in view', async () => {
   const names = Array.from({ length: 12 }, (_, index) => `a document with a long name ${index}.md`)
   const application = await open(Object.fromEntries(names.map((name) => [name, name])))

@@ -122,6 +122,11 @@ export function watchKeys(road: KeyRoad): void {
   }
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'AltGraph') road.tell({ t: 'key', input: toInput(event) })
+    // An editing command of a menu arrives as a key without a name. The page shall hear of the command alone.
+    if (event.key === '') {
+      event.stopImmediatePropagation()
+      return
+    }
     if (event.type === 'keydown' && isBrowserKey(event)) event.preventDefault()
     if (road.modal?.(event)) return
     const isShortcut =

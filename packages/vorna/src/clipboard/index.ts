@@ -12,9 +12,9 @@ import { ImageUploads } from './imageUploads'
 import { replaceRange } from './joinText'
 import { pastePlainText, pasteSelection } from './paste'
 
-/** Keys that move, select or ask for something, and those that only modify others. */
+/** Keys that move, select or ask for something, those that only modify others, and those that nobody can name. */
 const QUIET_KEYS =
-  /Alt|Option|Meta|Shift|CapsLock|Arrow|^(?:Control|ContextMenu|PrintScreen|NumLock|ScrollLock|Fn\w*)$|^(?:Audio|Media|Launch|Browser|Brightness)/
+  /^$|Unidentified|Alt|Option|Meta|Shift|CapsLock|Arrow|^(?:Control|ContextMenu|PrintScreen|NumLock|ScrollLock|Fn\w*)$|^(?:Audio|Media|Launch|Browser|Brightness)/
 
 /** Whether a key that is pressed over several blocks takes them away. */
 export function shouldCrossBlockCut(key: string, isMetaHeld: boolean, isCtrlHeld: boolean): boolean {
