@@ -1,9 +1,9 @@
 import { EXPORT_PROFILE } from '../config'
+import { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'
 import { ExportMarkdown } from '../state/stateToMarkdown'
 import { CopyType, type IBlockState } from '../types'
 import { sanitize } from '../utils'
 import type { Clipboard } from '.'
-import { buildHtmlOptions, getClipBoardHtml } from './converters'
 import { collectCopyState } from './copyState'
 
 /** What goes to the system's clipboard: Markdown, and its rendering for whoever reads the second field. */

@@ -19,7 +19,6 @@ const { VN_INLINE_IMAGE, VN_IMAGE_CONTAINER, VN_IMAGE_LOADING, VN_IMAGE_SUCCESS,
 
 const FILE_REG = /^file:\/\//i
 const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
-const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
 /** Pictures smaller than this are too small for the tools that lie over them. */
 const SMALL_SIZE = 100
 
@@ -57,9 +56,11 @@ export interface ILoadedImage {
   height: number
 }
 
-export async function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
-  if (detectContentType && (await checkImageContentType(url)) === false) throw new Error('not an image.')
+export function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
   return new Promise((resolve, reject) => {
+    // Not waited for: a picture shows as soon as it is there.
+    const type = detectContentType ? checkImageContentType(url) : Promise.resolve(undefined)
+    type.then((isImage) => isImage === false && reject(new Error('not an image.')))
     const image = new Image()
     image.onload = () => resolve({ url, width: image.naturalWidth, height: image.naturalHeight })
     image.onerror = () => reject(new Error(`The image did not load: ${url}`))
@@ -67,17 +68,12 @@ export async function loadImage(url: string, detectContentType = false): Promise
   })
 }
 
-function isSameOrigin(url: string): boolean {
-  return !URL.canParse(url, location.href) || new URL(url, location.href).origin === location.origin
-}
-
-/** Nothing when it cannot be told: then the picture itself shows. */
+/** Nothing when it cannot be told, as by a server that answers its own pages only: then the picture itself shows. */
 export async function checkImageContentType(url: string): Promise<boolean | undefined> {
-  if (!isSameOrigin(url)) return
-  const response = await fetch(url, { method: 'HEAD' }).catch(() => null)
+  const response = await fetch(url, { method: 'HEAD', credentials: 'omit' }).catch(() => null)
   const type = response?.status === 200 && response.headers.get('content-type')
   if (!type) return
-  return IMAGE_TYPES.includes(type.split(';')[0]?.trim() ?? '')
+  return type.startsWith('image/')
 }
 
 /** A load under way has only its id, a failed one is tried again by the next render. */
