@@ -50,11 +50,11 @@ export function getOffsetOfPosition({ node, offset }: IPagePosition, content: No
   const preview = element?.closest(PREVIEW_SELECTOR)
   if (preview && content.contains(preview)) return getOffsetOfParagraph(preview, content)
 
-  // An image is one character wide to the caret: a position in it is before or after its picture.
+  // An image is one character wide to the caret: a position in it is before or after the place of its picture.
   const image = element?.closest(IMAGE_SELECTOR)
   if (image && content.contains(image)) {
     const start = getOffsetOfParagraph(image, content)
-    const picture = image.querySelector('img')
+    const picture = image.querySelector(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`)
     const range = document.createRange()
     range.setStart(node, offset)
     const isAfter = picture !== null && range.comparePoint(picture, 0) < 0
@@ -82,8 +82,8 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
     const isLineFeed = child !== node.lastChild && (text === '\n' || (text.endsWith('\n') && isLines(child)))
     if (isLineFeed ? end > offset : end >= offset) {
       if (isElement(child) && child.matches(IMAGE_SELECTOR)) {
-        // Inside its source there is nowhere to stand but the image itself.
-        return start < offset && offset < end ? { node: child, offset: 0 } : besideImage(child, offset === end)
+        // Inside its source there is nowhere to stand: the browser would start the document with the next letter.
+        return besideImage(child, offset > start)
       }
       return getNodeAndOffset(child, offset - start)
     }
@@ -98,7 +98,8 @@ const isLines = (node: Node) => isElement(node) && node.classList.contains('vn-c
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {
   const next = image.nextElementSibling
-  if (isAfter && next && !(next instanceof HTMLBRElement)) return { node: next, offset: 0 }
+  if (isAfter && next && !(next instanceof HTMLBRElement) && !next.matches(IMAGE_SELECTOR))
+    return { node: next, offset: 0 }
   const parent = image.parentNode ?? image
   const index = [...parent.childNodes].indexOf(image)
   return { node: parent, offset: isAfter ? index + 1 : index }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { pairInput } from './autoPair'
 
-const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true }
+const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true, superSubScript: false }
 
 interface ISetting extends Partial<typeof options> {
   isFormat?: boolean
@@ -49,6 +49,11 @@ describe('typed pairs', () => {
     ['|', '```', '```|'],
     ['|', '* ', '* |'],
     ['|', '$$', '$$|'],
+    ['|', '***', '***|'],
+    ['|word', '*', '*|word'],
+    ['|*word*', '*', '*|*word*'],
+    ['**word|', '**', '**word**|'],
+    ['"word| here', '"', '"word"| here'],
   ])('%s with %s gives %s', (start, keys, expected) => expect(type(start, keys)).toBe(expected))
 
   it.each([
@@ -63,8 +68,18 @@ describe('typed pairs', () => {
     '**bold!**',
     '**bold *slanted***',
     'a **bold** and a *slanted* word',
+    '*slanted **both** slanted*',
     '[a (b) "c"]',
     "the dogs' 'own' bowl",
+    // Characters that only look like markers.
+    '3 * 4 * 5 = 60 and 2 ** 3 = 8',
+    'from $5 to $10, or 5 $ each',
+    '~/notes and ~5 km',
+    'see (*) and 5" pipes',
+    'all `*.md` and `__init__` files',
+    "п'ять об'єктів, Ağrı'da",
+    '**重要**です',
+    '![a (b)](x.png) and [c](d)',
   ])('typed key by key, %s stands as typed', (text) => expect(type('|', text)).toBe(`${text}|`))
 
   it('pairs markers only in formatted text, outside code and math', () => {

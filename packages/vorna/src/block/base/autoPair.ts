@@ -1,7 +1,8 @@
 import { BACK_HASH, BRACKET_HASH } from '../../config'
 import type { IVornaOptions } from '../../types'
 
-type PairOptions = Pick<IVornaOptions, 'autoPairBracket' | 'autoPairQuote' | 'autoPairMarkdownSyntax'>
+type PairOptions = Pick<IVornaOptions, 'autoPairBracket' | 'autoPairQuote' | 'autoPairMarkdownSyntax'> &
+  Partial<Pick<IVornaOptions, 'superSubScript'>>
 
 /** One input, as the page carried it out. */
 export interface ITypedInput {
@@ -32,46 +33,84 @@ export interface IPairedInput {
 }
 
 const MARKERS = '*_~`$'
+/** Letters of scripts that part their words; in the others a marker begins between any two of them. */
+const WORD_END =
+  /(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{M}\p{N}]$/u
 
 /** Puts in, steps over or takes out the partner of a typed or deleted character. */
 export function pairInput(input: ITypedInput, context: IPairContext): IPairedInput {
-  const { text, caret, inputType } = input
+  const { caret, inputType } = input
   if (inputType.startsWith('delete')) return pairDeletion(input)
 
-  const typed = text[caret - 1] ?? ''
-  const before = text[caret - 2] ?? ''
-  const after = text[caret] ?? ''
-  const unchanged = { text, caret, needRender: false }
+  const typed = input.text[caret - 1] ?? ''
   // Whatever comes in bulk (a replacement, a drop) is no typing.
-  if (input.data?.length !== 1 || input.data !== typed) return unchanged
+  if (input.data?.length !== 1 || input.data !== typed) return { text: input.text, caret, needRender: false }
 
   const { options, isFormat } = context
-  const isMarker = MARKERS.includes(typed)
-  const isClosing = isMarker && typed !== '$' && closesRun(text.slice(0, caret - 1), typed)
+  const head = input.text.slice(0, caret - 1)
+  const given = input.text.slice(caret)
+  const tail = isFormat ? withoutIdlePartner(head, given, typed, options) : given
+  const result = (rest: string, needRender = true): IPairedInput => ({ text: head + typed + rest, caret, needRender })
 
-  if (typed === after && stepsOver(typed, before, isClosing, options)) {
-    return { text: text.slice(0, caret) + text.slice(caret + 1), caret, needRender: true }
+  const before = head.at(-1) ?? ''
+  const after = tail[0] ?? ''
+  const isMarker = MARKERS.includes(typed)
+  const isLiteral = context.isLiteral || hasOpenCode(head)
+  const isClosing = isMarker && closesRun(head, typed)
+  if (typed === after && stepsOver(typed, before, isClosing, options) && !(isLiteral && '*_~'.includes(typed))) {
+    return result(tail.slice(1))
   }
 
   const isAtGap = after === '' || /\s/.test(after)
-  const followsWord = /[a-z\d]/i.test(before)
+  const followsWord = WORD_END.test(head.slice(-2))
+  const isQuote = typed === "'" || (typed === '"' && !hasOpen(head, typed))
+  // An image that is complete shows its picture in place of its source, and nobody could type on in that.
+  const isImageSource = typed === '(' && /(?<!\\)!\[[^\]]*\]$/.test(head)
   const opensPair =
     before !== '\\' &&
-    ((options.autoPairQuote && typed === "'" && isAtGap && !followsWord) ||
-      (options.autoPairQuote && typed === '"' && isAtGap) ||
-      (options.autoPairBracket && '{[('.includes(typed) && isAtGap) ||
-      (options.autoPairMarkdownSyntax && isFormat && isMarker && !context.isLiteral && !followsWord && !isClosing))
-  if (opensPair) {
-    // A backtick has no partner: three of them open a code fence.
-    const partner = BRACKET_HASH[typed] ?? ''
-    return { text: text.slice(0, caret) + partner + text.slice(caret), caret, needRender: true }
+    ((options.autoPairQuote && isQuote && isAtGap && !followsWord) ||
+      (options.autoPairBracket && '{[('.includes(typed) && isAtGap && !isImageSource) ||
+      (options.autoPairMarkdownSyntax &&
+        isFormat &&
+        isMarker &&
+        !isLiteral &&
+        !followsWord &&
+        !isClosing &&
+        !startsWord(tail)))
+  if (!opensPair) return result(tail, tail !== given)
+  // Three markers at the start of a line are a break, or the last that anybody needs for bold and slanted.
+  if (/(?:^|\n) {0,3}(?:\*\*|__|~~)$/.test(head) && typed === before && tail.startsWith(typed + typed)) {
+    return result(tail.slice(2))
   }
+  // A backtick has no partner: three of them open a code fence.
+  return result((BRACKET_HASH[typed] ?? '') + tail)
+}
 
-  // "*" was given its partner, and the space makes it a bullet.
-  if (isFormat && /\s/.test(typed) && text.startsWith('* ') && before === '*' && after === '*') {
-    return { text: text.slice(0, caret) + text.slice(caret + 1), caret, needRender: true }
-  }
-  return unchanged
+/** Markers before a word are for that word, which is there already: their partners belong behind it. */
+const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
+
+/**
+ * "*" was given its partner, and then comes something that no emphasis begins with: "3 * 4", "* item", "$5",
+ * "~/notes". It was a plain character, and the partner would be left over.
+ */
+function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
+  const run = /([*_~$])\1*$/.exec(head)?.[0] ?? ''
+  const marker = run.charAt(0)
+  if (!run || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
+  const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
+  const isPlain =
+    /[\s)\]},;]/.test(typed) || (run === '$' && /\d/.test(typed)) || (run === '~' && superSubScript === false)
+  return isOpening && isPlain ? tail.slice(run.length) : tail
+}
+
+/** Whether an odd number of this character stands in a text: the next one closes. */
+const hasOpen = (text: string, character: string) => (text.replace(/\\./gs, '').split(character).length - 1) % 2 === 1
+
+/** Whether the text ends in a code span that is not closed yet. */
+function hasOpenCode(text: string): boolean {
+  let open = 0
+  for (const [run] of text.matchAll(/`+/g)) open = open === 0 ? run.length : open === run.length ? 0 : open
+  return open > 0
 }
 
 function pairDeletion({ old, from, to, text, caret, inputType }: ITypedInput): IPairedInput {
@@ -95,7 +134,12 @@ function stepsOver(typed: string, before: string, isClosing: boolean, options: P
   if (typed === '"' || typed === "'") return options.autoPairQuote
   if ('}])'.includes(typed)) return options.autoPairBracket
   if (typed === '$') return options.autoPairMarkdownSyntax
-  return options.autoPairMarkdownSyntax && MARKERS.includes(typed) && (before !== typed || isClosing)
+  // Behind white space a marker opens.
+  return (
+    options.autoPairMarkdownSyntax &&
+    MARKERS.includes(typed) &&
+    (isClosing || !(before === typed || /^\s?$/.test(before)))
+  )
 }
 
 /**
@@ -103,6 +147,7 @@ function stepsOver(typed: string, before: string, isClosing: boolean, options: P
  * "**bold*" does, the second one of "**" does not.
  */
 function closesRun(text: string, marker: string): boolean {
+  if (marker === '$') return hasOpen(text, marker)
   let open = 0
   let index = 0
   while (index < text.length) {

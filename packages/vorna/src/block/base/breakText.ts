@@ -6,6 +6,7 @@ import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
+import { outsideMarkup } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter } from './lists'
 import type { Parent } from './parent'
 
@@ -15,7 +16,7 @@ const VISIBLE_TYPES: ReadonlyArray<IInlineToken['type']> = ['text', 'hr', 'code_
 
 export const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
 
-const isImage = (token: IInlineToken) =>
+export const isImage = (token: IInlineToken) =>
   token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
 
 /**
@@ -115,8 +116,12 @@ export function removeWithEmptyContainers(block: Parent) {
 }
 
 /** The texts around the selection, without the line break that a break between blocks stands for. */
-export function splitText({ text }: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
-  return [text.slice(0, start.offset).replace(/ *\n$/, ''), text.slice(end.offset).replace(/^\n/, '')]
+export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
+  const { text } = content
+  const tokens = content.inlineRenderer.tokensOf(content)
+  const from = outsideMarkup(tokens, start.offset)
+  const to = outsideMarkup(tokens, end.offset)
+  return [text.slice(0, from).replace(/ *\n$/, ''), text.slice(to).replace(/^\n/, '')]
 }
 
 /** The text behind the selection moves into a new paragraph. The selected text goes. */

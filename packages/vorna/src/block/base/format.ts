@@ -4,7 +4,7 @@ import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isMouseEvent } from '../../utils'
-import { deleteBackward, deleteForward, insertLineBreak, splitParagraph } from './breakText'
+import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
 import type { Parent } from './parent'
@@ -95,6 +95,24 @@ export abstract class Format extends Content {
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') this._offerEmoji(start.offset)
     this.checkInlineUpdate()
+  }
+
+  /** Beside an image the page types where it likes, such as behind one that begins a line. */
+  override beforeInputHandler(event: InputEvent) {
+    const { inputType, data } = event
+    const cursor = inputType === 'insertText' && data ? this.getCursor() : null
+    const selection = document.getSelection()
+    if (!data || !cursor?.isCollapsed || !selection) return
+    const { offset } = cursor.start
+    const isBeside = flattenTokens(this.inlineRenderer.tokensOf(this)).some(
+      (token) => isImage(token) && (token.range.start === offset || token.range.end === offset),
+    )
+    if (!isBeside) return
+    event.preventDefault()
+    const typed = document.createTextNode(data)
+    selection.getRangeAt(0).insertNode(typed)
+    selection.collapse(typed, data.length)
+    this.inputHandler(new InputEvent('input', { inputType, data }))
   }
 
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
@@ -236,15 +254,17 @@ export abstract class Format extends Content {
     const { start, end } = this.formatRange({ start: cursor.start.offset, end: cursor.end.offset }, type)
     requestAnimationFrame(() => history.cutoff())
     this.setCursor(start, end, true)
-    if (type === 'image') requestAnimationFrame(() => this._openNewImage())
+    if (type === 'image') requestAnimationFrame(() => this._openNewImage(start))
   }
 
-  /** The image at the caret was just made and has no source yet. */
-  private _openNewImage() {
-    const { anchorNode } = document.getSelection() ?? {}
-    const element = isElement(anchorNode) ? anchorNode : anchorNode?.parentElement
-    const wrapper = element?.closest<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)
-    if (!wrapper?.classList.contains(CLASS_NAMES.VN_EMPTY_IMAGE)) return
+  /** The image around the caret was just made and has no source yet. */
+  private _openNewImage(caret: number) {
+    const images = this.domNode.querySelectorAll<HTMLElement>(`.${CLASS_NAMES.VN_EMPTY_IMAGE}`)
+    const wrapper = [...images].find((image) => {
+      const { start, end } = getImageInfo(image).token.range
+      return start < caret && caret < end
+    })
+    if (!wrapper) return
     const rect = wrapper.getBoundingClientRect()
     const reference = {
       getBoundingClientRect: () => rect,

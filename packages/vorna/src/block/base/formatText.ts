@@ -62,6 +62,19 @@ function syntaxOf(token: IInlineToken): IRange[] {
   }
 }
 
+/**
+ * Where a text is parted. Beside a marker that means outside of its format: nobody who presses Enter behind the
+ * last bold word wants the closing "**" on the next line.
+ */
+export function outsideMarkup(tokens: readonly IInlineToken[], offset: number): number {
+  return flattenTokens(tokens).reduceRight((place, token) => {
+    const { start, end } = token.range
+    const [opening, closing] = syntaxOf(token)
+    if (!opening || !closing || place <= start || end <= place) return place
+    return place <= opening.end ? start : place >= closing.start ? end : place
+  }, offset)
+}
+
 /** Without the ranges. An offset inside one of them moves to where it stood. */
 function cut({ text, start, end }: ISelectedText, ranges: readonly IRange[]): ISelectedText {
   const sorted = ranges.toSorted((a, b) => a.start - b.start)

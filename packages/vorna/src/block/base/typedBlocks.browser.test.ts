@@ -23,7 +23,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '1. [[x] a', '1. [x] a|'],
     ['|', '[[x] a', '[x] a|'],
     ['|', '---', '---|'],
-    ['|', '***', '***|***'],
+    ['|', '***', '***|'],
     ['|', '- - -', '- - -|'],
     ['|', 'a{Shift>}{Enter}{/Shift}---', 'a|\n---'],
     ['|', 'a{Shift>}{Enter}{/Shift}===', 'a|\n==='],

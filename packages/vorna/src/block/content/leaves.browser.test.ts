@@ -25,7 +25,32 @@ describe('paragraphs', () => {
     ['- a|\n- b\n\n  c\n- d', '{Delete}', '- a|b\n\n  c\n\n- d'],
     ['> a|\n\nb\n\nc', '{Delete}', '> a|b\n\nc'],
     ['- a|\n\nb\n\n- c', '{Delete}', '- a|b\n- c'],
+    // A format ends with the paragraph, its markers included.
+    ['***a|***', '{Enter}', '***a***\n\n|'],
+    ['- a [b|](c) d', '{Enter}', '- a [b](c)\n- |d'],
+    ['a **|b** c', '{Enter}', 'a \n\n|**b** c'],
   ])
+})
+
+/** An image is a picture, which has no place for a caret inside it. */
+describe('images', () => {
+  testKeys([
+    ['|', 'a ![[b](c.png) d', 'a ![b](c.png) d|'],
+    ['a |b](c.png) d', '![[x', 'a ![b](c.png)x| d'],
+    ['![a](b.png)|![c](d.png)', 'x', '![a](b.png)x|![c](d.png)'],
+    ['a\n|![b](c.png)', 'x', 'a\nx|![b](c.png)'],
+    ['|![a](b.png)', '{Enter}x', '\n\nx|![a](b.png)'],
+  ])
+
+  test('what is typed after a new one stands behind it', async () => {
+    const editor = mount('a | c')
+    editor.vorna.insertImage({ src: 'b.png', alt: '' })
+    await editor.press('x')
+    expect(editor.marked()).toBe('a ![b](b.png)x| c')
+    editor.vorna.format('image')
+    await editor.press('y')
+    expect(editor.marked()).toBe('a ![b](b.png)x![]()y| c')
+  })
 })
 
 describe('quotes', () => {

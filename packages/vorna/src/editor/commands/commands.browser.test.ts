@@ -101,10 +101,10 @@ test.each<[string, string, (vorna: ReturnType<typeof mount>['vorna']) => void]>(
   ['- a|', '- a\n\n|', (vorna) => vorna.insertParagraph('after', '', true)],
   [
     'see |',
-    'see |![my picture](/a%20b/my%20picture.png)',
+    'see ![my picture](/a%20b/my%20picture.png)|',
     (vorna) => vorna.insertImage({ src: '/a b/my picture.png' }),
   ],
-  ['|', '|![x](https://a.org/x%20y.png)', (vorna) => vorna.insertImage({ src: 'https://a.org/x%20y.png', alt: 'x' })],
+  ['|', '![x](https://a.org/x%20y.png)|', (vorna) => vorna.insertImage({ src: 'https://a.org/x%20y.png', alt: 'x' })],
 ])('%j becomes %j', (before, after, command) => {
   expect(run(before, command)).toBe(after)
 })
