@@ -22,6 +22,7 @@ import {
 import { getBlock, isElement, isKeyboardEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
+import { attachDragDropImageHandlers } from './dragDropImage'
 import { attachLinkMouseHandlers } from './linkMouseEvents'
 
 const debug = namespace('editor:')
@@ -80,6 +81,7 @@ export class Editor {
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
     attachSuggestGuard(this.vorna)
+    attachDragDropImageHandlers(this.vorna)
     this.focus()
   }
 

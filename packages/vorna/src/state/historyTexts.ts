@@ -1,5 +1,5 @@
 import type { JSONOpList } from 'ot-json1'
-import type { IBlockState, IHistoryEntry, IStateOperation } from '../types'
+import type { IBlockState, IHistoryEntry, IHistorySelection, IStateOperation, JSONPath } from '../types'
 import { applyOperation } from './operations'
 
 /** Old text → the text that is to stand in its place. */
@@ -32,7 +32,8 @@ export function replaceInSteps(
     const after = applyOperation(before, step.operation)
     const isTouched = [...changedRun(before, after)].some((state) => replacedBlock(state) !== state)
     const operation = isTouched ? replaceRun(before.map(replacedBlock), after.map(replacedBlock)) : step.operation
-    replacedSteps.unshift({ ...step, operation })
+    const selection = isTouched ? moveSelection(step.selection, after, replacements) : step.selection
+    replacedSteps.unshift({ ...step, operation, selection })
     before = after
   }
   return replacedSteps
@@ -46,6 +47,21 @@ function replaceInBlock(state: IBlockState, replacements: TextReplacements): IBl
   const children = state.children.map((child) => replaceInBlock(child, replacements))
   const isSame = children.every((child, index) => child === state.children[index])
   return isSame ? state : Object.assign({}, state, { children })
+}
+
+/** Its offsets count the texts of the document that the step leads to. */
+function moveSelection(
+  selection: IHistorySelection | null,
+  states: readonly IBlockState[],
+  replacements: TextReplacements,
+): IHistorySelection | null {
+  if (!selection) return null
+  const move = <T extends { path: JSONPath; offset: number }>(end: T): T => {
+    const text = end.path.reduce<unknown>((value, key) => Object(value)[key], states)
+    const before = typeof text === 'string' ? text.slice(0, end.offset) : ''
+    return { ...end, offset: end.offset + replaceTexts(before, replacements).length - before.length }
+  }
+  return { ...selection, anchor: move(selection.anchor), focus: move(selection.focus) }
 }
 
 /** The stretch in which two documents differ: they share all blocks around it. */

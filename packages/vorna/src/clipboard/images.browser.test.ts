@@ -1,0 +1,180 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { copy, paste } from '../../test/support/clipboard'
+import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+import type { IImageSource, IVornaOptions } from '../types'
+
+afterEach(unmountAll)
+
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const file = () =>
+  new File([Uint8Array.from(atob(PICTURE.split(',')[1] ?? ''), (c) => c.charCodeAt(0))], 'a.png', { type: 'image/png' })
+
+/** A host that answers when it is told to. */
+function slowHost() {
+  const asked: IImageSource[] = []
+  let answer: (src: string) => void = () => {}
+  let fail: (error: Error) => void = () => {}
+  const imageAction: IVornaOptions['imageAction'] = (image) => {
+    asked.push(image)
+    return new Promise((resolve, reject) => {
+      answer = resolve
+      fail = reject
+    })
+  }
+  return { asked, imageAction, answer: (src: string) => answer(src), fail: () => fail(new Error('No room')) }
+}
+
+test('a pasted picture stands at the caret', async () => {
+  const editor = mount('a|b')
+  await paste(editor, { files: [file()] })
+  expect(editor.marked()).toBe(`a![](${PICTURE})|b`)
+  editor.vorna.undo()
+  expect(editor.marked()).toBe('a|b')
+})
+
+test('with text, a picture is only another look of it', async () => {
+  const editor = mount('|')
+  await paste(editor, { text: 'cells', files: [file()] })
+  expect(editor.marked()).toBe('cells|')
+})
+
+test('the path of a copied picture goes before everything', async () => {
+  const editor = mount('|', { clipboardFilePath: async () => '/a b/(c)#1.PNG' })
+  await paste(editor, { text: 'c.png' })
+  expect(editor.marked()).toBe('![](/a%20b/%28c%29%231.PNG)|')
+})
+
+describe('while the host stores a picture', () => {
+  const start = async (before = 'a|b') => {
+    const host = slowHost()
+    const editor = mount(before, { imageAction: host.imageAction })
+    const pasted = paste(editor, { files: [file()] })
+    await vi.waitFor(() => expect(host.asked).toHaveLength(1))
+    const end = async (answer: () => void) => {
+      answer()
+      await pasted
+      expect(editor.disagreement()).toBeNull()
+      expect(JSON.stringify(editor.vorna.getHistory())).not.toContain('loading-')
+    }
+    return { host, editor, end }
+  }
+
+  test('its place is held, and nobody outside learns of that', async () => {
+    const { host, editor, end } = await start()
+    expect(editor.vorna.getState()).toMatchObject([{ text: expect.stringMatching(/^a!\[loading-vn-\d+\]\(data/) }])
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+    expect(editor.vorna.domNode.querySelector('.vn-image-uploading')).not.toBeNull()
+    await end(() => host.answer('images/a 1.png'))
+    expect(editor.marked()).toBe('a![](images/a%201.png)|b')
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('a|b')
+    editor.vorna.redo()
+    expect(editor.marked()).toBe('a![](images/a%201.png)|b')
+  })
+
+  test.each([
+    ['an empty answer', (host: ReturnType<typeof slowHost>) => host.answer('')],
+    ['a failure', (host: ReturnType<typeof slowHost>) => host.fail()],
+  ])('%s leaves the given picture', async (_name, answer) => {
+    const { host, editor, end } = await start()
+    await end(() => answer(host))
+    expect(editor.marked()).toBe(`a![](${PICTURE})|b`)
+  })
+
+  test('typing goes on, and the caret is left alone', async () => {
+    const { host, editor, end } = await start()
+    await editor.press('xy')
+    await end(() => host.answer('c.png'))
+    expect(editor.marked()).toBe('a![](c.png)xy|b')
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('a![](c.png)|b')
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('a|b')
+    editor.vorna.redo()
+    editor.vorna.redo()
+    expect(editor.marked()).toBe('a![](c.png)xy|b')
+  })
+
+  test('undone, it stays away, and comes back stored', async () => {
+    const { host, editor, end } = await start()
+    editor.vorna.undo()
+    await end(() => host.answer('c.png'))
+    expect(editor.marked()).toBe('a|b')
+    editor.vorna.redo()
+    expect(editor.markdown).toBe('a![](c.png)b\n')
+  })
+
+  test('another document gets nothing of it, and the first one is taken up again', async () => {
+    const { host, editor, end } = await start()
+    const { vorna } = editor
+    const [markdown, history] = [vorna.getMarkdown(), structuredClone(vorna.getHistory())]
+    vorna.setContent('other')
+    await end(() => host.answer('c.png'))
+    expect(editor.markdown).toBe('other\n')
+    vorna.setContent(markdown)
+    vorna.setHistory(history)
+    vorna.undo()
+    expect(editor.markdown).toBe('ab\n')
+    vorna.redo()
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+  })
+})
+
+describe('a selected picture', () => {
+  const select = async (text: string) => {
+    const editor = mount(text)
+    await vi.waitFor(() => expect(editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull())
+    editor.vorna.domNode.querySelector<HTMLElement>('.vn-inline-image img')?.click()
+    await nextFrame()
+    return editor
+  }
+
+  test('is copied as it is written, and pasted back as that', async () => {
+    const source = `<img src="${PICTURE}" width="40" />`
+    const editor = await select(`a ${source}\n\nb`)
+    const copied = copy(editor)
+    expect(copied).toEqual({ text: source, html: source })
+    editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1)
+    editor.vorna.editor.selection.clearImage()
+    await paste(editor, copied)
+    expect(editor.markdown).toBe(`a ${source}\n\nb${source}\n`)
+  })
+
+  test('is cut, and taken back', async () => {
+    const editor = await select(`a![](${PICTURE})b`)
+    expect(copy(editor, 'cut').text).toBe(`![](${PICTURE})`)
+    expect(editor.marked()).toBe('a|b')
+    editor.vorna.undo()
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+  })
+
+  test('is replaced by a pasted one, which is selected', async () => {
+    const editor = await select(`a![old](${PICTURE} "t")b`)
+    await paste(editor, { files: [file()] })
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+    expect(editor.vorna.editor.selection.image?.token.range.start).toBe(1)
+  })
+
+  test('hears no keys that are meant for other fields', async () => {
+    const editor = await select(`a![](${PICTURE})b`)
+    const field = document.createElement('input')
+    document.body.append(field)
+    field.focus()
+    await editor.press('a b{Backspace}')
+    expect(field.value).toBe('a ')
+    field.remove()
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+  })
+
+  test('is not removed in suggest mode', async () => {
+    const editor = await select(`a![](${PICTURE})b`)
+    const refused: string[] = []
+    editor.vorna.on('suggest-blocked', (reason) => refused.push(reason))
+    editor.vorna.setSuggestMode('AB')
+    editor.vorna.domNode.focus()
+    await editor.press('{Delete}')
+    expect(refused).toEqual(['structure'])
+    expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
+  })
+})

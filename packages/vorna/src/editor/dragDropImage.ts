@@ -1,0 +1,136 @@
+/** Pictures that are dragged onto the text: files of the disk, and those of web pages. Each becomes a paragraph. */
+import type { Parent } from '../block/base/parent'
+import { createBlock } from '../block/registry'
+import { IMAGE_EXT_REG, URL_REG } from '../config'
+import { checkImageContentType } from '../inlineRenderer/images'
+import { findContentDOM } from '../selection/dom'
+import { getBlock, verticalPositionInRect } from '../utils'
+import type { Vorna } from '../vorna'
+
+const GHOST_ID = 'vn-dragover-ghost'
+const GHOST_HEIGHT = 3
+
+interface IDropTarget {
+  anchor: Parent
+  position: 'up' | 'down'
+}
+
+export function attachDragDropImageHandlers(vorna: Vorna) {
+  const { eventCenter, domNode } = vorna
+
+  eventCenter.attachDOMEvent(domNode, 'dragstart', (event) => {
+    if (event.target instanceof HTMLImageElement) event.preventDefault()
+  })
+
+  eventCenter.attachDOMEvent(domNode, 'dragover', (event) => {
+    const { dataTransfer } = event
+    if (!dataTransfer || !(isImageFileDrag(dataTransfer) || isWebImageDrag(dataTransfer))) return
+    const target = resolveDropTarget(event)
+    if (!target) return hideGhost()
+    event.preventDefault()
+    dataTransfer.dropEffect = 'copy'
+    drawGhost(target)
+  })
+
+  eventCenter.attachDOMEvent(document, 'dragleave', hideGhost)
+
+  eventCenter.attachDOMEvent(domNode, 'drop', (event) => {
+    hideGhost()
+    if (vorna.suggestInitials) {
+      event.preventDefault()
+      eventCenter.emit('suggest-blocked', 'drop')
+      return
+    }
+    const { dataTransfer } = event
+    const target = dataTransfer && resolveDropTarget(event)
+    if (!dataTransfer || !target) return
+    const isTaken =
+      handleFileImage(vorna, dataTransfer, target) ||
+      (isWebImageDrag(dataTransfer) && handleWebLinkImage(vorna, dataTransfer, target))
+    if (isTaken) event.preventDefault()
+  })
+}
+
+function isImageFileDrag({ items }: DataTransfer): boolean {
+  return items.length === 1 && items[0]?.type.includes('image') === true
+}
+
+function isWebImageDrag({ items }: DataTransfer): boolean {
+  const types = [...items].map(({ type }) => type)
+  return types.includes('text/uri-list') && types.includes('text/html') && !types.includes('text/plain')
+}
+
+function resolveDropTarget(event: DragEvent): IDropTarget | null {
+  const content = event.target instanceof Node ? getBlock(findContentDOM(event.target)) : null
+  const anchor = content?.outMostBlock
+  if (!anchor) return null
+  const position = verticalPositionInRect(event, anchor.domNode.getBoundingClientRect())
+  // Nothing stands above front matter, or it would be none.
+  return { anchor, position: anchor.is('frontmatter') ? 'down' : position }
+}
+
+// ---------------------------------------------------------------------------------------------
+// The line that shows where the picture will go
+
+function drawGhost({ anchor, position }: IDropTarget) {
+  const ghost = document.getElementById(GHOST_ID) ?? document.createElement('div')
+  ghost.id = GHOST_ID
+  const { left, top, width, height } = anchor.domNode.getBoundingClientRect()
+  ghost.style.width = `${width}px`
+  ghost.style.left = `${left}px`
+  ghost.style.top = `${position === 'up' ? top - GHOST_HEIGHT : top + height}px`
+  if (!ghost.isConnected) document.body.append(ghost)
+}
+
+function hideGhost() {
+  document.getElementById(GHOST_ID)?.remove()
+}
+
+// ---------------------------------------------------------------------------------------------
+// The drop
+
+/** True when there is a picture among the files and the host knows its path. */
+function handleFileImage(vorna: Vorna, { files }: DataTransfer, target: IDropTarget): boolean {
+  const file = [...files].find(({ type }) => type.includes('image'))
+  const path = file && vorna.options.getPathForFile?.(file)
+  if (!path) return false
+  const image = { src: path, alt: file.name, title: '' }
+  vorna.editor.clipboard.uploads.add(image, (reference) => insertImageParagraph(vorna, target, reference))
+  return true
+}
+
+/** The texts can only be asked for while the drop is being handled, and arrive later. */
+function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, target: IDropTarget): boolean {
+  const ofType = (type: string) => [...items].find((item) => item.kind === 'string' && item.type === type)
+  const list = ofType('text/uri-list')
+  if (!list) return false
+  Promise.all([readItem(list), readItem(ofType('text/html'))]).then(async ([uris, html]) => {
+    const address = firstUri(uris)
+    if (!URL_REG.test(address)) return
+    const isImage = /<img\b/i.test(html) || IMAGE_EXT_REG.test(address) || (await checkImageContentType(address))
+    if (isImage) insertImageParagraph(vorna, target, `![](${address})`)
+  })
+  return true
+}
+
+function readItem(item: DataTransferItem | undefined): Promise<string> {
+  return new Promise((resolve) => (item ? item.getAsString(resolve) : resolve('')))
+}
+
+/** Lines that begin with "#" are comments. */
+function firstUri(list: string): string {
+  const lines = list.split(/[\r\n]+/).map((line) => line.trim())
+  return lines.find((line) => line && !line.startsWith('#')) ?? ''
+}
+
+function insertImageParagraph(vorna: Vorna, { anchor, position }: IDropTarget, text: string) {
+  const { parent } = anchor
+  // The block may have been deleted while the address was read.
+  if (!parent) return
+  vorna.editor.history.asOneStep(() => {
+    const paragraph = createBlock(vorna, { name: 'paragraph', text })
+    if (position === 'up') parent.insertBefore(paragraph, anchor)
+    else parent.insertAfter(paragraph, anchor)
+    paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+  })
+}
