@@ -114,7 +114,10 @@ function start(tell: (message: FromHost) => void): void {
   const closeMenus = () => stack.close()
   addEventListener('blur', (event) => event.target === window && closeMenus(), true)
   addEventListener('resize', closeMenus)
-  addEventListener('contextmenu', (event) => reportContextMenu(event, tell), true)
+  // After the page's own listeners: one that cancels the event shows a menu of its own, or wants none.
+  addEventListener('contextmenu', (event) => {
+    if (!event.defaultPrevented) reportContextMenu(event, tell)
+  })
   addEventListener(
     'mousedown',
     (event) => {
