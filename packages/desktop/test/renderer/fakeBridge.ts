@@ -145,6 +145,9 @@ Object.assign(globalThis, {
     shell: { showItemInFolder: () => {} },
     clipboard: { writeText: () => {} },
     frame: { setZoomFactor: () => {} },
+    windowControl: {
+      popupMenu: (...request: unknown[]) => main.sent.push(['ov::menu::popup', ...request]),
+    },
   },
   fileUtils: {
     isSamePathSync: (a: string, b: string) => Boolean(a && b) && path.normalize(a) === path.normalize(b),

@@ -1,0 +1,73 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { popupContextMenu } from '../../src/renderer/src/components/contextMenu/popup'
+import { charactersWithSpaces, countOf, estimateTokens } from '../../src/renderer/src/components/documentStats'
+import { relativeEdited } from '../../src/renderer/src/components/editorView/documentMeta'
+import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
+import { main } from './fakeBridge'
+
+beforeEach(() => main.reset())
+
+it('estimates tokens and counts characters with their spaces', () => {
+  expect(['', '  \n ', 'Hi', 'a'.repeat(400)].map(estimateTokens)).toEqual([0, 0, 1, 100])
+  expect(charactersWithSpaces({ character: 11, word: 3 })).toBe(13)
+  expect(charactersWithSpaces({ character: 0, word: 0 })).toBe(0)
+  expect([0, 1, 1234].map((count) => countOf(count, 'word'))).toEqual(['0 words', '1 word', '1,234 words'])
+})
+
+it('tells the time since an edit in the nearest unit', () => {
+  const minute = 60_000
+  const cases: Array<[number, string]> = [
+    [-5, 'just now'],
+    [59_400, 'just now'],
+    [89_000, '1 minute ago'],
+    [90_000, '2 minutes ago'],
+    [59.5 * minute, '1 hour ago'],
+    [90 * minute, '2 hours ago'],
+    [36 * 60 * minute, '2 days ago'],
+  ]
+  for (const [passed, text] of cases) expect(relativeEdited(0, passed), String(passed)).toBe(text)
+})
+
+it('finds the line of a heading by its place in the table of contents', () => {
+  const lines = (text: string) => [-1, 0, 1, 2, 3, 4].map((index) => findMarkdownHeadingLine(text, index))
+  const document = '# First\n\ntext\n\n## Second\n\nSetext\n------\n\n### Third'
+  expect(lines(document)).toEqual([-1, 0, 4, 6, 9, -1])
+  expect(lines('```\n# no heading\ntext\n---\n~~~\n```\n# One')).toEqual([-1, 6, -1, -1, -1, -1])
+  expect(lines('---\ntitle: no heading\n---\n\n# One\n\n---\n\nTwo\n===')).toEqual([-1, 4, 8, -1, -1, -1])
+})
+
+it('shows menus of plain entries, and runs what was chosen', () => {
+  const chosen: unknown[] = []
+  const choose = (name: string) => (payload: unknown) => chosen.push([name, payload])
+  popupContextMenu(
+    [
+      { id: 'open', label: 'Open', click: choose('open') },
+      null,
+      { id: 'nothing', type: 'separator', label: 'ignored' },
+      { label: 'More', enabled: false, submenu: [{ label: 'Inner', checked: true, click: choose('inner') }] },
+    ],
+    { x: 1, y: 2 },
+  )
+  const [[template, position]] = main.messages('ov::menu::popup') as [[Array<Record<string, unknown>>, unknown]]
+  expect(position).toEqual({ x: 1, y: 2 })
+  const number = Number(/^open-mi-(\d+)$/.exec(String(template[0]?.id))?.[1])
+  expect(template).toMatchObject([
+    { label: 'Open', enabled: true, checked: false },
+    { type: 'separator' },
+    { id: `mi-${number + 1}`, enabled: false, submenu: [{ id: `mi-${number + 2}`, checked: true }] },
+  ])
+  expect(template[1]).toEqual({ type: 'separator' })
+
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const fail = () => {
+    throw new Error('no')
+  }
+  popupContextMenu([{ label: 'Fails', click: fail }], { x: 0, y: 0 })
+  main.push('ov::menu::click', { windowId: 1, id: `mi-${number + 2}` })
+  main.push('ov::menu::click', { windowId: 1, id: `mi-${number + 3}` })
+  expect(chosen).toEqual([['inner', {}]])
+  expect(error).toHaveBeenCalledOnce()
+  main.push('ov::menu::closed', { windowId: 1 })
+  main.push('ov::menu::click', { windowId: 1, id: `open-mi-${number}` })
+  expect(chosen).toHaveLength(1)
+})
