@@ -1,5 +1,6 @@
 /** Brings HTML from other programs into the shape that is turned into Markdown. Nothing of it ever runs or loads. */
 import { PREVIEW_PROFILE, URL_REG } from '../config'
+import { withoutDeepNesting } from '../state/deepHtml'
 import { sanitize } from '../utils'
 import { getPageTitle } from './pageTitle'
 
@@ -23,7 +24,7 @@ export async function normalizePastedHTML(
   html: string,
   { preserveBareUrlLinks = false }: INormalizeOptions = {},
 ): Promise<string> {
-  const source = parse(html)
+  const source = parse(withoutDeepNesting(html))
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
   const body = parse(sanitize(source.innerHTML, PREVIEW_PROFILE))
   let addedCells = 0

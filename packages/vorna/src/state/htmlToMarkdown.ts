@@ -1,5 +1,6 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
+import { withoutDeepNesting } from './deepHtml'
 import { addTableRules } from './htmlTables'
 
 /** Written as HTML, which Markdown holds as it is. */
@@ -18,9 +19,38 @@ export class HtmlToMarkdown {
 
   generate(html: string): string {
     const converter = new TurndownService(this.#options)
+    const source = withoutDeepNesting(html).replaceAll('<span>&nbsp;</span>', '\u00a0')
     usePluginsAddRules(converter)
-    return converter.turndown(turnSoftBreakToSpan(html.replaceAll('<span>&nbsp;</span>', '\u00a0')))
+    const { body } = new DOMParser().parseFromString(source, 'text/html')
+    flatten(body)
+    for (const pre of body.querySelectorAll('pre')) wrapCode(pre)
+    turnSoftBreakToSpan(body)
+    return converter.turndown(body.innerHTML.trim())
   }
+}
+
+const MAX_DEPTH = 100
+
+/** The converter looks at all of an element's content at each level of it, so what lies deeper becomes text. */
+function flatten(body: HTMLElement): void {
+  let level: Element[] = [body]
+  for (let depth = 0; depth < MAX_DEPTH && level.length > 0; depth++)
+    level = level.flatMap(({ children }) => [...children])
+  for (const element of level) element.replaceChildren(element.textContent ?? '')
+}
+
+/** The converter knows code by a "code" element that is the first thing in a "pre". Many pages write none. */
+function wrapCode(pre: HTMLPreElement): void {
+  if (pre.classList.contains('multiple-math') || pre.firstChild?.nodeName === 'CODE') return
+  for (const lineBreak of pre.querySelectorAll('br')) lineBreak.replaceWith('\n')
+  const code = pre.ownerDocument.createElement('code')
+  const classes = [pre.querySelector('code'), pre, pre.parentElement]
+    .map((element) => element?.className ?? '')
+    .join(' ')
+  const language = /\b(?:language-|lang-|highlight-(?:source|text)-)([\w+#-]+)/.exec(classes)?.[1]
+  if (language) code.className = `language-${language}`
+  code.textContent = pre.textContent
+  pre.replaceChildren(code)
 }
 
 function blankReplacement(_content: string, node: HTMLElement): string {
@@ -34,20 +64,18 @@ function blankReplacement(_content: string, node: HTMLElement): string {
  * The converter folds white space, line breaks included. Those inside a text survive as empty elements, which
  * `blankReplacement` turns back.
  */
-function turnSoftBreakToSpan(html: string): string {
-  const { body } = new DOMParser().parseFromString(`<div>${html}</div>`, 'text/html')
+function turnSoftBreakToSpan(body: HTMLElement): void {
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
   const broken: Text[] = []
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
-    if (/[^\n]\n+[^\n]/.test(text.data) && !text.parentElement?.closest('pre, code')) broken.push(text)
+    if (text.data.trim().includes('\n') && !text.parentElement?.closest('pre, code')) broken.push(text)
   }
   for (const text of broken) text.replaceWith(...withSoftBreaks(text.data, body.ownerDocument))
-  return body.innerHTML.trim()
 }
 
 function withSoftBreaks(text: string, document: Document): Array<string | Element> {
-  const [, start = '', inner = '', end = ''] = /^(\n*)([\s\S]*?)(\n*)$/.exec(text) ?? []
+  const [, start = '', inner = '', end = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(text) ?? []
   const lines = inner.split('\n')
   return lines.flatMap((line, index) => {
     const first = index === 0 ? start + line : line
@@ -152,12 +180,11 @@ function listItem(content: string, node: HTMLElement, { bulletListMarker }: Conv
     prefix = `${start === null ? index + 1 : Number(start) + index}. `
   }
   const isTask = [...node.querySelectorAll('input')].some((input) => isCheckbox(input) && input.closest('li') === node)
-  const text = content
-    .replace(/^\n+/, '')
-    .replace(/\n+$/, '\n')
-    .replaceAll('\n', `\n${' '.repeat(prefix.length)}`)
-  const item = prefix + (isTask ? normalizeTaskMarkerSpacing(text) : text)
-  return node.nextSibling && !item.endsWith('\n') ? `${item}\n` : item
+  const text = content.replace(/^\n+|\n+$/g, '').replace(/\n(?!\n)/g, `\n${' '.repeat(prefix.length)}`)
+  // An item that ends in a paragraph belongs to a loose list; one that ends in a list of its own says nothing of it.
+  const isLoose = content.endsWith('\n') && !/^[uo]l$/.test(node.lastElementChild?.localName ?? '')
+  const end = (isLoose ? '\n' : '') + (node.nextSibling ? '\n' : '')
+  return prefix + (isTask ? normalizeTaskMarkerSpacing(text) : text) + end
 }
 
 function normalizeTaskMarkerSpacing(text: string): string {

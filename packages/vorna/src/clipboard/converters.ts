@@ -1,0 +1,2 @@
+export { HtmlToMarkdown } from '../state/htmlToMarkdown'
+export { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'
