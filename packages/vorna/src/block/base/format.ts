@@ -9,6 +9,7 @@ import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
 import type { Parent } from './parent'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
+import { TypedFormats } from './typedFormats'
 
 export type { IFormatsInRange }
 
@@ -20,6 +21,8 @@ export abstract class Format extends Content {
 
   /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
   ignoresNextSpace = false
+  /** Those that the caret stands in. */
+  private _typedFormats: TypedFormats | null = null
 
   override get autoPairType(): string {
     return 'format'
@@ -64,6 +67,7 @@ export abstract class Format extends Content {
   override blurHandler() {
     super.blurHandler()
     this.ignoresNextSpace = false
+    this._typedFormats = null
     if (this.checkNeedRender()) this.update()
   }
 
@@ -124,6 +128,9 @@ export abstract class Format extends Content {
       end.offset = suggested.caret
       return { text: suggested.text, needRender: true }
     }
+    const spaced =
+      event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
+    if (spaced) return { text: spaced.text, needRender: true }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
   }
@@ -155,6 +162,7 @@ export abstract class Format extends Content {
     deleteForward(this, event)
   }
   override enterHandler(event: Event) {
+    this.endTypedFormats()
     splitParagraph(this, event)
   }
   shiftEnterHandler(event: Event) {
@@ -192,6 +200,7 @@ export abstract class Format extends Content {
 
   /** Commits a caret that the page has moved. */
   private _follow(cursor: IContentCursor, needRender: boolean) {
+    this._typedFormats = null
     this.setCursor(cursor.anchor.offset, cursor.focus.offset, needRender)
     this._offerFormats(cursor)
   }
@@ -244,10 +253,22 @@ export abstract class Format extends Content {
     return { start, end }
   }
 
+  /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */
+  endTypedFormats(type?: string): boolean {
+    const { text } = this
+    const offset = this.isCollapsed ? this.getCursor()?.start.offset : undefined
+    const left = offset === undefined ? null : this._typedFormats?.end({ text, offset }, type)
+    if (!left) return false
+    this.text = left.text
+    this.setCursor(left.offset, left.offset, true)
+    return true
+  }
+
   /** Toggles an inline format over the selection. */
   format(type: string) {
     const cursor = this.getCursor()
-    if (!cursor) return
+    if (!cursor || this.endTypedFormats(type)) return
+    const old = { text: this.text, offset: cursor.start.offset }
     // A step of its own for undo.
     const { history } = this.vorna.editor
     history.cutoff()
@@ -255,6 +276,9 @@ export abstract class Format extends Content {
     requestAnimationFrame(() => history.cutoff())
     this.setCursor(start, end, true)
     if (type === 'image') requestAnimationFrame(() => this._openNewImage(start))
+    if (!cursor.isCollapsed || type === 'link' || type === 'image') return
+    this._typedFormats ??= new TypedFormats()
+    this._typedFormats.begin(type, old, { text: this.text, offset: start })
   }
 
   /** The image around the caret was just made and has no source yet. */

@@ -94,6 +94,7 @@ export class ParagraphContent extends Format {
     if (this.text === '') return placeCursorIn(breakOut(paragraph, item))
     if (!paragraph.isOnlyChild()) return super.enterHandler(event)
 
+    this.endTypedFormats()
     const cursor = this.getCursor()
     if (!cursor) return
     const [before, after] = splitText(this, cursor)

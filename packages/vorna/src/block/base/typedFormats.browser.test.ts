@@ -1,0 +1,29 @@
+import { afterEach, expect, test } from 'vitest'
+import { mount, unmountAll } from '../../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** "<strong>" stands for the command. */
+test.each([
+  ['a <strong>b<strong> c', 'a **b** c|'],
+  ['a <strong>b <strong>c', 'a **b** c|'],
+  ['a<strong> b<strong>c', 'a **b**c|'],
+  ['a <strong><strong>c', 'a c|'],
+  ['a <strong><em>b<em>c<strong>d', 'a ***b*c**d|'],
+  ['a <strong><em>b<strong>c', 'a ***b***c|'],
+  ['a <strong><em> b<strong>c', 'a  ***b***c|'],
+  ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
+  ['- a <inline_code>b <inline_code>c', '- a `b` c|'],
+  // The caret has been elsewhere: the format goes.
+  ['a <strong>b{ArrowLeft}{ArrowRight}<strong>c', 'a bc|'],
+])('%s is typed as %s', async (keys, expected) => {
+  const editor = mount('|')
+  for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {
+    if (part.startsWith('<')) editor.vorna.format(part.slice(1, -1))
+    else await editor.press(part)
+  }
+  expect(editor.marked()).toBe(expected)
+  expect(editor.disagreement()).toBeNull()
+  for (let count = 0; count < 20; count++) editor.vorna.undo()
+  expect(editor.markdown.trim()).toBe('')
+})

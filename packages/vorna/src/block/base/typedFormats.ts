@@ -1,0 +1,56 @@
+/** A text with a caret in it. */
+interface IPlace {
+  text: string
+  offset: number
+}
+
+interface ITypedFormat {
+  type: string
+  opening: string
+  closing: string
+  /** Where the formatted text begins. */
+  start: number
+}
+
+/**
+ * Formats that a command has begun at the caret for what is typed next. The same command again, or Enter, ends them
+ * behind it, as in any word processor. A caret that goes elsewhere leaves them as they are.
+ */
+export class TypedFormats {
+  private _open: ITypedFormat[] = []
+
+  /** A command has turned the first text into the second one. */
+  begin(type: string, { text: old, offset }: IPlace, { text, offset: start }: IPlace) {
+    const end = start + text.length - old.length - (start - offset)
+    if (start <= offset || text.slice(0, offset) + text.slice(end) !== old) return
+    this._open.push({ type, start, opening: text.slice(offset, start), closing: text.slice(start, end) })
+  }
+
+  /** The text with the caret behind the format, and behind those that began in it; all of them without a type. */
+  end(place: IPlace, type?: string): IPlace | null {
+    const index = type === undefined ? 0 : this._open.findLastIndex((format) => format.type === type)
+    const ended = index < 0 ? [] : this._open.splice(index)
+    return ended.reduceRight<IPlace | null>((at, format) => at && leave(at, format), ended.length > 0 ? place : null)
+  }
+
+  /** Markers do not hold beside white space: a space that is typed first goes before them. */
+  typeSpace({ text, offset }: IPlace): IPlace | null {
+    const last = this._open.at(-1)
+    if (offset - 1 !== last?.start) return null
+    let { start } = last
+    for (const format of this._open.toReversed()) if (format.start === start) start -= format.opening.length
+    for (const format of this._open) if (format.start > start) format.start++
+    return { text: `${text.slice(0, start)} ${text.slice(start, offset - 1)}${text.slice(offset)}`, offset }
+  }
+}
+
+function leave({ text, offset }: IPlace, { start, opening, closing }: ITypedFormat): IPlace | null {
+  const before = text.slice(0, start)
+  const after = text.slice(offset)
+  if (offset < start || !before.endsWith(opening) || !after.startsWith(closing)) return null
+  const typed = text.slice(start, offset)
+  const words = typed.trimEnd()
+  const head = words ? before + words + closing : before.slice(0, -opening.length)
+  const space = typed.slice(words.length)
+  return { text: head + space + after.slice(closing.length), offset: head.length + space.length }
+}
