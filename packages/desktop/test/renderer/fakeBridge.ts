@@ -159,6 +159,7 @@ Object.assign(globalThis, {
     move: (source: string, target: string) => ipc.invoke('ov::fs::move', source, target),
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),
   },
+  uploader: { uploadImage: (request: unknown) => ipc.invoke('ov::uploader::upload', request) },
   i18nUtils: { loadTranslations: (language: string) => ipc.invoke('ov::i18n::load', language) },
   orvella: {},
 })

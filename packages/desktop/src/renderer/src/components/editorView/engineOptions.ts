@@ -6,6 +6,7 @@ import { DEFAULT_CODE_FONT_FAMILY, DEFAULT_EDITOR_FONT_FAMILY } from '../../conf
 import { desktop } from '../../services/bridge'
 import { type PreferencesState, usePreferencesStore } from '../../store/preferences'
 import { fontFamily } from '../../util/fontFamily'
+import { vornaImageAction } from './images/imageAction'
 
 export const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
   en,
@@ -94,6 +95,7 @@ export function buildEngineOptions(markdown: string): Options {
     focusMode: preferences.focus,
     locale: getVornaLocale(preferences.language),
     listIndentation: preferences.listIndentation,
+    imageAction: vornaImageAction,
     clipboardFilePath: guessClipboardFilePath,
     clipboardText: () => desktop.clipboard.readText(),
     getPathForFile: (file) => desktop.fileDrop.getPathForFile(file),

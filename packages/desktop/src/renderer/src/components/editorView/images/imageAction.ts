@@ -1,0 +1,60 @@
+/** Where a picture lives that enters a document, as the user prefers it. */
+import type { IImageSource } from 'vorna'
+import { escapeHTML } from 'vorna/utils'
+import { fileUtils, path } from '../../../services/bridge'
+import { notification } from '../../../services/notification'
+import { useEditorStore } from '../../../store/editor'
+import { usePreferencesStore } from '../../../store/preferences'
+import { useProjectStore } from '../../../store/project'
+import { type Image, moveImageToFolder, uploadImage } from './placeImage'
+
+/** For the engine, which keeps the source that it has when the answer is empty. */
+export const vornaImageAction = ({ src }: IImageSource): Promise<string> => imageAction(src)
+
+/** Empty without a current document. */
+export async function imageAction(image: Image): Promise<string> {
+  const { currentFile } = useEditorStore()
+  if (!currentFile) return ''
+  const { filename, pathname } = currentFile
+  const preferences = usePreferencesStore()
+  const { imageInsertAction, imagePreferRelativeDirectory } = preferences
+  const stem = pathname ? filename.replace(/\.[^./\\]*$/, '') : ''
+  // By a function: a name may hold "$&".
+  const resolve = (folder: string) => folder.replace(/\$\{filename\}/g, () => stem)
+  const globalFolder = resolve(preferences.imageFolderPath)
+
+  const placeInFolder = () => {
+    if (!pathname || !imagePreferRelativeDirectory) return moveImageToFolder(pathname, image, globalFolder)
+    const folder = path.join(relativeBase(pathname), resolve(preferences.imageRelativeDirectoryName))
+    return moveImageToFolder(pathname, image, folder, true, pathname)
+  }
+  switch (imageInsertAction) {
+    case 'upload':
+      try {
+        return await uploadImage(pathname, image, preferences)
+      } catch (error) {
+        warnOfUpload(error)
+        return moveImageToFolder(pathname, image, globalFolder)
+      }
+    case 'folder':
+      return placeInFolder()
+    case 'path':
+      return typeof image === 'string' ? image : placeInFolder()
+    default:
+      return ''
+  }
+}
+
+/** The folder of the document, or that of the project around it. */
+function relativeBase(pathname: string): string {
+  const root = useProjectStore().projectTree?.pathname
+  const isInProject = root && fileUtils.isChildOfDirectory(root, pathname)
+  return usePreferencesStore().imageRelativeDirectoryBase !== 'file' && isInProject ? root : path.dirname(pathname)
+}
+
+function warnOfUpload(error: unknown): void {
+  const message = escapeHTML(error instanceof Error ? error.message : String(error))
+  notification.notify({ title: 'Upload Image', type: 'warning', message }).catch(() => {
+    // Closed without an answer.
+  })
+}

@@ -1,0 +1,127 @@
+import './fakeBridge'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { access, copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { imageAction } from '../../src/renderer/src/components/editorView/images/imageAction'
+import { imagePathAutoComplete } from '../../src/renderer/src/components/editorView/images/imagePaths'
+import { notification } from '../../src/renderer/src/services/notification'
+import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
+import { useProjectStore } from '../../src/renderer/src/store/project'
+import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
+import { main } from './fakeBridge'
+import { openWindow } from './window'
+
+vi.mock('../../src/renderer/src/services/notification', () => ({
+  notification: { name: 'notify', notify: vi.fn(async () => {}), clear: vi.fn() },
+}))
+
+let folder = ''
+let saved: ReturnType<typeof openWindow>
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'images-'))
+  mkdirSync(join(folder, 'notes/sub'), { recursive: true })
+  mkdirSync(join(folder, 'pictures'))
+  writeFileSync(join(folder, 'pictures/cat.png'), 'cat')
+  Object.assign(fileUtils, {
+    ensureDir: (path: string) => mkdir(path, { recursive: true }),
+    writeFile,
+    copy: copyFile,
+    isImageFile: async (path: string) => /\.png$/.test(path) && (await exists(path)),
+    pathExists: exists,
+  })
+  saved = openWindow()
+  saved.open(join(folder, 'notes/a.b.md'), 'text')
+  usePreferencesStore().$patch({
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: this is how a user writes it
+    imageFolderPath: join(folder, 'all/${filename}'),
+    imageRelativeDirectoryName: 'assets',
+  })
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+const cat = () => join(folder, 'pictures/cat.png')
+const set = (preferences: Partial<ReturnType<typeof usePreferencesStore>['$state']>) =>
+  usePreferencesStore().$patch(preferences)
+
+test.each([
+  ['path', 'notes/x.png', 'notes/x.png'],
+  ['folder', 'https://a.b/c.png', 'https://a.b/c.png'],
+  ['folder', 'data:image/png;base64,AAAA', 'data:image/png;base64,AAAA'],
+  ['folder', 'no/such.png', 'no/such.png'],
+] as const)('%s leaves %s', async (imageInsertAction, image, answer) => {
+  set({ imageInsertAction })
+  expect(await imageAction(image)).toBe(answer)
+})
+
+test('a picture is copied next to the document, and never over another file', async () => {
+  set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: true })
+  const [first, second] = await Promise.all([imageAction(cat()), imageAction(cat())])
+  expect(first).toMatch(/^assets\/[\da-f]{40}\.png$/)
+  expect(second).toBe(first?.replace('.png', '-1.png'))
+  expect(readFileSync(join(folder, 'notes', second ?? ''), 'utf8')).toBe('cat')
+  // What lies there already is named as it is.
+  expect(await imageAction(join(folder, 'notes', first ?? ''))).toBe(first)
+  expect(readdirSync(join(folder, 'notes/assets'))).toHaveLength(2)
+})
+
+test('otherwise into the folder for all, which can be named after the document', async () => {
+  set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: false })
+  expect(await imageAction(cat())).toMatch(new RegExp(`^${folder}/all/a\\.b/[\\da-f]{40}\\.png$`))
+  saved.store.NEW_UNTITLED_TAB({})
+  set({ imagePreferRelativeDirectory: true })
+  expect(await imageAction(cat())).toMatch(new RegExp(`^${folder}/all/[\\da-f]{40}\\.png$`))
+})
+
+test('the folder can be that of the project', async () => {
+  saved.open(join(folder, 'notes/sub/c.md'), 'text')
+  useProjectStore().projectTree = createProjectRoot(join(folder, 'notes'))
+  set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryBase: 'folder' })
+  expect(await imageAction(cat())).toMatch(/^\.\.\/assets\//)
+})
+
+test('a file of the page gets the time for a name', async () => {
+  set({ imageInsertAction: 'path', imagePreferRelativeDirectory: true })
+  const answer = await imageAction(new File(['dog'], 'dog.png'))
+  expect(answer).toMatch(/^assets\/\d{4}(?:-\d\d){5}-dog\.png$/)
+  expect(readFileSync(join(folder, 'notes', answer), 'utf8')).toBe('dog')
+})
+
+test('an upload that fails is told of, and the picture is kept', async () => {
+  const uploadImage = vi.fn().mockResolvedValueOnce('https://a.b/cat.png').mockRejectedValueOnce(new Error('<no> way'))
+  main.invoke['ov::uploader::upload'] = uploadImage
+  set({ imageInsertAction: 'upload' })
+  expect(await imageAction(cat())).toBe('https://a.b/cat.png')
+  expect(uploadImage).toHaveBeenCalledWith({
+    pathname: join(folder, 'notes/a.b.md'),
+    image: cat(),
+    isPath: true,
+    preferences: { currentUploader: 'picgo', cliScript: '' },
+  })
+  expect(await imageAction(cat())).toContain('/all/a.b/')
+  expect(notification.notify).toHaveBeenCalledWith({
+    title: 'Upload Image',
+    type: 'warning',
+    message: '&lt;no&gt; way',
+  })
+})
+
+test('paths are offered with their icons', async () => {
+  const offered = imagePathAutoComplete('im')
+  const [[request]] = main.messages('ov::ask-for-image-auto-path') as [[{ id: string }]]
+  main.push(`ov::response-of-image-path-${request.id}`, [
+    { file: 'images', type: 'directory' },
+    { file: 'i.png', type: 'image' },
+  ])
+  expect(await offered).toEqual([
+    { file: 'images', type: 'directory', iconClass: 'icon-folder', text: 'images/' },
+    { file: 'i.png', type: 'image', iconClass: 'icon-image', text: 'i.png' },
+  ])
+})
