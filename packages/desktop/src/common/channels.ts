@@ -26,6 +26,7 @@ import type {
   SearchFileResult,
   SearchRequest,
   SelectionFormatState,
+  SentBufferedState,
   TabOptions,
   UploadRequest,
   ViewLayout,
@@ -140,7 +141,7 @@ export interface InvokeChannels {
   'ov::win::is-maximized': [args: [], answer: boolean]
   'ov::win::is-fullscreen': [args: [], answer: boolean]
   'ov::ask-for-image-path': [args: [], answer: string]
-  'update-buffer-state': [args: [state: BufferedState], answer: boolean]
+  'update-buffer-state': [args: [state: SentBufferedState], answer: boolean]
   'ov::keybinding-get-pref-keybindings': [
     args: [],
     answer: { defaultKeybindings: Map<string, string>; userKeybindings: Map<string, string> },

@@ -126,6 +126,19 @@ export interface BufferedState {
   layout: { rightColumn?: RightColumn; showSideBar: boolean; showTabBar: boolean; sideBarWidth: number } | null
 }
 
+/** Both sides remember the texts of a state that are at least as long, in characters. */
+export const LONG_TEXT = 64 * 1024
+/** The state on its way from the page: a remembered text is empty there, and comes as what has changed in it. */
+export interface SentBufferedState extends BufferedState {
+  tabs: Array<BufferedTabState & { change?: TextChange }>
+}
+/** `insert` stands between the first `head` and the last `tail` characters of the old text. */
+export interface TextChange {
+  head: number
+  insert: string
+  tail: number
+}
+
 // Changes on disk
 
 export interface WatcherFileEntry {

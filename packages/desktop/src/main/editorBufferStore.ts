@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
-import type { BufferedState } from '../common/records'
+import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../common/records'
 import { replaceFileSync } from './filesystem/replaceFile'
 import { handleMessage } from './ipc'
 import { getRestoreBufferId } from './windows/restoreBufferId'
@@ -26,6 +26,8 @@ export class EditorBufferStore {
   /** By buffer id; null until the folder was first looked through. */
   private bufferStores: Map<string, BufferStoreInfo> | null = null
   private readonly written = new Set<string>()
+  /** Of each window's last state, by tab: the next one tells only what has changed in them. */
+  private readonly longTexts = new WeakMap<Win, Map<string, string>>()
 
   constructor(paths: { readonly editorBufferStorePath: string }) {
     this.editorBufferStorePath = paths.editorBufferStorePath
@@ -68,7 +70,8 @@ export class EditorBufferStore {
   }
 
   /** Answers whether the state was stored. */
-  updateBufferState(win: Win, state: BufferedState): boolean {
+  updateBufferState(win: Win, sent: SentBufferedState): boolean {
+    const state = this.withTexts(win, sent)
     const id = getRestoreBufferId(win)
     if (!id) {
       console.warn('No restoreBufferId found for window, skipping buffer state update')
@@ -79,6 +82,22 @@ export class EditorBufferStore {
     if (state.tabs.length === 0 && !this.written.has(filePath) && existsSync(filePath)) return false
     this.writeBufferStoreFile(filePath, state)
     return true
+  }
+
+  private withTexts(win: Win, sent: SentBufferedState): BufferedState {
+    const old = this.longTexts.get(win)
+    const texts = new Map<string, string>()
+    const tabs = sent.tabs.map(({ change, ...tab }) => {
+      if (change) {
+        const text = old?.get(tab.id)
+        if (text === undefined) throw new Error(`The text of the tab "${tab.filename}" is not known.`)
+        tab.markdown = text.slice(0, change.head) + change.insert + text.slice(text.length - change.tail)
+      }
+      if (tab.markdown?.length >= LONG_TEXT) texts.set(tab.id, tab.markdown)
+      return tab
+    })
+    this.longTexts.set(win, texts)
+    return { ...sent, tabs }
   }
 
   /** Called when there are paths to open in place of the stored windows. */

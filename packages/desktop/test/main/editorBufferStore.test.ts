@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { BufferedState } from '../../src/common/records'
 import { EditorBufferStore } from '../../src/main/editorBufferStore'
 import { setRestoreBufferId } from '../../src/main/windows/restoreBufferId'
+import { forgetKnownTexts, withoutKnownTexts } from '../../src/renderer/src/store/knownTexts'
 import { openWindow, receive } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
@@ -43,6 +44,32 @@ it('keeps the last state of each window, whole', async () => {
 
   expect(await receive(openWindow(), 'update-buffer-state', state())).toBe(false)
   expect(warnings).toHaveBeenCalledOnce()
+})
+
+it('puts long texts together again from what has changed in them', async () => {
+  const store = start()
+  const win = openWindow()
+  setRestoreBufferId(win, 'a')
+  const tab = (id: string, markdown: string) => ({ id, filename: id, markdown })
+  const send = async (...tabs: ReturnType<typeof tab>[]) => {
+    const sent = withoutKnownTexts({ version: 1, tabs } as BufferedState)
+    expect(await receive(win, 'update-buffer-state', sent)).toBe(true)
+    expect(store.readBufferStoreFile(file('a')).tabs).toEqual(tabs)
+    return JSON.stringify(sent).length
+  }
+  const book = 'A long line of text.\n'.repeat(5000)
+  const edited = `${book.slice(0, 40_000)}👩 typed${book.slice(40_010)}`
+  expect(await send(tab('1', book), tab('2', 'short'))).toBeGreaterThan(book.length)
+  expect(await send(tab('1', edited), tab('2', 'shorter'))).toBeLessThan(500)
+  await send(tab('2', 'short'), tab('1', edited.replace('👩', '👨')), tab('3', book))
+  await send(tab('1', 'cut'), tab('3', `${book}!`))
+  await send(tab('1', book), tab('3', ''))
+
+  // Whatever went wrong on the way, nothing is made up, and the next state is whole.
+  const lost = withoutKnownTexts({ version: 1, tabs: [tab('1', edited)] } as BufferedState)
+  await expect(receive(openWindow(), 'update-buffer-state', lost)).rejects.toThrow('not known')
+  forgetKnownTexts()
+  await send(tab('1', edited))
 })
 
 it('keeps the texts of the last run while their window is still being restored', async () => {

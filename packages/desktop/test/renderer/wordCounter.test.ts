@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { wordCount } from 'vorna/utils'
-import { commonEnds } from '../../src/renderer/src/components/commonEnds'
+import { commonEnds } from '../../src/renderer/src/util/commonEnds'
 import { WordCounter } from '../../src/renderer/src/components/wordCounter'
 
 let seed = 7

@@ -9,21 +9,30 @@ const LONGEST_DELAY = 500
  */
 export class PendingCommit {
   #timer: ReturnType<typeof setTimeout> | undefined
+  /** When the oldest change that waits was made. */
+  #since = 0
   /** Milliseconds that the last one took. */
   #cost = 0
 
-  constructor(private readonly commit: () => void) {}
+  constructor(private readonly commit: (since: number) => void) {}
 
   /** At once means: as soon as the frame is drawn. */
   schedule(isUrgent: boolean): void {
-    this.#timer ??= setTimeout(() => this.flush(), isUrgent ? 0 : Math.min(this.#cost / COMMIT_SHARE, LONGEST_DELAY))
+    const delay = isUrgent ? 0 : Math.min(this.#cost / COMMIT_SHARE, LONGEST_DELAY)
+    if (this.#timer === undefined) {
+      this.#since = Date.now()
+      this.#timer = setTimeout(() => this.flush(), delay)
+    } else if (Date.now() - this.#since > delay / 2) {
+      // Right behind a key's frame there is most time until the next key, which would have to wait.
+      requestAnimationFrame(() => setTimeout(() => this.flush()))
+    }
   }
 
   flush(): void {
     if (this.#timer === undefined) return
     this.cancel()
     const start = performance.now()
-    this.commit()
+    this.commit(this.#since)
     this.#cost = performance.now() - start
   }
 

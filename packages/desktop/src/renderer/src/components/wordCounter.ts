@@ -1,6 +1,6 @@
 import { wordCount } from 'vorna/utils'
 import type { WordCount } from '../../../common/records'
-import { commonEnds } from './commonEnds'
+import { commonEnds } from '../util/commonEnds'
 
 const LINE_FEED = '\n'
 

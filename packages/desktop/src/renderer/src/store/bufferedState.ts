@@ -6,6 +6,7 @@ import { toRaw } from 'vue'
 import type { BufferedRestoreWarning, BufferedState, BufferedTabState, IFileState } from '../../../common/records'
 import { ipc } from '../services/bridge'
 import { useEditorStore } from './editor'
+import { forgetKnownTexts, withoutKnownTexts } from './knownTexts'
 import { useLayoutStore } from './layout'
 import { useProjectStore } from './project'
 import { defaultFileState } from './tabs'
@@ -13,9 +14,7 @@ import { defaultFileState } from './tabs'
 export const BUFFERED_STATE_VERSION = 1
 export const BUFFERED_STATE_DEBOUNCE_MS = 1000
 /** Text that exists only in this page leaves it after this time, however long the writer goes on typing. */
-const TEXT_AT_RISK_MS = 800
-/** Handing over a book takes time, in which no key is heard: it may take this share of the typing. */
-const SENDING_SHARE = 1 / 30
+const TEXT_AT_RISK_MS = 700
 
 type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
 /** Either the editor store's own state or what was stored of one: any field of a stored one may be missing. */
@@ -85,7 +84,6 @@ export function createBufferedState(): BufferedState | null {
   }
 }
 
-let sendingTime = 0
 let textChanges = 0
 let sentTextChanges = 0
 
@@ -94,13 +92,15 @@ export const hasUnsentTexts = (): boolean => sentTextChanges !== textChanges
 
 /** False when the main process keeps no state for this window. */
 export async function sendBufferedState(): Promise<boolean> {
-  const start = performance.now()
   const state = createBufferedState()
   if (!state) return false
   sentTextChanges = textChanges
-  const answer = ipc.invoke('update-buffer-state', state)
-  sendingTime = performance.now() - start
-  return answer
+  try {
+    return await ipc.invoke('update-buffer-state', withoutKnownTexts(state))
+  } catch (error) {
+    forgetKnownTexts()
+    throw error
+  }
 }
 
 function sendOrLog(): void {
@@ -117,13 +117,12 @@ let latest = Number.POSITIVE_INFINITY
 
 /**
  * Sends a snapshot once nothing has changed for a second. It is built when the time has come, so it shows
- * the latest state.
+ * the latest state. `textAtRiskSince` is when somebody typed what is in no snapshot yet.
  */
-export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
-  const now = Date.now()
-  if (textAtRisk) {
+export function debouncedSendBufferedState({ textAtRiskSince }: { textAtRiskSince?: number } = {}): void {
+  if (textAtRiskSince !== undefined) {
     textChanges += 1
-    latest = Math.min(latest, now + Math.max(TEXT_AT_RISK_MS, sendingTime / SENDING_SHARE))
+    latest = Math.min(latest, textAtRiskSince + TEXT_AT_RISK_MS)
   }
   clearTimeout(timer)
   timer = setTimeout(
@@ -131,6 +130,6 @@ export function debouncedSendBufferedState({ textAtRisk = false } = {}): void {
       latest = Number.POSITIVE_INFINITY
       sendOrLog()
     },
-    Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - now),
+    Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - Date.now()),
   )
 }

@@ -36,7 +36,7 @@ export class ShownDocument {
   #givenForms = new GivenForms()
   /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
   #places = new Map<string, ReadingPlace>()
-  #pending = new PendingCommit(() => this.#commit())
+  #pending = new PendingCommit((since) => this.#commit(since))
 
   #counter = new WordCounter()
   #reviewTimer: ReturnType<typeof setTimeout> | undefined
@@ -60,7 +60,7 @@ export class ShownDocument {
     this.#findReviewMarks(REVIEW_DELAY)
   }
 
-  #commit(): void {
+  #commit(since?: number): void {
     const { engine, tabId: id } = this
     const markdown = this.#givenForms.restore(id, engine.getMarkdown())
     this.#text = markdown
@@ -71,6 +71,7 @@ export class ShownDocument {
       cursor: serializeCursor(engine.getSelection()),
       history: makeSyntheticHistory(id, markdown),
       toc: engine.getTOC(),
+      since,
     })
   }
 

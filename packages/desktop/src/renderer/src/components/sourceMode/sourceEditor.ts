@@ -12,8 +12,8 @@ import {
 } from '@codemirror/view'
 import type { IIndexCursor, ILineColumn } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
+import { commonEnds } from '../../util/commonEnds'
 import { adjustCursor } from '../../util/sourceCaret'
-import { commonEnds } from '../commonEnds'
 import { classHighlighter, markdownMath } from './markdownMath'
 
 export type TextDirection = 'ltr' | 'rtl'

@@ -24,6 +24,8 @@ export interface ContentCommit {
   history?: TabHistory
   toc?: ITocEntry[]
   blocks?: IBlockState[]
+  /** When the oldest of the changes was made, if not just now. */
+  since?: number
 }
 
 export type Edits = ReturnType<typeof createEdits>
@@ -83,7 +85,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
       tab.isSaved = false
     }
     scheduleAutoSave(tab)
-    debouncedSendBufferedState({ textAtRisk: markdown !== previous })
+    debouncedSendBufferedState(markdown === previous ? {} : { textAtRiskSince: commit.since ?? Date.now() })
   }
 
   /**
