@@ -102,7 +102,9 @@ function drawMermaid(stage: HTMLElement, code: string, theme: string | undefined
  */
 function inlineArrows(stage: HTMLElement) {
   for (const use of stage.querySelectorAll('marker > use')) {
-    const arrow = document.querySelector(use.getAttribute('xlink:href') ?? ':not(*)')?.cloneNode()
+    const arrow = document
+      .querySelector(use.getAttribute('href') ?? use.getAttribute('xlink:href') ?? ':not(*)')
+      ?.cloneNode()
     if (!(arrow instanceof Element)) continue
     arrow.removeAttribute('id')
     for (const { name, value } of use.attributes) if (!name.endsWith('href')) arrow.setAttribute(name, value)

@@ -1,7 +1,7 @@
 import katex from 'katex'
 import { Marked, type MarkedExtension } from 'marked'
 import { highlighter } from '../code/highlighter'
-import type { IVornaOptions } from '../types'
+import type { DiagramType, IVornaOptions } from '../types'
 import { firstWordOfInfo } from '../utils/text'
 import { cjkEmStrongExtension } from './dialect/cjkEmphasis'
 import { createLexer } from './dialect/createLexer'
@@ -15,7 +15,7 @@ import { superSubScriptExtension } from './dialect/superSubScript'
 import { walkTokens } from './dialect/walkTokens'
 
 /** Languages that are drawn, not highlighted. */
-export const DIAGRAM_TYPE = ['mermaid', 'plantuml', 'vega-lite', 'flowchart', 'sequence']
+export const DIAGRAM_TYPE: readonly DiagramType[] = ['mermaid', 'plantuml', 'vega-lite', 'flowchart', 'sequence']
 
 export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptions {
   const { footnote, frontMatter = true, math, isGitlabCompatibilityEnabled, superSubScript } = options
@@ -71,7 +71,7 @@ function highlightExtension(): MarkedExtension {
 
 /** Null for code that stays as it is. */
 function highlight(code: string, language: string): string | null {
-  if (!language || DIAGRAM_TYPE.includes(language)) return null
+  if (!language || DIAGRAM_TYPE.some((type) => type === language)) return null
   const prism = highlighter()
   const grammar = prism && Object.hasOwn(prism.languages, language) ? prism.languages[language] : undefined
   // The catalogue of grammars also holds functions.

@@ -1,0 +1,60 @@
+const DEFINITION_START = /<div class="footnote-block" data-identifier="([^"]*)">/g
+const CODE = /<(code|pre)\b[^>]*>[\s\S]*?<\/\1>/g
+const PLACEHOLDER = /_VORNA_FN_GUARD_(\d+)_/g
+
+/** Footnotes at the end of a page in the order in which the text refers to them, as numbers that lead there and back. */
+export function transformFootnotes(html: string): string {
+  const { text, definitions } = cutDefinitions(html)
+  if (definitions.size === 0) return html
+  const codes: string[] = []
+  const numbers = new Map<string, number>()
+  const guarded = text.replace(CODE, (code) => `_VORNA_FN_GUARD_${codes.push(code) - 1}_`)
+  const referring = guarded.replace(/\[\^([^[\]\s]+)\]/g, (reference, identifier: string) => {
+    if (!definitions.has(identifier)) return reference
+    const number = numbers.get(identifier) ?? numbers.size + 1
+    numbers.set(identifier, number)
+    return `<sup class="footnote-ref"><a href="#fn-${number}" id="fnref-${number}">${number}</a></sup>`
+  })
+  const body = referring.replace(PLACEHOLDER, (placeholder, slot: string) => codes[Number(slot)] ?? placeholder)
+  if (numbers.size === 0) return body
+  const notes = [...numbers].map(
+    ([identifier, number]) => `<li id="fn-${number}">${appendBackref(definitions.get(identifier) ?? '', number)}</li>`,
+  )
+  return `${body.trimEnd()}\n\n<section class="footnotes">\n<ol>\n${notes.join('\n')}\n</ol>\n</section>\n`
+}
+
+/** Takes the definitions out; the first of each identifier counts. */
+function cutDefinitions(html: string): { text: string; definitions: Map<string, string> } {
+  const definitions = new Map<string, string>()
+  let text = ''
+  let from = 0
+  for (const match of html.matchAll(DEFINITION_START)) {
+    if (match.index < from) continue
+    const [start, identifier = ''] = match
+    const contentStart = match.index + start.length
+    const contentEnd = endOfDiv(html, contentStart)
+    if (!definitions.has(identifier)) definitions.set(identifier, html.slice(contentStart, contentEnd))
+    text += html.slice(from, match.index)
+    from = contentEnd + (/^<\/div>\s*/.exec(html.slice(contentEnd))?.[0].length ?? 0)
+  }
+  return { text: text + html.slice(from), definitions }
+}
+
+/** A definition can hold elements of the same kind. */
+function endOfDiv(html: string, from: number): number {
+  const tags = /<(\/?)div\b/g
+  tags.lastIndex = from
+  let depth = 1
+  for (let tag = tags.exec(html); tag; tag = tags.exec(html)) {
+    depth += tag[1] ? -1 : 1
+    if (depth === 0) return tag.index
+  }
+  return html.length
+}
+
+/** The way back stands at the end of the note's last paragraph. */
+export function appendBackref(definition: string, number: number): string {
+  const back = ` <a href="#fnref-${number}" class="footnote-backref">↩</a>`
+  const end = definition.lastIndexOf('</p>')
+  return end < 0 ? definition + back : definition.slice(0, end) + back + definition.slice(end)
+}

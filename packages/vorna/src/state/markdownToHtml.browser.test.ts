@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { VORNA_DEFAULT_OPTIONS } from '../config'
+import type { Vorna } from '../vorna'
+import { MarkdownToHtml } from './markdownToHtml'
+import { FACE_TO_DATA_URI } from './mathFonts'
+
+const engine = (options: Partial<Vorna['options']>) => ({ options: { ...VORNA_DEFAULT_OPTIONS, ...options } }) as Vorna
+const render = async (markdown: string, options = {}) => {
+  const html = await new MarkdownToHtml(markdown, engine(options)).renderHtml()
+  return new DOMParser().parseFromString(html, 'text/html').body
+}
+
+test('gives headings the anchors of their texts, each once', async () => {
+  expect(await new MarkdownToHtml('# Hi\n\ntext').renderHtml()).toBe(
+    '<article class="markdown-body"><h1 id="hi">Hi</h1>\n<p>text</p>\n</article>',
+  )
+  const body = await render('# a\n\n# a\n\n# a-1\n\n# 漢字\n\n# Use **bold**')
+  expect([...body.querySelectorAll('h1')].map(({ id }) => id)).toEqual(['a', 'a-1', 'a-1-1', 'heading', 'use-bold'])
+})
+
+test('numbers footnotes as the text refers to them', async () => {
+  const body = await render('b[^b] a[^a] b[^b] `[^a]` [^c]\n\n[^a]: A.\n\n[^b]: <div>x</div>\n\n    B.\n[^d]: D', {
+    footnote: true,
+  })
+  expect(body.querySelector('p')?.textContent).toBe('b1 a2 b1 [^a] [^c]')
+  const notes = [...body.querySelectorAll('.footnotes li')]
+  expect(notes.map((note) => [note.id, note.textContent?.trim().replace(/\s+/g, ' ')])).toEqual([
+    ['fn-1', 'xB. ↩'],
+    ['fn-2', 'A. ↩'],
+  ])
+  expect(notes[1]?.querySelector('p a')?.getAttribute('href')).toBe('#fnref-2')
+})
+
+test('draws diagrams, and marks those that cannot be drawn', async () => {
+  const body = await render(
+    '```mermaid\ngraph TD; a-->b\n```\n\n```mermaid\nnonsense\n```\n\n```vega-lite\n{\n```\n\n```flowchart\nst=>start: go:>javascript:alert(1)\ne=>end\nst->e\n```',
+  )
+  expect(
+    [...body.querySelectorAll('div.mermaid, div.vega-lite, div.flowchart')].map((box) => !!box.querySelector('svg')),
+  ).toEqual([true, false, false, true])
+  expect(body.querySelectorAll('div.mermaid')[1]?.textContent).toBe('< Invalid Diagram >')
+  expect(body.querySelector('.flowchart marker path')).not.toBeNull()
+  expect(body.innerHTML).not.toContain('javascript:')
+  expect(document.querySelector('.vn-render-container, .vn-diagram-stage')).toBeNull()
+})
+
+test('lets nothing run, and keeps what places a picture', async () => {
+  const body = await render(
+    '<img src="x" onerror="window.ran = 1" data-align="center" data-b="c">\n\n[a](javascript:1) [b](file:///c)\n\n<script>window.ran = 1</script>',
+  )
+  expect(body.querySelector('img')?.outerHTML).toBe('<img src="x" data-align="center">')
+  expect([...body.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([null, 'file:///c'])
+  expect(Reflect.has(window, 'ran')).toBe(false)
+})
+
+test('builds a page that needs no other file', async () => {
+  const page = await new MarkdownToHtml('$x$').generate({
+    title: 'a < b',
+    extraCSS: 'p { color: red } </style><b>',
+    dir: 'rtl',
+  })
+  expect(page).toMatch(/^<!DOCTYPE html>\n<html lang="en" dir="rtl">\n<head>\n/)
+  expect(page).toContain('<title>a &lt; b</title>')
+  expect(page).not.toContain('</style><b>')
+  expect(Object.keys(FACE_TO_DATA_URI)).toHaveLength(20)
+  expect(page.match(/@font-face/g)).toHaveLength(20)
+  expect(page.match(/url\((?!["']?data:)/g)).toBeNull()
+  const linked = await new MarkdownToHtml('').generate({ inlineStyles: false, dir: 'ltr' })
+  expect(linked).toContain('<html lang="en">')
+  expect(linked.match(/<link rel="stylesheet"/g)).toHaveLength(3)
+})
