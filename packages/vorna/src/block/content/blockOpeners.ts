@@ -71,7 +71,8 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
       return { state, rest: '', caret: { isInLast: true, offset: 0 } }
     }
     case 'table': {
-      const header = parseTableHeader(opener)
+      // Blanks beside the bars are layout: read again, the cells have none.
+      const header = parseTableHeader(opener).map((cell) => cell.trim())
       const state: IBlockState = { name: 'table', children: [row(header), row(header.map(() => ''))] }
       return { state, rest: lines.join('\n'), caret: atStart }
     }
