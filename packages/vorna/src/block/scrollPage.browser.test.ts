@@ -144,7 +144,7 @@ it('numbers headings and equations across far groups', async () => {
   )
   const page = pageOf(editor)
   await surroundings()
-  const last = page.domNode.lastElementChild
+  const last = page.domNode.lastElementChild?.lastElementChild
   const numbersBefore = getComputedStyle(last as Element).counterReset
   const blocks = [...page.children]
   const before = blocks.slice(0, blocks.length - (last?.childElementCount ?? 0))

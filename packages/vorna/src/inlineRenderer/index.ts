@@ -43,11 +43,13 @@ export class InlineRenderer {
 
   /** Renders a content's text into its element, with the syntax shown around the cursor if it is there. */
   patch(block: Content, cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {
-    this._collectReferenceDefinitions()
     if (!block.isContent()) {
       debug.error('Patch can only handle content block')
       return
     }
+    // A far text is rendered when it is drawn.
+    if (!block.isDrawn) return
+    this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
     const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
     block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
@@ -137,6 +139,7 @@ function changedParts(before: readonly IBlockState[], after: readonly IBlockStat
   let start = 0
   while (start < length && before[start] === after[start]) start++
   let end = 0
-  while (end < length - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  // No `at`: this runs over all of a long document at each key.
+  while (end < length - start && before[before.length - 1 - end] === after[after.length - 1 - end]) end++
   return [before.slice(start, before.length - end), after.slice(start, after.length - end)]
 }
