@@ -15,6 +15,15 @@ const KINDS = [
 
 /** Review marks, each with the comment right behind it that says who made it. */
 export function criticMarkupExtension(): MarkedExtension {
+  // The last text without the closing marker: each later opening in it asks about an end of the same text.
+  const unclosed = new Map<string, string>()
+  const isClosed = (src: string, closing: string) => {
+    if (unclosed.get(closing)?.endsWith(src)) return false
+    if (src.includes(closing)) return true
+    unclosed.set(closing, src)
+    return false
+  }
+
   return {
     extensions: [
       {
@@ -25,7 +34,7 @@ export function criticMarkupExtension(): MarkedExtension {
         tokenizer(src) {
           for (const [kind, opening, closing, rule] of KINDS) {
             // Looking for a marker is much faster than a pattern that fails at the end of a long text.
-            if (!src.startsWith(opening) || !src.includes(closing)) continue
+            if (!src.startsWith(opening) || !isClosed(src, closing)) continue
             const match = rule.exec(src)
             if (!match) return
             const { content = '', newContent } = match.groups ?? {}
