@@ -1,3 +1,4 @@
+import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
@@ -155,14 +156,18 @@ export class Search {
       ({ block }) => block,
     )
     for (const [content, found] of byContent) {
-      const pieces: string[] = []
+      const { text } = content
+      const pieces: Diff[] = []
       let end = 0
       for (const match of found) {
-        pieces.push(content.text.slice(end, match.start), replacementOf(match))
+        const replacement = replacementOf(match)
+        if (replacement === match.match) continue
+        pieces.push([0, text.slice(end, match.start)], [-1, match.match], [1, replacement])
         end = match.end
       }
-      const startsLine = found.some(({ start }) => start === 0 || content.text[start - 1] === '\n')
-      content.text = pieces.join('') + content.text.slice(end)
+      if (pieces.length === 0) continue
+      const startsLine = found.some(({ start }) => start === 0 || text[start - 1] === '\n')
+      content.editText([...pieces, [0, text.slice(end)]])
       if (content.isDrawn) content.refresh()
       // A paragraph that now begins with "- " is a list.
       if (startsLine && content instanceof Format) content.checkInlineUpdate()

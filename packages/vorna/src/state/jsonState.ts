@@ -16,7 +16,7 @@ import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
-import { applyOperation, composeAll, invertBlocks, isEmptyOperation, rowOperation } from './operations'
+import { applyOperation, composeAll, invertBlocks, invertTexts, isEmptyOperation, rowOperation } from './operations'
 import { ExportMarkdown } from './stateToMarkdown'
 
 const debug = namespace('jsonState:')
@@ -76,7 +76,7 @@ export class JSONState {
   }
   /** Also undoes removals, whose values stand only in the document that the operation was applied to. */
   static invert(operation: IStateOperation, doc: readonly IBlockState[]): IStateOperation {
-    return invertBlocks(operation, doc) ?? type.invertWithDoc(operation, asDoc(doc)) ?? null
+    return invertBlocks(operation, doc) ?? invertTexts(operation) ?? type.invertWithDoc(operation, asDoc(doc)) ?? null
   }
   static transform(operation: IStateOperation, other: IStateOperation, side: 'left' | 'right'): IStateOperation {
     return type.transformNoConflict(operation, other, side) ?? null

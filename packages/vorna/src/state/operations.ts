@@ -37,9 +37,26 @@ export function isEmptyOperation(operation: IStateOperation | undefined): operat
   return !operation || operation.length === 0
 }
 
+/** Operations count code points. */
 export function applyText(text: string, operation: NonNullable<JSONOpComponent['es']>): string {
-  return String(type.apply(text, [{ es: operation }]))
+  let result = ''
+  let at = 0
+  for (const part of operation) {
+    if (typeof part === 'string') {
+      result += part
+      continue
+    }
+    const start = at
+    if (typeof part === 'object' && typeof part.d === 'string') at += part.d.length
+    else
+      for (let left = Number(typeof part === 'object' ? part.d : part); left > 0; left--) at += isPair(text, at) ? 2 : 1
+    if (at > text.length) throw new Error('The edit is too long for this text')
+    if (typeof part === 'number') result += text.slice(start, at)
+  }
+  return result + text.slice(at)
 }
+
+const isPair = (text: string, at: number) => (text.charCodeAt(at) & 0xfc00) === 0xd800
 
 /** The next document, which shares with this one whatever the operation does not touch. */
 export function applyOperation<T>(doc: T, operation: IStateOperation): T {
@@ -123,6 +140,28 @@ export function invertBlocks(operation: IStateOperation, doc: readonly IBlockSta
     return [key, { ...(here.i !== undefined && { r: true }), ...(old && { i: old }) }]
   })
   return branches.length > 1 ? branches : (branches[0] ?? null)
+}
+
+/** The inverse of an operation that only edits texts, and says what it takes out of them; null for any other. */
+export function invertTexts(operation: IStateOperation): IStateOperation {
+  if (!operation) return null
+  const inverse: JSONOpList = []
+  for (const step of operation) {
+    const inverted = isKey(step) ? step : Array.isArray(step) ? invertTexts(step) : invertEdit(step)
+    if (inverted === null) return null
+    inverse.push(inverted)
+  }
+  return inverse
+}
+
+function invertEdit({ es, ...rest }: JSONOpComponent): JSONOpComponent | null {
+  if (!es || Object.keys(rest).length > 0) return null
+  const inverse: NonNullable<JSONOpComponent['es']> = []
+  for (const part of es) {
+    if (typeof part === 'object' && typeof part.d !== 'string') return null
+    inverse.push(typeof part === 'object' ? String(part.d) : typeof part === 'string' ? { d: part } : part)
+  }
+  return { es: inverse }
 }
 
 /**

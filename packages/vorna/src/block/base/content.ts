@@ -1,4 +1,4 @@
-import diff from 'fast-diff'
+import diff, { type Diff } from 'fast-diff'
 import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
 import { morph } from '../../inlineRenderer/morph'
@@ -91,6 +91,18 @@ export abstract class Content extends TreeNode {
     if (old === text) return
     this._text = text
     this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)))
+  }
+
+  /** The same for a change whose pieces are known: looking for them takes its time in a whole book. */
+  editText(pieces: readonly Diff[]) {
+    const text = pieces.map(([kind, piece]) => (kind < 0 ? '' : piece)).join('')
+    if (!pieces.every(([, piece]) => piece.isWellFormed())) {
+      this.text = text
+      return
+    }
+    this._text = text
+    const changes = pieces.filter(([, piece]) => piece !== '')
+    this.jsonState.editOperation(this.path, diffToTextOp(changes))
   }
 
   /** Where the document state keeps the text. */
