@@ -5,8 +5,12 @@ const easeInOut = (time: number, start: number, change: number, duration: number
   return (-change / 2) * (rest * (rest - 2) - 1) + start
 }
 
-/** Ends exactly at the target; a way of a few pixels is not worth an animation. */
+/** The next frame of each element that is on its way. */
+const moving = new WeakMap<Element, number>()
+
+/** Ends exactly at the target; a way of a few pixels is not worth an animation. The last call for an element holds. */
 export function animatedScrollTo(element: Element, target: number, duration: number): void {
+  cancelAnimationFrame(moving.get(element) ?? 0)
   const start = element.scrollTop
   const change = target - start
   if (Math.abs(change) <= 6 || duration === 0) {
@@ -21,7 +25,7 @@ export function animatedScrollTo(element: Element, target: number, duration: num
       return
     }
     element.scrollTop = Math.floor(easeInOut(elapsed, start, change, duration))
-    requestAnimationFrame(step)
+    moving.set(element, requestAnimationFrame(step))
   }
-  requestAnimationFrame(step)
+  moving.set(element, requestAnimationFrame(step))
 }

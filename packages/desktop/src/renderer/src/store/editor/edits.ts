@@ -108,7 +108,9 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     const tab = currentFile.value
     if (tab && start.key === end.key && start.block.text) {
       const [from, to] = start.offset <= end.offset ? [start.offset, end.offset] : [end.offset, start.offset]
-      tab.searchMatches = { matches: [], index: -1, value: start.block.text.slice(from, to) }
+      const value = start.block.text.slice(from, to)
+      // A search that draws its matches sets the selection anew, which is no reason to forget them.
+      if (value !== tab.searchMatches.value) tab.searchMatches = { matches: [], index: -1, value }
     }
     const menuState = createApplicationMenuState(selection)
     ipc.send('ov::editor-selection-changed', windowId(), menuState)
