@@ -117,11 +117,6 @@ export function findContentDOM(node: Node | null | undefined): HTMLElement | nul
   return null
 }
 
-/** Whether b follows a in the page. */
-export function compareParagraphsOrder(a: Node, b: Node): boolean {
-  return (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
-}
-
 /** The element at the anchor of the page's selection. */
 export function getSelectionStart(): Element | null {
   const node = document.getSelection()?.anchorNode ?? null

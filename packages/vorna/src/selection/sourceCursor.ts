@@ -165,11 +165,11 @@ function _injectSentinelAtPath<T>(value: T, [key, ...rest]: JSONPath, offset: nu
   return child !== null && Reflect.set(copy as object, key, child) ? copy : null
 }
 
-export function _clampOffset(offset: number, length: number): number {
+function _clampOffset(offset: number, length: number): number {
   return Number.isInteger(offset) ? Math.min(Math.max(offset, 0), length) : 0
 }
 
-export function _lineColAt(markdown: string, index: number): ILineColumn {
+function _lineColAt(markdown: string, index: number): ILineColumn {
   const before = markdown.slice(0, index)
   return { line: before.split('\n').length - 1, ch: index - (before.lastIndexOf('\n') + 1) }
 }

@@ -293,7 +293,7 @@ function typedAncestors(leaf: Content | null): Parent[] {
 const isLoose = (list: TreeNode | null): boolean =>
   list !== null && 'meta' in list && (list.meta as { loose?: boolean }).loose === true
 
-export function _buildEntry(block: Parent, type = markdownType(block) ?? ''): IAffiliationEntry {
+function _buildEntry(block: Parent, type = markdownType(block) ?? ''): IAffiliationEntry {
   const entry: IAffiliationEntry = { type, blockName: block.blockName }
   const listType = LIST_TYPES[block.blockName]
   if (listType) return { ...entry, listType, isLooseListItem: isLoose(block) }
