@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { IBlockState, ListMarker, TableAlign } from '../types'
+import { MarkdownToState } from './markdownToState'
 import { ExportMarkdown, escapeText, stringWidth } from './stateToMarkdown'
 
 const write = (states: IBlockState[], listIndentation?: number | string) =>
@@ -86,6 +87,15 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
 ])('%j → %j', (states, markdown, listIndentation) => {
   expect(write(states, listIndentation)).toBe(markdown)
 })
+
+test.each(['```', '```js', '~~~ text', '<!--', '<!-- to do'])(
+  'a half-typed %s leaves the next paragraph alone',
+  (text) => {
+    const rest: IBlockState = { name: 'paragraph', text: 'rest' }
+    const written = new ExportMarkdown().generate([{ name: 'paragraph', text }, rest])
+    expect(new MarkdownToState().generate(written).at(-1)).toEqual(rest)
+  },
+)
 
 test('aligns the columns of a table by their width on screen', () => {
   const row = (...cells: Array<[text: string, align: TableAlign]>) => ({

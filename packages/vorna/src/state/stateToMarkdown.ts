@@ -170,8 +170,10 @@ export class ExportMarkdown {
     // After a marker it would move the item's content; after a list it would make the block part of the last item.
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
     switch (state.name) {
-      case 'paragraph':
-        return mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text) ? trimStart(state.text) : state.text
+      case 'paragraph': {
+        const isIndented = mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text)
+        return closeOpener(isIndented ? trimStart(state.text) : state.text)
+      }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
       case 'atx-heading':
@@ -242,6 +244,16 @@ export class ExportMarkdown {
     this.#siblings(children, inner, listIndent)
     if (this.#lead) this.#lines('', inner)
   }
+}
+
+/**
+ * A fence or a comment that somebody is just typing is a paragraph still. Saved as it stands it would take in the
+ * rest of the document when that is read again.
+ */
+function closeOpener(text: string): string {
+  const [, fence] = /^ {0,3}(`{3,}|~{3,})[^`\n]*$/.exec(text) ?? []
+  if (fence) return `${text}\n${fence}`
+  return /^ {0,3}<!--(?!>|->)(?:(?!-->).)*$/.test(text) ? `${text} -->` : text
 }
 
 /** The paragraph in which an empty item holds the caret is none of its content. */
