@@ -91,7 +91,7 @@ export function build() {
     const stamp = fingerprint(sources)
     if (existsSync(join(root, output)) && readStamp(stampFile) === stamp) continue
     console.log(`Building ${name} …`)
-    run('npm', ['run', '--silent', script, '--', '--logLevel', 'warn'])
+    run('npm', ['run', '--silent', script, '--', '--logLevel', 'error'])
     writeFileSync(stampFile, stamp)
   }
 }

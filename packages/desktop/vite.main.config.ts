@@ -4,6 +4,9 @@ import { inlineScript } from '../../scripts/inlineScript'
 
 const root = import.meta.dirname
 
+/** Left outside the bundle, and some of them missing where they could not be compiled. */
+const external = ['ced', 'native-keymap', '@vscode/ripgrep', 'hunspell-asm', 'font-list']
+
 /** The main process: one Node module, native add-ons and shipped binaries left outside it. */
 export default defineConfig({
   root,
@@ -16,7 +19,7 @@ export default defineConfig({
     sourcemap: true,
     minify: false,
     // Modules find the application's folder from their own place.
-    rolldownOptions: { output: { chunkFileNames: '[name].js' } },
+    rolldownOptions: { external, output: { chunkFileNames: '[name].js' } },
   },
-  ssr: { noExternal: true, external: ['ced', 'native-keymap', '@vscode/ripgrep', 'hunspell-asm', 'font-list'] },
+  ssr: { noExternal: true, external },
 })
