@@ -1,7 +1,9 @@
+import './fakeBridge'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { popupContextMenu } from '../../src/renderer/src/components/contextMenu/popup'
 import { charactersWithSpaces, countOf, estimateTokens } from '../../src/renderer/src/components/documentStats'
 import { relativeEdited } from '../../src/renderer/src/components/editorView/documentMeta'
+import { sameLetter } from '../../src/renderer/src/components/sameLetter'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { main } from './fakeBridge'
 
@@ -34,6 +36,20 @@ it('finds the line of a heading by its place in the table of contents', () => {
   expect(lines(document)).toEqual([-1, 0, 4, 6, 9, -1])
   expect(lines('```\n# no heading\ntext\n---\n~~~\n```\n# One')).toEqual([-1, 6, -1, -1, -1, -1])
   expect(lines('---\ntitle: no heading\n---\n\n# One\n\n---\n\nTwo\n===')).toEqual([-1, 4, 8, -1, -1, -1])
+})
+
+it('carries a caret to the same letter in another form of a text', () => {
+  const given = '|a|long|\n|-|-|\n|1|2|\n\n\n\n* item  two\nend'
+  const written = '| a   | long |\n| --- | ---- |\n| 1   | 2    |\n\n* item  two\nend\n'
+  const before = (text: string, letters: string) => {
+    const lines = text.slice(0, text.indexOf(letters)).split('\n')
+    const place = { line: lines.length - 1, ch: lines.at(-1)?.length ?? 0 }
+    return { anchor: place, focus: place }
+  }
+  for (const letters of ['a', 'long', 'ng', '1', '2', '* item', 'tem', ' two', 'two', 'end', 'nd']) {
+    expect(sameLetter(before(given, letters), given, written), letters).toEqual(before(written, letters))
+    expect(sameLetter(before(written, letters), written, given), letters).toEqual(before(given, letters))
+  }
 })
 
 it('shows menus of plain entries, and runs what was chosen', () => {

@@ -1,6 +1,7 @@
 /** Carets as tabs keep them: by block paths, or by line and column of the Markdown text. */
 import type { IIndexCursor, ILineColumn, IPublicCursorInput, ISelection, Vorna } from 'vorna'
 import type { TabCursor } from '../../../common/records'
+import { sameLetter } from './sameLetter'
 
 const isLineColumn = (place: unknown): place is ILineColumn =>
   typeof place === 'object' &&
@@ -18,8 +19,9 @@ export const isIndexCursor = (cursor: unknown): cursor is IIndexCursor =>
   isLineColumn(cursor.anchor) &&
   isLineColumn(cursor.focus)
 
-export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined): void {
-  if (isIndexCursor(cursor)) engine.setCursorByOffset(cursor)
+/** Lines and columns count in the given text, of which the engine may write another form. */
+export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined, text: string): void {
+  if (isIndexCursor(cursor)) engine.setCursorByOffset(sameLetter(cursor, text, engine.getMarkdown()))
   else if (cursor) engine.setCursor(cursor)
 }
 

@@ -14,6 +14,7 @@ import {
 } from '../../util/contentIds'
 import { applyCursor, isIndexCursor, serializeCursor } from '../carets'
 import { PendingCommit } from '../pendingCommit'
+import { sameLetter } from '../sameLetter'
 import { WordCounter } from '../wordCounter'
 import { GivenForms } from './givenForms'
 import { scrollToCursor } from './scrolling'
@@ -115,13 +116,13 @@ export class ShownDocument {
   handleFileChange(change: FileChange): void {
     const { id, markdown, cursor, vornaIndexCursor, history, isReload } = change
     const { engine } = this
-    if (markdown === undefined) applyCursor(engine, cursor)
+    if (markdown === undefined) applyCursor(engine, cursor, this.#text)
     else if (isIndexCursor(vornaIndexCursor) && !cursor && !history) this.#takeBack(change)
     else if (isReload && id === this.tabId) {
       this.#replace(markdown)
-      if (!this.isCovered) applyCursor(engine, cursor)
+      if (!this.isCovered) applyCursor(engine, cursor, this.#text)
     } else if (id === this.tabId && markdown === this.#text) {
-      applyCursor(engine, cursor)
+      applyCursor(engine, cursor, this.#text)
       scrollToCursor(engine, 0)
     } else this.#load(change)
   }
@@ -135,7 +136,9 @@ export class ShownDocument {
     // An edit that was taken back there has left the tab unsaved.
     else this.#commit()
     this.#coveredSelection = null
-    if (vornaIndexCursor) engine.setCursorByOffset(vornaIndexCursor)
+    applyCursor(engine, vornaIndexCursor, markdown)
+    // The caret stood where the rendered document has no text.
+    if (!engine.hasFocus()) engine.focus()
     scrollToCursor(engine, 0)
   }
 
@@ -170,7 +173,7 @@ export class ShownDocument {
   handleFileLoad({ id, markdown, cursor }: FileLoad): void {
     resetSyntheticHistory(id, markdown)
     if (this.isCovered) return
-    applyCursor(this.engine, cursor)
+    applyCursor(this.engine, cursor, this.#text)
     if (isIndexCursor(cursor)) scrollToCursor(this.engine)
   }
 
@@ -192,7 +195,7 @@ export class ShownDocument {
     engine.domNode.scrollTop = 0
     // A caret whose place is gone leaves the focus to the start of the document.
     engine.focus()
-    applyCursor(engine, cursor)
+    applyCursor(engine, cursor, this.#text)
     const place = this.#places.get(this.tabId)
     if (place) page?.showPlace(place)
     else if (scrollTop > 0) {
@@ -218,8 +221,9 @@ export class ShownDocument {
     engine.hideAllFloatTools()
     if (!engine.getSelection()) engine.focus()
     const tab = this.editor.currentFile
-    if (tab) tab.vornaIndexCursor = engine.getCursorOffset()
+    const cursor = engine.getCursorOffset()
     this.#coveredText = tab?.markdown ?? ''
+    if (tab) tab.vornaIndexCursor = cursor && sameLetter(cursor, engine.getMarkdown(), tab.markdown)
     this.#coveredSelection = engine.getSelection()
     this.isCovered = true
     // No key may reach a text that nobody sees.

@@ -119,15 +119,20 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
   }
 }
 
-/** Another text of the same document: one undo step, and caret and view stay with the lines that are the same. */
-export function replaceText(view: EditorView, markdown: string): void {
+/** Another text of the same document: one undo step. A line that is still there stays where the reader sees it. */
+export function replaceText(view: EditorView, markdown: string, container: HTMLElement): void {
   const old = textOf(view.state.doc)
   if (old === markdown) return
+  const first = view.lineBlockAtHeight(container.getBoundingClientRect().top - view.documentTop)
   const { head, tail } = commonEnds(old, markdown)
-  view.dispatch({
-    changes: { from: head, to: old.length - tail, insert: markdown.slice(head, markdown.length - tail) },
-    annotations: isolateHistory.of('full'),
+  const changes = view.state.changes({
+    from: head,
+    to: old.length - tail,
+    insert: markdown.slice(head, markdown.length - tail),
   })
+  view.dispatch({ changes, annotations: isolateHistory.of('full') })
+  const isKept = first.from <= head || first.from >= old.length - tail
+  if (isKept) container.scrollTop += view.lineBlockAt(changes.mapPos(first.from)).top - first.top
 }
 
 export function setCursorAtFirstLine(view: EditorView): void {

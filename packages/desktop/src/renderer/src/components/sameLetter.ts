@@ -1,0 +1,40 @@
+/**
+ * The editor writes some things in another form than a file has them: other blank lines, even columns in a table.
+ * A caret by line and column is carried from one form to the other by what does not differ: the order of the lines
+ * that hold something, and the letters in them.
+ */
+import type { IIndexCursor, ILineColumn } from 'vorna'
+
+const isBlank = (line: string | undefined): boolean => !line?.trim()
+
+function findLine(lines: readonly string[], place: number): number {
+  let left = place
+  const found = lines.findIndex((line) => !isBlank(line) && left-- === 0)
+  return found < 0 ? lines.length - 1 : found
+}
+
+function findColumn(text: string, own: string, ch: number): number {
+  const before = own.slice(0, ch)
+  const spaces = /\s*$/.exec(before)?.[0].length ?? 0
+  let left = before.replace(/\s/g, '').length
+  let column = 0
+  while (left > 0 && column < text.length) if (/\S/.test(text[column++] ?? '')) left--
+  const room = /^\s*/.exec(text.slice(column))?.[0].length ?? 0
+  // The padding of a table's cell stands before its first letter, and behind its last one.
+  const isCellStart = /\|\s*$/.test(before) && /^[^\s|]/.test(own.slice(ch))
+  return column + (isCellStart ? room : Math.min(spaces, room))
+}
+
+export function sameLetter(cursor: IIndexCursor, text: string, otherText: string): IIndexCursor {
+  if (text === otherText) return cursor
+  const lines = text.split('\n')
+  const others = otherText.split('\n')
+  const carry = ({ line, ch }: ILineColumn): ILineColumn => {
+    const own = lines[line] ?? ''
+    const place = lines.slice(0, line).filter((before) => !isBlank(before)).length
+    const found = findLine(others, place)
+    const other = others[found] ?? ''
+    return { line: found, ch: own === other ? ch : findColumn(other, own, ch) }
+  }
+  return { anchor: carry(cursor.anchor), focus: carry(cursor.focus) }
+}
