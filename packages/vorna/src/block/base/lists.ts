@@ -51,14 +51,26 @@ export function loosenAround(block: TreeNode) {
   }
 }
 
-/** Moves blocks, in order, to just behind another one. */
-export function moveAfter(blocks: readonly Parent[], reference: Parent) {
+/** Takes siblings in a row out of the document. For the items of a long list, one operation each would take seconds. */
+export function removeRow(blocks: readonly Parent[]) {
+  const [first] = blocks
+  if (first?.parent) first.jsonState.removeOperations(first._getJsonPath(), blocks.length)
+  for (const block of blocks) block.remove('api')
+}
+
+/** Puts detached blocks, in order, just behind another one, and gives the last of them. */
+export function insertRow(blocks: readonly Parent[], reference: Parent): Parent {
   let last = reference
-  for (const block of blocks) {
-    block.remove()
-    last.parent?.insertAfter(block, last)
-    last = block
-  }
+  for (const block of blocks) last = reference.parent?.insertAfter(block, last, 'api') ?? block
+  const states = blocks.map((block) => block.getState())
+  if (blocks[0]) reference.jsonState.insertOperations(blocks[0]._getJsonPath(), states)
+  return last
+}
+
+/** Moves siblings in a row to just behind another block. */
+export function moveAfter(blocks: readonly Parent[], reference: Parent) {
+  removeRow(blocks)
+  const last = insertRow(blocks, reference)
   loosenAround(last)
   joinNeighborLists(last)
 }
@@ -91,7 +103,8 @@ export function replaceOutside(child: Parent, block: Parent) {
   else outer.insertAfter(block, container)
   if (!child.isFirstChild() && following.length > 0) {
     const rest = createLike(container)
-    for (const node of following) rest.append(node.remove() ?? node)
+    removeRow(following)
+    rest.append(...following)
     outer.insertAfter(rest, block)
   }
   child.remove()
@@ -122,8 +135,9 @@ function join(first: ListBlock, second: ListBlock) {
   // The longer one decides on the empty lines.
   const longer = second.length() - first.length()
   if (longer > 0 || (longer === 0 && second.meta.loose)) recordLoose(first, second.meta.loose)
-  const items: TreeNode[] = [...second.children]
-  for (const item of items) item.insertInto(first)
+  const items: Parent[] = [...second.children]
   second.remove()
+  for (const item of items) item.remove('api')
+  if (first.lastChild) insertRow(items, first.lastChild)
   if ([...first.children].some(hasEmptyLine)) recordLoose(first, true)
 }

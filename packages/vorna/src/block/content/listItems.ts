@@ -7,6 +7,7 @@ import {
   isListItem,
   joinNeighborLists,
   loosenAround,
+  removeRow,
   replaceOutside,
 } from '../base/lists'
 import type { Parent } from '../base/parent'
@@ -30,7 +31,9 @@ const childrenOf = (block: Parent) => [...block.children].filter((child) => chil
  * they still are.
  */
 function fill(container: Parent, blocks: readonly Parent[], source: ChangeSource = 'user'): Parent {
-  for (const block of blocks) container.append(block.remove(source) ?? block)
+  if (source === 'user') removeRow(blocks)
+  else for (const block of blocks) block.remove('api')
+  container.append(...blocks)
   return container
 }
 

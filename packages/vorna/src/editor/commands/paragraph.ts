@@ -1,6 +1,6 @@
 /** Turning the block at the caret into another kind, and back. */
 import type { Content } from '../../block/base/content'
-import { isList, joinNeighborLists, type ListBlock, loosenAround } from '../../block/base/lists'
+import { insertRow, isList, joinNeighborLists, type ListBlock, loosenAround } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
 import { createBlock } from '../../block/registry'
@@ -135,17 +135,16 @@ export function resetToParagraph(vorna: Vorna, block: Parent) {
 function unwrap(vorna: Vorna, container: Parent) {
   const { parent } = container
   const holders = isList(container) ? [...container.children] : [container]
-  const blocks = holders.flatMap((holder) => (holder.isParent() ? [...holder.children] : []))
+  const blocks = holders
+    .flatMap((holder) => (holder.isParent() ? [...holder.children] : []))
+    .filter((block) => block.isParent())
   const [first, last] = [blocks.at(0), blocks.at(-1)]
   if (!parent || !first || !last) return
   const cursor = vorna.editor.selection
   const [content, offset] = [contentAtCursor(vorna), cursor.focus?.offset ?? 0]
-  let reference: TreeNode = container
-  for (const block of blocks) {
-    // The container's removal takes them out of the document.
-    block.remove('api')
-    reference = parent.insertAfter(block, reference)
-  }
+  // The container's removal takes them out of the document.
+  for (const block of blocks) block.remove('api')
+  insertRow(blocks, container)
   container.remove()
   for (const block of new Set([first, last])) {
     loosenAround(block)
