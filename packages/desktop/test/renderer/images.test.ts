@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { imageAction } from '../../src/renderer/src/components/editorView/images/imageAction'
 import { imagePathAutoComplete } from '../../src/renderer/src/components/editorView/images/imagePaths'
 import { notification } from '../../src/renderer/src/services/notification'
-import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
+import { type PreferencesState, usePreferencesStore } from '../../src/renderer/src/store/preferences'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
 import { main } from './fakeBridge'
@@ -48,8 +48,7 @@ const exists = (path: string) =>
     () => false,
   )
 const cat = () => join(folder, 'pictures/cat.png')
-const set = (preferences: Partial<ReturnType<typeof usePreferencesStore>['$state']>) =>
-  usePreferencesStore().$patch(preferences)
+const set = (preferences: Partial<PreferencesState>) => usePreferencesStore().SET_USER_PREFERENCE(preferences)
 
 test.each([
   ['path', 'notes/x.png', 'notes/x.png'],

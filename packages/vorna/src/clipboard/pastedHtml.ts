@@ -2,6 +2,7 @@
 import { PREVIEW_PROFILE, URL_REG } from '../config'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { sanitize } from '../utils'
+import { mendOfficeHtml } from './officeHtml'
 import { getPageTitle } from './pageTitle'
 
 /** Milliseconds for which a paste waits for the titles of pages. */
@@ -9,9 +10,9 @@ export const TIMEOUT = 1500
 /** The titles that one paste asks for. */
 const MAX_TITLES = 20
 
-/** What a browser accepts as one cell's span, and what all spans of one paste may add together. */
+/** What a browser accepts as one cell's span, and the cells up to which spans may widen a table. */
 const MAX_SPAN = 1000
-const MAX_ADDED_CELLS = 20_000
+const MAX_CELLS = 5000
 
 const parse = (html: string): HTMLElement => new DOMParser().parseFromString(html, 'text/html').body
 
@@ -25,11 +26,11 @@ export async function normalizePastedHTML(
   { preserveBareUrlLinks = false }: INormalizeOptions = {},
 ): Promise<string> {
   const source = parse(withoutDeepNesting(html))
+  mendOfficeHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
   const body = parse(sanitize(source.innerHTML, PREVIEW_PROFILE))
-  let addedCells = 0
   for (const table of body.querySelectorAll('table')) {
-    addedCells += expandTableColspans(table, MAX_ADDED_CELLS - addedCells)
+    expandTableColspans(table)
     normalizeTable(table)
   }
   const bareLinks = [...body.querySelectorAll('a')].filter(showsItsAddress)
@@ -43,18 +44,21 @@ export async function normalizePastedHTML(
   return body.innerHTML
 }
 
-/** Markdown has no spans: empty cells stand for the rest of a wide one. Answers how many it took. */
-export function expandTableColspans(table: HTMLTableElement, limit = MAX_ADDED_CELLS): number {
-  let added = 0
-  for (const cell of table.querySelectorAll<HTMLTableCellElement>('td[colspan], th[colspan]')) {
-    const span = Math.trunc(Number(cell.getAttribute('colspan')))
-    cell.removeAttribute('colspan')
-    const wanted = Number.isFinite(span) ? Math.min(span, MAX_SPAN) - 1 : 0
-    const count = Math.max(0, Math.min(wanted, limit - added))
-    cell.after(...Array.from({ length: count }, () => cell.ownerDocument.createElement(cell.localName)))
-    added += count
+/** Markdown has no spans: empty cells stand for the rest of a wide one. */
+export function expandTableColspans(table: HTMLTableElement) {
+  const rows = [...table.rows]
+  const widest = rows.reduce((width, { cells }) => Math.max(width, cells.length), 1)
+  // All rows become as wide as the widest.
+  const limit = Math.max(widest, Math.min(MAX_SPAN, Math.floor(MAX_CELLS / rows.length)))
+  for (const row of rows) {
+    for (const cell of [...row.cells]) {
+      const span = Math.trunc(Number(cell.getAttribute('colspan')))
+      cell.removeAttribute('colspan')
+      const count = Math.min(span - 1, limit - row.cells.length)
+      if (count > 0)
+        cell.after(...Array.from({ length: count }, () => cell.ownerDocument.createElement(cell.localName)))
+    }
   }
-  return added
 }
 
 /** The first row is the header, and each cell has one line. */
@@ -64,7 +68,10 @@ function normalizeTable(table: HTMLTableElement) {
     for (const cell of header?.cells ?? []) rename(cell, 'th')
   }
   for (const paragraph of table.querySelectorAll('p')) {
-    if (paragraph.nextElementSibling?.localName === 'p') paragraph.after('<br>')
+    if (paragraph.nextElementSibling?.localName === 'p') {
+      if (paragraph.nextSibling instanceof Text) paragraph.nextSibling.remove()
+      paragraph.after('<br>')
+    }
     rename(paragraph, 'span')
   }
   for (const lineBreak of table.querySelectorAll('td br')) lineBreak.replaceWith('<br>')

@@ -48,7 +48,8 @@ export class Renderer {
 
   output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor): DocumentFragment {
     const fragment = document.createDocumentFragment()
-    fragment.append(...this.dispatchAll(tokens, { renderer: this, block, cursor }))
+    // One by one: a text can have more pieces than a call takes arguments.
+    for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor })) fragment.append(piece)
     return fragment
   }
 

@@ -1,2 +1,0 @@
-export { HtmlToMarkdown } from '../state/htmlToMarkdown'
-export { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'

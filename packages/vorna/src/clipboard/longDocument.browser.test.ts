@@ -1,0 +1,52 @@
+import { afterEach, expect, test } from 'vitest'
+import { generateText } from '../../test/page/generateText'
+import { copy, paste } from '../../test/support/clipboard'
+import { mount, unmountAll } from '../../test/support/editor'
+import { MarkdownToState } from '../state/markdownToState'
+import { ExportMarkdown } from '../state/stateToMarkdown'
+
+afterEach(unmountAll)
+
+/** As the engine writes it. */
+const TEXT = new ExportMarkdown().generate(new MarkdownToState().generate(generateText(1_000_000)))
+
+test('a long document is copied, deleted, pasted and taken back whole', async () => {
+  const editor = mount(TEXT, { caret: '‸' })
+  const { vorna } = editor
+  vorna.selectAll()
+  vorna.selectAll()
+  const copied = copy(editor)
+  expect(copied.text).toBe(TEXT)
+  await editor.press('{Delete}')
+  expect(vorna.getState()).toEqual([{ name: 'paragraph', text: '' }])
+  await paste(editor, copied)
+  expect(editor.markdown).toBe(TEXT)
+  expect(editor.disagreement()).toBeNull()
+  for (const expected of ['\n', TEXT, TEXT]) {
+    vorna.undo()
+    expect(editor.markdown).toBe(expected)
+  }
+  expect(editor.disagreement()).toBeNull()
+}, 60_000)
+
+test('most of it too, from the middle of one block to that of another', async () => {
+  const editor = mount(TEXT, { caret: '‸' })
+  const { selection, scrollPage } = editor.vorna.editor
+  const end = (block: ReturnType<NonNullable<typeof scrollPage>['lastContentInDescendant']>, offset: number) => {
+    if (!block) throw new Error('There is no text')
+    return { block, offset, path: block.path }
+  }
+  selection.setSelection(
+    end(scrollPage?.find(1)?.firstContentInDescendant() ?? null, 4),
+    end(scrollPage?.lastContentInDescendant() ?? null, 4),
+  )
+  const cut = copy(editor, 'cut')
+  expect(editor.markdown.length).toBeLessThan(5000)
+  expect(editor.disagreement()).toBeNull()
+  await paste(editor, cut)
+  expect(editor.markdown).toBe(TEXT)
+  editor.vorna.undo()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe(TEXT)
+  expect(editor.disagreement()).toBeNull()
+}, 60_000)

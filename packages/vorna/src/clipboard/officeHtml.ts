@@ -1,0 +1,50 @@
+/** What office programs put on the clipboard, in the words of ordinary HTML. */
+
+export function mendOfficeHtml(body: HTMLElement) {
+  const { ownerDocument: document } = body
+  // They wrap their source, while a line break in other HTML is one that somebody has made.
+  if (document.querySelector('meta[name="generator" i], [class^="Mso"]')) joinSourceLines(body)
+  gatherListParagraphs(body)
+  for (const list of body.querySelectorAll(':is(ul, ol) > :is(ul, ol)')) list.previousElementSibling?.append(list)
+  for (const paragraph of body.querySelectorAll<HTMLElement>('li > p')) {
+    // Lines that stand close together.
+    if (Number.parseFloat(paragraph.style.marginBottom) === 0) paragraph.replaceWith(...paragraph.childNodes)
+  }
+}
+
+function joinSourceLines(body: HTMLElement) {
+  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (!text.parentElement?.closest('pre')) text.data = text.data.replace(/\s*\n\s*/g, ' ')
+  }
+}
+
+/** Paragraphs that name their list and level, with the marker as text at their start. */
+function gatherListParagraphs(body: HTMLElement) {
+  let lists: Element[] = []
+  for (const paragraph of body.querySelectorAll('p[style*="mso-list"]')) {
+    const level = Number(/mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1])
+    if (!level) continue
+    const marker = [...paragraph.querySelectorAll('span')].find((span) => /mso-list:\s*ignore/i.test(span.outerHTML))
+    const [, number] = /^\W*(\d+|\w)[.)]/.exec(marker?.textContent.trim() ?? '') ?? []
+    marker?.remove()
+
+    if (paragraph.previousElementSibling !== lists[0]) lists = []
+    lists.length = Math.min(lists.length, level)
+    const kind = number === undefined ? 'ul' : 'ol'
+    if (lists.length < level || lists.at(-1)?.localName !== kind) {
+      const list = body.ownerDocument.createElement(kind)
+      if (Number(number) > 1) list.setAttribute('start', String(number))
+      if (lists.length === level) lists.pop()
+      const item = lists.at(-1)?.lastElementChild
+      if (item) item.append(list)
+      else paragraph.before(list)
+      lists.push(list)
+    }
+    const item = body.ownerDocument.createElement('li')
+    item.append(...paragraph.childNodes)
+    lists.at(-1)?.append(item)
+    paragraph.remove()
+  }
+}

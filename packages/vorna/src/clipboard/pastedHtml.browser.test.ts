@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { paste } from '../../test/support/clipboard'
+import { mount, unmountAll } from '../../test/support/editor'
+
+beforeEach(() => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(true)
+})
+afterEach(() => {
+  unmountAll()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+/** As the programs write it, with the Markdown that is to come of it. */
+const load = (files: Record<string, string>) =>
+  Object.fromEntries(Object.entries(files).map(([path, text]) => [path.replace(/^.*\/|\.\w+$/g, ''), text]))
+const SOURCES = load(
+  import.meta.glob<string>('../../test/clipboard/*.html', { query: '?raw', import: 'default', eager: true }),
+)
+const EXPECTED = load(
+  import.meta.glob<string>('../../test/clipboard/*.md', { query: '?raw', import: 'default', eager: true }),
+)
+
+test.each(Object.keys(SOURCES))('%s', async (name) => {
+  const editor = mount('|')
+  await paste(editor, { html: SOURCES[name], text: 'the same as plain text' })
+  expect(editor.markdown).toBe(EXPECTED[name])
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('\n')
+})
+
+describe('hostile', () => {
+  test.each([
+    ['a script', '<script>window.hacked = 1</script><p>a</p>', 'a'],
+    ['a handler', '<img src="x" onerror="window.hacked = 1"><p onclick="window.hacked = 1">a</p>', '![](x)\n\na'],
+    ['a script address', '<a href="javascript:window.hacked = 1">a</a>', 'a'],
+    ['a frame', '<iframe srcdoc="<script>top.hacked = 1</script>"></iframe><p>a</p>', 'a'],
+    ['a drawing', '<svg><script>window.hacked = 1</script><a href="javascript:window.hacked = 1">a</a></svg>', 'a'],
+    ['a wide cell', '<table><tr><td colspan="1000000000">a</td></tr></table>', null],
+    ['many wide cells', `<table>${'<tr><td colspan="1000">a</td></tr>'.repeat(2000)}</table>`, null],
+    ['deep elements', `${'<div>'.repeat(100_000)}a${'</div>'.repeat(100_000)}`, 'a'],
+    ['many links', '<p><a href="https://example.org/c">https://example.org/c</a></p>'.repeat(3000), null],
+  ])('%s does nothing', async (_name, html, expected) => {
+    vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')))
+    const editor = mount('|')
+    const start = performance.now()
+    await paste(editor, { html, text: 'a' })
+    expect(performance.now() - start).toBeLessThan(10_000)
+    if (expected !== null) expect(editor.marked()).toBe(`${expected}|`)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    expect('hacked' in window).toBe(false)
+    expect(editor.vorna.domNode.querySelector('[onerror], [onclick], [href^="javascript"]')).toBeNull()
+  })
+})
+
+describe('addresses', () => {
+  const respond = (title: string, type = 'text/html; charset=utf-8') => {
+    const answer = () => new Response(`<title> ${title}\n </title>`, { headers: { 'content-type': type } })
+    const fetched = vi.fn(async (_address: string) => answer())
+    vi.stubGlobal('fetch', fetched)
+    return fetched
+  }
+  const address = 'https://example.org/c?d=1&e=2'
+
+  test('take the title of their page as text', async () => {
+    respond('Bees &amp; &lt;b&gt;honey&lt;/b&gt;')
+    const editor = mount('see |')
+    await paste(editor, { text: address })
+    expect(editor.marked()).toBe(`see [Bees & <b>honey</b>](${address})|`)
+  })
+
+  test('stay addresses without one', async () => {
+    respond('x', 'application/pdf')
+    const editor = mount('see |')
+    await paste(editor, { text: address })
+    expect(editor.marked()).toBe(`see ${address}|`)
+  })
+
+  test('are not asked for without a path, or when they are not alone', async () => {
+    const fetched = respond('x')
+    const editor = mount('|')
+    await paste(editor, { text: 'https://example.org' })
+    await paste(editor, { text: ` ${address} and more` })
+    expect(fetched).not.toHaveBeenCalled()
+  })
+
+  test('remain links where the plain text would be none', async () => {
+    respond('')
+    const html = `<a href="${address}">${address}</a>`.replaceAll('&e', '&amp;e')
+    for (const [before, after] of [
+      ['x|', `x[${address}](${address})|`],
+      ['x |', `x ${address}|`],
+    ] as const) {
+      const editor = mount(before)
+      await paste(editor, { text: address, html })
+      expect(editor.marked()).toBe(after)
+    }
+  })
+
+  test('come too late for a caret that has left', async () => {
+    let answer: (response: Response) => void = () => {}
+    const response = new Promise<Response>((resolve) => {
+      answer = resolve
+    })
+    vi.stubGlobal('fetch', () => response)
+    const editor = mount('a|\n\nb')
+    const pasted = paste(editor, { text: address })
+    editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(0, 0)
+    answer(new Response(''))
+    await pasted
+    expect(editor.marked()).toBe('a\n\n|b')
+  })
+})
+
+test('the source of a table is one, that of a paragraph is an HTML block', async () => {
+  const editor = mount('|')
+  await paste(editor, { text: '<table><tr><td>a</td></tr><tr><td>b</td></tr></table>' })
+  expect(editor.markdown).toBe('| a   |\n| --- |\n| b   |\n')
+  const other = mount('|')
+  await paste(other, { text: '<p>a b</p>' })
+  expect(other.vorna.getState()).toEqual([{ name: 'html-block', text: '<p>a b</p>' }])
+  const plain = mount('x|')
+  await plain.vorna.editor.clipboard.pasteAsPlainText()
+  plain.vorna.options.clipboardText = () => '<p>a b</p>'
+  await plain.vorna.pasteAsPlainText()
+  expect(plain.marked()).toBe('x<p>a b</p>|')
+})
