@@ -83,6 +83,7 @@ describe('a source caret finds its place in the rendered document', () => {
     ['from a closing fence at the end into the code', ['```js', 'code', '```'], 2, 1, 1, 4],
     ['behind a list marker', ['- item'], 0, 0, 0, 2],
     ['nowhere else in plain text', ['plain'], 0, 3, 0, 3],
+    ['nor before a dash between words', ['one - two'], 0, 0, 0, 0],
   ])('%s', ([, lines, line, ch, expectedLine, expectedCh]) => {
     expect(place(lines, line, ch)).toEqual({ line: expectedLine, ch: expectedCh })
   })

@@ -13,16 +13,20 @@ function findLine(lines: readonly string[], place: number): number {
   return found < 0 ? lines.length - 1 : found
 }
 
+/** The bars of a table count no more than its padding: a last row can do without. */
+const PADDING = /[\s|]/
+
 function findColumn(text: string, own: string, ch: number): number {
   const before = own.slice(0, ch)
-  const spaces = /\s*$/.exec(before)?.[0].length ?? 0
-  let left = before.replace(/\s/g, '').length
+  let left = before.replace(/[\s|]/g, '').length
   let column = 0
-  while (left > 0 && column < text.length) if (/\S/.test(text[column++] ?? '')) left--
-  const room = /^\s*/.exec(text.slice(column))?.[0].length ?? 0
-  // The padding of a table's cell stands before its first letter, and behind its last one.
-  const isCellStart = /\|\s*$/.test(before) && /^[^\s|]/.test(own.slice(ch))
-  return column + (isCellStart ? room : Math.min(spaces, room))
+  while (left > 0 && column < text.length) if (!PADDING.test(text[column++] ?? '')) left--
+  const gap = text.slice(column)
+  // Padding stands before the first letter of a cell, and behind its last one.
+  const isCellStart = /(?:^|\|)\s*$/.test(before) && /^[^\s|]/.test(own.slice(ch))
+  if (isCellStart) return column + (/^[\s|]*/.exec(gap)?.[0].length ?? 0)
+  const spaces = /\s*$/.exec(before)?.[0].length ?? 0
+  return column + Math.min(spaces, /^\s*/.exec(gap)?.[0].length ?? 0)
 }
 
 export function sameLetter(cursor: IIndexCursor, text: string, otherText: string): IIndexCursor {

@@ -31,7 +31,7 @@ export function getNearestAvailableCursor(
 // Both are asked only of lines that end in "|", which keeps them from searching a long line in vain.
 const TABLE_ROW = /\|[^|]+\|.+\|$/
 const DELIMITER_ROW = /\|\s*:?-+:?\s*\|[:\-\s|]+\|$/
-const LIST_MARKER = /[*+-]\s.+/
+const LIST_MARKER = /^\s*[*+-]\s.+/
 
 /** Every test looks at the given line, also after a step has moved the caret to another one. */
 export function adjustCursor(
