@@ -29,5 +29,11 @@ export default defineConfig({
     // Fonts stay files, so that only those are read that are shown.
     assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
     chunkSizeWarningLimit: 4000,
+    rolldownOptions: {
+      onLog(level, log, handle) {
+        // It reads files when it is run as a program, which never happens here.
+        if (!/"(?:fs|path)" .*js-sequence-diagrams/.test(log.message)) handle(level, log)
+      },
+    },
   },
 })

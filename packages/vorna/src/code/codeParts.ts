@@ -12,7 +12,7 @@ export interface ICodePart {
 }
 
 /** Lines of a part. */
-const LINES = 50
+const LINES = 25
 /** Characters that are read at once: some milliseconds with the slowest grammars. */
 const STRETCH = 3000
 

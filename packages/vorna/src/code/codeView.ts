@@ -1,8 +1,7 @@
 import { CLASS_NAMES } from '../config'
-import { morph } from '../inlineRenderer/morph'
 import type { IHighlight } from '../types'
 import { CodeParts, type ICodePart } from './codeParts'
-import { paint, plainRuns, readRuns } from './colours'
+import { type IPiece, piecesOf, plainRuns, readRuns, span } from './colours'
 import { highlighter } from './highlighter'
 
 /** An element with some dozen lines. */
@@ -15,6 +14,8 @@ export interface ICodeLines {
   isNear: boolean
   /** The element does not show all of this yet. */
   isStale: boolean
+  /** What its nodes were made for. */
+  shown: readonly IPiece[]
 }
 
 /**
@@ -26,12 +27,18 @@ export class CodeView {
   #code = new CodeParts()
   #language: string | null = null
 
-  constructor(private readonly element: HTMLElement) {
+  constructor(
+    private readonly element: HTMLElement,
+    /** More lines are laid out. */
+    onNear: () => void,
+  ) {
     element.addEventListener('contentvisibilityautostatechange', (event) => {
       const lines = this.lines.find(({ element }) => element === event.target)
       if (!lines || !(event instanceof ContentVisibilityAutoStateChangeEvent)) return
       lines.isNear = !event.skipped
-      if (lines.isNear) show(lines)
+      if (!lines.isNear) return
+      show(lines)
+      onNear()
     })
   }
 
@@ -51,6 +58,15 @@ export class CodeView {
     this.#code.write(text)
   }
 
+  /** The text after the browser has typed at a node. What it shows there may be no longer what was painted. */
+  readTyped(node: Node | null): string {
+    const typed = this.lines.find(({ element }) => element.contains(node))
+    if (!typed || this.element.childNodes.length !== this.lines.length) return this.element.textContent ?? ''
+    typed.isStale = true
+    // The others hold most of a long text.
+    return this.lines.map((lines) => (lines === typed ? lines.element.textContent : lines.part.text)).join('')
+  }
+
   /** Finds out the colours of some more lines. */
   readOn() {
     const prism = highlighter()
@@ -68,6 +84,7 @@ export class CodeView {
       const lines = known.get(part) ?? free.shift() ?? newLines(part)
       const own = highlightsIn(highlights, start, start + part.text.length)
       const isLast = index === parts.length - 1
+      if (lines.part.lineCount !== part.lineCount) setHeight(lines.element, part)
       start += part.text.length
       lines.isStale ||= lines.part !== part || lines.isLast !== isLast || lines.highlights.length + own.length > 0
       return Object.assign(lines, { part, isLast, highlights: own })
@@ -81,9 +98,14 @@ export class CodeView {
 }
 
 function newLines(part: ICodePart): ICodeLines {
-  const element = document.createElement('span')
-  element.className = 'vn-code-lines'
-  return { element, part, highlights: [], isLast: false, isNear: true, isStale: true }
+  const element = span('vn-code-lines')
+  setHeight(element, part)
+  return { element, part, highlights: [], isLast: false, isNear: true, isStale: true, shown: [] }
+}
+
+/** Until the lines are laid out. */
+function setHeight({ style }: HTMLElement, { lineCount }: ICodePart) {
+  style.containIntrinsicBlockSize = `auto ${lineCount}lh`
 }
 
 function highlightsIn(highlights: readonly IHighlight[], from: number, to: number): IHighlight[] {
@@ -110,16 +132,37 @@ function show(lines: ICodeLines) {
   if (!isColoured && element.textContent === text && !isLast) return
 
   const isOpen = isLast && text.endsWith('\n')
-  const content = paint(isOpen ? text.slice(0, -1) : text, isColoured ? part.runs : plainRuns(text), highlights)
-  if (isOpen) content.append(lineEnd(), document.createElement('br'))
-  morph(element, content)
+  const runs = isColoured ? part.runs : plainRuns(text)
+  const pieces = piecesOf(isOpen ? text.slice(0, -1) : text, runs, highlights)
+  replacePieces(lines, isOpen ? [...pieces, LINE_END, BREAK] : pieces)
   lines.isStale = !isColoured
 }
 
-/** Without a break behind it, the last line feed would open no line. */
-function lineEnd(): HTMLElement {
-  const end = document.createElement('span')
-  end.className = CLASS_NAMES.VN_LINE_END
-  end.textContent = '\n'
-  return end
+const LINE_END: IPiece = { key: 'end', text: '\n', paint: () => span(CLASS_NAMES.VN_LINE_END, '\n') }
+/** Without it, the last line feed would open no line. */
+const BREAK: IPiece = { key: 'break', text: '', paint: () => document.createElement('br') }
+
+/** Makes only the nodes that differ, and keeps those in which somebody has typed the same. */
+function replacePieces(lines: ICodeLines, pieces: readonly IPiece[]) {
+  const old = [...lines.element.childNodes]
+  const shown = old.length === lines.shown.length ? lines.shown : []
+  // The browser may have typed into a node that ends before the caret.
+  const isKept = (oldIndex: number, index: number) =>
+    shown[oldIndex]?.key === pieces[index]?.key && old[oldIndex]?.textContent === pieces[index]?.text
+  const length = Math.min(shown.length, pieces.length)
+  let start = 0
+  while (start < length && isKept(start, start)) start++
+  let end = 0
+  while (end < length - start && isKept(old.length - 1 - end, pieces.length - 1 - end)) end++
+
+  const next = end > 0 ? (old.at(-end) ?? null) : null
+  const stale = old.slice(start, old.length - end)
+  const fresh = pieces.slice(start, pieces.length - end).map((piece) => piece.paint())
+  while (stale[0] && fresh[0]?.isEqualNode(stale[0])) {
+    stale.shift()
+    fresh.shift()
+  }
+  for (const node of stale) node.remove()
+  for (const node of fresh) lines.element.insertBefore(node, next)
+  lines.shown = pieces
 }

@@ -8,6 +8,8 @@ import type { Highlighter } from './highlighter'
 export interface IKind {
   className: string
   outer: IKind | null
+  /** The names of all classes around it and its own. */
+  path: string
 }
 
 /** Code of one kind. The runs of a text cover it without gaps. */
@@ -45,7 +47,8 @@ function addRuns(runs: IRun[], tokens: TokenStream, outer: IKind | null) {
     for (const token of tokens) addRuns(runs, token, outer)
   } else {
     const { type, alias = [], content } = tokens
-    addRuns(runs, content, { className: ['token', type, ...[alias].flat()].join(' '), outer })
+    const className = ['token', type, ...[alias].flat()].join(' ')
+    addRuns(runs, content, { className, outer, path: `${outer?.path ?? ''}/${className}` })
   }
 }
 
@@ -54,62 +57,100 @@ export function divideRuns(runs: readonly IRun[], lengths: readonly number[]): I
   let index = 0
   let used = 0
   return lengths.map((length) => {
-    const piece: IRun[] = []
+    const own: IRun[] = []
     for (let left = length; left > 0; ) {
       const run = runs[index]
       if (!run) break
       const taken = Math.min(left, run.length - used)
-      if (taken > 0) piece.push({ length: taken, kind: run.kind })
+      const last = own.at(-1)
+      if (last?.kind === run.kind) last.length += taken
+      else if (taken > 0) own.push({ length: taken, kind: run.kind })
       left -= taken
       used += taken
       if (used === run.length) [index, used] = [index + 1, 0]
     }
-    return piece
+    return own
   })
 }
 
 /** The outermost piece of code that a run belongs to. */
-export function outermost(run: IRun | undefined): IKind | null {
+export function outermost(run: { kind: IKind | null } | undefined): IKind | null {
   let kind = run?.kind ?? null
   while (kind?.outer) kind = kind.outer
   return kind
 }
 
-/** Elements for a text, nested as its kinds are. The runs may go on behind it. */
-export function paint(text: string, runs: readonly IRun[], highlights: readonly IHighlight[]): DocumentFragment {
-  const fragment = document.createDocumentFragment()
-  const open: Array<{ kind: IKind; element: Element }> = []
-  let start = 0
+/** Text that looks the same from end to end. */
+interface IStretch {
+  text: string
+  kind: IKind | null
+  /** The class of its highlight, or none. */
+  mark: string
+}
+
+/** One node of the page. Those with equal keys look the same. */
+export interface IPiece {
+  key: string
+  text: string
+  paint(): Node
+}
+
+/** What shows a text, side by side. The runs may go on behind it. */
+export function piecesOf(text: string, runs: readonly IRun[], highlights: readonly IHighlight[] = []): IPiece[] {
+  const pieces: IPiece[] = []
+  const stretches = stretchesOf(text, runs, highlights)
+  for (let start = 0, end = 0; start < stretches.length; start = end) {
+    const kind = outermost(stretches[start])
+    do end++
+    while (kind && end < stretches.length && outermost(stretches[end]) === kind)
+    const own = stretches.slice(start, end)
+    const key = own.map(({ text, kind, mark }) => `${kind?.path ?? ''}\n${mark}\n${text}`).join('\n')
+    pieces.push({ key, text: own.map(({ text }) => text).join(''), paint: () => paint(own) })
+  }
+  return pieces
+}
+
+function stretchesOf(text: string, runs: readonly IRun[], highlights: readonly IHighlight[]): IStretch[] {
+  const stretches: IStretch[] = []
+  let at = 0
+  const addUpTo = (end: number, kind: IKind | null, mark: string) => {
+    if (end > at) stretches.push({ text: text.slice(at, end), kind, mark })
+    at = Math.max(at, end)
+  }
   for (const { length, kind } of runs) {
+    const runEnd = Math.min(at + length, text.length)
+    for (const { start, end, active } of highlights) {
+      if (end <= at || start >= runEnd) continue
+      addUpTo(start, kind, '')
+      addUpTo(Math.min(end, runEnd), kind, active ? CLASS_NAMES.VN_HIGHLIGHT : CLASS_NAMES.VN_SELECTION)
+    }
+    addUpTo(runEnd, kind, '')
+  }
+  return stretches
+}
+
+/** Nests the elements as the kinds are. There is one around all if there is any. */
+function paint(stretches: readonly IStretch[]): Node {
+  const root = document.createDocumentFragment()
+  const open: Array<{ kind: IKind; element: Element }> = []
+  for (const { text, kind, mark } of stretches) {
     const kinds: IKind[] = []
     for (let each = kind; each; each = each.outer) kinds.unshift(each)
     const shared = open.findIndex(({ kind }, depth) => kind !== kinds[depth])
     if (shared >= 0) open.length = shared
     for (const kind of kinds.slice(open.length)) {
-      const element = document.createElement('span')
-      element.className = kind.className
-      ;(open.at(-1)?.element ?? fragment).append(element)
+      const element = span(kind.className)
+      ;(open.at(-1)?.element ?? root).append(element)
       open.push({ kind, element })
     }
-    ;(open.at(-1)?.element ?? fragment).append(...mark(text, start, start + length, highlights))
-    start += length
-    if (start >= text.length) break
+    ;(open.at(-1)?.element ?? root).append(mark ? span(mark, text) : text)
   }
-  return fragment
+  return root.firstChild ?? root
 }
 
-function mark(text: string, from: number, to: number, highlights: readonly IHighlight[]): Array<string | Element> {
-  const pieces: Array<string | Element> = []
-  let at = from
-  for (const { start, end, active } of highlights) {
-    if (end <= at || start >= to) continue
-    if (start > at) pieces.push(text.slice(at, start))
-    const marked = document.createElement('span')
-    marked.className = active ? CLASS_NAMES.VN_HIGHLIGHT : CLASS_NAMES.VN_SELECTION
-    marked.textContent = text.slice(Math.max(at, start), Math.min(to, end))
-    pieces.push(marked)
-    at = Math.min(to, end)
-  }
-  if (at < Math.min(to, text.length)) pieces.push(text.slice(at, to))
-  return pieces
+export function span(className: string, text = ''): HTMLElement {
+  const element = document.createElement('span')
+  element.className = className
+  if (text) element.append(text)
+  return element
 }

@@ -12,7 +12,7 @@ export class LineNumbers {
     attributes: { contenteditable: 'false', 'aria-hidden': 'true' },
   })
   #lines: readonly ICodeLines[] = []
-  #sizes = new ResizeObserver(() => this.#fit())
+  #sizes = new ResizeObserver(() => this.fit())
   #isFitted = false
   /** Of the lines of a part, as they were laid out last. */
   #heights = new WeakMap<ICodePart, number[]>()
@@ -36,8 +36,8 @@ export class LineNumbers {
     for (let surplus = -missing; surplus > 0; surplus--) element.lastChild?.remove()
   }
 
-  /** Runs after the layout, and only when lines have changed their size. */
-  #fit() {
+  /** Runs when lines have changed their size, or came near the window. */
+  fit() {
     const [first] = this.#lines
     const isWrapped = first !== undefined && getComputedStyle(first.element).whiteSpace !== 'pre'
     if (!isWrapped && !this.#isFitted) return
@@ -55,10 +55,13 @@ export class LineNumbers {
     const { top, bottom } = element.getBoundingClientRect()
     const known = isNear ? undefined : this.#heights.get(part)
     if (known) return known
-    const tops = isNear ? topsOf(element) : []
-    const heights = Array.from({ length: countLines(lines) }, (_, index) =>
-      isNear ? (tops[index + 1] ?? bottom) - (tops[index] ?? bottom) : (bottom - top) / part.lineCount,
-    )
+    const count = countLines(lines)
+    const tops = isNear
+      ? topsOf(element)
+      : Array.from({ length: count }, (_, index) => (index * (bottom - top)) / count)
+    // Letters begin below the top of their line.
+    const end = bottom - top + (tops[0] ?? 0)
+    const heights = tops.map((start, index) => (tops[index + 1] ?? end) - start)
     this.#heights.set(part, heights)
     return heights
   }

@@ -1,4 +1,3 @@
-export { Diagram } from './plantuml'
 export { type IDiagramRequest, renderDiagram } from './render'
 export { loadRenderer, rendererCache } from './renderers'
 export { addViewBox, ensureViewBox } from './viewBox'

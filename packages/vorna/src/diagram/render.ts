@@ -64,7 +64,11 @@ async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, s
       // With `ast` expressions are interpreted: compiled ones would be generated code, which the page forbids.
       const options = { actions: false, tooltip: false, renderer: 'svg', theme, ast: true } as const
       const { finalize } = await embed(stage, JSON.parse(code), options)
-      return finalize()
+      finalize()
+      const drawing = stage.querySelector('svg')
+      // White is the paper, and that is the page's.
+      if (drawing?.style.backgroundColor === 'rgb(255, 255, 255)') drawing.style.backgroundColor = ''
+      return
     }
     case 'flowchart':
       return (await loadRenderer(type)).parse(code).drawSVG(stage, {})

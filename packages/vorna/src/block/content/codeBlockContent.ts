@@ -1,6 +1,7 @@
 import { CodeView } from '../../code/codeView'
 import { highlighter } from '../../code/highlighter'
 import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
+import type { LineNumbers } from '../../code/lineNumbers'
 import { getOffsetOfPosition } from '../../selection/dom'
 import type {
   ICodeBlockState,
@@ -79,7 +80,7 @@ export class CodeBlockContent extends Content {
     if (preview instanceof SourcePreview) preview.update()
     if (!this.isDrawn) return
 
-    this.#view ??= new CodeView(this.domNode)
+    this.#view ??= new CodeView(this.domNode, () => this.#lineNumbers?.fit())
     const view = this.#view
     view.language = this.#findGrammar()
     view.write(this.text)
@@ -90,7 +91,11 @@ export class CodeBlockContent extends Content {
 
   #show(view: CodeView, highlights: readonly IHighlight[] = []) {
     view.show(highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(this))
-    if (this.parent?.is('code')) this.parent.lineNumbers?.update(view.lines)
+    this.#lineNumbers?.update(view.lines)
+  }
+
+  get #lineNumbers(): LineNumbers | null {
+    return this.parent?.is('code') ? this.parent.lineNumbers : null
   }
 
   /** The component to colour with; asks for its grammar when that is not there yet. */
@@ -162,7 +167,7 @@ export class CodeBlockContent extends Content {
     if (!cursor) return
     if (isInputEvent(event)) this.markInput(event.inputType, event.data)
     const { start, end } = cursor
-    const shown = this.domNode.textContent ?? ''
+    const shown = this.#view?.readTyped(document.getSelection()?.anchorNode ?? null) ?? ''
     const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
     this.text = text
     this.setCursor(start.offset, end.offset, true)

@@ -1,4 +1,4 @@
-import { paint, plainRuns } from '../../code/colours'
+import { piecesOf, plainRuns } from '../../code/colours'
 import type { ICodeBlockState, IHighlight } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
@@ -28,7 +28,7 @@ export class LangInputContent extends Content {
     if (this.next?.isParent()) this.next.lastContentInDescendant()?.update()
     if (!this.isDrawn) return
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(this)
-    this.show(paint(this.text, plainRuns(this.text), marked))
+    this.domNode.replaceChildren(...piecesOf(this.text, plainRuns(this.text), marked).map((piece) => piece.paint()))
   }
 
   updateLanguage(info: string) {

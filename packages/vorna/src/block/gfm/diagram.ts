@@ -122,6 +122,7 @@ export class DiagramPreview extends SourcePreview {
     if (!code) return this.showEmpty(`< ${i18n.t('Empty Diagram')} >`)
     const { mermaidTheme, vegaTheme, plantumlServer, sequenceTheme } = options
     const { type, domNode: target } = this
+    target.classList.toggle('vn-light-drawing', type === 'mermaid' && mermaidTheme !== 'dark')
     try {
       await renderDiagram({ type, code, target, mermaidTheme, vegaTheme, plantumlServer, sequenceTheme })
     } catch (error) {
