@@ -163,6 +163,9 @@ export class Application {
   async drag(from: string, to: string | { x: number; y: number }, windowId?: number): Promise<void> {
     await this.ask('drag', await this.window(windowId), from, to)
   }
+  async drop(files: string[], selector: string, windowId?: number): Promise<void> {
+    await this.ask('drop', await this.window(windowId), selector, files)
+  }
   /** Titles and items of the menus, one after another. */
   async choose(path: string[], windowId?: number): Promise<void> {
     for (const text of path) await this.ask('clickDrawn', await this.window(windowId), text)

@@ -12,6 +12,7 @@ import {
   type DrawnItem,
   drag,
   drawnItems,
+  dropFiles,
   evaluate,
   press,
   screenshot,
@@ -29,6 +30,8 @@ export interface TestRequests {
   click: { args: [windowId: number, selector: string, options?: ClickOptions]; answer: void }
   /** From the middle of one element to that of another, or to a place in the window. */
   drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
+  /** Files of the disk, as from the file manager. */
+  drop: { args: [windowId: number, selector: string, files: string[]]; answer: void }
   screenshot: { args: [windowId: number, file: string]; answer: void }
   /** A title or item of the menus, or a button of a message box. */
   clickDrawn: { args: [windowId: number, text: string]; answer: void }
@@ -81,6 +84,7 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     type: (id, text) => type(findWindow(id), text),
     click: (id, selector, options) => click(findWindow(id), selector, options ?? {}),
     drag: (id, from, to) => drag(findWindow(id), from, to),
+    drop: (id, selector, files) => dropFiles(findWindow(id), selector, files),
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
     },

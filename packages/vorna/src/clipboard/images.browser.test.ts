@@ -96,6 +96,21 @@ describe('while the host stores a picture', () => {
     expect(editor.marked()).toBe('a![](c.png)xy|b')
   })
 
+  test('a document that is only followed is left alone', async () => {
+    const { host, editor, end } = await start()
+    const { vorna } = editor
+    const changes = vi.fn()
+    vorna.domNode.inert = true
+    vorna.on('json-change', changes)
+    const ended = end(() => host.answer('c.png'))
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    expect(changes).not.toHaveBeenCalled()
+    vorna.domNode.inert = false
+    vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(0, 0)
+    await ended
+    expect(editor.markdown).toBe('a![](c.png)b\n')
+  })
+
   test('undone, it stays away, and comes back stored', async () => {
     const { host, editor, end } = await start()
     editor.vorna.undo()

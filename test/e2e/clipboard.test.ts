@@ -1,0 +1,146 @@
+/** Real clipboard events in the running window, with what other programs put there. */
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type Application, endApplications, startApplication } from './application'
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+const DOCUMENT = `# Title
+
+Some **bold** text.
+
+- one
+- two
+
+| a   | b   |
+| --- | --- |
+| c   | d   |
+
+![](cat.png)`
+
+let folder: string
+let application: Application
+const server = createServer((_request, response) =>
+  response.writeHead(200, { 'content-type': 'text/html' }).end('<title>All about bees</title>'),
+)
+
+beforeAll(async () => {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  folder = mkdtempSync(join(tmpdir(), 'folivane-clipboard-'))
+  writeFileSync(join(folder, 'cat.png'), PICTURE)
+  writeFileSync(join(folder, 'notes.md'), DOCUMENT)
+  application = await startApplication({ args: [join(folder, 'notes.md')] })
+  await application.until(() => application.evaluate('document.activeElement?.matches("[contenteditable]")'))
+  // The machine may have no network, but it has itself.
+  await application.evaluate('Object.defineProperty(navigator, "onLine", { value: true })')
+})
+afterAll(async () => {
+  await endApplications()
+  server.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const press = async (...keys: string[]) => {
+  for (const each of keys) await application.press(each)
+}
+const clipboard = () =>
+  application.evaluate<Record<string, string>>(`navigator.clipboard.read().then(async ([item]) =>
+    Object.fromEntries(await Promise.all(item.types.map(async (type) => [type, await (await item.getType(type)).text()]))))`)
+const offer = (contents: Record<string, string>) =>
+  application.evaluate(`navigator.clipboard.write([new ClipboardItem(Object.fromEntries(
+    Object.entries(${JSON.stringify(contents)}).map(([type, text]) => [type, new Blob([text], { type })])))])`)
+/** Without empty lines at the end. */
+const markdown = async () => {
+  await press('Control+A', 'Control+A', 'Control+C')
+  return (await clipboard())['text/plain']?.trimEnd()
+}
+const shows = (text: string) => application.until(async () => (await markdown()) === text)
+
+/** An empty document. */
+beforeEach(async () => {
+  await press('Control+A', 'Control+A', 'Delete')
+})
+
+test('a whole document is copied, deleted, pasted and taken back', async () => {
+  await press('Control+Z')
+  expect(await markdown()).toBe(DOCUMENT)
+  expect((await clipboard())['text/html'] ?? '').toBe('')
+  await press('Delete')
+  expect(await application.shownText()).toBe('')
+  await press('Control+V')
+  await shows(DOCUMENT)
+  await press('Control+Z')
+  expect(await application.shownText()).toBe('')
+  await press('Control+Z')
+  await shows(DOCUMENT)
+})
+
+test('cells and pictures are copied without a selection of the page', async () => {
+  await press('Control+Z')
+  await application.click('td:last-child .vn-content')
+  await press('Control+A', 'Control+A', 'Control+C')
+  expect(await clipboard()).toMatchObject({ 'text/plain': '| a   | b   |\n| --- | --- |\n| c   | d   |\n' })
+  await application.click('.vn-inline-image img')
+  await press('Control+C')
+  expect(await clipboard()).toMatchObject({ 'text/plain': '![](cat.png)' })
+  await press('Control+X')
+  expect(await markdown()).toBe(DOCUMENT.replace('\n\n![](cat.png)', ''))
+})
+
+test('a resized picture keeps its width', async () => {
+  const source = '<img src="cat.png" width="40" />'
+  await application.type('x')
+  await offer({ 'text/plain': source })
+  await press('Control+V')
+  await application.until(() => application.evaluate('document.querySelector(".vn-inline-image img") !== null'))
+  await application.click('.vn-inline-image img')
+  await press('Control+C')
+  await application.click('.vn-content')
+  await press('End', 'Control+V')
+  await shows(`x${source}${source}`)
+})
+
+test('HTML arrives as Markdown, and an address by the name of its page', async () => {
+  const address = `http://localhost:${(server.address() as AddressInfo).port}/bees`
+  const html = `<h2>Honey</h2><p>is <b>sweet</b>: <a href="${address}">${address}</a></p><script>alert(1)</script>`
+  await offer({ 'text/html': html, 'text/plain': 'Honey' })
+  await press('Control+V')
+  await shows(`## Honey\n\nis **sweet**: [All about bees](${address})`)
+})
+
+test('a picture is pasted, and a file is dropped, which is stored where the user wants it', async () => {
+  await application.evaluate(`new Promise((done) => {
+    const canvas = document.createElement('canvas')
+    canvas.toBlob((blob) => done(navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])))
+  })`)
+  await press('Control+V')
+  await application.until(async () => /^!\[\]\(data:image\/png;base64,[^)]+\)$/.test((await markdown()) ?? ''))
+
+  await application.evaluate(`desktop.ipc.send('ov::set-user-preference', {
+    imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })`)
+  await application.drop([join(folder, 'cat.png')], '.vn-content')
+  await application.until(async () => /!\[cat\.png\]\(pictures\/[\da-f]{40}\.png\)/.test((await markdown()) ?? ''))
+  expect(readdirSync(join(folder, 'pictures'))).toHaveLength(1)
+})
+
+test('the menu and other fields have their clipboard too', async () => {
+  await application.type('one two')
+  await press('Control+A')
+  await application.choose(['Edit', 'Cut'])
+  await application.until(async () => (await application.shownText()) === '')
+  expect((await clipboard())['text/plain']).toBe('one two')
+  await application.choose(['Edit', 'Paste'])
+  await shows('one two')
+
+  await application.evaluate('document.body.append(Object.assign(document.createElement("input"), { id: "field" }))')
+  await application.evaluate('document.querySelector("#field").focus()')
+  await press('Control+V', 'Control+A', 'Control+X', 'Control+V')
+  expect(await application.evaluate('document.querySelector("#field").value')).toBe('one two')
+  await application.evaluate('document.querySelector("#field").remove()')
+})
