@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+
+const fence = (language: string, source: string) => `\`\`\`${language}\n${source}\n\`\`\``
+const previewOf = ({ vorna }: TestEditor) =>
+  vorna.domNode.querySelector<HTMLElement>('.vn-diagram-preview, .vn-math-preview, .vn-html-preview') ??
+  document.createElement('i')
+
+const struck = vi.fn()
+beforeEach(() => {
+  struck.mockClear()
+  Object.assign(globalThis, { struck })
+})
+afterEach(unmountAll)
+
+const SOURCES = {
+  mermaid: 'graph LR\n  A[Ada] --> B',
+  flowchart: 'a=>start: Ada\nb=>end\na->b',
+  sequence: 'Ada->Боб: 你好',
+  'vega-lite': '{"data": {"values": [{"a": "Ada"}]}, "mark": "bar", "encoding": {"x": {"field": "a"}}}',
+}
+
+describe('a diagram', () => {
+  test.each(Object.entries(SOURCES))('%s is drawn, and scales down', async (language, source) => {
+    const preview = previewOf(mount(fence(language, source)))
+    await expect.poll(() => preview.textContent, { timeout: 10_000 }).toContain('Ada')
+    expect(preview.querySelector('svg')?.hasAttribute('viewBox')).toBe(true)
+    expect(document.querySelector('.vn-diagram-stage')).toBeNull()
+  })
+
+  test.each([
+    ['mermaid', 'graph LR\n  A -->', /line 3/],
+    ['vega-lite', '{"a": ', /JSON/],
+    ['sequence', 'a b c', /line 1/],
+  ])('%s tells what is wrong', async (language, source, message) => {
+    const preview = previewOf(mount(fence(language, source)))
+    await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)
+    expect(preview.textContent).toContain('< Invalid Diagram Code >')
+  })
+
+  test('follows its source: the last one wins, also when there is none', async () => {
+    const editor = mount(fence('sequence', 'Ada->Bob: |1'))
+    const preview = previewOf(editor)
+    await expect.poll(() => preview.querySelector('svg')).not.toBeNull()
+    await editor.press('abcdefghij')
+    expect(preview.textContent).toContain('Loading...')
+    await expect.poll(() => preview.textContent).toContain('abcdefghij1')
+    expect(preview.textContent).not.toContain('Loading...')
+    editor.vorna.selectAll()
+    await editor.press('{Backspace}')
+    await expect.poll(() => preview.textContent).toBe('< Empty Diagram >')
+  })
+
+  test('is drawn when it comes near the window', async () => {
+    const editor = mount(Array.from({ length: 100 }, () => fence('flowchart', SOURCES.flowchart)).join('\n\n'))
+    await expect.poll(() => previewOf(editor).querySelector('svg')).not.toBeNull()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(editor.vorna.domNode.querySelectorAll('.vn-diagram-preview svg').length).toBeLessThan(20)
+    const last = editor.vorna.editor.scrollPage?.lastChild
+    if (last) editor.vorna.editor.scrollPage?.jumpTo(last)
+    await expect.poll(() => last?.domNode.querySelector('svg')).not.toBeNull()
+  })
+
+  test('of PlantUML asks only the server that was set', async () => {
+    const offline = previewOf(mount(fence('plantuml', 'A -> B')))
+    await expect.poll(() => offline.querySelector('[data-role="plantuml-offline"]')).not.toBeNull()
+    expect(offline.querySelector('img')).toBeNull()
+    const drawn = previewOf(mount(fence('plantuml', 'A -> B'), { plantumlServer: ' http://localhost:1 ' }))
+    // As PlantUML's own encoder writes it.
+    await expect.poll(() => drawn.querySelector('img')?.src).toMatch(/^http:\/\/localhost:1\/svg\/[\w-]+$/)
+  })
+})
+
+describe('nothing in a document runs:', () => {
+  const strike = 'javascript:struck()'
+  const image = '<img src=x onerror=struck()>'
+  test.each([
+    ['HTML', `<div>seen${image}<a href="${strike}">a</a><script>struck()</script><svg onload=struck()></svg></div>`],
+    [
+      'Mermaid',
+      fence('mermaid', `graph LR\n  A["seen${image}"] --> B\n  click A "${strike}"\n  click B call struck()`),
+    ],
+    ['a flowchart', fence('flowchart', `a=>start: seen:>${strike}\nb=>end: b:$struck\na->b`)],
+    [
+      'a chart',
+      fence(
+        'vega-lite',
+        JSON.stringify({
+          title: 'seen',
+          data: { values: [{ a: strike }] },
+          mark: 'bar',
+          encoding: { href: { field: 'a' }, x: { field: 'a' } },
+        }),
+      ),
+    ],
+  ])('%s', async (_, markdown) => {
+    const preview = previewOf(mount(markdown))
+    await expect.poll(() => preview.textContent).toContain('seen')
+    await nextFrame()
+    for (const element of preview.querySelectorAll('*')) {
+      for (const { name, value } of element.attributes) {
+        expect(`${name}=${value}`).not.toMatch(/^on|^(?:xlink:)?href=javascript/i)
+      }
+      element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
+    }
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(struck).not.toHaveBeenCalled()
+  })
+})
+
+describe('a formula', () => {
+  test('follows its source, and says what is wrong with it', async () => {
+    const editor = mount('$$\nx^|2\n$$')
+    const preview = previewOf(editor)
+    expect(preview.querySelector('.katex-display annotation')?.textContent).toBe('x^2')
+    await editor.press('{{')
+    expect(preview.querySelector('.vn-math-error')?.textContent).toMatch(/expected '}'/i)
+    editor.vorna.selectAll()
+    await editor.press('{Backspace}')
+    expect(preview.textContent).toBe('< Empty Mathematical Formula >')
+    editor.vorna.undo()
+    editor.vorna.undo()
+    expect(preview.querySelector('.katex')).not.toBeNull()
+  })
+})
+
+describe('HTML', () => {
+  test.each([
+    ['<div>\n\n</div>', '<Empty HTML Block>'],
+    ['<div title="a>b"> </div>', '<Empty HTML Block>'],
+    ['<video></video>', ''],
+    ['<div><i></i></div>', ''],
+  ])('%j shows %j', (markdown, shown) => {
+    expect(previewOf(mount(markdown)).textContent).toBe(shown)
+  })
+
+  test('finds pictures beside the document', () => {
+    globalThis.DIRNAME = '/home/ada'
+    const preview = previewOf(mount('<div><img src="b.png"><img src="//x"></div>'))
+    const sources = [...preview.querySelectorAll('img')].map((image) => image.getAttribute('src'))
+    expect(sources).toEqual(['file:///home/ada/b.png', ''])
+    globalThis.DIRNAME = ''
+  })
+
+  test('a click on a preview opens the source', async () => {
+    const editor = mount('|a\n\n$$\nx\n$$')
+    previewOf(editor).click()
+    await editor.press('y')
+    expect(editor.marked()).toBe('a\n\n$$\ny|x\n$$')
+  })
+})
