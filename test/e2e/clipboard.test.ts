@@ -129,6 +129,20 @@ test('a picture is pasted, and a file is dropped, which is stored where the user
   expect(readdirSync(join(folder, 'pictures'))).toHaveLength(1)
 })
 
+test('text is copied as HTML and as rich text, and pasted as plain text', async () => {
+  await application.type('a **b** c')
+  await press('Control+A')
+  await application.choose(['Edit', 'Copy As HTML'])
+  await application.until(async () => (await clipboard())['text/plain']?.includes('<strong>b</strong>'))
+  await application.choose(['Edit', 'Copy As Rich Text'])
+  await application.until(async () => (await clipboard())['text/html']?.includes('<strong>b</strong>'))
+  expect((await clipboard())['text/plain']).toBe('a **b** c')
+
+  await offer({ 'text/html': '<h1>Rich</h1>', 'text/plain': 'plain' })
+  await application.choose(['Edit', 'Paste as Plain Text'])
+  await shows('plain')
+})
+
 test('the menu and other fields have their clipboard too', async () => {
   await application.type('one two')
   await press('Control+A')
