@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { wordCount } from 'vorna/utils'
-import { commonEnds } from '../../src/renderer/src/util/commonEnds'
 import { WordCounter } from '../../src/renderer/src/components/wordCounter'
+import { commonEnds } from '../../src/renderer/src/util/commonEnds'
 
 let seed = 7
 const random = (below: number) => {
