@@ -111,6 +111,8 @@ export class Editor {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
     if (event.type !== 'click' && this._holdsOther()) return
     if (event.type === 'keydown' && isKeyboardEvent(event) && movePage(this.vorna, event)) return
+    if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
+      this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
 
     const selection = this.selection.getSelection()
     if (!selection?.isSelectionInSameBlock) {

@@ -74,6 +74,10 @@ export class Selection {
     return this._text.getSelection()
   }
 
+  finishExtending(isForward: boolean) {
+    this._text.finishExtending(isForward)
+  }
+
   /** Ends no image or cell selection: those end by their own listeners, or through `activate`. */
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
     this._text.setSelection(anchor, focus)

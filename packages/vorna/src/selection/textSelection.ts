@@ -86,6 +86,24 @@ export class TextSelection {
     }
   }
 
+  /**
+   * Arrows with Shift can leave the focus beside a check box or on the edge of a table, where there is no text: it
+   * goes on to the next one on its way.
+   */
+  finishExtending(isForward: boolean) {
+    const selection = document.getSelection()
+    const { anchorNode, focusNode } = selection ?? {}
+    if (!selection || !anchorNode || !focusNode || !this.vorna.domNode.contains(focusNode)) return
+    const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
+    if (!anchor || findContentDOM(focusNode)) return
+    const place = document.createRange()
+    place.setStart(focusNode, selection.focusOffset)
+    const contents = this.vorna.editor.scrollPage?.drawnContents() ?? []
+    const isBehind = (content: Content) => place.comparePoint(content.domNode, 0) >= 0
+    const block = isForward ? contents.find(isBehind) : contents.findLast((content) => !isBehind(content))
+    if (block) this.setSelection(anchor, { block, path: block.path, offset: isForward ? 0 : block.text.length })
+  }
+
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
     this.anchor = { offset: anchor.offset }
     this.anchorBlock = anchor.block

@@ -138,6 +138,7 @@ export function splitParagraph(content: Format, event: Event) {
   block.parent?.insertAfter(paragraph, block)
   loosenAround(paragraph)
   placeCursorIn(paragraph)
+  content.checkInlineUpdate()
 }
 
 /** At the start of a new block, whose text may spell another one. */

@@ -67,7 +67,7 @@ export abstract class Format extends Content {
   override blurHandler() {
     super.blurHandler()
     this.ignoresNextSpace = false
-    this._typedFormats = null
+    if (this._abandonTypedFormats()) return this.update()
     if (this.checkNeedRender()) this.update()
   }
 
@@ -200,8 +200,11 @@ export abstract class Format extends Content {
 
   /** Commits a caret that the page has moved. */
   private _follow(cursor: IContentCursor, needRender: boolean) {
-    this._typedFormats = null
-    this.setCursor(cursor.anchor.offset, cursor.focus.offset, needRender)
+    const gone = this._abandonTypedFormats()
+    const [anchor, focus] = [cursor.anchor, cursor.focus].map(({ offset }) =>
+      gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,
+    ) as [number, number]
+    this.setCursor(anchor, focus, needRender || gone !== null)
     this._offerFormats(cursor)
   }
 
@@ -262,6 +265,14 @@ export abstract class Format extends Content {
     this.text = left.text
     this.setCursor(left.offset, left.offset, true)
     return true
+  }
+
+  /** The caret has gone elsewhere. Gives the place of empty markers that went with it. */
+  private _abandonTypedFormats(): IRange | null {
+    const gone = (this.outMostBlock && this._typedFormats?.abandon(this.text)) ?? null
+    this._typedFormats = null
+    if (gone) this.text = this.text.slice(0, gone.start) + this.text.slice(gone.end)
+    return gone
   }
 
   /** Toggles an inline format over the selection. */

@@ -44,6 +44,11 @@ function hasEmptyLine(item: Parent): boolean {
   })
 }
 
+/** A list cannot be tight around such items. */
+export function loosenList(list: ListBlock) {
+  if ([...list.children].some(hasEmptyLine)) recordLoose(list, true)
+}
+
 /** After a block was put in: its list, and every list around, is as loose as its text will read. */
 export function loosenAround(block: TreeNode) {
   for (let node = block.parent; node; node = node.parent) {
@@ -139,5 +144,5 @@ function join(first: ListBlock, second: ListBlock) {
   second.remove()
   for (const item of items) item.remove('api')
   if (first.lastChild) insertRow(items, first.lastChild)
-  if ([...first.children].some(hasEmptyLine)) recordLoose(first, true)
+  loosenList(first)
 }

@@ -14,8 +14,10 @@ test.each([
   ['a <strong><em> b<strong>c', 'a  ***b***c|'],
   ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
   ['- a <inline_code>b <inline_code>c', '- a `b` c|'],
-  // The caret has been elsewhere: the format goes.
+  // The caret has been elsewhere: the format goes, and empty ones go by themselves.
   ['a <strong>b{ArrowLeft}{ArrowRight}<strong>c', 'a bc|'],
+  ['ab<del><em>{ArrowLeft}c', 'abc|'],
+  ['a{Enter}<del>{ArrowUp}b', 'ab|\n\n'],
 ])('%s is typed as %s', async (keys, expected) => {
   const editor = mount('|')
   for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {

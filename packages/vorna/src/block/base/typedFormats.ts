@@ -1,3 +1,5 @@
+import type { IRange } from '../../types'
+
 /** A text with a caret in it. */
 interface IPlace {
   text: string
@@ -14,7 +16,8 @@ interface ITypedFormat {
 
 /**
  * Formats that a command has begun at the caret for what is typed next. The same command again, or Enter, ends them
- * behind it, as in any word processor. A caret that goes elsewhere leaves them as they are.
+ * behind it, as in any word processor. A caret that goes elsewhere leaves them as they are, or takes them along when
+ * nothing was typed: "~~~~" at the start of a line would turn the rest of the file into code.
  */
 export class TypedFormats {
   private _open: ITypedFormat[] = []
@@ -24,6 +27,17 @@ export class TypedFormats {
     const end = start + text.length - old.length - (start - offset)
     if (start <= offset || text.slice(0, offset) + text.slice(end) !== old) return
     this._open.push({ type, start, opening: text.slice(offset, start), closing: text.slice(start, end) })
+  }
+
+  /** The markers that nothing was typed between. */
+  abandon(text: string): IRange | null {
+    let empty: IRange | null = null
+    for (const { start, opening, closing } of this._open.reverse()) {
+      const { start: from, end: to } = empty ?? { start, end: start }
+      if (from !== start || !text.slice(0, start).endsWith(opening) || !text.startsWith(closing, to)) break
+      empty = { start: from - opening.length, end: to + closing.length }
+    }
+    return empty
   }
 
   /** The text with the caret behind the format, and behind those that began in it; all of them without a type. */

@@ -1,6 +1,6 @@
 /** Turning the block at the caret into another kind, and back. */
 import type { Content } from '../../block/base/content'
-import { insertRow, isList, joinNeighborLists, type ListBlock, loosenAround } from '../../block/base/lists'
+import { insertRow, isList, joinNeighborLists, type ListBlock, loosenAround, loosenList } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
 import { createBlock } from '../../block/registry'
@@ -199,6 +199,7 @@ function replaceList(vorna: Vorna, list: ListBlock, state: IBlockState) {
   const created = createBlock(vorna, state)
   keepCaret(vorna, () => {
     list.replaceWith(created)
+    if (isList(created)) loosenList(created)
     joinNeighborLists(created)
   })
 }
