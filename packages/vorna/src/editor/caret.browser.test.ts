@@ -119,6 +119,16 @@ describe('the edges of a text', () => {
     expect(editor.markdown).toBe('one\n\n```js\ntwo\n```\n\nthree\n')
   })
 
+  it.each([
+    ['- [ ] a\n- [ ] |b', '{Shift>}{ArrowLeft}{/Shift}x', '- [ ] ax|b'],
+    ['a|\n\n- [ ] b', '{Shift>}{ArrowRight}{ArrowRight}{/Shift}x', 'ax|'],
+  ])('let a selection out, past what is no text: %j', async (before, keys, after) => {
+    const editor = mount(before)
+    await editor.press(keys)
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
   it('hold for a selection over several blocks', async () => {
     const editor = mount('on|e\n\nt|wo')
     await editor.press('x')

@@ -47,6 +47,9 @@ const paragraph: Array<[word: string, before: string, after: string]> = [
   ['reset-to-paragraph', '| a| |\n|---|\n| b |', '| a| |\n| --- |\n| b |'],
   ['hr', '|', '---\n\n|'],
   ['mathblock', '|', '$$\n|\n$$'],
+  ['pre', '```js\nco|de\n```', 'co|de'],
+  ['pre', 'text\n\n```js\nco|de\n```', 'text\n\nco|de'],
+  ['loose-list-item', '- a\n\n  ---\n\n- b|', '- a\n\n  ---\n\n- b|'],
   ['nonsense', 'te|xt', 'te|xt'],
 ]
 

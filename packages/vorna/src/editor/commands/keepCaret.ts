@@ -40,7 +40,10 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
         offset: (end === 0 ? selection.anchor : selection.focus)?.offset ?? 0,
       }))
   const start = blockAbove(ends.map(({ block }) => block))
-  const firstContent = () => (start?.isParent() ? start : scrollPage)?.firstContentInDescendant() ?? null
+  const firstContent = () => {
+    const first = (start?.isParent() ? start : scrollPage)?.firstContentInDescendant() ?? null
+    return first?.is('language-input') ? following(first) : first
+  }
 
   const locate = (target: Content, offset: number): IPlace | null => {
     let index = 0
