@@ -67,6 +67,17 @@ export class CodeView {
     return this.lines.map((lines) => (lines === typed ? lines.element.textContent : lines.part.text)).join('')
   }
 
+  /** The browser finds no line above or below the caret while that is far from the window and has no layout. */
+  layOutAround(node: Node | null) {
+    const index = this.lines.findIndex(({ element }) => element.contains(node))
+    if (index < 0 || this.lines.length === 1) return
+    const around = this.lines.slice(Math.max(0, index - 1), index + 2)
+    for (const { element } of around) element.style.contentVisibility = 'visible'
+    requestAnimationFrame(() => {
+      for (const { element } of around) element.style.contentVisibility = ''
+    })
+  }
+
   /** Finds out the colours of some more lines. */
   readOn() {
     const prism = highlighter()
@@ -131,14 +142,17 @@ function show(lines: ICodeLines) {
   const isColoured = isNear || highlights.length > 0
   if (!isColoured && element.textContent === text && !isLast) return
 
-  const isOpen = isLast && text.endsWith('\n')
+  const hasEnd = text.endsWith('\n')
   const runs = isColoured ? part.runs : plainRuns(text)
-  const pieces = piecesOf(isOpen ? text.slice(0, -1) : text, runs, highlights)
-  replacePieces(lines, isOpen ? [...pieces, LINE_END, BREAK] : pieces)
+  const pieces = piecesOf(hasEnd ? text.slice(0, -1) : text, runs, highlights)
+  if (hasEnd) pieces.push(...(isLast ? [LAST_FEED, BREAK] : [FEED]))
+  replacePieces(lines, pieces)
   lines.isStale = !isColoured
 }
 
-const LINE_END: IPiece = { key: 'end', text: '\n', paint: () => span(CLASS_NAMES.VN_LINE_END, '\n') }
+/** On its way up the browser passes over text that ends in a line feed, so that stands alone. */
+const FEED: IPiece = { key: 'feed', text: '\n', paint: () => document.createTextNode('\n') }
+const LAST_FEED: IPiece = { key: 'last', text: '\n', paint: () => span(CLASS_NAMES.VN_LINE_END, '\n') }
 /** Without it, the last line feed would open no line. */
 const BREAK: IPiece = { key: 'break', text: '', paint: () => document.createElement('br') }
 

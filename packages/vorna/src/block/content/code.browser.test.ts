@@ -72,3 +72,76 @@ describe('colours', () => {
     expect(editor.disagreement()).toBeNull()
   })
 })
+
+describe('long code', () => {
+  const lines = Array.from({ length: 300 }, (_, index) =>
+    index % 6 ? `  const v${index} = "${index}"` : `/* ${index} */`,
+  )
+  const long = (at: number, column = 3) => {
+    const marked = lines.map((line, index) => (index === at ? `${line.slice(0, column)}^${line.slice(column)}` : line))
+    return ['```js', ...marked, '```'].join('\n')
+  }
+  /** The number of lines in the first element, which ends there. */
+  const firstBorder = ({ vorna }: TestEditor) =>
+    (vorna.domNode.querySelector('.vn-code-lines')?.textContent?.split('\n').length ?? 1) - 1
+
+  test('colours that come late leave the caret, and the letters that are typed meanwhile', async () => {
+    const editor = mount(long(150), { caret: '^' })
+    for (const key of 'let a = "b') await editor.press(key)
+    await expect.poll(() => kinds(editor)).toContainEqual(['comment', '/* let a = "b150 */'])
+    await editor.press('c')
+    expect(editor.marked()).toContain('/* let a = "bc^150 */')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  test('is one text to the keys', async () => {
+    const editor = mount(long(0), { caret: '^' })
+    const border = firstBorder(editor)
+    expect(border).toBeGreaterThan(20)
+    const cases: Array<[keys: string, line: number, column: number]> = [
+      ['{ArrowUp}', border, 2],
+      ['{ArrowDown}', border - 1, 2],
+      ['{ArrowLeft}', border, 0],
+      ['{ArrowRight}', border - 1, (lines[border - 1] ?? '').length],
+      ['{Shift>}{ArrowLeft}{/Shift}{Backspace}', border, 0],
+      ['{Backspace}', border, 0],
+      ['{Delete}', border - 1, (lines[border - 1] ?? '').length],
+    ]
+    for (const [keys, line, ch] of cases) {
+      const position = { line: line + 1, ch }
+      editor.vorna.setCursorByOffset({ anchor: position, focus: position })
+      await editor.press(`${keys}x`)
+      expect(editor.disagreement()).toBeNull()
+      const [before = '', after = ''] = editor.marked().split('^')
+      expect(before.at(-1)).toBe('x')
+      const crossed = keys.includes('Up') || keys.includes('Left}') ? border - 1 : border
+      if (!/Backspace|Delete/.test(keys)) expect(before.split('\n').length - 2).toBe(crossed)
+      else expect((before + after).split('\n').length).toBe(lines.length + 1)
+      editor.vorna.undo()
+      while (editor.markdown.split('\n').length !== lines.length + 3) editor.vorna.undo()
+    }
+  })
+
+  test('a caret that is out of sight moves one line at a time', async () => {
+    const editor = mount(long(0), { caret: '^' })
+    const border = 5 * firstBorder(editor)
+    const lineAfter = async (line: number, key: string) => {
+      editor.vorna.setCursorByOffset({ anchor: { line, ch: 2 }, focus: { line, ch: 2 } })
+      editor.vorna.domNode.scrollTop = 0
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      await editor.press(key)
+      return editor.vorna.getCursorOffset()?.anchor.line
+    }
+    expect(await lineAfter(border + 1, '{ArrowUp}')).toBe(border)
+    expect(await lineAfter(border, '{ArrowDown}')).toBe(border + 1)
+  })
+
+  test('takes what an input method writes over several lines', async () => {
+    const editor = mount(long(10), { caret: '^' })
+    const border = firstBorder(editor)
+    editor.vorna.setCursorByOffset({ anchor: { line: border, ch: 3 }, focus: { line: border + 3, ch: 4 } })
+    await editor.compose(['ni', '你'])
+    expect(editor.marked()).toContain(`${lines[border - 1]?.slice(0, 3)}你^${lines[border + 2]?.slice(4)}`)
+    expect(editor.disagreement()).toBeNull()
+  })
+})

@@ -206,6 +206,19 @@ export class CodeBlockContent extends Content {
     this.setCursor(start, end, true)
   }
 
+  /** The text tells whether there is another line, without a layout. */
+  override arrowHandler(event: Event) {
+    const cursor = this.getCursor()
+    if (!cursor || !isKeyboardEvent(event)) return
+    if (/Up|Down/.test(event.key)) this.#view?.layOutAround(document.getSelection()?.focusNode ?? null)
+    const { offset } = cursor.start
+    const isInside =
+      event.key === 'ArrowUp'
+        ? offset > 0 && this.text.lastIndexOf('\n', offset - 1) >= 0
+        : event.key === 'ArrowDown' && this.text.includes('\n', offset)
+    if (!isInside) super.arrowHandler(event)
+  }
+
   /** Keeps the indentation. With Shift it leaves the code. */
   override enterHandler(event: Event) {
     event.preventDefault()
