@@ -1,0 +1,118 @@
+/** Whole documents, typed key by key as writers do: corrections, commands and the search bar included. */
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { type Application, endApplications, startApplication } from './application'
+
+let folder: string
+let file: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'folivane-writing-'))
+  file = join(folder, 'text.md')
+})
+afterEach(async () => {
+  await endApplications()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function open(text = ''): Promise<Application> {
+  writeFileSync(file, text)
+  const application = await startApplication({ args: [file] })
+  await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
+  return application
+}
+
+/** Text with keys in it: "one{Enter}two{Ctrl+B}". A "{{" is a brace. */
+async function write(application: Application, script: string): Promise<void> {
+  for (const [part, key] of script.matchAll(/\{([A-Z][^}]*)\}|\{\{|[^{]+/g)) {
+    if (key) await application.press(key)
+    else await application.type(part === '{{' ? '{' : part)
+  }
+}
+
+async function save(application: Application): Promise<string> {
+  writeFileSync(file, '\0')
+  await application.press('Control+S')
+  await application.until(async () => readFileSync(file, 'utf8') !== '\0')
+  return readFileSync(file, 'utf8')
+}
+
+/** Until the text changes no more. */
+async function repeat(application: Application, key: string): Promise<void> {
+  let [last, same] = ['', 0]
+  while (same < 3) {
+    await application.press(key)
+    const text = await application.shownText()
+    same = text === last ? same + 1 : 0
+    last = text
+  }
+}
+
+/** The text before the caret in its block. */
+const beforeCaret = (application: Application) =>
+  application.evaluate<string>(`(() => {
+    const range = getSelection().getRangeAt(0).cloneRange()
+    const text = range.startContainer.parentElement.closest('.vn-content') ?? range.startContainer
+    range.setStart(text, 0)
+    return range.toString()
+  })()`)
+
+it.each([
+  [
+    'a manual',
+    '# Folivane{Enter}A *small* tool for `*.md` files; it costs $5 (3 * 4 = 12).{Enter}## Instal{Enter}{Backspace}l{Enter}' +
+      '1. Get it from [the site](https://example.org/a_b?c=d).{Enter}Run:{Enter}{Enter}' +
+      '```sh{Enter}cd ~/x && ls{ArrowDown}|name|default|{Enter}`--all`{Tab}no{Ctrl+Enter}`--dir`{Tab}.{ArrowDown}That is **all**.',
+    '# Folivane\n\nA *small* tool for `*.md` files; it costs $5 (3 * 4 = 12).\n\n## Install\n\n' +
+      '1. Get it from [the site](https://example.org/a_b?c=d).\n\n2. Run:\n\n```sh\ncd ~/x && ls\n```\n\n' +
+      '| name    | default |\n| ------- | ------- |\n| `--all` | no      |\n| `--dir` | .       |\n\nThat is **all**.\n',
+  ],
+  [
+    'minutes, with commands',
+    'Minutes{Ctrl+Alt+1}{Enter}We met {Ctrl+B}today{Ctrl+B} and {Ctrl+I}not{Enter}tomorrow.{Enter}' +
+      '{Ctrl+H}offers{Enter}{Tab}by *Friday*{Enter}{Shift+Tab}room{Enter}{Enter}' +
+      '- [ ] call Ann{Enter}write{Enter}{Enter}> To be continued.{Enter}{Enter}日本語 👩‍🚀 ![plan](plan.png) end',
+    '# Minutes\n\nWe met **today** and *not*\n\ntomorrow.\n\n- offers\n\n  - by *Friday*\n\n- room\n\n' +
+      '- [ ] call Ann\n\n- [ ] write\n\n> To be continued.\n\n日本語 👩‍🚀 ![plan](plan.png) end\n',
+  ],
+])('%s becomes the Markdown that its writer means, and undo and redo find both ends', async (_name, keys, expected) => {
+  const application = await open()
+  await write(application, keys)
+  const caret = await beforeCaret(application)
+  expect(await save(application)).toBe(expected)
+
+  await repeat(application, 'Control+Z')
+  expect((await application.shownText()).trim()).toBe('')
+  await repeat(application, 'Control+Shift+Z')
+  expect(await save(application)).toBe(expected)
+  expect(await beforeCaret(application)).toBe(caret)
+})
+
+it('finds and replaces by keys, far from the window too', async () => {
+  const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
+  const text = `# An apple\n\napple pie\n\n${filler}\n\nThe last apple.\n`
+  const application = await open(text)
+  const counter = () => application.evaluate('document.querySelector(".search-result")?.textContent')
+  const counts = (wanted: string) => application.until(async () => (await counter()) === wanted)
+
+  await write(application, '{Ctrl+F}apple')
+  await counts('1 / 3')
+  await write(application, '{Shift+F3}')
+  await counts('3 / 3')
+  await application.until(() =>
+    application.evaluate(`(() => {
+      const { top } = document.querySelector('.vn-highlight').getBoundingClientRect()
+      return top > 0 && top < innerHeight
+    })()`),
+  )
+  // The match stays selected: typing goes over it.
+  await write(application, '{Escape}pear')
+  expect(await save(application)).toBe(text.replace('last apple', 'last pear'))
+
+  await write(application, '{Ctrl+F}nowhere')
+  await counts('0 / 0')
+  await write(application, '{Escape}{End}!')
+  expect(await save(application)).toContain('last pear.!')
+})
