@@ -57,9 +57,11 @@ export class Clipboard {
     const own = (handler: (event: Event) => void) => (event: Event) => {
       if (this.vorna.hasFocus()) handler(event)
     }
-    const copyOrCut = own((event) => {
-      if (isClipboardEvent(event)) this._copyOrCut(event)
-    })
+    const copyOrCut = (event: Event) => {
+      // The button of a code block copies without taking the focus.
+      const isOwn = this.vorna.hasFocus() || this.copyType === CopyType.COPY_CODE_CONTENT
+      if (isOwn && isClipboardEvent(event)) this._copyOrCut(event)
+    }
     const paste = own((event) => {
       if (isClipboardEvent(event)) this._paste(event)
     })

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { testKeys } from '../../../test/support/cases'
 import { mount, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { loadLanguage } from '../../code/languages'
@@ -55,6 +55,20 @@ const kinds = (editor: TestEditor) =>
     token.className.replace('token ', ''),
     token.textContent,
   ])
+
+test('the copy button needs no focus and leaves the caret', async () => {
+  const written = vi.spyOn(DataTransfer.prototype, 'setData')
+  const editor = mount('a|b\n\n```js\nlet a\n```')
+  const press = () => editor.vorna.domNode.querySelector<HTMLElement>('.vn-code-copy')?.click()
+  press()
+  expect(written).toHaveBeenLastCalledWith('text/plain', 'let a')
+  expect(editor.marked()).toContain('a|b')
+  editor.vorna.blur(true)
+  written.mockClear()
+  press()
+  expect(written).toHaveBeenLastCalledWith('text/plain', 'let a')
+  written.mockRestore()
+})
 
 describe('colours', () => {
   test('follow each key, and a language that is typed or taken back', async () => {

@@ -135,7 +135,7 @@ export class CodeBlockContent extends Content {
   #readOn() {
     const view = this.#view
     // The input method's own text must not be touched. Its end renders anyway.
-    if (!view || this.isComposed) return
+    if (!view || this.isComposed || !this.domNode.isConnected) return
     const start = performance.now()
     do view.readOn()
     while (!view.isRead && performance.now() - start < SLICE)
