@@ -5,7 +5,7 @@
 import type { BridgeIpc } from '../../src/common/bridge'
 import { hasMarkdownExtension } from '../../src/common/filesystem'
 import { createPath } from '../../src/common/path'
-import type { RawDocument, SaveArguments, SaveRequest } from '../../src/common/records'
+import type { RawDocument, SaveArguments, SaveRequest, UploadRequest } from '../../src/common/records'
 
 type Listener = (event: unknown, ...args: unknown[]) => void
 export type Message = [channel: string, ...args: unknown[]]
@@ -159,7 +159,7 @@ Object.assign(globalThis, {
     move: (source: string, target: string) => ipc.invoke('ov::fs::move', source, target),
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),
   },
-  uploader: { uploadImage: (request: unknown) => ipc.invoke('ov::uploader::upload', request) },
+  uploader: { uploadImage: (request: UploadRequest) => ipc.invoke('ov::uploader::upload', request) },
   i18nUtils: { loadTranslations: (language: string) => ipc.invoke('ov::i18n::load', language) },
   orvella: {},
 })

@@ -43,7 +43,7 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
 export function replaceRange(content: Content, start: number, end: number, text: string) {
   const before = content.text.slice(0, start) + text
   const after = content.text.slice(end)
-  if (content.is('language-input')) setLanguage(content, before + after)
+  if (content.is('language-input')) content.updateLanguage(before + after)
   else content.text = before + after
   content.setCursor(before.length, before.length, true)
 }
@@ -53,6 +53,7 @@ export function settleText(content: Content) {
   if (isFormat(content)) content.checkInlineUpdate()
 }
 
+/** For a language that does not hold the caret. */
 export function setLanguage(content: LangInputContent, language: string) {
   content.text = language
   if (content.parent?.is('code-block')) content.parent.lang = language
