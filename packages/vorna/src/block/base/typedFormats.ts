@@ -33,7 +33,7 @@ export class TypedFormats {
   abandon(text: string): IRange | null {
     let empty: IRange | null = null
     for (const { start, opening, closing } of this._open.reverse()) {
-      const { start: from, end: to } = empty ?? { start, end: start }
+      const { start: from, end: to }: IRange = empty ?? { start, end: start }
       if (from !== start || !text.slice(0, start).endsWith(opening) || !text.startsWith(closing, to)) break
       empty = { start: from - opening.length, end: to + closing.length }
     }
