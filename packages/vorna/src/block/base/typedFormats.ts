@@ -33,9 +33,10 @@ export class TypedFormats {
   abandon(text: string): IRange | null {
     let empty: IRange | null = null
     for (const { start, opening, closing } of this._open.reverse()) {
-      const { start: from, end: to }: IRange = empty ?? { start, end: start }
-      if (from !== start || !text.slice(0, start).endsWith(opening) || !text.startsWith(closing, to)) break
-      empty = { start: from - opening.length, end: to + closing.length }
+      const inner: IRange = empty ?? { start, end: start }
+      const isAround = text.slice(0, start).endsWith(opening) && text.startsWith(closing, inner.end)
+      if (inner.start !== start || !isAround) break
+      empty = { start: start - opening.length, end: inner.end + closing.length }
     }
     return empty
   }
