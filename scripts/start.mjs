@@ -12,5 +12,8 @@ const child = spawn(process.execPath, [join(root, 'bin/folivane'), ...process.ar
   stdio: 'inherit',
   cwd: process.env.INIT_CWD ?? process.cwd(),
 })
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
+process.on('SIGTERM', () => child.kill('SIGTERM'))
+process.on('SIGINT', () => {
+  // The terminal tells both, and a second signal would end the application before its pages are stored.
+})
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))

@@ -18,6 +18,8 @@ export interface StartOptions {
   userData?: string
   cwd?: string
   env?: NodeJS.ProcessEnv
+  /** As a terminal starts it: `kill` reaches every process that is still in the application's group. */
+  hasOwnGroup?: boolean
 }
 
 export interface Exit {
@@ -27,10 +29,11 @@ export interface Exit {
   stderr: string
 }
 
-function launch({ args = [], cwd, env = {} }: StartOptions, userData: string | null) {
+function launch({ args = [], cwd, env = {}, hasOwnGroup = false }: StartOptions, userData: string | null) {
   const data = userData ? ['--user-data-dir', userData] : []
   const child = spawn(process.execPath, [LAUNCHER, ...data, ...args], {
     cwd,
+    detached: hasOwnGroup,
     env: { ...process.env, NODE_ENV: 'production', FOLIVANE_HEADLESS: '1', ORVELLA_ERROR_INTERACTION: '1', ...env },
   })
   const output = { stdout: '', stderr: '' }
@@ -74,7 +77,8 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
   const socketPath = join(ownFolder, 'test.sock')
   const launched = launch({ ...options, env: { FOLIVANE_TEST_SOCKET: socketPath, ...options.env } }, userData)
   const { child, output } = launched
-  const application = new Application(child, userData, launched.exited, async () => {
+  const pid = child.pid ?? Number.NaN
+  const application = new Application(child, options.hasOwnGroup ? -pid : pid, userData, launched.exited, async () => {
     openApplications.delete(application)
     await removeFolder(ownFolder)
   })
@@ -95,6 +99,7 @@ export class Application {
 
   constructor(
     readonly process: ChildProcess,
+    private readonly killed: number,
     readonly userData: string,
     readonly exited: Promise<Exit>,
     private readonly cleanUp: () => Promise<void>,
@@ -106,7 +111,11 @@ export class Application {
       socket.once('error', () => resolve(false))
       socket.once('connect', () => {
         this.socket = socket
-        createInterface({ input: socket }).on('line', (line) => this.answered(JSON.parse(line)))
+        createInterface({ input: socket })
+          .on('line', (line) => this.answered(JSON.parse(line)))
+          .on('error', () => {
+            // A killed application breaks off in the middle of an answer; "close" follows.
+          })
         socket.on('close', () => {
           for (const { reject } of this.waiting.values()) reject(new Error('The application has ended.'))
           this.waiting.clear()
@@ -177,6 +186,9 @@ export class Application {
   async screenshot(file: string, windowId?: number): Promise<void> {
     await this.ask('screenshot', await this.window(windowId), resolve(file))
   }
+  async holdings(windowId?: number): Promise<TestRequests['holdings']['answer']> {
+    return this.ask('holdings', await this.window(windowId))
+  }
   async setSystemDark(isDark: boolean, windowId?: number): Promise<void> {
     await this.ask('systemDark', await this.window(windowId), isDark)
   }
@@ -197,6 +209,7 @@ export class Application {
         if (last) return
       } catch (error) {
         last = error
+        if (!this.socket?.writable) throw error
       }
       if (Date.now() > end) throw new Error(`This did not happen within ${timeout} ms: ${isSo}`, { cause: last })
       await sleep(20)
@@ -214,7 +227,11 @@ export class Application {
   }
 
   async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<Exit> {
-    this.process.kill(signal)
+    try {
+      process.kill(this.killed, signal)
+    } catch {
+      // It has ended by itself.
+    }
     const exit = await this.exited
     await this.cleanUp()
     return exit

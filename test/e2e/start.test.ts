@@ -93,9 +93,9 @@ describe('unsaved text', () => {
       .filter((name) => name.endsWith('.json'))
       .some((name) => readFileSync(at(`data/editorStates/${name}`), 'utf8').includes('unsaved'))
 
-  const startTyping = async () => {
+  const startTyping = async (hasOwnGroup = false) => {
     writeFileSync(at('data/preferences.json'), '{ "autoSave": false }')
-    const application = await startApplication({ args: [at('notes.md')], userData: at('data') })
+    const application = await startApplication({ args: [at('notes.md')], userData: at('data'), hasOwnGroup })
     await shows(application, '# Notes\nFirst')
     await application.press('Control+End')
     await application.type('unsaved')
@@ -103,10 +103,13 @@ describe('unsaved text', () => {
     return application
   }
 
-  it('is stored when the system asks the application to end', async () => {
-    const application = await startTyping()
+  it.each([
+    ['the system asks the application to end', 'SIGTERM', false],
+    ['somebody presses Ctrl+C in its terminal', 'SIGINT', true],
+  ] as const)('is stored when %s', async (_, signal, hasOwnGroup) => {
+    const application = await startTyping(hasOwnGroup)
     await application.type(' to the last')
-    expect(await application.kill('SIGTERM')).toMatchObject({ code: 0 })
+    expect(await application.kill(signal)).toMatchObject({ code: 0 })
     const next = await startApplication({ userData: at('data') })
     await next.until(async () => (await next.shownText()).includes('unsaved to the last'))
   })

@@ -42,6 +42,8 @@ export interface Session {
 type Prepare = (session: Session) => void
 
 const START_TIMEOUT = 30_000
+/** Ctrl+C in a terminal is meant for the application, which asks its pages before it ends the browser. */
+const HAS_OWN_GROUP = process.platform !== 'win32'
 
 function escapeText(text: string): string {
   return text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`)
@@ -184,7 +186,10 @@ export class Browser {
     const args = [...flags(this.options), `--app=${address}`]
     if (bounds?.width && bounds.height) args.push(`--window-size=${bounds.width},${bounds.height}`)
     if (bounds?.x !== undefined && bounds.y !== undefined) args.push(`--window-position=${bounds.x},${bounds.y}`)
-    const child = spawn(this.options.path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+    const child = spawn(this.options.path, args, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: HAS_OWN_GROUP,
+    })
     const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const process: Process = { child, pipe, sessions: new Map() }
     const failed = (error: Error) => {

@@ -28,6 +28,22 @@ export async function screenshot(win: Win, file?: string): Promise<Buffer> {
   return png
 }
 
+export interface Holdings {
+  heapBytes: number
+  nodes: number
+  listeners: number
+}
+
+/** What the page holds once its garbage is collected: the same again after work that should leave nothing behind. */
+export async function holdings(win: Win): Promise<Holdings> {
+  const { session } = asPage(win)
+  // What the first one finalizes is freed by the second.
+  for (let round = 0; round < 2; round++) await session.send('HeapProfiler.collectGarbage')
+  const { nodes, jsEventListeners } = await session.send('Memory.getDOMCounters')
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  return { heapBytes: usedSize, nodes, listeners: jsEventListeners }
+}
+
 /** As if the system had changed its light or dark mode, which the page then tells. */
 export async function setSystemDark(win: Win, isDark: boolean): Promise<void> {
   const features = [{ name: 'prefers-color-scheme', value: isDark ? 'dark' : 'light' }]

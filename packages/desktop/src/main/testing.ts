@@ -14,6 +14,8 @@ import {
   drawnItems,
   dropFiles,
   evaluate,
+  type Holdings,
+  holdings,
   press,
   screenshot,
   setSystemDark,
@@ -32,6 +34,8 @@ export interface TestRequests {
   drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
   /** Files of the disk, as from the file manager. */
   drop: { args: [windowId: number, selector: string, files: string[]]; answer: void }
+  /** What the page holds once its garbage is collected. */
+  holdings: { args: [windowId: number]; answer: Holdings }
   screenshot: { args: [windowId: number, file: string]; answer: void }
   /** A title or item of the menus, or a button of a message box. */
   clickDrawn: { args: [windowId: number, text: string]; answer: void }
@@ -88,6 +92,7 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)
     },
+    holdings: (id) => holdings(findWindow(id)),
     systemDark: (id, isDark) => setSystemDark(findWindow(id), isDark),
     clickDrawn: (id, text) => clickDrawn(findWindow(id), text),
     menuItems: (id) => drawnItems(findWindow(id)),
