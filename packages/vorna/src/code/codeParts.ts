@@ -69,7 +69,9 @@ export class CodeParts {
 
     for (let size = STRETCH; ; size *= 4) {
       let [end, length] = [first, 0]
-      while (end < parts.length && (end < unread + 2 || length < size)) length += parts[end++]?.text.length ?? 0
+      // Up to the first part that was read before, unless that turns out to be too little.
+      const needsMore = () => end < unread + 2 || (length < size && (size > STRETCH || !parts[end - 1]?.isRead))
+      while (end < parts.length && needsMore()) length += parts[end++]?.text.length ?? 0
       const read = readParts(parts.slice(first, end), readRuns)
       // What the end of the stretch cuts off may be something else: only what closes before it counts.
       if (end < parts.length) {
@@ -92,12 +94,21 @@ function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun
     readRuns(texts.join('')),
     texts.map(({ length }) => length),
   )
-  return texts.map((text, index) => {
+  return parts.map((part, index) => {
     const runs = divided[index] ?? []
     const kind = outermost(runs.at(-1))
     const isOpen = kind !== null && kind === outermost(divided[index + 1]?.[0])
-    return { text, lineCount: parts[index]?.lineCount ?? 0, runs, isRead: true, isOpen }
+    // The same part need not be shown again.
+    if (part.isRead && part.isOpen === isOpen && looksSame(part.runs, runs)) return part
+    return { ...part, runs, isRead: true, isOpen }
   })
+}
+
+function looksSame(a: readonly IRun[], b: readonly IRun[]): boolean {
+  return (
+    a.length === b.length &&
+    a.every(({ length, kind }, index) => length === b[index]?.length && kind?.path === b[index].kind?.path)
+  )
 }
 
 /** Other text in place of some parts. What is new looks like what it stands in until it is read. */

@@ -39,7 +39,7 @@ export class LineNumbers {
   /** Runs when lines have changed their size, or came near the window. */
   fit() {
     const [first] = this.#lines
-    const isWrapped = first !== undefined && getComputedStyle(first.element).whiteSpace !== 'pre'
+    const isWrapped = first !== undefined && getComputedStyle(first.element).whiteSpace === 'pre-wrap'
     if (!isWrapped && !this.#isFitted) return
     this.#isFitted = isWrapped
     const heights = isWrapped ? this.#lines.flatMap((lines) => this.#heightsOf(lines)) : []

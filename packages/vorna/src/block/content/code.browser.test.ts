@@ -34,6 +34,9 @@ describe('keys in code', () => {
       [code('f() {|', '}'), 'a', code('f() {a|', '}')],
       [code('|'), 'let', code('let|')],
       [code('a|b'), '{Backspace}{Delete}', code('|')],
+      // The browser has ideas of its own about tabs.
+      [code('|\ta', '\tb'), 'xyz', code('xyz|\ta', '\tb')],
+      [code('/*', '\ta |b', '*/'), 'xyz', code('/*', '\ta xyz|b', '*/')],
       [html('div#a.b|'), '{Tab}', html('<div id="a" class="b">|</div>')],
       [html('img|'), '{Tab}', html('<img alt="" src="|">')],
       [html('DIV|'), '{Tab}', html('DIV  |')],
@@ -135,6 +138,28 @@ describe('long code', () => {
       while (editor.markdown.split('\n').length !== lines.length + 3) editor.vorna.undo()
     }
   })
+
+  test.each(['', 'js'])(
+    'letters stand in the order in which they were typed, wherever a line is (%j)',
+    async (language) => {
+      const tabbed = Array.from({ length: 120 }, (_, index) => `\t\tv(${index})`)
+      const editor = mount([`\`\`\`${language}`, ...tabbed, '```'].join('\n'), { caret: '^' })
+      const border = firstBorder(editor)
+      for (const [line, ch] of [
+        [1, 0],
+        [border, 4],
+        [border + 1, 0],
+        [border + 1, 1],
+        [border + 2, 7],
+      ] as const) {
+        const before = editor.markdown.split('\n')[line] ?? ''
+        editor.vorna.setCursorByOffset({ anchor: { line, ch }, focus: { line, ch } })
+        for (const key of 'abc') await editor.press(key)
+        expect(editor.markdown.split('\n')[line]).toBe(`${before.slice(0, ch)}abc${before.slice(ch)}`)
+        expect(editor.disagreement()).toBeNull()
+      }
+    },
+  )
 
   test('a caret that is out of sight moves one line at a time', async () => {
     const editor = mount(long(0), { caret: '^' })
