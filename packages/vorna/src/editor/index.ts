@@ -9,7 +9,7 @@ import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM } from '../selection/dom'
-import { movePage } from '../selection/pageKeys'
+import { movePage, moveToEdge } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import {
@@ -110,7 +110,12 @@ export class Editor {
   private _route(event: Event) {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
     if (event.type !== 'click' && this._holdsOther()) return
-    if (event.type === 'keydown' && isKeyboardEvent(event) && movePage(this.vorna, event)) return
+    if (
+      event.type === 'keydown' &&
+      isKeyboardEvent(event) &&
+      (movePage(this.vorna, event) || moveToEdge(this.vorna, event))
+    )
+      return
     if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
       this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
 

@@ -1,3 +1,4 @@
+import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
@@ -36,6 +37,26 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
   const focus = endpointNear(domNode, caret.left, y)
   if (focus && event.shiftKey) selection.setSelection(live.anchor, focus)
   else focus?.block.setCursor(focus.offset, focus.offset, true)
+  return true
+}
+
+/**
+ * To the start or the end of the document. The browser would stop at the end of what is in the page, and what
+ * follows may just be on its way there. True when the keys were these.
+ */
+export function moveToEdge({ editor }: Vorna, event: KeyboardEvent): boolean {
+  const { scrollPage, selection } = editor
+  const [start, end] = isOsx ? ['ArrowUp', 'ArrowDown'] : ['Home', 'End']
+  const isWanted =
+    (isOsx ? event.metaKey : event.ctrlKey) && !event.altKey && (event.key === start || event.key === end)
+  const live = isWanted ? selection.getSelection() : null
+  const block = event.key === end ? scrollPage?.lastContentInDescendant() : scrollPage?.firstContentInDescendant()
+  if (!live || !scrollPage || !block) return false
+  event.preventDefault()
+  const offset = event.key === end ? block.text.length : 0
+  scrollPage.jumpTo(block, { block: 'nearest' })
+  if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
+  else block.setCursor(offset, offset, true)
   return true
 }
 

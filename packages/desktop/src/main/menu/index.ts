@@ -172,7 +172,8 @@ export class AppMenu {
   private report(windowId: number, reports: Partial<PageReports>): void {
     const entry = this.windowMenus.get(windowId)
     if (!entry?.menu) {
-      log.error(`UpdateApplicationMenu: Cannot find window menu for window id ${windowId}.`)
+      // Reports that were on their way when their window closed.
+      log.info(`UpdateApplicationMenu: Cannot find window menu for window id ${windowId}.`)
       return
     }
     const view = { ...entry.reports.view, ...reports.view }
