@@ -144,16 +144,19 @@ it('numbers headings and equations across far groups', async () => {
   )
   const page = pageOf(editor)
   await surroundings()
-  const last = page.domNode.lastElementChild?.lastElementChild
-  const numbersBefore = getComputedStyle(last as Element).counterReset
+  // The end of a long document is read and drawn after its start.
+  const lastGroup = () => page.domNode.lastElementChild?.lastElementChild as Element
+  await expect.poll(() => getComputedStyle(lastGroup()).counterReset).not.toBe('none')
+  const last = lastGroup()
+  const numbersBefore = getComputedStyle(last).counterReset
   const blocks = [...page.children]
-  const before = blocks.slice(0, blocks.length - (last?.childElementCount ?? 0))
+  const before = blocks.slice(0, blocks.length - last.childElementCount)
   const chapters = before.filter((block) => block.domNode.tagName === 'H2').length
   expect(numbersBefore).toContain(`vn-h2 ${chapters}`)
   expect(numbersBefore).toContain(`vn-equation ${before.filter((block) => block.is('math-block')).length}`)
   blocks[0]?.remove()
   await nextFrame()
-  expect(getComputedStyle(last as Element).counterReset).toContain(`vn-h2 ${chapters - 1}`)
+  expect(getComputedStyle(last).counterReset).toContain(`vn-h2 ${chapters - 1}`)
 })
 
 describe('a click', () => {
