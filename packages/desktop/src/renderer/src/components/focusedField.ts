@@ -1,8 +1,19 @@
-/** "Select All" while a text field of the window has the focus means that field. */
-export function selectFocusedField(): void {
+/** Commands of the menus that a text field takes for itself while it has the focus. */
+function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
   const { activeElement } = document
   const isField =
     activeElement instanceof HTMLTextAreaElement ||
     (activeElement instanceof HTMLInputElement && activeElement.selectionStart !== null)
-  if (isField) activeElement.select()
+  return isField ? activeElement : null
+}
+
+export function selectFocusedField(): void {
+  focusedField()?.select()
+}
+
+/** False when no field has the focus: then the document is meant. */
+export function revertFocusedField(command: 'undo' | 'redo'): boolean {
+  if (!focusedField()) return false
+  document.execCommand(command)
+  return true
 }

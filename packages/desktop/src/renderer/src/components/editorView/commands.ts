@@ -2,7 +2,7 @@
 import type { Vorna } from 'vorna'
 import { usePreferencesStore } from '../../store/preferences'
 import type { BusListeners } from '../busListeners'
-import { selectFocusedField } from '../focusedField'
+import { revertFocusedField, selectFocusedField } from '../focusedField'
 import type { SuggestGuard } from './suggestGuard'
 
 interface Surroundings extends SuggestGuard {
@@ -20,8 +20,8 @@ export function editingCommands(engine: Vorna, surroundings: Surroundings): BusL
   const editStructure = (command: () => void) => refuseWhileSuggesting(unlessSource(command))
 
   return {
-    undo: unlessSource(() => engine.undo()),
-    redo: unlessSource(() => engine.redo()),
+    undo: unlessSource(() => revertFocusedField('undo') || engine.undo()),
+    redo: unlessSource(() => revertFocusedField('redo') || engine.redo()),
     selectAll: unlessSource(() => {
       if (engine.hasFocus()) engine.selectAll()
       else selectFocusedField()
