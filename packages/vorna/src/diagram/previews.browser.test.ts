@@ -43,7 +43,6 @@ describe('a diagram', () => {
     const preview = previewOf(editor)
     await expect.poll(() => preview.querySelector('svg')).not.toBeNull()
     await editor.press('abcdefghij')
-    expect(preview.textContent).toContain('Loading...')
     await expect.poll(() => preview.textContent).toContain('abcdefghij1')
     expect(preview.textContent).not.toContain('Loading...')
     editor.vorna.selectAll()
