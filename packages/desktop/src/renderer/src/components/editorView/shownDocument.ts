@@ -20,6 +20,7 @@ import { GivenForms } from './givenForms'
 import { scrollToCursor } from './scrolling'
 
 const REVIEW_DELAY = 250
+const READING_CHECK = 100
 
 type ReadingPlace = NonNullable<ReturnType<NonNullable<Vorna['editor']['scrollPage']>['readPlace']>>
 
@@ -41,6 +42,7 @@ export class ShownDocument {
 
   #counter = new WordCounter()
   #reviewTimer: ReturnType<typeof setTimeout> | undefined
+  #readingTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     private readonly engine: Vorna,
@@ -102,6 +104,7 @@ export class ShownDocument {
   stop(): void {
     this.#pending.cancel()
     clearTimeout(this.#reviewTimer)
+    clearTimeout(this.#readingTimer)
   }
 
   /** For tabs that closed. */
@@ -206,9 +209,16 @@ export class ShownDocument {
     }
   }
 
+  /** A long text shows before it is read to its end, and asking for its headings would not let that wait. */
   #contentsChanged(): void {
-    this.editor.UPDATE_TOC(this.engine.getTOC())
-    this.#findReviewMarks(0)
+    clearTimeout(this.#readingTimer)
+    if (this.engine.editor.jsonState.isRead) {
+      this.editor.UPDATE_TOC(this.engine.getTOC())
+      this.#findReviewMarks(0)
+    } else {
+      this.editor.UPDATE_TOC([])
+      this.#readingTimer = setTimeout(() => this.#contentsChanged(), READING_CHECK)
+    }
   }
 
   // ---------------------------------------------------------------------------------------------
