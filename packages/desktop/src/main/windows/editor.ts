@@ -14,13 +14,16 @@ import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
-import { ensureWindowPosition, knownScreens } from './placement'
+import { ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
 
 type LoadedDocument = { doc: RawDocument; options: TabOptions; selected: boolean }
 type WindowBufferInfo = { id: string; filePath: string | null }
+
+/** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
+const PAINTING_TIME = 1000
 
 const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
 
@@ -71,12 +74,15 @@ export class EditorWindow extends BaseWindow {
     this.opensBlank = !bufferStoreInfo && !rootDirectory && fileList.length === 0 && markdownList.length === 0
 
     const { state, ...stored } = readWindowState(userDataPath)
+    // A stored place is hardly ever off the screens, and asking for them first would take longer than the page does.
+    const hasPlace = stored.x !== undefined && stored.y !== undefined
+    const place = hasPlace ? stored : ensureWindowPosition(stored, await knownScreens())
     this.lifecycle = WindowLifecycle.LOADING
     // The documents are read while the window opens; they wait here until its page is ready.
     this._directoryToOpen = rootDirectory
     this.openTabsFromPaths(fileList)
     const win = await runtime.openWindow({
-      ...ensureWindowPosition(stored, await knownScreens()),
+      ...place,
       state,
       ...editorWinOptions,
       backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),
@@ -91,7 +97,15 @@ export class EditorWindow extends BaseWindow {
     menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
     this.followPage(win)
     this.followFrame(win)
+    if (hasPlace) win.once('ready', () => setTimeout(() => this.bringOntoScreen(win, stored), PAINTING_TIME).unref())
     return win
+  }
+
+  /** The display that the window was on may have gone. */
+  private async bringOntoScreen(win: Win, stored: StoredBounds): Promise<void> {
+    if (win.isDestroyed) return
+    const place = ensureWindowPosition(stored, await knownScreens())
+    if (place !== stored && win.state === 'normal') await win.setBounds(place).catch(ignoreClosed)
   }
 
   private setBuffer(win: Win, info: WindowBufferInfo): void {
