@@ -6,31 +6,12 @@ import { themeSheets } from '../../scripts/themeSheets'
 
 const root = import.meta.dirname
 
-/** What an editor window needs to show its document. */
-const DOCUMENT_PARTS = ['mainWindowRoot', 'editorWithTabs']
-
-/**
- * A window shows the colour it was opened with until its page has drawn itself in the right ones. The parts that
- * show the document are read meanwhile: each would else wait for the one that asks for it.
- */
+/** A window shows the colour it was opened with until its page has drawn itself in the right ones. */
 const drawAtOnce: Plugin = {
   name: 'draw-at-once',
   transformIndexHtml: {
     order: 'post',
-    handler(html, { bundle = {} }) {
-      const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
-      const parts = chunks.filter(({ name }) => DOCUMENT_PARTS.includes(name))
-      const files = new Set(parts.flatMap(({ fileName, imports }) => [fileName, ...imports]))
-      for (const { isEntry, fileName } of chunks) if (isEntry) files.delete(fileName)
-      return {
-        html: html.replace('<script type="module"', '<script type="module" blocking="render"'),
-        tags: [...files].map((file) => ({
-          tag: 'link',
-          attrs: { rel: 'modulepreload', crossorigin: true, href: `./${file}` },
-          injectTo: 'head',
-        })),
-      }
-    },
+    handler: (html) => html.replace('<script type="module"', '<script type="module" blocking="render"'),
   },
 }
 
