@@ -145,11 +145,14 @@ describe('an editor window', () => {
     win.emit('ready')
     win.close()
     expect(win.received('ov::ask-for-close')).toHaveLength(1)
+    desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('unresponsive')
+    await vi.waitFor(() => expect(closed).toEqual([win.id, win.id]))
+    expect(win.received('ov::ask-for-close')).toHaveLength(1)
+    win.emit('responsive')
     win.close()
     stop()
-    expect(closed).toEqual([win.id, win.id])
-    expect(win.received('ov::ask-for-close')).toHaveLength(1)
+    expect(win.received('ov::ask-for-close')).toHaveLength(2)
   })
 
   it('leaves the stored state alone when it reloads after a crash', async () => {

@@ -3,6 +3,7 @@
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
 import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win, WindowOptions } from 'runtime'
 import type { BufferedState, BufferedTabState, FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
 import type { BufferStoreInfo } from '../editorBufferStore'
@@ -26,6 +27,9 @@ type WindowBufferInfo = { id: string; filePath: string | null }
 const PAINTING_TIME = 1000
 
 const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
+const HANG_BUTTONS = ['Wait', 'Close']
+/** Until somebody who waits for a page that hangs is asked again. */
+const PATIENCE = 20_000
 
 const describe = (error: unknown): string =>
   error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
@@ -44,8 +48,8 @@ export class EditorWindow extends BaseWindow {
   private readonly loading = new Map<string, FileOpenRequest>()
   /** Tabs stand in the order in which they were asked for, whichever document is read first. */
   private lastOpening: Promise<unknown> = Promise.resolve()
-  /** The page has crashed or hangs, so nobody would answer a question. */
-  private isPageDead = false
+  private isHanging = false
+  private hasCrashed = false
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
   /** Nothing was asked for, so the page begins with an empty document. */
@@ -120,14 +124,16 @@ export class EditorWindow extends BaseWindow {
     })
     win.on('load-failed', (reason: string) => log.error(`The window failed to load or was cancelled: ${reason}`))
     win.on('unresponsive', () => {
-      this.isPageDead = true
+      this.isHanging = true
       log.warn(`The page of window ${win.id} does not answer.`)
+      this.pageHangs(win).catch(ignoreClosed)
     })
     win.on('responsive', () => {
-      this.isPageDead = false
+      this.isHanging = false
     })
     win.on('crashed', () => {
-      this.isPageDead = true
+      this.isHanging = false
+      this.hasCrashed = true
       this.pageCrashed(win).catch(ignoreClosed)
     })
     win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
@@ -149,8 +155,9 @@ export class EditorWindow extends BaseWindow {
       this.emit('window-close')
       // One window closes; when all are to go, the application says so afterwards.
       this._accessor.editorBufferStore.isQuitting = false
-      // A page that never loaded holds nothing, and a dead one cannot answer; its stored state remains.
-      if (this.isPageDead || this.lifecycle !== WindowLifecycle.READY) emitInternal('window-close-by-id', win.id)
+      // A page that never loaded holds nothing, and one that is gone or hangs cannot answer; its stored state remains.
+      if (this.hasCrashed || this.isHanging || this.lifecycle !== WindowLifecycle.READY)
+        emitInternal('window-close-by-id', win.id)
       else push(win, 'ov::ask-for-close')
     })
     win.on('closed', () => {
@@ -214,6 +221,22 @@ export class EditorWindow extends BaseWindow {
     if (win.isDestroyed) return
     if (response === 0) emitInternal('window-close-by-id', win.id)
     if (response === 1) this.reload()
+  }
+
+  /** Its frame's button does nothing meanwhile: the browser waits for the page's word. */
+  private async pageHangs(win: Win): Promise<void> {
+    while (this.isHanging && !win.isDestroyed) {
+      const { response } = await runtime.dialog.message(win, {
+        type: 'warning',
+        message: 'Folivane does not respond',
+        detail: 'You can wait for it, or close the window.',
+        buttons: HANG_BUTTONS,
+        defaultId: 0,
+        cancelId: 0,
+      })
+      if (response === 1) win.close()
+      await sleep(PATIENCE, undefined, { ref: false })
+    }
   }
 
   // -------------------------------------------------------------------------------------------
@@ -375,7 +398,8 @@ export class EditorWindow extends BaseWindow {
     this.setBuffer(win, { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
     this.forgetAll()
     this.opensBlank = true
-    this.isPageDead = false
+    this.hasCrashed = false
+    this.isHanging = false
   }
 
   override destroy(): void {
