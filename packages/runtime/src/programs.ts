@@ -1,5 +1,5 @@
 /** Runs programs of the system. Arguments always go as a list: no shell ever reads them. */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
@@ -18,6 +18,12 @@ export interface RunOptions {
   /** Do not wait longer; the program goes on by itself. */
   leaveAfter?: number
 }
+
+/** Those that somebody waits for, an open file dialog among them. */
+const awaited = new Set<ChildProcess>()
+process.on('exit', () => {
+  for (const child of awaited) child.kill()
+})
 
 export function findProgram(name: string): string | null {
   for (const folder of (process.env.PATH ?? '').split(delimiter)) {
@@ -44,8 +50,10 @@ export function run(program: string, args: string[], { input, env, leaveAfter }:
     let output = ''
     let complaint = ''
     let timer: NodeJS.Timeout | undefined
+    if (leaveAfter === undefined) awaited.add(child)
     const done = (outcome: Partial<Outcome>) => {
       clearTimeout(timer)
+      awaited.delete(child)
       resolve({ code: null, output, complaint: complaint.trim(), isRunning: false, ...outcome })
     }
     child.stdout?.setEncoding('utf8').on('data', (chunk) => {
