@@ -1,10 +1,10 @@
 /** A writer's text, from the keys to the disk. */
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Application, endApplications, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 let folder: string
 let file: string
@@ -16,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await endApplications()
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 const onDisk = () => readFileSync(file, 'utf8')

@@ -1,9 +1,9 @@
 /** Whole documents, typed key by key as writers do: corrections, commands and the search bar included. */
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Application, endApplications, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 let folder: string
 let file: string
@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await endApplications()
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 async function open(text = ''): Promise<Application> {
