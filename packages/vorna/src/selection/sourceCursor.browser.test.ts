@@ -46,6 +46,19 @@ describe('the caret between source mode and the live document', () => {
     expect(editor.markdown).toBe(text)
   })
 
+  it.each([
+    ['# Title', 0],
+    ['# Title', 1],
+    ['> one\n>\n> ## Title', 2],
+    ['- # Title', 2],
+    ['#tag', 0],
+  ])('keeps a caret before or in the marker of %j', (text, ch) => {
+    const editor = mount(`first\n\n${text}\n\nlast\n`, { caret: '‸' })
+    const place = { line: text.split('\n').length + 1, ch }
+    editor.vorna.setCursorByOffset({ anchor: place, focus: place })
+    expect(editor.vorna.getCursorOffset()).toEqual({ anchor: place, focus: place })
+  })
+
   it('keeps both ends of a selection between two cells', () => {
     const text = '| a   | b   |\n| --- | --- |\n| c   | d   |\n'
     const editor = mount(text, { caret: '‸' })

@@ -6,6 +6,7 @@
  */
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
+import type { JSONState } from '../state/jsonState'
 import type {
   IBlockState,
   ICaretOffset,
@@ -85,11 +86,14 @@ function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineC
   if (text === undefined) return 'outside'
   const column = _clampOffset(ch, text.length)
   const { jsonState, scrollPage } = vorna.editor
+  const start = lines.slice(0, line).reduce((length, before) => length + before.length + 1, 0)
+  const outermost = outermostBlockAt(jsonState, start)
+  const { index, written } = outermost
 
   const tryAt = (at: number) => {
-    const marked = lines.with(line, text.slice(0, at) + SENTINEL + text.slice(at))
-    const hit = _findSentinel(jsonState.markdownToState(marked.join('\n')))
-    const node = hit && nodeAt(scrollPage, hit.path)
+    const place = Math.max(start + at - outermost.start, 0)
+    const hit = _findSentinel(jsonState.markdownToState(written.slice(0, place) + SENTINEL + written.slice(place)))
+    const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
     if (!hit || !node) return null
     const isExact = node.isContent() && node.text === hit.text.replace(SENTINEL, '')
     return { node, isExact, offset: hit.offset }
@@ -103,6 +107,26 @@ function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineC
   if (node.isContent()) return { block: node, offset: Math.min(offset, node.text.length) }
   const block = node.isParent() ? node.firstContentInDescendant() : null
   return block && { block, offset: 0 }
+}
+
+/**
+ * The block that is written at this place of the document's Markdown, and its text without the empty lines before it:
+ * reading a whole book for one caret takes a second.
+ */
+function outermostBlockAt(jsonState: JSONState, place: number): { index: number; start: number; written: string } {
+  const { state } = jsonState
+  // What is written of a block depends on those before it only, and most texts are kept.
+  const write = (count: number): string => jsonState.getMarkdownFromState(state.slice(0, count))
+  let index = 0
+  for (let end = state.length; end - index > 1; ) {
+    const middle = (index + end) >> 1
+    if (write(middle).length <= place) index = middle
+    else end = middle
+  }
+  const before = write(index).length
+  const written = write(index + 1).slice(before)
+  const start = /^\n*/.exec(written)?.[0].length ?? 0
+  return { index, start: before + start, written: written.slice(start) }
 }
 
 /** The node at a path, or the nearest one around it. */
@@ -141,15 +165,20 @@ function hitIn(text: string, path: JSONPath): IHit | null {
 // ---------------------------------------------------------------------------------------------
 // From the tree to the text
 
+/** A heading's "#" is written anew and drops what stands before or in it. */
+const HEADING_MARK = /^[ \t]*#{1,6}[ \t]*/
+
 function findInMarkdown(vorna: Vorna, { path, offset }: Omit<ISelectionEndpoint, 'block'>): ILineColumn | null {
-  const { editor } = vorna
-  const marked = _injectSentinelAtPath(editor.jsonState.state, path, offset)
+  const { jsonState } = vorna.editor
+  const text = path.reduce<unknown>((value, key) => Reflect.get(Object(value), key), jsonState.state)
+  const opened = typeof text === 'string' ? (HEADING_MARK.exec(text)?.[0].length ?? 0) : 0
+  const marked = _injectSentinelAtPath(jsonState.state, path, Math.max(offset, opened))
   if (!marked) return null
-  const markdown = editor.jsonState.getMarkdownFromState(marked)
+  const markdown = jsonState.getMarkdownFromState(marked)
   const index = markdown.indexOf(SENTINEL)
-  if (index >= 0) return _lineColAt(markdown, index)
-  // A heading's "#" is written anew and drops what stands before it: the caret goes behind it.
-  return offset < 10 ? findInMarkdown(vorna, { path, offset: offset + 1 }) : null
+  if (index < 0) return null
+  const { line, ch } = _lineColAt(markdown, index)
+  return { line, ch: Math.max(ch - Math.max(opened - offset, 0), 0) }
 }
 
 /** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */
