@@ -328,6 +328,8 @@ export class PageWindow extends EventEmitter implements Win {
         break
       case 'ready':
         if (!isInside(this.surroundings.appFolder, this.#address)) break
+        // Else the "back" button of a mouse would leave the page for the empty one before it.
+        this.session.send('Page.resetNavigationHistory').catch(ignoreGone)
         this.emit('ready')
         this.#focusChanged(message.hasFocus)
         break

@@ -76,6 +76,11 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     await win.reload()
     await ready
     expect(await evaluate(win, 'document.title')).toBe('Fixture')
+    // Nothing lies behind the page that the "back" button of a mouse could lead to.
+    const asked = listen(win, 'close-request', 'navigate-request')
+    await evaluate(win, 'history.back()')
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    expect(asked).toEqual([])
   })
 
   test('a message without a window gets one of its own, which is none of the application', async () => {

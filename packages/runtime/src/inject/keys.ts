@@ -53,7 +53,11 @@ const browserKeys = new Set(
   ),
 )
 
+/** Keys of some keyboards that say "back", "reload", "search" …, whatever is held with them. */
+const isNavigationKey = ({ keyCode }: KeyboardEvent): boolean => keyCode >= 166 && keyCode <= 172
+
 function isBrowserKey(event: KeyboardEvent): boolean {
+  if (isNavigationKey(event)) return true
   const modifiers = [
     event.ctrlKey && 'ctrl',
     event.altKey && 'alt',
