@@ -7,6 +7,8 @@ declare module '*?script' {
 /** The text of every shipped theme by its id. */
 declare module 'virtual:themes' {
   export const themeGetters: Readonly<Record<string, () => string>>
+  /** What the theme without a text of its own needs for all text to be readable. */
+  export const lightLegible: string
 }
 
 /** Optional: compiled where the application is installed. */

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import catalogue from '../../packages/desktop/src/renderer/src/themes/data/catalogue.json'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 import { findFaintText } from './contrast'
 
@@ -30,6 +31,13 @@ A footnote[^1], 漢字 and Кириллица.
 [^1]: Here.
 `
 const TOKENS = 'comment punctuation property number string operator function keyword regex inserted deleted'.split(' ')
+/** What the desktop layer draws its menus and boxes with: out of reach, but not the colours that it is given. */
+const DRAWN_PAIRS = ['text surface', 'muted surface', 'bar-text bar-background', 'accent-text accent']
+  .map((pair) => {
+    const [ink, paper] = pair.split(' ')
+    return `<i style="color: var(--rt-${ink}); background: var(--rt-${paper})">${pair}</i>`
+  })
+  .join('')
 
 let folder: string
 const at = (name: string) => join(folder, name)
@@ -39,6 +47,10 @@ const start = (preferences: object, args: string[] = [at('all.md')]): Promise<Ap
 }
 const shownText = (application: Application, selector: string) =>
   application.until(() => application.evaluate(`document.querySelector(${JSON.stringify(selector)}) !== null`))
+const toRgb = (hex: string): string => {
+  const channels = hex.match(/[\da-f]{2}/g)?.map((pair) => Number.parseInt(pair, 16))
+  return `rgb(${channels?.join(', ')})`
+}
 const ground = (application: Application) =>
   application.evaluate<string>('getComputedStyle(document.documentElement).backgroundColor')
 
@@ -70,14 +82,23 @@ describe('the window', () => {
     expect(await faintText()).toEqual([])
     await application.press('Control+e')
 
-    // What the desktop layer draws is out of reach, but not the colours that it is given.
-    const pairs = ['text surface', 'muted surface', 'bar-text bar-background', 'accent-text accent']
-    const probes = pairs.map((pair) => {
-      const [ink, paper] = pair.split(' ')
-      return `<p style="color: var(--rt-${ink}); background: var(--rt-${paper})">${pair}</p>`
-    })
-    await application.evaluate(`document.body.innerHTML = ${JSON.stringify(probes.join(''))}`)
+    await application.evaluate(`document.body.innerHTML = ${JSON.stringify(DRAWN_PAIRS)}`)
     expect(await faintText()).toEqual([])
+  })
+
+  it('can be read in every other theme', async () => {
+    const application = await start({ theme: 'folivane-day', followSystemTheme: false })
+    await shownText(application, '.vn-footnote')
+    await application.evaluate(`document.body.insertAdjacentHTML('afterbegin', ${JSON.stringify(DRAWN_PAIRS)})`)
+    const faint: Record<string, string[]> = {}
+    for (const { id, windowBackground } of catalogue) {
+      await application.evaluate(`desktop.ipc.send('ov::set-user-preference', { theme: '${id}' })`)
+      const isWorn = `getComputedStyle(document.documentElement).backgroundColor === '${toRgb(windowBackground)}'`
+      await application.until(() => application.evaluate(isWorn))
+      const found = await application.evaluate<string[]>(`(${findFaintText})(4.5)`)
+      if (found.length > 0) faint[id] = found
+    }
+    expect(faint).toEqual({})
   })
 
   it('follows the system from light to dark while it is open', async () => {

@@ -58,7 +58,7 @@ it('goes from theme to theme, and lets an unknown one change no colour', () => {
     ['#191a1c', false],
     ['rgba(255, 255, 255, 1)', false],
   ])
-  expect(variable('--link-color')).toBe('rgba(33, 181, 111, 1)')
+  expect(variable('--link-color')).toBe(variable('--linkColor'))
 })
 
 it('changes everything at once, also what fades from colour to colour', () => {

@@ -3,7 +3,7 @@
  * style elements. They stand behind the application's style sheet in the order in which they were made, and
  * are never moved: of equal rules the last one wins.
  */
-import { themeGetters } from 'virtual:themes'
+import { lightLegible, themeGetters } from 'virtual:themes'
 import { isDarkThemeId } from '../../../common/theme'
 import { COMMON_STYLE_ID, DEFAULT_CODE_FONT_FAMILY, THEME_STYLE_ID } from '../config'
 import { desktop } from '../services/bridge'
@@ -26,7 +26,8 @@ export const patchTheme = (css: string): string => `@media not print {\n${css}\n
 const LIGHT_THEME = `:root {
   --link-color: var(--linkColor);
   --blockquote-border-color: var(--blockquoteBorderColor);
-}`
+}
+${lightLegible}`
 
 /** An unknown id leaves the colours as they are and counts as a light theme. */
 export function addThemeStyle(theme: string): void {

@@ -1,11 +1,14 @@
 /** Writes the text of each theme from the tables in `data`. Runs while the pages are built, never in them. */
+import base from './data/base-variables.json' with { type: 'json' }
 import catalogue from './data/catalogue.json' with { type: 'json' }
 import classic from './data/classic.json' with { type: 'json' }
 import code from './data/code-colours.json' with { type: 'json' }
 import darkPalettes from './data/dark-palettes.json' with { type: 'json' }
+import engine from './data/engine-variables.json' with { type: 'json' }
 import house from './data/house.json' with { type: 'json' }
 import lightPalettes from './data/light-palettes.json' with { type: 'json' }
 import template from './data/template.json' with { type: 'json' }
+import { findLegible } from './legible'
 
 type Variant = 'dark' | 'light'
 type Values = Readonly<Record<string, string>>
@@ -68,48 +71,60 @@ function withAlpha(colour: string, alpha: number): string {
   return `rgba(${channels.map((channel) => Number.parseInt(channel, 16)).join(', ')}, ${alpha})`
 }
 
-function paletteSheet(palette: Values, variant: Variant): string {
-  const values: Record<string, string> = {}
+interface Theme {
+  properties: Values
+  rules: readonly Rule[]
+  /** What the rules may name. */
+  literals: Values
+}
+
+function paletteTheme(palette: Values, variant: Variant): Theme {
+  const properties: Record<string, string> = {}
   const get = (name = ''): string => {
-    const value = values[name] ?? palette[name]
+    const value = properties[name] ?? palette[name]
     if (value === undefined) throw new Error(`A palette lacks "${name}".`)
     return value
   }
   for (const { name, kind, from, to, value, alpha } of template.properties as readonly TemplateProperty[]) {
-    if (kind === 'reference') values[name] = `var(--${to})`
-    else if (kind === 'derived' && alpha) values[name] = withAlpha(get(from), alpha[variant])
-    else if (kind === 'fixed' && value) values[name] = typeof value === 'string' ? value : value[variant]
-    else values[name] = get(kind === 'repeat' ? from : name)
+    if (kind === 'reference') properties[name] = `var(--${to})`
+    else if (kind === 'derived' && alpha) properties[name] = withAlpha(get(from), alpha[variant])
+    else if (kind === 'fixed' && value) properties[name] = typeof value === 'string' ? value : value[variant]
+    else properties[name] = get(kind === 'repeat' ? from : name)
   }
   const { derivedFrom, alpha } = template.literals.titleButtonHover
-  const literals = {
-    ...palette,
-    ...values,
-    titleButtonHover: withAlpha(get(derivedFrom), alpha[variant]),
-  }
-  return [root(values), ...template.rules.map((rule) => writeRule(rule, literals))].join('\n')
+  const titleButtonHover = withAlpha(get(derivedFrom), alpha[variant])
+  return { properties, rules: template.rules, literals: { ...palette, ...properties, titleButtonHover } }
 }
 
-/**
- * In the tables of these themes "floatShadow" is a colour, which their own rules draw with. Everywhere else it
- * is a whole shadow, so theirs gets a name of its own.
- */
-const nameShadowColour = (sheet: string): string => sheet.replaceAll('--floatShadow', '--floatShadowColor')
+const findIn = <Value>(table: Readonly<Record<string, Value>>, id: string): Value | undefined => table[id]
+
+function findTheme(id: string): Theme {
+  const own = findIn<Values>(house, id)
+  if (own) return { properties: own, rules: [], literals: own }
+  const dark = findIn<Values>(darkPalettes, id)
+  if (dark) return paletteTheme(dark, 'dark')
+  const light = findIn<Values>(lightPalettes, id)
+  if (light) return paletteTheme(light, 'light')
+  const theme = findIn<{ properties: Values; rules: readonly Rule[] }>(classic, id)
+  if (!theme) throw new Error(`There is no theme "${id}".`)
+  // They draw a tick box for a form field, which no longer is one; ours takes their colours.
+  const rules = theme.rules.filter(({ selector }) => !selector.includes('.vn-task-list-item >'))
+  return { properties: theme.properties, rules, literals: theme.properties }
+}
 
 export function editorSheet(id: string): string {
-  const find = <Theme>(table: Readonly<Record<string, Theme>>): Theme | undefined => table[id]
-  const own = find<Values>(house)
-  if (own) return root(own)
-  const dark = find<Values>(darkPalettes)
-  if (dark) return nameShadowColour(paletteSheet(dark, 'dark'))
-  const light = find<Values>(lightPalettes)
-  if (light) return nameShadowColour(paletteSheet(light, 'light'))
-  const theme = find<{ properties: Values; rules: readonly Rule[] }>(classic)
-  if (!theme) throw new Error(`There is no theme "${id}".`)
-  return nameShadowColour(
-    [root(theme.properties), ...theme.rules.map((rule) => writeRule(rule, theme.properties))].join('\n'),
-  )
+  const { properties, rules, literals } = findTheme(id)
+  const sheet = [root(properties), ...rules.map((rule) => writeRule(rule, literals))].join('\n')
+  // Outside the house "floatShadow" is a colour, which the theme's own rules draw with. Everywhere else it is a
+  // whole shadow, so theirs gets a name of its own.
+  return id in house ? sheet : sheet.replaceAll('--floatShadow', '--floatShadowColor')
 }
+
+/** What makes all text of a theme readable; "light" has no sheet but the application's own values. */
+export const legibleSheet = (id: string): string =>
+  id in house
+    ? ''
+    : root(findLegible({ ...base.root, ...engine.root, ...(id === 'light' ? {} : findTheme(id).properties) }))
 
 function codeRules(id: string): { rules: readonly CodeRule[]; colours: Values } {
   const rules: readonly CodeRule[] = code.template
@@ -142,17 +157,20 @@ export function codeSheet(id: string): string {
     .join('\n')
 }
 
-/** The source of a module with the sheets of these themes as constants, and a getter for each. */
-export function writeThemeModule(ids: readonly string[]): string {
-  const themes = catalogue.filter(({ id }) => ids.includes(id))
-  const sources = themes.map(({ id, getter, editorSheet: name, codeColours }) => {
-    if (!getter || !name || !codeColours) throw new Error(`The theme "${id}" has no sheet.`)
-    return [
-      `const ${name} = ${JSON.stringify(editorSheet(id))}`,
+/** The source of a module with the sheets of the themes as constants, and a getter for each. */
+export function writeThemeModule(): string {
+  const themes = catalogue.filter(({ getter }) => getter)
+  const sources = themes.map(({ id, getter, editorSheet: name, codeColours = '' }) =>
+    [
+      `const ${name} = ${JSON.stringify(`${editorSheet(id)}\n${legibleSheet(id)}`)}`,
       `const ${getter}Code = ${JSON.stringify(codeSheet(codeColours))}`,
       `const ${getter} = () => ${name} + '\\n' + ${getter}Code`,
-    ].join('\n')
-  })
+    ].join('\n'),
+  )
   const getters = themes.map(({ id, getter }) => `${JSON.stringify(id)}: ${getter}`)
-  return [...sources, `export const themeGetters = { ${getters.join(', ')} }`].join('\n')
+  return [
+    ...sources,
+    `export const themeGetters = { ${getters.join(', ')} }`,
+    `export const lightLegible = ${JSON.stringify(legibleSheet('light'))}`,
+  ].join('\n')
 }
