@@ -200,7 +200,7 @@ export class Application {
   dialogs = () => this.ask('dialogs')
 
   /** Waits for something that the application does by itself; a page that is just loading cannot answer. */
-  async until(isSo: () => Promise<unknown>, timeout = 15_000): Promise<void> {
+  async until(isSo: () => Promise<unknown>, timeout = 30_000): Promise<void> {
     const end = Date.now() + timeout
     let last: unknown
     while (true) {

@@ -146,6 +146,7 @@ it('numbers headings and equations across far groups', async () => {
   await surroundings()
   // The end of a long document is read and drawn after its start.
   const lastGroup = () => page.domNode.lastElementChild?.lastElementChild as Element
+  await expect.poll(() => editor.vorna.editor.jsonState.isRead).toBe(true)
   await expect.poll(() => getComputedStyle(lastGroup()).counterReset).not.toBe('none')
   const last = lastGroup()
   const numbersBefore = getComputedStyle(last).counterReset

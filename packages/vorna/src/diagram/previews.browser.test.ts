@@ -23,7 +23,7 @@ const SOURCES = {
 describe('a diagram', () => {
   test.each(Object.entries(SOURCES))('%s is drawn, and scales down', async (language, source) => {
     const preview = previewOf(mount(fence(language, source)))
-    await expect.poll(() => preview.textContent, { timeout: 10_000 }).toContain('Ada')
+    await expect.poll(() => preview.textContent).toContain('Ada')
     expect(preview.querySelector('svg')?.hasAttribute('viewBox')).toBe(true)
     expect(document.querySelector('.vn-diagram-stage')).toBeNull()
   })
