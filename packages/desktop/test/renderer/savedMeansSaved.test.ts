@@ -162,6 +162,34 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['other text', false],
   },
+  'type and delete in the source view, and go to another tab': {
+    steps({ store, open }) {
+      const source = new SourceView(store)
+      source.set('one source')
+      source.set('one')
+      open('/b.md', 'b')
+      source.leave()
+    },
+    ends: ['one', true],
+  },
+  'edit in the source view, go to another tab and back, type the text on disk': {
+    steps({ store, view, open, tab }) {
+      const source = new SourceView(store)
+      source.set('on')
+      open('/b.md', 'b')
+      source.leave()
+      store.UPDATE_CURRENT_FILE(tab('/a.md'))
+      view.type('e')
+    },
+    ends: ['one', true],
+  },
+  'an empty line at the end': {
+    steps({ view, store }) {
+      store.currentFile!.trimTrailingNewline = 3
+      view.type('\n\n')
+    },
+    ends: ['one\n\n', false],
+  },
   'rename with unsaved text': {
     steps({ view, store }) {
       view.type(' two')

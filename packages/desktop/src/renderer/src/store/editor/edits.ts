@@ -6,7 +6,7 @@ import type { IFileState, TabCursor, TabHistory, WordCount } from '../../../../c
 import { ipc } from '../../services/bridge'
 import { windowId } from '../../services/environment'
 import { forgetHistories, getSyntheticHistory } from '../../util/contentIds'
-import { adjustTrailingNewlines } from '../../util/trailingNewlines'
+import { adjustTrailingNewlines, trimTrailingNewlines } from '../../util/trailingNewlines'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { createApplicationMenuState, createSelectionFormatState, type StoreSelection } from '../menuState'
 import { NO_SAVED_ID } from '../tabs'
@@ -28,6 +28,10 @@ export interface ContentCommit {
   since?: number
 }
 
+/** Content ids leave them out. */
+const differInLineEnds = (text: string, other = text): boolean =>
+  text.length !== other.length && trimTrailingNewlines(text) === trimTrailingNewlines(other)
+
 export type Edits = ReturnType<typeof createEdits>
 
 export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) {
@@ -35,17 +39,21 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
 
   /** Tabs whose text was changed in the source view since the rendered editor last had it. */
   const sourceEdits = new Set<string>()
+  /** What is on disk of tabs that hold another text. Missing where that would not make the tab saved. */
+  const diskTexts = new WeakMap<IFileState, string>()
 
   /** The tab is no longer what the disk holds, and no undo can make it so. */
   function markUnsaved(tab: IFileState): void {
     tab.isSaved = false
     tab.lastSavedHistoryId = NO_SAVED_ID
+    diskTexts.delete(tab)
   }
 
   /** The disk holds this text, in the tab's format. The tab may hold a newer one. */
   function markWritten(tab: IFileState, markdown: string): void {
     tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(markdown)
     tab.isSaved = tab.markdown === markdown
+    diskTexts.set(tab, markdown)
     dropTabNotification(tab, FILE_CHANGED)
   }
 
@@ -62,10 +70,12 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     if (!tab) return
 
     const previous = tab.markdown
-    const markdown = adjustTrailingNewlines(commit.markdown, tab.trimTrailingNewline)
+    const onDisk = tab.isSaved ? previous : diskTexts.get(tab)
+    const markdown =
+      commit.markdown === onDisk ? onDisk : adjustTrailingNewlines(commit.markdown, tab.trimTrailingNewline)
     tab.markdown = markdown
     // The editor's first change of a blank document, which nobody made.
-    if (previous === '' && markdown === '\n') {
+    if (previous === '' && markdown === '\n' && markdown !== onDisk) {
       debouncedSendBufferedState()
       return
     }
@@ -77,12 +87,13 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     if (commit.blocks) tab.blocks = commit.blocks
     if (toc && tab === currentFile.value && !isEqual(toc, listToc.value)) UPDATE_TOC(toc)
 
+    if (onDisk !== undefined) diskTexts.set(tab, onDisk)
     if (history) {
       sourceEdits.delete(id)
-      tab.isSaved = !isChanged(tab, history)
+      tab.isSaved = !isChanged(tab, history) && !differInLineEnds(markdown, onDisk)
     } else if (markdown !== previous) {
       sourceEdits.add(id)
-      tab.isSaved = false
+      tab.isSaved = markdown === onDisk
     }
     scheduleAutoSave(tab)
     debouncedSendBufferedState(markdown === previous ? {} : { textAtRiskSince: commit.since ?? Date.now() })
@@ -95,7 +106,10 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
   function dropStaleHistories(tab: IFileState): void {
     if (!sourceEdits.delete(tab.id)) return
     forgetHistories(tab.id)
-    tab.lastSavedHistoryId = tab.isSaved ? 0 : NO_SAVED_ID
+    const onDisk = diskTexts.get(tab)
+    if (tab.isSaved) tab.lastSavedHistoryId = 0
+    else if (onDisk === undefined) tab.lastSavedHistoryId = NO_SAVED_ID
+    else tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(onDisk)
   }
 
   function PERSIST_CURSOR(id: string, cursor: TabCursor | null): void {

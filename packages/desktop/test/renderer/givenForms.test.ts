@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { GivenForms } from '../../src/renderer/src/components/editorView/givenForms'
+
+test.for([
+  ['three line ends', 'a\n\n\n', 'a\n', 'ab\n', 'ab\n\n\n'],
+  ['no line end', 'a', 'a\n', 'ab\n', 'ab'],
+  ['lines added at the end', 'a', 'a\n', 'a\n\n\n', 'a\n\n\n'],
+  ['nothing left', 'a\n\n\n', 'a\n', '\n', ''],
+  ['everything undone', '* a\n\n', '- a\n', '- a\n', '* a\n\n'],
+] as const)('the end of a document: %s', ([, given, written, edited, expected]) => {
+  const forms = new GivenForms()
+  forms.give('tab', given)
+  expect(forms.restore('tab', written)).toBe(given)
+  forms.compare(() => written)
+  expect(forms.restore('tab', edited)).toBe(expected)
+})
+
+test('the end that was given last counts', () => {
+  const forms = new GivenForms()
+  forms.add('tab', 'a\n\n\n', 'a\n')
+  forms.add('tab', 'b\n', 'b\n')
+  expect(forms.restore('tab', 'bc\n')).toBe('bc\n')
+})
