@@ -1,14 +1,29 @@
 /** What office programs put on the clipboard, in the words of ordinary HTML. */
 
+import { rename } from './webHtml'
+
+/** Kinds of paragraph that have an element of their own. */
+const PARAGRAPHS = [
+  ['MsoTitle', 'h1'],
+  ['MsoQuote', 'blockquote'],
+  ['MsoIntenseQuote', 'blockquote'],
+] as const
+
 export function mendOfficeHtml(body: HTMLElement) {
-  const { ownerDocument: document } = body
+  const isOffice = body.ownerDocument.querySelector('meta[name="generator" i], [class^="Mso"]') !== null
   // They wrap their source, while a line break in other HTML is one that somebody has made.
-  if (document.querySelector('meta[name="generator" i], [class^="Mso"]')) joinSourceLines(body)
+  if (isOffice) joinSourceLines(body)
+  for (const end of body.querySelectorAll('.EOP')) end.remove()
+  for (const [kind, name] of PARAGRAPHS)
+    for (const paragraph of body.querySelectorAll(`p.${kind}`)) rename(paragraph, name)
   gatherListParagraphs(body)
+  for (const marker of body.querySelectorAll('[style*="mso-list" i] [style*="mso-list:" i]'))
+    marker.textContent = `${marker.textContent.trim()} `
   for (const list of body.querySelectorAll(':is(ul, ol) > :is(ul, ol)')) list.previousElementSibling?.append(list)
   for (const paragraph of body.querySelectorAll<HTMLElement>('li > p')) {
     // Lines that stand close together.
-    if (Number.parseFloat(paragraph.style.marginBottom) === 0) paragraph.replaceWith(...paragraph.childNodes)
+    if (isOffice || Number.parseFloat(paragraph.style.marginBottom) === 0)
+      paragraph.replaceWith(...paragraph.childNodes)
   }
 }
 

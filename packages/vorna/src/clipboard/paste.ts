@@ -10,6 +10,7 @@ import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { getClipboardImageFile, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { replaceRange, toCellText } from './joinText'
+import { placeCode, readEditorLanguage } from './pastedCode'
 import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
@@ -18,6 +19,8 @@ export interface IPasteRequest {
   html: string
   imageFile: File | null
   pasteType: PasteType
+  /** Of the editor that the text is from, if it says so. */
+  language?: string
 }
 
 /** Where a paste lands. The text between the offsets is replaced. */
@@ -36,10 +39,12 @@ export async function pasteSelection(hub: Clipboard, event: ClipboardEvent) {
   if (!data) return
   // Gone once the event is over.
   const text = data.getData('text/plain')
-  const html = data.getData('text/html')
+  const language = readEditorLanguage(data)
+  // Markdown is no code, however colourful.
+  const html = /^(?:markdown|plaintext)$/.test(language) ? '' : data.getData('text/html')
   // Office programs add a picture of the text.
   const imageFile = text ? null : getClipboardImageFile(data)
-  await applyPaste(hub, { text, html, imageFile, pasteType: hub.pasteType })
+  await applyPaste(hub, { text, html, imageFile, pasteType: hub.pasteType, language })
 }
 
 export async function pastePlainText(hub: Clipboard, text: string) {
@@ -65,7 +70,7 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   if (!isStillThere()) return
   vorna.editor.history.asOneStep(() => {
     const context = takePlace(hub)
-    if (context) applyText(hub, context, { text, html, type, pasteType: request.pasteType })
+    if (context) applyText(hub, context, { ...request, text, html, type })
   })
 }
 
@@ -133,23 +138,23 @@ export function getCopyTextType(html: string, text: string, pasteType: PasteType
 // ---------------------------------------------------------------------------------------------
 // Where it goes
 
-interface ICopiedText {
-  text: string
-  html: string
+interface ICopiedText extends IPasteRequest {
   type: CopyTextType
-  pasteType: PasteType
 }
 
-function applyText(hub: Clipboard, context: IPasteContext, { text, html, type, pasteType }: ICopiedText) {
-  const { anchorBlock } = context
+function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) {
+  const { text, html, type, pasteType, language = '' } = copied
+  const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
   const toMarkdown = () => new HtmlToMarkdown({ bulletListMarker: hub.vorna.options.bulletListMarker }).generate(html)
 
   if (/^ +$/.test(text) && type !== 'code') applyLiteralPaste(context, text)
   else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))
     applyLiteralPaste(context, type === 'html' && !isCode ? toMarkdown() : text)
-  else if (type === 'html') applyParsedPaste(hub, context, toMarkdown())
-  else if (type === 'text') applyParsedPaste(hub, context, text)
+  else if (type === 'html') {
+    const isWithinText = start > 0 || end < anchorBlock.text.length
+    applyParsedPaste(hub, context, placeCode({ markdown: toMarkdown(), text, language, isWithinText }))
+  } else if (type === 'text') applyParsedPaste(hub, context, text)
   else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
   else applyHtmlBlockPaste(context, text.trim())
 }

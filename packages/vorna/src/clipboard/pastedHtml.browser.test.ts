@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { paste } from '../../test/support/clipboard'
+import { clipboardEvent, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
 
 beforeEach(() => {
@@ -110,6 +110,35 @@ describe('addresses', () => {
     answer(new Response(''))
     await pasted
     expect(editor.marked()).toBe('a\n\n|b')
+  })
+})
+
+describe('code that is all of the paste', () => {
+  const pre = (code: string) => `<meta charset='utf-8'><pre><code>${code}</code></pre>`
+  test.each([
+    ['a word, among others', 'run |now', pre('npm test'), 'npm test', 'run `npm test`|now'],
+    ['a word, alone', '|', pre('npm test'), 'npm test', '```\nnpm test|\n```'],
+    ['lines', '|', pre('# a\n  b'), '# a\n  b', '```\n# a\n  b|\n```'],
+    ['the source of a document', '|', pre('## a\n- b'), '## a\n- b', '## a\n\n- b|'],
+  ])('%s', async (_name, target, html, text, expected) => {
+    const editor = mount(target)
+    await paste(editor, { html, text })
+    expect(editor.marked()).toBe(expected)
+  })
+
+  test.each([
+    ['typescript', '```typescript\na: *b*\nc|\n```'],
+    ['markdown', 'a: *b*\nc|'],
+  ])('from an editor that says it is %s', async (mode, expected) => {
+    const editor = mount('|')
+    const style = 'font-family: monospace; white-space: pre;'
+    const event = clipboardEvent('paste', {
+      html: `<div style="${style}"><div>a: <b>*b*</b></div><div>c</div></div>`,
+      text: 'a: *b*\nc',
+    })
+    event.clipboardData?.setData('vscode-editor-data', JSON.stringify({ version: 1, mode }))
+    await editor.vorna.editor.clipboard.pasteHandler(event)
+    expect(editor.marked()).toBe(expected)
   })
 })
 

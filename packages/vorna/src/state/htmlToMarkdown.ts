@@ -1,6 +1,7 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
 import { withoutDeepNesting } from './deepHtml'
+import { wrapCode } from './htmlCode'
 import { addTableRules } from './htmlTables'
 
 /** Written as HTML, which Markdown holds as it is. */
@@ -39,20 +40,6 @@ function flatten(body: HTMLElement): void {
   for (const element of level) element.replaceChildren(element.textContent ?? '')
 }
 
-/** The converter knows code by a "code" element that is the first thing in a "pre". Many pages write none. */
-function wrapCode(pre: HTMLPreElement): void {
-  if (pre.classList.contains('multiple-math') || pre.firstChild?.nodeName === 'CODE') return
-  for (const lineBreak of pre.querySelectorAll('br')) lineBreak.replaceWith('\n')
-  const code = pre.ownerDocument.createElement('code')
-  const classes = [pre.querySelector('code'), pre, pre.parentElement]
-    .map((element) => element?.className ?? '')
-    .join(' ')
-  const language = /\b(?:language-|lang-|highlight-(?:source|text)-)([\w+#-]+)/.exec(classes)?.[1]
-  if (language) code.className = `language-${language}`
-  code.textContent = pre.textContent
-  pre.replaceChildren(code)
-}
-
 function blankReplacement(_content: string, node: HTMLElement): string {
   if (node.classList.contains(CLASS_NAMES.VN_SOFT_LINE_BREAK)) return '\n'
   if (node.classList.contains(CLASS_NAMES.VN_HARD_LINE_BREAK)) return '  \n'
@@ -76,7 +63,7 @@ function turnSoftBreakToSpan(body: HTMLElement): void {
 
 function withSoftBreaks(text: string, document: Document): Array<string | Element> {
   const [, start = '', inner = '', end = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(text) ?? []
-  const lines = inner.split('\n')
+  const lines = inner.split(/[ \t]*\n[ \t]*/)
   return lines.flatMap((line, index) => {
     const first = index === 0 ? start + line : line
     if (index === lines.length - 1) return [first + end]

@@ -6,7 +6,7 @@ export interface IClipboardContents {
   files?: File[]
 }
 
-function eventWith(type: string, { text, html, files = [] }: IClipboardContents): ClipboardEvent {
+export function clipboardEvent(type: string, { text, html, files = [] }: IClipboardContents): ClipboardEvent {
   const clipboardData = new DataTransfer()
   if (text !== undefined) clipboardData.setData('text/plain', text)
   if (html !== undefined) clipboardData.setData('text/html', html)
@@ -19,7 +19,7 @@ export function copy(
   { vorna }: TestEditor,
   type: 'copy' | 'cut' = 'copy',
 ): Required<Omit<IClipboardContents, 'files'>> {
-  const event = eventWith(type, {})
+  const event = clipboardEvent(type, {})
   vorna.domNode.dispatchEvent(event)
   return {
     text: event.clipboardData?.getData('text/plain') ?? '',
@@ -29,5 +29,5 @@ export function copy(
 
 /** Settles when the paste has been applied. */
 export async function paste({ vorna }: TestEditor, contents: IClipboardContents) {
-  await vorna.editor.clipboard.pasteHandler(eventWith('paste', contents))
+  await vorna.editor.clipboard.pasteHandler(clipboardEvent('paste', contents))
 }

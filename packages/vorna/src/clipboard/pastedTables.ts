@@ -1,0 +1,61 @@
+/** Tables of other programs in the shape that Markdown has: a header, one line a cell, and no spans. */
+import { rename } from './webHtml'
+
+/** What a browser accepts as one cell's span, and the cells up to which spans may widen a table. */
+const MAX_SPAN = 1000
+const MAX_CELLS = 5000
+
+const spanOf = (cell: HTMLTableCellElement, name: string) => Math.trunc(Number(cell.getAttribute(name))) || 1
+
+/** Empty cells stand for the rest of a wide or high one. */
+export function expandTableColspans(table: HTMLTableElement) {
+  const rows = [...table.rows]
+  const widest = rows.reduce((width, { cells }) => Math.max(width, cells.length), 1)
+  // All rows become as wide as the widest.
+  const limit = Math.max(widest, Math.min(MAX_SPAN, Math.floor(MAX_CELLS / rows.length)))
+  /** Of each column, the rows that a cell above still covers. */
+  const covered: number[] = []
+  for (const row of rows) {
+    const expanded: Element[] = []
+    const fill = (name: string) => {
+      while ((covered[expanded.length] ?? 0) > 0 && expanded.length < limit) {
+        covered[expanded.length] = (covered[expanded.length] ?? 0) - 1
+        expanded.push(table.ownerDocument.createElement(name))
+      }
+    }
+    for (const cell of [...row.cells]) {
+      fill(cell.localName)
+      const width = Math.max(1, Math.min(spanOf(cell, 'colspan'), limit - expanded.length))
+      const height = Math.min(spanOf(cell, 'rowspan'), rows.length)
+      cell.removeAttribute('colspan')
+      cell.removeAttribute('rowspan')
+      for (let column = 0; column < width; column++) {
+        covered[expanded.length] = height - 1
+        expanded.push(column === 0 ? cell : table.ownerDocument.createElement(cell.localName))
+      }
+    }
+    fill('td')
+    row.replaceChildren(...expanded)
+  }
+}
+
+/** The first row is the header, and each cell has one line. */
+export function normalizeTable(table: HTMLTableElement) {
+  const [header] = table.rows
+  if (header?.firstElementChild?.localName !== 'th') {
+    for (const cell of header?.cells ?? []) rename(cell, 'th')
+  }
+  for (const paragraph of table.querySelectorAll('p')) {
+    if (paragraph.nextElementSibling?.localName === 'p') {
+      if (paragraph.nextSibling instanceof Text) paragraph.nextSibling.remove()
+      paragraph.after('<br>')
+    }
+    rename(paragraph, 'span')
+  }
+  for (const lineBreak of table.querySelectorAll('td br')) {
+    const { previousSibling, nextSibling } = lineBreak
+    if (previousSibling instanceof Text) previousSibling.data = previousSibling.data.trimEnd()
+    if (nextSibling instanceof Text) nextSibling.data = nextSibling.data.trimStart()
+    lineBreak.replaceWith('<br>')
+  }
+}

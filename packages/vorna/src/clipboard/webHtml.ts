@@ -1,0 +1,114 @@
+/** What pages carry beside their text, and what they say by looks alone, in the words of ordinary HTML. */
+import { DEFAULT_KEEPS } from '../state/htmlToMarkdown'
+
+export function mendWebHtml(body: HTMLElement) {
+  for (const math of body.querySelectorAll('math')) writeFormula(math)
+  for (const element of body.querySelectorAll('button, select, textarea, svg:not(svg svg)')) element.remove()
+  for (const heading of body.querySelectorAll('p[role="heading"]')) {
+    const level = Number(heading.getAttribute('aria-level'))
+    if (level >= 1 && level <= 6) rename(heading, `h${level}`)
+  }
+  for (const link of body.querySelectorAll('a')) if (isEmpty(link)) link.remove()
+  for (const image of body.querySelectorAll('img')) {
+    image.alt = image.alt.replace(/\s+/g, ' ')
+    if (image.title) image.title = image.title.replace(/\s+/g, ' ')
+  }
+  for (const element of body.querySelectorAll<HTMLElement>('span[style]')) nameStyle(element)
+  for (const element of body.querySelectorAll(DEFAULT_KEEPS.join())) strip(element)
+  for (const list of body.querySelectorAll('ul, ol')) joinList(list)
+  for (const lineBreak of [...body.querySelectorAll('br')].reverse()) if (isLastInBlock(lineBreak)) lineBreak.remove()
+}
+
+export function rename(element: Element, name: string) {
+  const renamed = element.ownerDocument.createElement(name)
+  for (const { name: attribute, value } of element.attributes) renamed.setAttribute(attribute, value)
+  renamed.append(...element.childNodes)
+  element.replaceWith(renamed)
+}
+
+/** Formulas are drawn several times over, for eyes and for readers, with their source in between. */
+function writeFormula(math: Element) {
+  const source =
+    math.querySelector('annotation[encoding="application/x-tex"]')?.textContent ?? math.getAttribute('alttext')
+  if (!source?.trim()) return
+  const tex = source.trim().replace(/^\{\\displaystyle\s+([\s\S]*)\}$/, '$1')
+  const display = math.closest('.katex-display, mjx-container[display="true"]')
+  const drawn = display ?? math.closest('.katex, mjx-container, .mwe-math-element') ?? math
+  const isBlock = display !== null || math.getAttribute('display') === 'block'
+  const formula = math.ownerDocument.createElement(isBlock ? 'pre' : 'span')
+  if (isBlock) formula.className = 'multiple-math'
+  formula.textContent = isBlock ? tex : `$${tex.replace(/\s+/g, ' ')}$`
+  drawn.replaceWith(formula)
+}
+
+/** Headings carry links to themselves, which show nothing or a sign. */
+const isEmpty = (link: HTMLAnchorElement) => /^[\s#¶§🔗\u200b]*$/u.test(link.textContent) && !link.querySelector('img')
+
+const STYLES = [
+  ['text-decoration', /line-through/, 'del'],
+  ['vertical-align', /^super$/, 'sup'],
+  ['vertical-align', /^sub$/, 'sub'],
+] as const
+
+function nameStyle(element: HTMLElement) {
+  for (const [property, value, name] of STYLES) {
+    if (!value.test(element.style.getPropertyValue(property)) || element.closest(name) || !element.textContent.trim())
+      continue
+    const named = element.ownerDocument.createElement(name)
+    element.replaceWith(named)
+    named.append(element)
+  }
+}
+
+/** These stay HTML in the Markdown, where nobody wants to read styles. */
+function strip(element: Element) {
+  // Links are underlined anyway.
+  if (element.localName === 'u' && (element.closest('a') || element.querySelector('a'))) {
+    element.replaceWith(...element.childNodes)
+    return
+  }
+  for (const inner of [element, ...element.querySelectorAll('*')]) {
+    for (const { name } of [...inner.attributes]) if (!/^(?:href|src|alt)$/.test(name)) inner.removeAttribute(name)
+    if (inner.localName === 'span') inner.replaceWith(...inner.childNodes)
+  }
+}
+
+const isList = (element: Element | null | undefined): element is Element => /^[uo]l$/.test(element?.localName ?? '')
+
+/** Some programs write each item, or each level, as a list of its own that names its depth. */
+const depthOf = (list: Element) => {
+  const level = list.firstElementChild?.getAttribute('data-aria-level')
+  return level ? Number(level) - 1 : Number(list.getAttribute('data-indent'))
+}
+
+function joinList(list: Element) {
+  const { parentElement: wrapper } = list
+  if (wrapper?.localName === 'div' && wrapper.textContent.trim() === list.textContent.trim()) wrapper.replaceWith(list)
+  let target = list.previousElementSibling
+  if (!isList(target) || (list.previousSibling instanceof Text && list.previousSibling.data.trim())) return
+  for (let depth = depthOf(target); depth < depthOf(list); depth++) {
+    const item: Element | null = target.lastElementChild
+    const inner: Element | null | undefined = item?.lastElementChild
+    if (!isList(inner)) {
+      item?.append(list)
+      return
+    }
+    target = inner
+  }
+  if (target.localName !== list.localName) return
+  target.append(...list.childNodes)
+  list.remove()
+}
+
+const isBlank = (node: Node) => node instanceof Comment || (node instanceof Text && !node.data.trim())
+
+/** Where it shows nothing. */
+function isLastInBlock(lineBreak: Element): boolean {
+  let node: Element | null = lineBreak
+  while (node) {
+    for (let next = node.nextSibling; next; next = next.nextSibling) if (!isBlank(next)) return false
+    node = node.parentElement
+    if (/^(?:p|div|li|td|th|h[1-6]|blockquote|body)$/.test(node?.localName ?? '')) return true
+  }
+  return false
+}
