@@ -1,6 +1,6 @@
 /** What the engine is told of the preferences, at its start and whenever one of them changes. */
 import { pickBy } from 'es-toolkit'
-import { de, en, es, fr, type ILocale, type IVornaOptions, ja, ko, pt, tr, type Vorna, zhCN, zhTW } from 'vorna'
+import { de, en, es, fr, type ILocale, type IVornaOptions, ja, ko, pt, tr, Vorna, zhCN, zhTW } from 'vorna'
 import { watch } from 'vue'
 import { DEFAULT_CODE_FONT_FAMILY, DEFAULT_EDITOR_FONT_FAMILY } from '../../config'
 import { desktop } from '../../services/bridge'
@@ -38,6 +38,9 @@ const same =
   <Key extends keyof PreferencesState & keyof IVornaOptions>(key: Key): Source =>
   (preferences) => ({ [key]: preferences[key] })
 
+/** The hint tells of a tool, and promises nothing without it. */
+const hasQuickInsert = () => Vorna.plugins.some(({ plugin }) => plugin.pluginName === 'quickInsert')
+
 /** Take effect where the engine reads them next. */
 const LIVE: readonly Source[] = [
   same('fontSize'),
@@ -56,7 +59,7 @@ const LIVE: readonly Source[] = [
   same('autoPairQuote'),
   same('trimUnnecessaryCodeBlockEmptyLines'),
   same('autoCheck'),
-  same('hideQuickInsertHint'),
+  ({ hideQuickInsertHint }) => ({ hideQuickInsertHint: hideQuickInsertHint || !hasQuickInsert() }),
   same('hideLinkPopup'),
   ({ spellcheckerEnabled }) => ({ spellcheckEnabled: spellcheckerEnabled }),
   ({ spellcheckerNoUnderline }) => ({ spellcheckHideMarks: spellcheckerNoUnderline }),
