@@ -1,5 +1,5 @@
 /** Real clipboard events in the running window, with what other programs put there. */
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -114,19 +114,35 @@ test('HTML arrives as Markdown, and an address by the name of its page', async (
   await shows(`## Honey\n\nis **sweet**: [All about bees](${address})`)
 })
 
-test('a picture is pasted, and a file is dropped, which is stored where the user wants it', async () => {
-  await application.evaluate(`new Promise((done) => {
-    const canvas = document.createElement('canvas')
-    canvas.toBlob((blob) => done(navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])))
-  })`)
-  await press('Control+V')
+test('pictures that are pasted or dropped are stored where the user wants them', async () => {
+  const pastePicture = async () => {
+    await application.evaluate(`new Promise((done) => {
+      const canvas = document.createElement('canvas')
+      canvas.toBlob((blob) => done(navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])))
+    })`)
+    await press('Control+V')
+  }
+  await pastePicture()
   await application.until(async () => /^!\[\]\(data:image\/png;base64,[^)]+\)$/.test((await markdown()) ?? ''))
 
   await application.evaluate(`desktop.ipc.send('ov::set-user-preference', {
     imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })`)
   await application.drop([join(folder, 'cat.png')], '.vn-content')
   await application.until(async () => /!\[cat\.png\]\(pictures\/[\da-f]{40}\.png\)/.test((await markdown()) ?? ''))
-  expect(readdirSync(join(folder, 'pictures'))).toHaveLength(1)
+  await pastePicture()
+  await application.until(async () => /^!\[\]\(pictures\/[\d-]+-pasted\.png\)$/.test((await markdown()) ?? ''))
+  expect(readdirSync(join(folder, 'pictures'))).toHaveLength(2)
+
+  await press('Control+T')
+  await application.until(async () => (await application.shownText()) === '')
+  await pastePicture()
+  const isAbsolute = async () => /^!\[\]\((\/.+\/images\/[\d-]+-pasted\.png)\)$/.exec((await markdown()) ?? '')?.[1]
+  await application.until(isAbsolute)
+  expect(
+    readFileSync((await isAbsolute()) ?? '')
+      .subarray(1, 4)
+      .toString(),
+  ).toBe('PNG')
 })
 
 test('text is copied as HTML and as rich text, and pasted as plain text', async () => {

@@ -4,7 +4,7 @@ import { access, copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { imageAction } from '../../src/renderer/src/components/editorView/images/imageAction'
+import { imageAction, vornaImageAction } from '../../src/renderer/src/components/editorView/images/imageAction'
 import { imagePathAutoComplete } from '../../src/renderer/src/components/editorView/images/imagePaths'
 import { notification } from '../../src/renderer/src/services/notification'
 import { type PreferencesState, usePreferencesStore } from '../../src/renderer/src/store/preferences'
@@ -91,6 +91,19 @@ test('a file of the page gets the time for a name', async () => {
   const answer = await imageAction(new File(['dog'], 'dog.png'))
   expect(answer).toMatch(/^assets\/\d{4}(?:-\d\d){5}-dog\.png$/)
   expect(readFileSync(join(folder, 'notes', answer), 'utf8')).toBe('dog')
+})
+
+test('a pasted picture becomes a file, unless pictures stay where they are', async () => {
+  const src = `data:image/jpeg;base64,${btoa('owl')}`
+  const paste = () => vornaImageAction({ src, alt: '', title: '' })
+  set({ imageInsertAction: 'path' })
+  expect(await paste()).toBe(src)
+  set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: true })
+  expect(readFileSync(join(folder, 'notes', await paste()), 'utf8')).toBe('owl')
+  saved.store.NEW_UNTITLED_TAB({})
+  const answer = await paste()
+  expect(answer).toMatch(new RegExp(`^${folder}/all/\\d{4}(?:-\\d\\d){5}-pasted\\.jpg$`))
+  expect(readFileSync(answer, 'utf8')).toBe('owl')
 })
 
 test('an upload that fails is told of, and the picture is kept', async () => {

@@ -6,10 +6,16 @@ import { notification } from '../../../services/notification'
 import { useEditorStore } from '../../../store/editor'
 import { usePreferencesStore } from '../../../store/preferences'
 import { useProjectStore } from '../../../store/project'
-import { type Image, moveImageToFolder, uploadImage } from './placeImage'
+import { fileOfDataAddress, type Image, moveImageToFolder, uploadImage } from './placeImage'
 
-/** For the engine, which keeps the source that it has when the answer is empty. */
-export const vornaImageAction = ({ src }: IImageSource): Promise<string> => imageAction(src)
+/**
+ * For the engine, which keeps the source that it has when the answer is empty. A pasted picture, which lies
+ * nowhere yet, becomes a file wherever pictures are stored.
+ */
+export function vornaImageAction({ src }: IImageSource): Promise<string> {
+  const isStored = usePreferencesStore().imageInsertAction !== 'path'
+  return imageAction((isStored && fileOfDataAddress(src)) || src)
+}
 
 /** Empty without a current document. */
 export async function imageAction(image: Image): Promise<string> {

@@ -8,6 +8,17 @@ export type Image = string | File
 
 const bytesOf = async (file: File): Promise<Uint8Array> => new Uint8Array(await file.arrayBuffer())
 
+const EXTENSIONS: Readonly<Record<string, string>> = { jpeg: 'jpg', 'svg+xml': 'svg', 'x-icon': 'ico' }
+
+/** Null for anything but a picture that an address holds itself. */
+export function fileOfDataAddress(address: string): File | null {
+  const [start = '', type = ''] = /^data:image\/([a-z\d.+-]+);base64,/i.exec(address) ?? []
+  if (!start) return null
+  const bytes = Uint8Array.from(atob(address.slice(start.length)), (character) => character.charCodeAt(0))
+  const name = type.toLowerCase()
+  return new File([bytes], `pasted.${EXTENSIONS[name] ?? name}`, { type: `image/${name}` })
+}
+
 /** The SHA-1 digest of a text in lower-case hexadecimal digits. */
 export async function getContentHash(text: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-1', new TextEncoder().encode(text))
