@@ -271,33 +271,33 @@ export class Vorna {
   }
 
   // ---------------------------------------------------------------------------------------------
-  // Commands at the caret: without one, or with a word that they do not know, they do nothing
+  // Commands at the caret, each a step of its own: without one, or with a word that they do not know, they do nothing
 
   /** Toggles an inline format over the selection. */
   format(type: string) {
-    format(this, type)
+    this.editor.history.asOneStep(() => format(this, type))
   }
   /** Turns the block at the caret into another kind, or back. */
   updateParagraph(type: string) {
-    updateParagraph(this, type)
+    this.editor.history.asOneStep(() => updateParagraph(this, type))
   }
   resetToParagraph(block: Parent) {
-    resetToParagraph(this, block)
+    this.editor.history.asOneStep(() => resetToParagraph(this, block))
   }
   duplicate() {
-    duplicate(this)
+    this.editor.history.asOneStep(() => duplicate(this))
   }
   deleteParagraph() {
-    deleteParagraph(this)
+    this.editor.history.asOneStep(() => deleteParagraph(this))
   }
   insertParagraph(location: 'before' | 'after' = 'after', text = '', outMost = false) {
-    insertParagraph(this, location, text, outMost)
+    this.editor.history.asOneStep(() => insertParagraph(this, location, text, outMost))
   }
   createTable(size: { rows: number; columns: number }, { replace = false } = {}) {
-    createTable(this, size, replace)
+    this.editor.history.asOneStep(() => createTable(this, size, replace))
   }
   insertImage({ src = '', alt = '' }: { src?: string; alt?: string }) {
-    insertImage(this, { src, alt })
+    this.editor.history.asOneStep(() => insertImage(this, { src, alt }))
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -31,6 +31,9 @@ export class ScrollPage extends Parent<Parent> {
     vorna.domNode.append(page.domNode)
     page.#groups.watch()
     page.#groups.open()
+    vorna.eventCenter.attachDOMEvent(page.domNode, 'mousedown', (event) => {
+      page.#isPressedElsewhere = !page.#isBelow(event)
+    })
     vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
     // The scrolling element is the host's choice, and scroll events do not bubble.
     vorna.eventCenter.attachDOMEvent(
@@ -50,6 +53,8 @@ export class ScrollPage extends Parent<Parent> {
   #focusFrame: number | null = null
   #isUpdatingLabels = false
   #isGrowing = true
+  /** Where the mouse button went down, which is not where every click ends. */
+  #isPressedElsewhere = false
 
   constructor(vorna: Vorna) {
     super(vorna)
@@ -204,12 +209,19 @@ export class ScrollPage extends Parent<Parent> {
     })
   }
 
-  /** A click into the blank below the last block continues the document there. */
+  /** Whether the mouse is in the blank below the last block. */
+  #isBelow({ target, clientY }: MouseEvent): boolean {
+    const last = this.lastChild
+    if (!last || !isElement(target) || getBlock(target) !== this) return false
+    this.reveal(last)
+    return clientY > last.domNode.getBoundingClientRect().bottom
+  }
+
+  /** A click there continues the document, but a selection may begin or end there too. */
   #clickHandler(event: MouseEvent) {
     const last = this.lastChild
-    if (!last || !isElement(event.target) || getBlock(event.target) !== this) return
-    this.reveal(last)
-    if (event.clientY <= last.domNode.getBoundingClientRect().bottom) return
+    const hasSelected = event.shiftKey || this.#isPressedElsewhere || document.getSelection()?.isCollapsed === false
+    if (!last || hasSelected || !this.#isBelow(event)) return
     const content = last.is('paragraph') ? last.lastContentInDescendant() : null
     if (content?.text === '') {
       content.setCursor(0, 0)

@@ -105,6 +105,10 @@ export class Editor {
     const { domNode } = this.vorna
     for (const name of ROUTED_EVENTS) domNode.addEventListener(name, (event) => this._route(event))
     domNode.addEventListener('beforeinput', (event) => this._guardInput(event))
+    // Before every listener of the editor, its tools and the page's own menus.
+    const note = () => this.history.noteSelection()
+    this.vorna.eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
+    this.vorna.eventCenter.attachDOMEvent(document, 'pointerdown', note, true)
   }
 
   private _route(event: Event) {
@@ -126,20 +130,30 @@ export class Editor {
     }
     const { block } = selection.anchor
     this.activeContentBlock = block
+    const { column } = this.selection
     switch (event.type) {
       case 'click':
+        column.end()
         return block.clickHandler(event)
       case 'input':
         return block.inputHandler(event)
       case 'keydown':
+        if (!isKeyboardEvent(event)) return
         // A key that is held down is not released in between: the syntax at the caret follows all the same.
-        if (isKeyboardEvent(event) && event.repeat) block.keyupHandler(event)
+        if (event.repeat) this._moved(event, block)
+        column.begin(event, block, selection.anchor.offset)
         return block.keydownHandler(event)
       case 'keyup':
-        return block.keyupHandler(event)
+        return this._moved(event, block)
       default:
         return block.composeHandler(event)
     }
+  }
+
+  /** The page may have moved the caret. */
+  private _moved(event: Event, block: Content) {
+    if (isKeyboardEvent(event)) this.selection.column.correct(event, block)
+    block.keyupHandler(event)
   }
 
   /**

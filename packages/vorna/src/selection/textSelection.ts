@@ -14,7 +14,7 @@ import {
   SelectionDirection,
   SelectionType,
 } from '../types'
-import { getBlock } from '../utils'
+import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import {
@@ -105,6 +105,10 @@ export class TextSelection {
   }
 
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    const { editor } = this.vorna
+    const { activeContentBlock: active } = editor
+    // Commands act on the active content: one that the selection has left must not get them.
+    if (active !== anchor.block && active !== focus.block) editor.activeContentBlock = null
     this.anchor = { offset: anchor.offset }
     this.anchorBlock = anchor.block
     this.anchorPath = anchor.path
@@ -202,10 +206,12 @@ export class TextSelection {
    */
   private _listenSelectActions() {
     const { eventCenter, domNode } = this.vorna
-    const release = () => {
-      const selection = this._isSelecting ? this.getSelection() : null
+    const release = ({ detail, target }: MouseEvent) => {
+      const isParagraph = detail > 2
+      const selection = this._isSelecting || isParagraph ? this.getSelection() : null
       this._isSelecting = false
-      if (selection && !selection.isSelectionInSameBlock) this.setSelection(selection.anchor, selection.focus)
+      if (!selection || selection.isSelectionInSameBlock) return
+      this.setSelection(selection.anchor, isParagraph ? withoutBreak(selection, target) : selection.focus)
     }
     eventCenter.attachDOMEvent(domNode, 'mousedown', ({ shiftKey }) => {
       this._isSelecting = shiftKey
@@ -224,6 +230,13 @@ export function readEndpoint(position: IPagePosition): ISelectionEndpoint | null
   const block = getBlock(element)
   if (!element || !block?.isContent() || !block.outMostBlock) return null
   return { offset: getOffsetOfPosition(position, element), block, path: block.path }
+}
+
+/** A triple click takes the break behind the text along: what is typed then would pull up the next block. */
+function withoutBreak({ focus, direction }: ISelection, released: EventTarget | null): ISelectionEndpoint {
+  const block = isElement(released) ? getBlock(findContentDOM(released)) : null
+  const isBehind = direction === SelectionDirection.FORWARD && focus.offset === 0 && block !== focus.block
+  return isBehind && block?.isContent() ? { offset: block.text.length, block, path: block.path } : focus
 }
 
 function legalPosition(block: Content, offset: number): IPagePosition {

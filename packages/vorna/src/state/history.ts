@@ -97,9 +97,17 @@ export class History {
     if (this._stack.undo.length > this._options.maxStack) this._stack.undo.shift()
   }
 
+  /** Before a key or a click that may edit: undoing the edit brings this caret back. */
+  noteSelection() {
+    // Edits that still wait for their frame began at the caret that was noted before them.
+    if (this.vorna.editor.jsonState.isWaiting) return
+    const selection = this.#currentSelection()
+    if (selection) this.#readSelection(selection)
+  }
+
   /** Notes the current selection and gives the one noted before it. */
-  #readSelection(): IHistorySelection | null {
-    this._selectionStack = [...this._selectionStack.slice(-1), this.#currentSelection()]
+  #readSelection(current = this.#currentSelection()): IHistorySelection | null {
+    this._selectionStack = [...this._selectionStack.slice(-1), current]
     return this._selectionStack.length > 1 ? (this._selectionStack[0] ?? null) : null
   }
 
@@ -151,7 +159,7 @@ export class History {
     const { jsonState } = this.vorna.editor
     jsonState.flush()
     this.cutoff()
-    this.#readSelection()
+    this.noteSelection()
     const before = this._stack.undo.at(-1)
     try {
       run()

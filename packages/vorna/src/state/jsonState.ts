@@ -216,6 +216,11 @@ export class JSONState {
     else this._rafId = requestAnimationFrame(() => this.#onFrame())
   }
 
+  /** Whether edits wait for the next frame. */
+  get isWaiting(): boolean {
+    return this._rafId !== null
+  }
+
   /** Applies what waits for the next frame now. */
   flush() {
     if (this._rafId === null) return

@@ -285,6 +285,7 @@ export abstract class Content extends TreeNode {
     }
     const isRTL = this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
     const backwardKey = isRTL ? 'ArrowRight' : 'ArrowLeft'
+    const { column } = this.selection
     const { offset } = cursor.start
     const isBackward = event.key === 'ArrowUp' || (event.key === backwardKey && offset === 0)
     const isForward =
@@ -294,13 +295,14 @@ export abstract class Content extends TreeNode {
       event.preventDefault()
       event.stopPropagation()
       const target = this.previousContentInContext()
-      if (target) this._leaveFor(target, target.text.length)
+      if (target) this._leaveFor(target, (isVertical ? column.find(target, true) : null) ?? target.text.length)
       else if (offset > 0) this.setCursor(0, 0, true)
     } else if (isForward) {
       event.preventDefault()
       event.stopPropagation()
       const target = this.nextContentInContext() ?? (this.text === '' ? null : this._appendParagraph())
-      if (target) this._leaveFor(target, adjustOffset(0, target, event))
+      const offset = isVertical && target ? column.find(target, false) : null
+      if (target) this._leaveFor(target, offset ?? adjustOffset(0, target, event))
     }
   }
 

@@ -3,7 +3,7 @@ import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRende
 import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
-import { isElement, isInputEvent, isMouseEvent } from '../../utils'
+import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
@@ -108,10 +108,7 @@ export abstract class Format extends Content {
     const selection = document.getSelection()
     if (!data || !cursor?.isCollapsed || !selection) return
     const { offset } = cursor.start
-    const isBeside = flattenTokens(this.inlineRenderer.tokensOf(this)).some(
-      (token) => isImage(token) && (token.range.start === offset || token.range.end === offset),
-    )
-    if (!isBeside) return
+    if (!this._imageAt(offset, 'start') && !this._imageAt(offset, 'end')) return
     event.preventDefault()
     const typed = document.createTextNode(data)
     selection.getRangeAt(0).insertNode(typed)
@@ -133,6 +130,20 @@ export abstract class Format extends Content {
     if (spaced) return { text: spaced.text, needRender: true }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+  }
+
+  private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
+    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
+    return tokens.find((token) => isImage(token) && token.range[edge] === offset)
+  }
+
+  /** An image is one step. The page leaves the text instead when there is nothing else in it. */
+  override arrowHandler(event: Event) {
+    const isAlone = this._imageAt(0, 'start')?.range.end === this.text.length
+    const isForward = isKeyboardEvent(event) && event.key === 'ArrowRight'
+    if (!isAlone || !isForward || event.shiftKey || !this._isCaretAt(0)) return super.arrowHandler(event)
+    event.preventDefault()
+    this.setCursor(this.text.length, this.text.length, true)
   }
 
   private _offerEmoji(offset: number) {

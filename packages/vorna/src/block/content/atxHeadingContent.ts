@@ -1,3 +1,5 @@
+import { isOsx } from '../../config'
+import { getCursorYOffset } from '../../selection/dom'
 import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
@@ -7,6 +9,12 @@ import type { Parent } from '../base/parent'
 import { insertParagraphBefore } from './insertParagraph'
 
 const MARKER_REG = /^ {0,3}#{1,6}(?=\s|$) */
+
+const isHome = (event: Event) =>
+  isKeyboardEvent(event) &&
+  (isOsx ? event.metaKey && event.key === 'ArrowLeft' : !event.ctrlKey && event.key === 'Home') &&
+  !event.shiftKey &&
+  !event.altKey
 
 /** The text is the whole line, its marker included. */
 export class AtxHeadingContent extends Format {
@@ -28,11 +36,36 @@ export class AtxHeadingContent extends Format {
     this.inlineRenderer.patch(this, cursor, highlights)
   }
 
+  private get _markerLength(): number {
+    return MARKER_REG.exec(this.text)?.[0].length ?? 0
+  }
+
+  /** Home leads to the heading's words, and to the marker before them when it is pressed there. */
+  override keydownHandler(event: Event) {
+    const end = isHome(event) ? this.getCursor()?.end.offset : undefined
+    const marker = this._markerLength
+    if (end === undefined || end <= marker || getCursorYOffset(this.domNode).topOffset > 0)
+      return super.keydownHandler(event)
+    event.preventDefault()
+    this.setCursor(marker, marker, true)
+  }
+
+  /** Nobody who clicks beside the words means the marker that is hidden there. */
+  override clickHandler(event: Event) {
+    const isHidden = this.selection.anchorBlock !== this
+    super.clickHandler(event)
+    if (!isHidden) return
+    requestAnimationFrame(() => {
+      const marker = this._markerLength
+      const cursor = this.getCursor()
+      if (cursor?.isCollapsed && cursor.start.offset < marker) this.setCursor(marker, marker, true)
+    })
+  }
+
   /** In front of the heading's words, Enter makes room above them. */
   override enterHandler(event: Event) {
     const cursor = this.getCursor()
-    const marker = MARKER_REG.exec(this.text)?.[0] ?? ''
-    if (cursor?.isCollapsed && cursor.start.offset <= marker.length) insertParagraphBefore(this, event)
+    if (cursor?.isCollapsed && cursor.start.offset <= this._markerLength) insertParagraphBefore(this, event)
     else if (isKeyboardEvent(event)) super.enterHandler(event)
   }
 

@@ -1,4 +1,4 @@
-import type { IHighlight } from '../../types'
+import type { IHighlight, IRange } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import type { IRenderCursor } from '../base/content'
@@ -24,6 +24,12 @@ export class ThematicBreakContent extends Format {
 
   override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
     this.inlineRenderer.patch(this, cursor, highlights)
+  }
+
+  /** There are no words to format. */
+  override format() {}
+  override formatRange(range: IRange): IRange {
+    return range
   }
 
   /** The line stays whole wherever the caret stands in it. */

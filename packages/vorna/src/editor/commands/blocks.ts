@@ -73,14 +73,16 @@ const encodeAddress = (address: string) => encodeURI(address).replace(/%25([0-9a
 
 export function insertImage(vorna: Vorna, { src, alt }: Pick<IImageSource, 'src' | 'alt'>) {
   const content = contentAtCursor(vorna)
-  const cursor = content instanceof Format ? content.getCursor() : null
-  if (!content || !cursor) return
+  if (!(content instanceof Format)) return
+  const cursor = content.getCursor()
+  if (!cursor) return
   const [start, end] = [cursor.start.offset, cursor.end.offset]
   const name = alt || (/([^./\\]+)\.[a-z]+$/i.exec(src)?.[1] ?? '')
   const shown = content.text.slice(start, end) || name
   const address = URL_REG.test(src) ? encodeAddress(src) : DATA_URL_REG.test(src) ? src : encodeImageSrc(src)
   content.text = `${content.text.slice(0, start)}![${shown}](${address})${content.text.slice(end)}`
   content.setCursor(start + 2, start + 2 + shown.length, true)
+  content.checkInlineUpdate()
 }
 
 // ---------------------------------------------------------------------------------------------

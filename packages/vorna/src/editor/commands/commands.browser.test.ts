@@ -25,6 +25,8 @@ const paragraph: Array<[word: string, before: string, after: string]> = [
   ['heading 2', '# hel|lo', '## hel|lo'],
   ['heading 2', 'first li|ne\nsecond', '## first li|ne\n\nsecond'],
   ['heading 2', 'first line\nsec|ond', '## first line\n\nsec|ond'],
+  ['heading 2', 'te|xt\n===', '## te|xt'],
+  ['heading 1', 'te|xt\n===', 'te|xt'],
   ['upgrade heading', 'te|xt', '###### te|xt'],
   ['upgrade heading', '# te|xt', '# te|xt'],
   ['degrade heading', '###### te|xt', 'te|xt'],
@@ -67,7 +69,7 @@ test.each(paragraph)('the word "%s" turns %j into %j', (word, before, after) => 
 describe('several blocks', () => {
   test('become items of one list, and are selected', () => {
     const wrapped = run('# a|a\n\nbb\n\nc|c', (vorna) => vorna.updateParagraph('ul-bullet'))
-    expect(wrapped).toBe('- # |aa\n\n- bb\n\n- cc|')
+    expect(wrapped).toBe('- |# aa\n\n- bb\n\n- cc|')
   })
 
   test('become one quote or one block of code, below the front matter', () => {
@@ -86,7 +88,12 @@ describe('several blocks', () => {
   })
 })
 
+test('a selection inside one list is acted on, though the caret was elsewhere before', () => {
+  expect(run('a\n\n- b|b\n- c|c\n- d', (vorna) => vorna.updateParagraph('ol-order'))).toBe('a\n\n1. b|b\n2. c|c\n3. d')
+})
+
 test.each([
+  ['strong', '--|-', '--|-'],
   ['strong', 'a |word |here', 'a **|word|** here'],
   ['strong', 'a **|word|** here', 'a |word| here'],
   ['em', '|## wo|rd', '## *|wo|*rd'],
@@ -124,6 +131,19 @@ test('a table replaces an empty paragraph and stands below a full one', () => {
   empty.vorna.createTable({ rows: 3, columns: 2 })
   empty.vorna.flush()
   expect(empty.vorna.getState()).toMatchObject([{ name: 'table', children: [{}, {}, {}] }])
+})
+
+test('a command is a step of its own, and undo finds the caret where it began', async () => {
+  const editor = mount('one|\n\ntwo\n\nthree')
+  await editor.press('x')
+  editor.vorna.editor.history.cutoff()
+  editor.vorna.setCursorByOffset({ anchor: { line: 4, ch: 2 }, focus: { line: 4, ch: 2 } })
+  await editor.press('y')
+  editor.vorna.updateParagraph('heading 1')
+  editor.vorna.undo()
+  expect(editor.marked()).toBe('onex\n\ntwo\n\nthy|ree')
+  editor.vorna.undo()
+  expect(editor.marked()).toBe('onex\n\ntwo\n\nth|ree')
 })
 
 /** Every word on every kind of block, with the caret in each of its texts: no letter may be lost. */

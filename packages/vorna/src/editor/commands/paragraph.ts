@@ -80,7 +80,9 @@ export function updateParagraph(vorna: Vorna, type: string) {
 function convertOrInsertBelow(vorna: Vorna, block: Parent, label: string) {
   if (label === 'table') return showTablePicker(vorna, block, isBlank(block))
   const text = leadingText(block)
-  if (canTurnInto(block, label) && keepsText(label)) {
+  // An underlined heading takes another level as one with "#" does.
+  const isNewLevel = block.is('setext-heading') && label.startsWith('atx-heading')
+  if (isNewLevel || (canTurnInto(block, label) && keepsText(label))) {
     keepCaret(vorna, () => replaceBlockByLabel({ block, vorna, label, text }))
   } else if (isBlank(block)) replaceBlockByLabel({ block, vorna, label })
   else insertBlockBelowByLabel({ block, vorna, label })
@@ -93,7 +95,7 @@ function convertOrInsertBelow(vorna: Vorna, block: Parent, label: string) {
 function switchOff(vorna: Vorna, label: string): boolean {
   const content = contentAtCursor(vorna)
   if (label.startsWith('atx-heading')) {
-    const heading = content?.closestBlock('atx-heading')
+    const heading = content?.closestBlock('atx-heading') ?? content?.closestBlock('setext-heading')
     if (!heading || label !== `atx-heading ${heading.meta.level}`) return false
     keepCaret(vorna, () => toParagraphs(vorna, heading))
     return true
@@ -129,7 +131,7 @@ function enclosingBlock(content: Content | null, label: string): Parent | null {
 /** Nothing is lost: containers let their blocks out, tables stay. */
 export function resetToParagraph(vorna: Vorna, block: Parent) {
   if (isList(block) || block.is('block-quote') || block.is('footnote')) unwrap(vorna, block)
-  else toParagraphs(vorna, block)
+  else if (!block.is('paragraph')) toParagraphs(vorna, block)
 }
 
 function unwrap(vorna: Vorna, container: Parent) {
