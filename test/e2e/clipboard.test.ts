@@ -115,27 +115,28 @@ test('HTML arrives as Markdown, and an address by the name of its page', async (
 })
 
 test('pictures that are pasted or dropped are stored where the user wants them', async () => {
-  const pastePicture = async () => {
+  const pastePicture = async (source: string) => {
     await application.evaluate(`new Promise((done) => {
       const canvas = document.createElement('canvas')
       canvas.toBlob((blob) => done(navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])))
     })`)
     await press('Control+V')
+    await application.until(() => application.evaluate(`document.querySelector('[data-raw*="${source}"]') !== null`))
   }
-  await pastePicture()
+  await pastePicture('data:')
   await application.until(async () => /^!\[\]\(data:image\/png;base64,[^)]+\)$/.test((await markdown()) ?? ''))
 
   await application.evaluate(`desktop.ipc.send('ov::set-user-preference', {
     imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })`)
   await application.drop([join(folder, 'cat.png')], '.vn-content')
   await application.until(async () => /!\[cat\.png\]\(pictures\/[\da-f]{40}\.png\)/.test((await markdown()) ?? ''))
-  await pastePicture()
+  await pastePicture('pasted.png')
   await application.until(async () => /^!\[\]\(pictures\/[\d-]+-pasted\.png\)$/.test((await markdown()) ?? ''))
   expect(readdirSync(join(folder, 'pictures'))).toHaveLength(2)
 
   await press('Control+T')
   await application.until(async () => (await application.shownText()) === '')
-  await pastePicture()
+  await pastePicture('pasted.png')
   const isAbsolute = async () => /^!\[\]\((\/.+\/images\/[\d-]+-pasted\.png)\)$/.exec((await markdown()) ?? '')?.[1]
   await application.until(isAbsolute)
   expect(
