@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -118,6 +118,8 @@ describe('an editor window', () => {
     const stored = [tab('a.md', true), tab('b.md', false), tab('gone.md', true), tab('', false)]
     const state = { version: 1, currentFileId: null, tabs: stored, project: { rootDirectory: folder }, layout: null }
     accessor.editorBufferStore.readBufferStoreFile = () => structuredClone(state) as never
+    writeFileSync(at('x.json'), '')
+    utimesSync(at('x.json'), 1, 1)
     const { editor, win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
     win.emit('ready')
     // Asked for while the state is still being read: comes after it, and only once.
@@ -134,6 +136,9 @@ describe('an editor window', () => {
     expect(order.indexOf('ov::open-directory')).toBeLessThan(order.indexOf('ov::load-state'))
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::open-new-tab'))
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
+    // Another program wrote it since the state was stored.
+    expect(win.received('ov::update-file')).toMatchObject([[{ type: 'change', change: { pathname: at('b.md') } }]])
+    expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::update-file'))
   })
 
   it('asks its page before it closes, but not one that cannot answer', async () => {

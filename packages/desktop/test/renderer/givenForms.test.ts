@@ -5,6 +5,7 @@ test.for([
   ['three line ends', 'a\n\n\n', 'a\n', 'ab\n', 'ab\n\n\n'],
   ['no line end', 'a', 'a\n', 'ab\n', 'ab'],
   ['lines added at the end', 'a', 'a\n', 'a\n\n\n', 'a\n\n\n'],
+  ['a new document', '', '\n', 'ab\n', 'ab\n'],
   ['nothing left', 'a\n\n\n', 'a\n', '\n', ''],
   ['everything undone', '* a\n\n', '- a\n', '- a\n', '* a\n\n'],
 ] as const)('the end of a document: %s', ([, given, written, edited, expected]) => {

@@ -2,10 +2,19 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
+import { statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win, WindowOptions } from 'runtime'
-import type { BufferedState, BufferedTabState, FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
+import type {
+  BufferedState,
+  BufferedTabState,
+  FileOpenRequest,
+  RawDocument,
+  TabOptions,
+  WatcherChange,
+} from '../../common/records'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { loadMarkdownFile } from '../filesystem'
 import { emitInternal } from '../internalChannels'
@@ -421,19 +430,25 @@ export class EditorWindow extends BaseWindow {
   private async _restoreAllState(filePath: string): Promise<void> {
     if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
     try {
+      const storedAt = statSync(filePath, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY
       const state = this._accessor.editorBufferStore.readBufferStoreFile(filePath)
       state.restoreWarnings ??= []
       if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory)
-      await this.refreshTabs(state)
+      const changes = await this.refreshTabs(state, storedAt)
       push(this.nativeWindow, 'ov::load-state', state)
+      for (const change of changes) push(this.nativeWindow, 'ov::update-file', change)
     } catch (error) {
       log.error('Failed to restore editor state:', error)
     }
   }
 
-  /** Saved tabs show what is on disk now; unsaved ones keep their own text. */
-  private async refreshTabs(state: BufferedState): Promise<void> {
+  /**
+   * Saved tabs show what is on disk now; unsaved ones keep their own text. Answers what their files hold that were
+   * written since the state was stored: saving the tab must not take away another program's text unasked.
+   */
+  private async refreshTabs(state: BufferedState, storedAt: number): Promise<WatcherChange[]> {
     const load = this.loader()
+    const changes: WatcherChange[] = []
     state.tabs = await Promise.all(
       state.tabs.map(async (tab) => {
         if (!tab.pathname) return tab
@@ -441,7 +456,11 @@ export class EditorWindow extends BaseWindow {
           const doc = await load(tab.pathname)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
-          return tab.isSaved ? fromDisk(tab, doc) : tab
+          if (tab.isSaved) return fromDisk(tab, doc)
+          const { mtimeMs } = await stat(tab.pathname)
+          if (mtimeMs > storedAt)
+            changes.push({ type: 'change', change: { pathname: tab.pathname, mtimeMs, data: doc } })
+          return tab
         } catch (error) {
           log.error(`[ERROR] Cannot open file: ${describe(error)}`)
           push(this.nativeWindow, 'ov::show-notification', {
@@ -453,6 +472,7 @@ export class EditorWindow extends BaseWindow {
         }
       }),
     )
+    return changes
   }
 }
 

@@ -28,7 +28,9 @@ export class GivenForms {
     const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
     if (given !== written) others.push({ given, written })
     this.#byTab.set(id, others.slice(-MAX_FORMS))
-    this.#ends.set(id, { given: lineEndsOf(given), written: lineEndsOf(written) })
+    const end = lineEndsOf(given)
+    // A blank text has no end of its own.
+    this.#ends.set(id, { given: end === given ? lineEndsOf(written) : end, written: lineEndsOf(written) })
   }
 
   restore(id: string, written: string): string {
