@@ -76,3 +76,13 @@ describe('as characters', () => {
     ['| a‸   |\n| --- |', ' x\ny ', '| ax<br/>y‸ |\n| -------- |'],
   ])
 })
+
+describe('cells into a table', () => {
+  const before = '| a   | b   |\n| --- | --- |\n| c   | d‸   |'
+  const after = '| a   | b   |     |\n| --- | --- | --- |\n| c   | x   | y   |\n|     | 1   | 2‸   |'
+  testPastes([
+    [before, '| x | y |\n| - | - |\n| 1 | 2 |\n', after],
+    [before, 'x\ty\n1\t2\n', after],
+    [before, 'x\ty\n1', '| a   | b          |\n| --- | ---------- |\n| c   | dx\ty<br/>1‸ |'],
+  ])
+})

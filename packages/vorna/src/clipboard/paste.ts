@@ -10,7 +10,8 @@ import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { getClipboardImageFile, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { replaceRange, toCellText } from './joinText'
-import { placeCode, readEditorLanguage } from './pastedCode'
+import { fillCells } from './pasteCells'
+import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
 import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
@@ -62,22 +63,29 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   if (image && selection.image) return replaceSelectedImage(hub, selection.image, image)
   const isStillThere = () => placeOf(hub)?.first === range?.first
   if (!range || !isStillThere()) return
-  if (image) return insertImageSrc(hub, image)
+  if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image)
 
   const text = request.text.replace(/\r\n?/g, '\n')
   const html = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text }, range) : ''
   const type = getCopyTextType(html, text, request.pasteType)
   if (!isStillThere()) return
   vorna.editor.history.asOneStep(() => {
-    const context = takePlace(hub)
+    const place = placeOf(hub)
+    if (request.pasteType === PasteType.NORMAL && place && place.first === place.last) {
+      if (fillCells(place.first, () => (type === 'html' ? toMarkdown(hub, html) : text))) return
+    }
+    const context = isOverCells(hub) ? null : takePlace(hub)
     if (context) applyText(hub, context, { ...request, text, html, type })
   })
 }
 
-/** The selection, or the text of the one cell that is selected. */
+/** Only a table can be pasted over several cells. */
+const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection && !table.isSingleCellSelected
+
+/** The selection, or the text of the first cell that is selected. */
 function placeOf({ vorna, selection: { table } }: Clipboard): IOrderedRange | null {
   if (!table.hasSelection) return vorna._liveSelectionRange()
-  const cell = table.isSingleCellSelected ? table.cells[0]?.firstChild : null
+  const cell = table.cells[0]?.firstChild
   return cell ? { first: cell, firstOffset: 0, last: cell, lastOffset: cell.text.length } : null
 }
 
@@ -142,18 +150,21 @@ interface ICopiedText extends IPasteRequest {
   type: CopyTextType
 }
 
+const toMarkdown = ({ vorna: { options } }: Clipboard, html: string) =>
+  new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).generate(html)
+
 function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) {
   const { text, html, type, pasteType, language = '' } = copied
   const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
-  const toMarkdown = () => new HtmlToMarkdown({ bulletListMarker: hub.vorna.options.bulletListMarker }).generate(html)
+  const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : text
 
   if (/^ +$/.test(text) && type !== 'code') applyLiteralPaste(context, text)
   else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))
-    applyLiteralPaste(context, type === 'html' && !isCode ? toMarkdown() : text)
+    applyLiteralPaste(context, isCodeBlock(markdown) ? text : markdown)
   else if (type === 'html') {
     const isWithinText = start > 0 || end < anchorBlock.text.length
-    applyParsedPaste(hub, context, placeCode({ markdown: toMarkdown(), text, language, isWithinText }))
+    applyParsedPaste(hub, context, placeCode({ markdown, text, language, isWithinText }))
   } else if (type === 'text') applyParsedPaste(hub, context, text)
   else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
   else applyHtmlBlockPaste(context, text.trim())

@@ -2,6 +2,8 @@
 
 const FENCED = /^```(\S*)\n([\s\S]*)\n```$/
 
+export const isCodeBlock = (markdown: string) => FENCED.test(markdown)
+
 /** What nobody writes in code, or hardly ever: a heading of a lower level, a link, a task, a fence. */
 const MARKDOWN = /^#{2,6} \S|\]\((?:https?:|\.{0,2}\/|#)[^)\n]*\)|^[-*] \[[ x]\] |^```/im
 

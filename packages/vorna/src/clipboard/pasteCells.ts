@@ -1,0 +1,51 @@
+/** A table that is pasted into another one, such as cells of a spreadsheet, or those that were just cut. */
+import type { Content } from '../block/base/content'
+import { readMarkdown } from './readMarkdown'
+
+/**
+ * Fills the cells from the given one on, and makes the table wider or longer where they do not suffice. False when
+ * there is not one table to paste, or no cell to begin with.
+ */
+export function fillCells(content: Content, getSource: () => string): boolean {
+  const start = content.parent
+  if (!start?.is('table.cell')) return false
+  const source = getSource()
+  const rows = readTabs(source) ?? readTable(content, source)
+  if (!rows) return false
+
+  content.vorna.editor.selection.table.clear()
+  const { table, rowOffset, columnOffset } = start
+  const width = Math.max(...rows.map(({ length }) => length))
+  while (table.rowCount < rowOffset + rows.length) table.insertRow(table.rowCount)
+  while (table.columnCount < columnOffset + width) table.insertColumn(table.columnCount)
+  let last = content
+  for (const [row, texts] of rows.entries()) {
+    for (const [column, text] of texts.entries()) {
+      last = table.cellAt(rowOffset + row, columnOffset + column)?.firstChild ?? last
+      last.text = text
+      last.update()
+    }
+  }
+  last.setCursor(last.text.length, last.text.length, true)
+  return true
+}
+
+function readTable({ vorna }: Content, source: string): string[][] | null {
+  if (!source.includes('|')) return null
+  const [table, other] = readMarkdown(vorna, source)
+  return table?.name === 'table' && !other
+    ? table.children.map(({ children }) => children.map(({ text }) => text))
+    : null
+}
+
+/** Spreadsheets and terminals write them as plain text. */
+function readTabs(source: string): string[][] | null {
+  const rows = source
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => line.split('\t'))
+  const [{ length } = []] = rows
+  return length > 1 && rows.every((cells) => cells.length === length)
+    ? rows.map((cells) => cells.map((text) => text.trim()))
+    : null
+}
