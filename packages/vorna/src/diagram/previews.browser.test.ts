@@ -141,10 +141,20 @@ describe('HTML', () => {
     globalThis.DIRNAME = ''
   })
 
-  test('a click on a preview opens the source', async () => {
-    const editor = mount('|a\n\n$$\nx\n$$')
+  test.each([
+    ['$$\nx\n$$', '$$\ny|x\n$$'],
+    ['<div>x</div>', 'y|<div>x</div>'],
+  ])('a click on the preview of %j opens the source', async (source, typed) => {
+    const editor = mount(`|a\n\n${source}`)
     previewOf(editor).click()
     await editor.press('y')
-    expect(editor.marked()).toBe('a\n\n$$\ny|x\n$$')
+    expect(editor.marked()).toBe(`a\n\n${typed}`)
+  })
+
+  test('what answers a click itself still does', () => {
+    const editor = mount('|a\n\n<details><summary>more</summary>text</details>')
+    previewOf(editor).querySelector('summary')?.click()
+    expect(previewOf(editor).querySelector('details')?.open).toBe(true)
+    expect(editor.vorna.domNode.querySelector('.vn-html-block.vn-active')).toBeNull()
   })
 })

@@ -8,7 +8,7 @@ import { InlineRenderer } from '../inlineRenderer'
 import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Search } from '../search'
 import { Selection } from '../selection'
-import { findContentDOM } from '../selection/dom'
+import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
@@ -112,6 +112,11 @@ export class Editor {
   }
 
   private _route(event: Event) {
+    // A click on a typeset formula moves no caret: the one that is there may be in another text, or none.
+    const isClick = event.type === 'click' && isElement(event.target)
+    const written = getBlock(findContentDOM(isClick ? event.target.closest(PREVIEW_SELECTOR) : null))
+    if (written?.isContent()) return written.clickHandler(event)
+
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
     if (event.type !== 'click' && this._holdsOther()) return
     if (

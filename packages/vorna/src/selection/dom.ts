@@ -10,7 +10,7 @@ import { isContentDOM, isElement } from '../utils'
 
 /** The elements that add nothing to a content's text. */
 export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
-const PREVIEW_SELECTOR = PREVIEW_CLASSES.map((name) => `.${name}`).join(',')
+export const PREVIEW_SELECTOR = PREVIEW_CLASSES.map((name) => `.${name}`).join(',')
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 const UNLIKE_TEXT = `${PREVIEW_SELECTOR}, ${IMAGE_SELECTOR}`
 

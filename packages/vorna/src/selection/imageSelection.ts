@@ -10,7 +10,7 @@ import { findContentDOM } from './dom'
 
 /** The inline image that the user has selected, and the mouse and the keys around inline images. */
 export class ImageSelection {
-  selected: ISelectedImage | null = null
+  #selected: ISelectedImage | null = null
 
   constructor(
     public vorna: Vorna,
@@ -22,6 +22,18 @@ export class ImageSelection {
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
     eventCenter.attachDOMEvent(document, 'click', () => this.clear())
     eventCenter.attachDOMEvent(document, 'keydown', (event) => this._keydownHandler(event))
+  }
+
+  get selected(): ISelectedImage | null {
+    return this.#selected
+  }
+  /** Shows at once; what is drawn later asks for itself. */
+  set selected(image) {
+    const { VN_INLINE_IMAGE_SELECTED } = CLASS_NAMES
+    if (this.#selected)
+      this.vorna.domNode.querySelector(`.${VN_INLINE_IMAGE_SELECTED}`)?.classList.remove(VN_INLINE_IMAGE_SELECTED)
+    this.#selected = image
+    if (image) document.getElementById(image.imageId)?.classList.add(VN_INLINE_IMAGE_SELECTED)
   }
 
   clear() {

@@ -90,9 +90,12 @@ describe('images', () => {
 
   it('are let go by a click elsewhere', async () => {
     const editor = await mountImage()
+    const shown = () => editor.vorna.domNode.querySelectorAll('.vn-inline-image-selected').length
     await userEvent.click(find(editor, '.vn-inline-image img'))
+    expect(shown()).toBe(1)
     await userEvent.click(find(editor, '.vn-plain-text'))
     expect(editor.vorna.editor.selection.image).toBeNull()
+    expect(shown()).toBe(0)
   })
 
   it('ask for a source while they have none', async () => {

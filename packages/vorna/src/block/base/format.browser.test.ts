@@ -104,13 +104,16 @@ describe('edits of the floating tools', () => {
   })
 })
 
-test('a click on a formula selects its source', async () => {
-  const editor = mount('a| then $x^2$ and more')
+test.each([
+  ['a| then $x^2$ and more', 'a then $|x^2|$ and more'],
+  ['the caret is els|ewhere\n\na then $x^2$', 'the caret is elsewhere\n\na then $|x^2|$'],
+])('a click on a formula selects its source: %j', async (text, marked) => {
+  const editor = mount(text)
   const formula = editor.vorna.domNode.querySelector('.vn-math-render .katex')
   if (!formula) throw new Error('No formula')
   await userEvent.click(formula)
   await nextFrame()
-  expect(editor.marked()).toBe('a then $|x^2|$ and more')
+  expect(editor.marked()).toBe(marked)
 })
 
 test('composing in an empty table cell leaves the composed text alone', async () => {

@@ -61,6 +61,15 @@ export class HTMLPreview extends SourcePreview {
     return new HTMLPreview(vorna)
   }
 
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    element.addEventListener('click', (event) => {
+      const isAnswered = event.target instanceof Element && event.target.closest(ANSWERS_CLICKS)
+      if (!isAnswered && getSelection()?.type !== 'Range') this.openSource(event)
+    })
+    return element
+  }
+
   protected override render(source: string) {
     const markup = sanitize(source, PREVIEW_PROFILE, this.vorna.options.disableHtml)
     if (isEmptyHtmlBlock(markup)) return this.showEmpty('<Empty HTML Block>')
@@ -72,6 +81,9 @@ export class HTMLPreview extends SourcePreview {
     this.domNode.replaceChildren(...body.childNodes)
   }
 }
+
+/** In a preview these do what they do in any page. */
+const ANSWERS_CLICKS = 'a, summary, button, label, input, select, textarea, audio, video'
 
 /** These show something without any content. */
 const SELF_CONTAINED_MEDIA = ['video', 'audio']
