@@ -155,7 +155,7 @@ describe('floating tools', () => {
     expect(editor.marked()).toBe('x|one\n\ntwo')
     ui.hideAllFloatTools()
     expect(ui.shownFloat.size).toBe(0)
-    await editor.press('{ArrowDown}y')
+    await editor.press('{End}{ArrowDown}y')
     expect(editor.marked()).toBe('xone\n\ny|two')
   })
 })

@@ -16,6 +16,7 @@ import {
   type ChangeSource,
   type IBlockState,
   type IHistorySelection,
+  type ISelectionEndpoint,
   type IStateOperation,
   SelectionType,
 } from '../types'
@@ -145,19 +146,19 @@ export class Editor {
       case 'keydown':
         if (!isKeyboardEvent(event)) return
         // A key that is held down is not released in between: the syntax at the caret follows all the same.
-        if (event.repeat) this._moved(event, block)
+        if (event.repeat) this._moved(event, selection.anchor)
         column.begin(event, block, selection.anchor.offset)
         return block.keydownHandler(event)
       case 'keyup':
-        return this._moved(event, block)
+        return this._moved(event, selection.anchor)
       default:
         return block.composeHandler(event)
     }
   }
 
   /** The page may have moved the caret. */
-  private _moved(event: Event, block: Content) {
-    if (isKeyboardEvent(event)) this.selection.column.correct(event, block)
+  private _moved(event: Event, { block, offset }: ISelectionEndpoint) {
+    if (isKeyboardEvent(event)) this.selection.column.correct(event, block, offset)
     block.keyupHandler(event)
   }
 

@@ -128,10 +128,21 @@ export function getCursorCoords(preferEnd = false): DOMRect | null {
   const selection = document.getSelection()
   if (!selection || selection.rangeCount === 0) return null
   const range = selection.getRangeAt(0)
-  let rects = range.getClientRects()
-  // A caret in an empty element has no rectangle of its own.
-  if (rects.length === 0 && isElement(range.startContainer)) rects = range.startContainer.getClientRects()
-  return (preferEnd ? rects[rects.length - 1] : rects[0]) ?? null
+  const rects = range.getClientRects()
+  return (preferEnd ? rects[rects.length - 1] : rects[0]) ?? lineStart(range)
+}
+
+/** A caret behind a line feed, or in an empty element, has no rectangle of its own. */
+function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
+  const rest = document.createRange()
+  const content = findContentDOM(startContainer)
+  if (content) {
+    rest.selectNodeContents(content)
+    rest.setStart(startContainer, startOffset)
+  }
+  const element = isElement(startContainer) ? startContainer : startContainer.parentElement
+  const next = rest.getClientRects()[0] ?? element?.getClientRects()[0]
+  return next ? new DOMRect(next.left, next.top, 0, next.height) : null
 }
 
 /** The number of visual lines above and below the caret's line. */

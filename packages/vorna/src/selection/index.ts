@@ -8,6 +8,7 @@ import {
   SelectionType,
 } from '../types'
 import type { Vorna } from '../vorna'
+import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
 import { ImageSelection } from './imageSelection'
 import { TableRectSelection } from './tableRectSelection'
@@ -19,11 +20,13 @@ export class Selection {
   static getCursorCoords = getCursorCoords
   static getSelectionStart = getSelectionStart
 
+  readonly column: CaretColumn
   private _text: TextSelection
   private _image: ImageSelection
   private _table: TableRectSelection
 
   constructor(public vorna: Vorna) {
+    this.column = new CaretColumn(vorna)
     // The order in which their listeners run.
     this._text = new TextSelection(vorna, this)
     this._image = new ImageSelection(vorna, this)

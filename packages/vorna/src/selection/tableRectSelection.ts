@@ -180,7 +180,11 @@ export class TableRectSelection {
 
   private _onMouseUp = () => {
     this._detachDragEvents()
-    if (!this._isSelecting || !this._focus) this.clear()
+    const isLeft = this._isSelecting && !this._focus
+    const content = isLeft ? this._anchor?.firstChild : null
+    if (isLeft || !this._isSelecting) this.clear()
+    // The rectangle has taken the page's caret, and the next key would go to the start of the document.
+    content?.setCursor(content.text.length, content.text.length, true)
   }
 
   private _freezeNativeSelection() {

@@ -3,6 +3,7 @@ import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
 import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
+import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
@@ -281,7 +282,7 @@ export abstract class Content extends TreeNode {
     const isVertical = event.key === 'ArrowUp' || event.key === 'ArrowDown'
     if (isVertical) {
       const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
-      if (event.key === 'ArrowUp' ? topOffset > 0 : bottomOffset > 0) return
+      if (event.key === 'ArrowUp' ? topOffset > 0 || isAtWrap(this, cursor.start.offset) : bottomOffset > 0) return
     }
     const isRTL = this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
     const backwardKey = isRTL ? 'ArrowRight' : 'ArrowLeft'

@@ -1,0 +1,47 @@
+import { afterEach, expect, it } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** Fills two lines. */
+const WORDS = 'some words of a text '.repeat(7).trim()
+
+it.each([
+  [
+    'Up and Down return to the same place',
+    'abc def\n\na|bc def\n\nabc def',
+    '{ArrowDown}{ArrowUp}{ArrowUp}{ArrowDown}',
+  ],
+  ['over a shorter text', 'abcdefgh\n\nabcdef|gh\n\nab\n\nabcdefgh', '{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}'],
+  ['over syntax that shows at the caret', 'a **b** c d e|f\n\n**a** *b* c d e f', '{ArrowDown}{ArrowUp}'],
+  ['from the start of a text', 'abc\n\n|def\n\nghi', '{ArrowUp}{ArrowDown}{ArrowDown}{ArrowUp}'],
+  [
+    'through the lines of a text',
+    `ab|c\n\n${WORDS}\n\nabc`,
+    '{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}{ArrowUp}',
+  ],
+])('%s', async (_name, text, keys) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  expect(editor.marked()).toBe(text)
+})
+
+it('from the end of a text Up leads to an end and Down to a start', async () => {
+  const editor = mount('one and more\n\ntwo|\n\nthree')
+  await editor.press('{ArrowUp}')
+  expect(editor.marked()).toBe('one and more|\n\ntwo\n\nthree')
+  await editor.press('{ArrowDown}')
+  expect(editor.marked()).toBe('one and more\n\n|two\n\nthree')
+})
+
+it('from the start of a wrapped line Up leads to the line before it', async () => {
+  const editor = mount(`above\n\n${WORDS}|`)
+  await editor.press('{Home}{ArrowUp}')
+  expect(editor.marked()).toBe(`above\n\n|${WORDS}`)
+})
+
+it('from the start of a line behind a break Up leads to the line before it', async () => {
+  const editor = mount('above\n\none\ntwo  \n|three')
+  await editor.press('{ArrowUp}')
+  expect(editor.marked()).toBe('above\n\none\n|two  \nthree')
+})

@@ -1,0 +1,87 @@
+import type { Content } from '../block/base/content'
+import { findScrollContainer } from '../utils'
+import type { Vorna } from '../vorna'
+import { getCursorCoords, getLegalOffset, getNodeAndOffset, getOffsetOfPosition } from './dom'
+
+/** Pixels that a caret may stand beside its column without being somewhere else. */
+const TOLERANCE = 1
+
+/**
+ * The column that Up and Down keep, over shorter lines and from block to block. The page knows one too, but
+ * forgets it whenever a text is rendered, and syntax that shows at the caret moves the line away under it.
+ */
+export class CaretColumn {
+  /** From the left edge of the document. */
+  private _x: number | null = null
+
+  constructor(private readonly _vorna: Vorna) {}
+
+  private get _left(): number {
+    return this._vorna.domNode.getBoundingClientRect().left
+  }
+
+  /**
+   * Before a key moves the caret. No column begins at the end of a text, which mostly is where somebody writes:
+   * Up leads to the end of the text before, Down to the start of the next one.
+   */
+  begin(event: KeyboardEvent, content: Content, offset: number) {
+    if (!isVertical(event)) this._x = null
+    else if (this._x === null && offset < content.text.length && !isAtWrap(content, offset))
+      this._x = (getCursorCoords()?.left ?? this._left) - this._left
+  }
+
+  /** A click chooses another column. */
+  end() {
+    this._x = null
+  }
+
+  /** After the page has moved the caret to another line of a text. */
+  correct(event: KeyboardEvent, content: Content, at: number) {
+    const caret = this._x !== null && isVertical(event) ? getCursorCoords() : null
+    if (!caret || this._x === null || Math.abs(caret.left - this._left - this._x) <= TOLERANCE) return
+    const offset = isAtWrap(content, at) ? null : this._offsetOn(content, caret)
+    if (offset === null) return
+    const { node, offset: place } = getNodeAndOffset(content.domNode, offset)
+    document.getSelection()?.collapse(node, getLegalOffset(node, place))
+  }
+
+  /** Where the caret arrives in a text above or below, or null without a column. */
+  find(content: Content, isAbove: boolean): number | null {
+    if (this._x === null) return null
+    content.scrollPage?.reveal(content)
+    const { node, offset } = getNodeAndOffset(content.domNode, isAbove ? content.text.length : 0)
+    const edge = document.createRange()
+    edge.setStart(node, getLegalOffset(node, offset))
+    const line = edge.getClientRects()[0]
+    if (!line) return null
+    const scroller = findScrollContainer(this._vorna.domNode)
+    const window = scroller.getBoundingClientRect()
+    // The page finds nothing at places that are out of view.
+    const hidden = Math.min(0, line.top - window.top) + Math.max(0, line.bottom - window.bottom)
+    if (hidden !== 0) scroller.scrollTop += hidden
+    return this._offsetOn(content, hidden === 0 ? line : (edge.getClientRects()[0] ?? line))
+  }
+
+  private _offsetOn({ domNode }: Content, { top, height }: DOMRect): number | null {
+    const { left, right } = domNode.getBoundingClientRect()
+    const x = Math.min(Math.max(this._left + (this._x ?? 0), left), right - 1)
+    const position = document.caretPositionFromPoint(x, top + height / 2)
+    if (!position || !domNode.contains(position.offsetNode)) return null
+    return getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
+  }
+}
+
+/** Where a line wraps only the page knows whether the caret ends that line or begins the next. */
+export function isAtWrap({ domNode, text }: Content, offset: number): boolean {
+  const caret = getCursorCoords()
+  const { focusNode, focusOffset = 0 } = document.getSelection() ?? {}
+  if (!caret || !focusNode || text[offset] === '\n') return false
+  const rest = document.createRange()
+  rest.selectNodeContents(domNode)
+  rest.setStart(focusNode, focusOffset)
+  const next = [...rest.getClientRects()].find(({ width }) => width > 0)
+  return next !== undefined && next.top >= caret.bottom
+}
+
+const isVertical = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  (key === 'ArrowUp' || key === 'ArrowDown') && !shiftKey && !altKey && !ctrlKey && !metaKey
