@@ -1,4 +1,5 @@
 export * from './i18n'
+export { GivenText } from './state/givenText'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'
 export type * from './types'
 export { Vorna } from './vorna'

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { GivenText } from 'vorna'
 import { GivenForms } from '../../src/renderer/src/components/editorView/givenForms'
 
 test.for([
@@ -21,4 +22,17 @@ test('the end that was given last counts', () => {
   forms.add('tab', 'a\n\n\n', 'a\n')
   forms.add('tab', 'b\n', 'b\n')
   expect(forms.restore('tab', 'bc\n')).toBe('bc\n')
+})
+
+test('the layout around an edit stays, and taking it back leads to the old text', () => {
+  const layOut = ({ given, written }: { given: string; written: string }) =>
+    GivenText.of(given, written, (text) => [{ name: 'paragraph', text: text.replace(/\n+/g, '\n') }])
+  const forms = new GivenForms(layOut)
+  forms.give('tab', '# A\nb\n\nc')
+  forms.compare(() => '# A\n\nb\n\nc\n')
+  expect(forms.restore('tab', '# A\n\nb\n\ncd\n')).toBe('# A\nb\n\ncd')
+  expect(forms.restore('tab', '# A\n\nb\n\nnew\n\ncd\n')).toBe('# A\nb\n\nnew\n\ncd')
+  expect(forms.restore('tab', '# A\n\nb\n\ncd\n')).toBe('# A\nb\n\ncd')
+  expect(forms.restore('tab', '# A\n\nb\n\nc\n')).toBe('# A\nb\n\nc')
+  expect(forms.restore('tab', '# A\n\nbc\n\nc\n')).toBe('# A\nbc\n\nc')
 })

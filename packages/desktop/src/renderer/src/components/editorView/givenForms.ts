@@ -1,18 +1,31 @@
+import type { GivenText } from 'vorna'
+
 /** More would be kept than anybody undoes. */
-const MAX_FORMS = 8
+const MAX_FORMS = 12
 
 const lineEndsOf = (text: string): string => /\n*$/.exec(text)?.[0] ?? ''
 
+interface IForm {
+  given: string
+  written: string
+}
+
 /**
- * The engine writes some things in a form of its own: a table gets even columns, a list its numbers. As long as
- * nobody has edited a document, or after everything was undone, its tab shall hold it as it was given. The empty lines
- * at its end, which no view of the engine shows, stay through every edit.
+ * The engine writes every document in one layout. A tab shall hold its own as it was given: as long as nobody has
+ * edited it, after everything was undone, and around whatever was edited. The empty lines at its end, which no view of
+ * the engine shows, stay through every edit.
  */
 export class GivenForms {
-  #byTab = new Map<string, Array<{ given: string; written: string }>>()
-  #ends = new Map<string, { given: string; written: string }>()
+  #byTab = new Map<string, IForm[]>()
+  #ends = new Map<string, IForm>()
   /** Given last. What the engine makes of it is only asked for when somebody edits it. */
   #latest: { id: string; text: string } | null = null
+  /** The last known text of the shown tab, whose layout later ones take over. */
+  #shown: IForm | null = null
+  #layout: GivenText | null = null
+
+  /** `layOut` compares a text with what the engine writes for it. */
+  constructor(private readonly layOut: (form: IForm) => GivenText | null = () => null) {}
 
   give(id: string, text: string): void {
     this.#latest = { id, text }
@@ -25,17 +38,43 @@ export class GivenForms {
 
   add(id: string, given: string, written: string): void {
     this.#latest = null
-    const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
-    if (given !== written) others.push({ given, written })
-    this.#byTab.set(id, others.slice(-MAX_FORMS))
+    this.#show({ given, written })
+    this.#keep(id, { given, written })
     const end = lineEndsOf(given)
     // A blank text has no end of its own.
     this.#ends.set(id, { given: end === given ? lineEndsOf(written) : end, written: lineEndsOf(written) })
   }
 
+  #show(form: IForm): void {
+    this.#shown = form
+    this.#layout = null
+  }
+
+  #keep(id: string, form: IForm): void {
+    const others = (this.#byTab.get(id) ?? []).filter(({ written }) => written !== form.written)
+    if (form.given !== form.written) others.push(form)
+    this.#byTab.set(id, others.slice(-MAX_FORMS))
+  }
+
   restore(id: string, written: string): string {
     if (this.#latest?.id === id) return this.#latest.text
-    return this.#byTab.get(id)?.find((form) => form.written === written)?.given ?? this.#withEnd(id, written)
+    const known = this.#byTab.get(id)?.find((form) => form.written === written)
+    if (!known) return this.#withEnd(id, this.#inLayout(id, written))
+    this.#show(known)
+    return known.given
+  }
+
+  #inLayout(id: string, written: string): string {
+    if (!this.#shown || this.#shown.given === this.#shown.written) return written
+    const before = this.#layout ?? this.layOut(this.#shown)
+    const next = before?.after(written)
+    if (!before || !next) return written
+    // Taking such an edit back may lead to another layout.
+    if (this.#layout && !next.isInPlace) {
+      this.#keep(id, { given: this.#withEnd(id, before.text), written: before.written })
+    }
+    this.#layout = next
+    return next.text
   }
 
   #withEnd(id: string, written: string): string {

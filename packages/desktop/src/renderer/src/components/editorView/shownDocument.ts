@@ -2,7 +2,7 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import type { IHistorySelection, IJsonChange, Vorna } from 'vorna'
+import { GivenText, type IHistorySelection, type IJsonChange, type Vorna } from 'vorna'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
 import type { useReviewStore } from '../../store/review'
@@ -35,7 +35,12 @@ export class ShownDocument {
   #coveredSelection: IHistorySelection | null = null
   /** The text that the engine was given last, or wrote. */
   #text = ''
-  #givenForms = new GivenForms()
+  #givenForms = new GivenForms(({ given, written }) => {
+    const { editor, options } = this.engine
+    const read = (markdown: string) => editor.jsonState.markdownToState(markdown)
+    // Who has chosen an indent for lists wants it everywhere.
+    return GivenText.of(given, written, read, options.listIndentation === 1)
+  })
   /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
   #places = new Map<string, ReadingPlace>()
   #pending = new PendingCommit((since) => this.#commit(since))

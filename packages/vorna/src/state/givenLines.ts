@@ -1,0 +1,210 @@
+/**
+ * The lines of a text beside those that the writer writes for its document: which stand for which, and how a line of
+ * the writer's looks in the layout of the text.
+ */
+export interface ISourceLine {
+  text: string
+  /** The empty lines before it. */
+  gap: string
+}
+
+/** A line that holds something: as it stands in the text, and as the writer writes it. */
+export interface ILine {
+  /** Null for a fence that only the writer puts around code. */
+  text: string | null
+  gap: string
+  written: string
+  writtenGap: string
+}
+
+/** Of such lines consists the space between the blocks of a quote. */
+const BLANK = /^[ \t>]*$/
+
+/** Empty lines at the end are left out. */
+export function sourceLines(text: string): ISourceLine[] {
+  const lines: ISourceLine[] = []
+  let gap = ''
+  let start = 0
+  while (start < text.length) {
+    const newline = text.indexOf('\n', start)
+    const end = newline < 0 ? text.length : newline
+    const line = text.slice(start, end)
+    if (BLANK.test(line)) gap += `${line}\n`
+    else {
+      lines.push({ text: line, gap })
+      gap = ''
+    }
+    start = end + 1
+  }
+  return lines
+}
+
+/** Indent and marks of quotes, the marker of an item and the space behind it, the box of a task and the space there. */
+const PREFIX = /^([ \t>]*)(?:([-+*]|\d{1,9}[.)])(?:([ \t]+)(?:(\[[ xX]\])([ \t]+|$))?|$))?/
+
+interface IPrefix {
+  indent: string
+  marker: string
+  gap: string
+  box: string
+  boxGap: string
+  rest: string
+}
+
+function prefixOf(line: string): IPrefix {
+  const [prefix = '', indent = '', marker = '', gap = '', box = '', boxGap = ''] = PREFIX.exec(line) ?? []
+  return { indent, marker, gap, box, boxGap, rest: line.slice(prefix.length) }
+}
+
+const marks = (indent: string) => indent.replace(/[ \t]+/g, '')
+
+/** The text behind the prefix without the spaces that say nothing. */
+function words(rest: string): string {
+  const text = rest.trimEnd()
+  // A closing fence may be longer than the opening one.
+  if (/^(?:`{3,}|~{3,})$/.test(text)) return text.slice(0, 3)
+  return text.replace(/^(?:`{3,}|~{3,}|>)[ \t]+/, (mark) => mark.trimEnd())
+}
+
+/** Whether two lines say the same with the same signs. */
+function isSameLine(given: string, written: string): boolean {
+  if (given === written) return true
+  const one = prefixOf(given)
+  const other = prefixOf(written)
+  if (one.marker !== other.marker || one.box !== other.box) return false
+  // A line that only continues a paragraph need not repeat the marks of the quotes around it.
+  if (!marks(other.indent).startsWith(marks(one.indent))) return false
+  if (one.rest === other.rest) return true
+  if (/^#{1,6}(?:[ \t]|$)/.test(other.rest)) return false
+  return words(one.rest) === words(other.rest)
+}
+
+const letters = (line: string) =>
+  prefixOf(line)
+    .rest.replace(/[^\p{L}\p{N}]+/gu, '')
+    .toLowerCase()
+
+/** For each line of the writer's the one that stands for it in the text; null where the writer only adds one. */
+function pair<T extends ISourceLine>(
+  given: readonly T[],
+  written: readonly ISourceLine[],
+): Array<T | null | undefined> {
+  const pairs: Array<T | null | undefined> = []
+  let at = 0
+  while (pairs.length < written.length) {
+    const one = given[at]
+    const other = written[pairs.length]!
+    if (one && (isSameLine(one.text, other.text) || letters(one.text) === letters(other.text))) {
+      pairs.push(one)
+      at += 1
+      continue
+    }
+    const [skipGiven, skipWritten] = one ? nextMeeting(given, at, written, pairs.length) : [0, 1]
+    for (let index = 0; index < skipWritten; index++) pairs.push(skipGiven === 0 ? null : given[at + index])
+    at += skipGiven
+  }
+  return pairs
+}
+
+const MAX_SKIP = 20
+
+/** How many lines to skip on both sides until they say the same again. */
+function nextMeeting(
+  given: readonly ISourceLine[],
+  at: number,
+  written: readonly ISourceLine[],
+  writtenAt: number,
+): [given: number, written: number] {
+  const meets = (skipGiven: number, skipWritten: number) => {
+    const one = given[at + skipGiven]
+    const other = written[writtenAt + skipWritten]
+    return one !== undefined && other !== undefined && isSameLine(one.text, other.text)
+  }
+  for (let most = 1; most <= MAX_SKIP; most++) {
+    for (let least = most; least >= 0; least--) {
+      if (meets(most, least)) return [most, least]
+      if (meets(least, most)) return [least, most]
+    }
+  }
+  return [1, 1]
+}
+
+/** What the writer writes, in the columns of a line that it writes in the same ones. */
+function inColumnsOf(model: ILine, written: string): string | null {
+  if (model.text === null) return null
+  if (model.text === model.written) return written
+  const own = prefixOf(model.text)
+  const usual = prefixOf(model.written)
+  const line = prefixOf(written)
+  if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
+  return marks(line.indent).startsWith(marks(own.indent)) ? joined(own.indent, line, usual, own) : null
+}
+
+/** A line behind another indent, with the spaces behind its marker and box that others have there. */
+function joined(indent: string, line: IPrefix, usual: IPrefix, own: IPrefix): string {
+  const gap = line.gap === usual.gap ? own.gap || line.gap : line.gap
+  const boxGap = line.boxGap && (own.boxGap || line.boxGap)
+  return indent + line.marker + gap + line.box + boxGap + line.rest
+}
+
+const widthOf = ({ indent, marker, gap }: IPrefix) => indent.length + marker.length + gap.length
+
+/** Lines of lists, quotes and footnotes, whose columns depend on those of the lines around them. */
+export const CONTAINED = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)|\[\^)/
+
+/** A new line, in the columns that the lines above it make of the writer's. */
+function inColumnsAbove(above: readonly ILine[], written: string): string {
+  const line = prefixOf(written)
+  for (let index = above.length - 1; index >= 0 && CONTAINED.test(above[index]!.written); index--) {
+    const model = above[index]!
+    const usual = prefixOf(model.written)
+    const own = prefixOf(model.text ?? model.written)
+    // A line that only continues a paragraph may stand anywhere.
+    if (!own.marker && own.indent.length < usual.indent.length) continue
+    if (usual.indent === line.indent) return joined(own.indent, line, usual, own)
+    if (usual.marker && widthOf(usual) === line.indent.length) {
+      const indent = line.indent + ' '.repeat(Math.max(widthOf(own) - widthOf(usual), 0))
+      return joined(indent, line, usual, own)
+    }
+  }
+  return written
+}
+
+/** Where the lines of a changed stretch stood before. */
+export function placesIn(
+  old: readonly ILine[],
+  next: readonly ISourceLine[],
+  start: number,
+): Array<number | undefined> {
+  if (old.length === next.length) return next.map((_, index) => start + index)
+  const sources = old.map(({ written, writtenGap }, index) => ({
+    text: written,
+    gap: writtenGap,
+    place: start + index,
+  }))
+  return pair(sources, next).map((source) => source?.place)
+}
+
+/** A line after an edit. `own` is what stood in its place. */
+export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
+  const line: ILine = { text, gap, written: text, writtenGap: gap }
+  if (own?.written === text) line.text = own.text
+  else line.text = (own && inColumnsOf(own, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
+  return line
+}
+
+const ADDED_FENCE = /^[ \t>]*`{3,}$/
+const countLines = (gap: string) => gap.split('\n').length - 1
+
+export function layOut(given: readonly ISourceLine[], written: readonly ISourceLine[]): ILine[] {
+  const pairs = pair(given, written)
+  return written.map(({ text, gap }, index) => {
+    const own = pairs[index]
+    const line: ILine = { text, gap, written: text, writtenGap: gap }
+    if (own === null && ADDED_FENCE.test(text)) line.text = null
+    if (!own) return line
+    line.text = isSameLine(own.text, text) ? own.text : (inColumnsOf({ ...line, text: own.text }, text) ?? text)
+    if (countLines(own.gap) <= Math.max(countLines(gap), 1)) line.gap = own.gap
+    return line
+  })
+}

@@ -1,0 +1,212 @@
+/**
+ * The writer knows one layout for every block; a file has its author's: other indents, text right under a heading,
+ * lists with empty lines here and there. This carries the author's layout along while the document is edited, so
+ * that a saved file differs from its last version in what was changed.
+ *
+ * Where the writer says something otherwise, and not only with other white space around it, its own signs stand:
+ * the numbers of lists, the padding of tables, fences, the marks of a heading. Several empty lines become one.
+ */
+
+import { isEqual } from 'es-toolkit'
+import type { IBlockState } from '../types'
+import { CONTAINED, edited, type ILine, layOut, placesIn, sourceLines } from './givenLines'
+
+/** After an empty line these begin a block, and an item begins one anywhere in a list. */
+const BLOCK_START = /^[\p{L}#|![<]/u
+const ITEM_START = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/
+
+/** Whether the text can be read from this line on as if nothing stood before it. */
+function isStart(lines: readonly ILine[], index: number): boolean {
+  const { gap, text, written } = lines[index]!
+  if (index === 0 || text === null) return index === 0
+  if (BLOCK_START.test(text)) return BLOCK_START.test(written) && /(?:^|\n)[ \t]*\n/.test(gap)
+  return ITEM_START.test(text) && /^\S/.test(written) && CONTAINED.test(lines[index - 1]!.written)
+}
+
+function textOf(lines: readonly ILine[]): string {
+  let text = ''
+  for (const line of lines) if (line.text !== null) text += `${line.gap}${line.text}\n`
+  return text
+}
+
+function writtenOf(lines: readonly ILine[]): string {
+  let text = ''
+  for (const line of lines) text += `${line.writtenGap}${line.written}\n`
+  return text
+}
+
+/** Whether two documents differ in nothing but what layout alone decides. */
+function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
+  return one.length === other.length && one.every((state, index) => isSameBlock(state, other[index]!))
+}
+
+function isSameBlock(one: IBlockState, other: IBlockState): boolean {
+  if (one.name !== other.name) return false
+  if ('children' in one) {
+    if (!('children' in other) || !saysSame(one.children, other.children)) return false
+  } else if ('children' in other || withoutIndents(one) !== withoutIndents(other)) return false
+  return isEqual(meaningOf(one), meaningOf(other))
+}
+
+const withoutIndents = ({ name, text }: Extract<IBlockState, { text: string }>) =>
+  name === 'paragraph' ? text.replace(/^[ \t]+/gm, '') : text
+
+function meaningOf(state: IBlockState): unknown {
+  if (!('meta' in state)) return null
+  if (state.name === 'code-block') return state.meta.lang
+  return 'loose' in state.meta ? { ...state.meta, loose: null } : state.meta
+}
+
+const writtenSize = ({ writtenGap, written }: ILine) => writtenGap.length + written.length + 1
+const textSize = ({ gap, text }: ILine) => (text === null ? 0 : gap.length + text.length + 1)
+
+function setBack(lines: ILine[], start: number, end: number): void {
+  for (let index = start; index < end; index++) {
+    const { written, writtenGap } = lines[index]!
+    lines[index] = { text: written, gap: writtenGap, written, writtenGap }
+  }
+}
+
+/** How many lines above an edit may be read again. */
+const MAX_STRETCH = 4000
+
+/** Compared in long pieces first: engines do that many times faster than letter by letter. */
+const STEPS = [65_536, 4096, 256, 16, 1]
+
+function sharedStart(one: string, other: string): number {
+  let length = 0
+  for (const step of STEPS) {
+    const most = Math.min(one.length, other.length) - step
+    while (length <= most && one.slice(length, length + step) === other.slice(length, length + step)) length += step
+  }
+  return length
+}
+
+function sharedEnd(one: string, other: string, most: number): number {
+  let length = 0
+  for (const step of STEPS) {
+    const piece = (text: string) => text.slice(text.length - length - step, text.length - length)
+    while (length <= most - step && piece(one) === piece(other)) length += step
+  }
+  return length
+}
+
+type Read = (markdown: string) => readonly IBlockState[]
+
+/**
+ * A text with what the writer makes of its document. An edit makes another one (`after`), so that whoever takes it
+ * back has the old one still. The empty lines at the end are the writer's.
+ */
+export class GivenText {
+  readonly text: string
+  /** All lines, each with its newline. */
+  readonly #body: string
+
+  /** Without `keepsColumns`, lists, quotes and footnotes are laid out as the writer does it. */
+  static of(given: string, written: string, read: Read, keepsColumns = true): GivenText {
+    const lines = layOut(sourceLines(given), sourceLines(written))
+    if (!keepsColumns) {
+      for (const [index, line] of lines.entries()) if (CONTAINED.test(line.written)) setBack(lines, index, index + 1)
+    }
+    const isRight = () => {
+      const text = textOf(lines)
+      return isSameButEnd(text, given) || saysSame(read(text), read(given))
+    }
+    if (!isRight()) {
+      for (let index = 0; index < lines.length; index++)
+        if (isStart(lines, index)) settle(lines, index, index + 1, read)
+      if (!isRight()) setBack(lines, 0, lines.length)
+    }
+    return new GivenText(lines, written, read)
+  }
+
+  private constructor(
+    private readonly lines: readonly ILine[],
+    readonly written: string,
+    private readonly read: Read,
+    body = textOf(lines),
+    /** Whether the edit that led here left each line in its place: then taking it back leads to the same text. */
+    readonly isInPlace = false,
+  ) {
+    this.#body = body
+    const end = lines.reduce((left, line) => left - writtenSize(line), written.length)
+    this.text = end > 0 ? body + '\n'.repeat(end) : body
+  }
+
+  /** The text after an edit, from what the writer makes of the document now. */
+  after(written: string): GivenText {
+    const before = this.written
+    const old = this.lines
+    const head = sharedStart(before, written)
+    const foot = sharedEnd(before, written, Math.min(before.length, written.length) - head)
+
+    let start = 0
+    let writtenStart = 0
+    let textStart = 0
+    for (; start < old.length; start++) {
+      const end = writtenStart + writtenSize(old[start]!)
+      if (end > head) break
+      writtenStart = end
+      textStart += textSize(old[start]!)
+    }
+    // The line behind the change belongs to it: it may have got other empty lines.
+    let end = old.length
+    // Empty paragraphs at the end leave empty lines behind the last one.
+    let behind = old.reduce((left, line) => left - writtenSize(line), before.length)
+    let textEnd = this.#body.length
+    while (end > start + 1 && behind + writtenSize(old[end - 1]!) + writtenSize(old[end - 2]!) < foot) {
+      end -= 1
+      behind += writtenSize(old[end]!)
+      textEnd -= textSize(old[end]!)
+    }
+    const isToEnd = end === old.length
+    const changed = sourceLines(written.slice(writtenStart, isToEnd ? undefined : written.length - behind))
+
+    const places = placesIn(old.slice(start, end), changed, start)
+    const lines = old.slice(0, start)
+    for (const [index, line] of changed.entries()) {
+      const place = places[index]
+      const own = place === undefined ? undefined : old[place]
+      const next = edited(lines, line, own)
+      // Between two lines that did not meet before stands what the writer wants.
+      const above = index > 0 ? places[index - 1] : start - 1
+      if (own?.writtenGap === line.gap && above !== undefined && place === above + 1) next.gap = own.gap
+      lines.push(next)
+    }
+    const changedEnd = lines.length
+    for (const line of old.slice(end)) lines.push(line)
+    const isRight = settle(lines, start, changedEnd, this.read)
+    const body = this.#body.slice(0, textStart) + textOf(lines.slice(start, changedEnd)) + this.#body.slice(textEnd)
+    return new GivenText(lines, written, this.read, isRight ? body : undefined, isRight && old.length === lines.length)
+  }
+}
+
+function isSameButEnd(text: string, other: string): boolean {
+  const end = Math.max(text.length - 1, 0)
+  return other.startsWith(text.slice(0, end)) && !/[^\n]/.test(other.slice(end))
+}
+
+/** The layout must not change what the text says. Where it would, the writer's own one stands. */
+function settle(lines: ILine[], start: number, end: number, read: Read): boolean {
+  if (lines.length === 0) return true
+  let first = Math.min(start, lines.length - 1)
+  let last = Math.max(end, first + 1)
+  while (last < lines.length && !isStart(lines, last)) last += 1
+  while (!isStart(lines, first)) first -= 1
+  const nearest = first
+  while (!isRight(lines.slice(first, last), read)) {
+    // It may have begun inside of something longer, such as code with empty lines.
+    if (first === 0 || last - first > MAX_STRETCH) {
+      setBack(lines, nearest, last)
+      return false
+    }
+    first = Math.max(0, first - (last - first))
+    while (!isStart(lines, first)) first -= 1
+  }
+  return true
+}
+
+function isRight(lines: readonly ILine[], read: Read): boolean {
+  const isWritten = lines.every((line) => line.text === line.written && line.gap === line.writtenGap)
+  return isWritten || saysSame(read(textOf(lines)), read(writtenOf(lines)))
+}

@@ -1,0 +1,86 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { GivenText } from '../../src/state/givenText'
+import { random } from '../support/random'
+import { read, settled, WHOLE_DIALECT, write } from './compare'
+import { choices, randomMarkdown } from './generate'
+
+const states = (markdown: string) => read(markdown, WHOLE_DIALECT)
+const rewrite = (markdown: string) => write(states(markdown))
+const given = (markdown: string) => GivenText.of(markdown, rewrite(markdown), states)
+
+/** Layouts that the writer does not know. */
+const LAYOUTS = [
+  '# Title\nText right under it\n***\nand under a break\n```js\ncode\n```\nword\n',
+  '*   wide\n\n    word\n\n    *   deeper\n    *   word\n',
+  ' * indented\n * word\n   ```\n   code\n\n   more\n   ```\n * last\n',
+  '- a\n- word\n\n- an empty line somewhere\n- b\n',
+  '-\ta tab\n\n\tword\n-\tb\n',
+  '1.  one\n    - [ ]  word\n    - [x]  b\n2.  two\n',
+  '>quoted\nlazily word\n>\n>- a\n>- b\n',
+  '- lazily\nword goes on\n- b\n',
+  'Text\n- a list right under it\n- word\n## Heading\n',
+  '``` js\ncode word\n``` \n  <p>\n  indented\n  </p>\n\nlast\n',
+  '[^1]: One word.\n[^2]: Two.\n\n[a]: /a\n\n[b]: /b\n',
+  '-\n\n    code right after a list\n\nword\n',
+]
+
+test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
+  for (const word of ['words', 'two words', 'w']) {
+    const edited = markdown.replace('word', word)
+    const text = given(markdown).after(rewrite(edited))
+    expect(text.text).toBe(edited)
+    expect(text.isInPlace).toBe(true)
+    expect(text.after(rewrite(markdown)).text).toBe(markdown)
+  }
+})
+
+test.each([
+  ['tilde fences', '# A\nb\n\n~~~js\nx\n~~~\n', '# A\nb\n\n```js\nx\n```\n'],
+  ['numbers', '# A\nb\n\n1. x\n1. y\n', '# A\nb\n\n1. x\n2. y\n'],
+  ['tables', '# A\nb\n\n|x|\n|-|\n|y|\n', '# A\nb\n\n| x   |\n| --- |\n| y   |\n'],
+  ['headings', '#  A  #\nb\n', '# A\nb\n'],
+  ['empty lines', '# A\nb\n\n\n\nc\n', '# A\nb\n\nc\n'],
+  ['ticks', ' * [X] a\n * b\n', ' * [x] a\n * b\n'],
+])('the writer has its way with %s', (_name, markdown, expected) => {
+  expect(given(markdown).text).toBe(expected)
+})
+
+test.each([
+  ['an item', '# A\n*   a\n*   b\n', '# A\n*   a\n*   new\n*   b\n'],
+  ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
+  ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
+  ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
+])('%s is added in the same columns', (_name, markdown, edited) => {
+  expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
+})
+
+test('lists can be left to the writer', () => {
+  const markdown = '# A\nb\n\n* a\n    * c\n'
+  const written = write(states(markdown), { listIndentation: 2 })
+  expect(GivenText.of(markdown, written, states, false).text).toBe('# A\nb\n\n* a\n   * c\n')
+})
+
+test('a layout never changes what is said', () => {
+  const flat = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
+  const failures: string[] = []
+  for (let seed = 1; seed <= 600; seed++) {
+    // An empty line at the end belongs to code that nothing closes.
+    const markdown = `${randomMarkdown(choices(random(seed))).trimEnd()}\n`
+    const other = `${randomMarkdown(choices(random(seed + 10_000))).trimEnd()}\n`
+    const text = given(markdown)
+    if (flat(text.text) !== flat(rewrite(markdown))) failures.push(markdown)
+    if (flat(text.after(rewrite(other)).text) !== flat(rewrite(other))) failures.push(`${markdown}→\n${other}`)
+  }
+  expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
+})
+
+test('one word of a real document', () => {
+  const file = fileURLToPath(new URL('../../../../node_modules/prismjs/CHANGELOG.md', import.meta.url))
+  const markdown = readFileSync(file, 'utf8').replaceAll('\r\n', '\n')
+  const before = given(markdown)
+  const edited = markdown.replace('Fixed ', 'Mended ')
+  const changed = before.after(rewrite(edited)).text.split('\n')
+  expect(before.text.split('\n').filter((line, index) => line !== changed[index])).toHaveLength(1)
+})
