@@ -209,6 +209,13 @@ describe('the encoding', () => {
     ['of UTF-32 with a mark', Buffer.from('fffe000068000000', 'hex'), 'utf32le', true],
     ['of UTF-16 without a mark', utf16('# Notes\n'), 'utf16le', false],
     ['of UTF-16 BE without a mark', utf16('# Notes\n').swap16(), 'utf16be', false],
+    ['of Russian in UTF-16', utf16('Это текст\n'), 'utf16le', false],
+    ['of Chinese in UTF-16 BE', utf16('这是 一个文本\n').swap16(), 'utf16be', false],
+    ['of UTF-8 with a zero in it', Buffer.from('Grüße\0 und mehr\n'), 'utf8', false],
+    ['of ASCII with a zero in it', Buffer.from('plain text\0 and more\n'), 'utf8', false],
+    ['of EUC-JP', iconv.encode('これは天気と家についてのテキストです\n', 'eucjp') as Buffer, 'eucjp', false],
+    ['of Czech in Latin 2', iconv.encode('Příliš žluťoučký kůň úpěl\n', 'iso88592') as Buffer, 'iso88592', false],
+    ['of Czech in Windows 1250', iconv.encode('Příliš žluťoučký kůň\n', 'cp1250') as Buffer, 'windows1250', false],
     ['of Shift JIS', iconv.encode(texts.shiftjis!, 'shiftjis') as Buffer, 'shiftjis', false],
   ])('%s', (_, bytes, encoding, isBom) => {
     expect(guessEncoding(bytes, true)).toEqual({ encoding, isBom })
