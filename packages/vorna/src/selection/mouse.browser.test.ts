@@ -1,0 +1,58 @@
+import { afterEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+function content(editor: TestEditor, offset: number): HTMLElement {
+  const found = editor.vorna.editor.scrollPage?.drawnContents()[offset]
+  if (!found) throw new Error(`There is no text ${offset}`)
+  return found.domNode
+}
+
+it.each([
+  ['one *two*\n\nthree', 'x|\n\nthree'],
+  ['one\n\n```js\ntwo\n```', 'x|\n\n```js\ntwo\n```'],
+  ['- one\n- two', '- x|\n- two'],
+])('a triple click takes one text: %j', async (before, after) => {
+  const editor = mount(before)
+  await userEvent.tripleClick(content(editor, 0), { position: { x: 5, y: 8 } })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+})
+
+it('a drag into the blank below selects to the end and adds nothing', async () => {
+  const editor = mount('one\n\ntwo\n\nthree')
+  const page = editor.vorna.editor.scrollPage?.domNode
+  if (!page) throw new Error('There is no page')
+  await userEvent.dragAndDrop(content(editor, 1), page, {
+    sourcePosition: { x: 1, y: 8 },
+    targetPosition: { x: 100, y: page.clientHeight - 10 },
+  })
+  await nextFrame()
+  expect(editor.marked()).toBe('one\n\n|two\n\nthree|')
+})
+
+it('a drag out of a table leaves the caret where it began', async () => {
+  const editor = mount('one\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\ntwo', { caret: '‸' })
+  const send = (type: string, offset: number) =>
+    content(editor, offset).dispatchEvent(new MouseEvent(type, { bubbles: true, buttons: 1 }))
+  send('mousedown', 3)
+  for (const offset of [4, 5]) send('mousemove', offset)
+  send('mouseup', 5)
+  await editor.press('x')
+  expect(editor.marked()).toBe('one\n\n| a   | b   |\n| --- | --- |\n| cx‸  | d   |\n\ntwo')
+})
+
+it('a click or Home before the words of a heading leaves its marker alone', async () => {
+  const editor = mount('one|\n\n## two')
+  await userEvent.click(content(editor, 1), { position: { x: 0, y: 8 } })
+  await nextFrame()
+  await nextFrame()
+  await editor.press('x{End}y{Home}z')
+  expect(editor.marked()).toBe('one\n\n## z|xtwoy')
+  await editor.press('{Home}{Home}{Backspace}')
+  expect(editor.marked()).toBe('one\n\n|zxtwoy')
+})
