@@ -88,7 +88,18 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   expect(write(states, listIndentation)).toBe(markdown)
 })
 
-test.each(['```', '```js', '~~~ text', '<!--', '<!-- to do'])(
+test.each([
+  [[tight([paragraph('--')])], '- \\--\n'],
+  [[tight([paragraph('-- a')])], '- -- a\n'],
+  [[paragraph('****')], '\\****\n'],
+  [[tight([tight([tight([empty])])])], '- - * \n'],
+])('%j is no break', (states, markdown) => {
+  expect(write(states)).toBe(markdown)
+  const [first] = new MarkdownToState().generate(markdown)
+  expect(first?.name).toBe(states[0]?.name)
+})
+
+test.each(['```', '```js', '~~~ text', 'a\n```js', '```\na\n```\n~~~', '<!--', '<!-- to do', 'a\n<!-- b\nc'])(
   'a half-typed %s leaves the next paragraph alone',
   (text) => {
     const rest: IBlockState = { name: 'paragraph', text: 'rest' }

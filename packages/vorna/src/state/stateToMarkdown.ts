@@ -155,8 +155,9 @@ export class ExportMarkdown {
 
   /** A text's lines, each behind the indent. */
   #lines(text: string, indent: string): void {
+    const isLeadAlone = this.#lead !== null && !trim(text)
     const start = this.#takeLead(indent)
-    if (start) this.#pieces.push(start)
+    if (start) this.#pieces.push(isLeadAlone ? withoutBreak(start) : start)
     this.#pieces.push(indent && text.includes('\n') ? text.replaceAll('\n', `\n${indent}`) : text, '\n')
   }
 
@@ -172,7 +173,7 @@ export class ExportMarkdown {
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text)
-        return closeOpener(isIndented ? trimStart(state.text) : state.text)
+        return escapeBreak(this.#lead?.text ?? '', closeOpener(isIndented ? trimStart(state.text) : state.text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -251,9 +252,32 @@ export class ExportMarkdown {
  * rest of the document when that is read again.
  */
 function closeOpener(text: string): string {
-  const [, fence] = /^ {0,3}(`{3,}|~{3,})[^`\n]*$/.exec(text) ?? []
-  if (fence) return `${text}\n${fence}`
-  return /^ {0,3}<!--(?!>|->)(?:(?!-->).)*$/.test(text) ? `${text} -->` : text
+  let open = ''
+  if (text.includes('```') || text.includes('~~~')) {
+    for (const line of text.split('\n')) {
+      const [, fence = '', info = ''] = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line) ?? []
+      if (open) open = fence.startsWith(open) && !info.trim() ? '' : open
+      else if (fence[0] !== '`' || !info.includes('`')) open = fence
+    }
+  }
+  if (open) return `${text}\n${open}`
+  return /(?:^|\n) {0,3}<!--(?!>|->)(?:(?!-->)[\s\S])*$/.test(text) ? `${text} -->` : text
+}
+
+const BREAK = /([-*_])(?:[ \t]*\1){2,}[ \t]*$/
+
+/** Text such as "--" makes a break with the marker of its item, and "****" is one: a bold word that is yet to come. */
+function escapeBreak(lead: string, text: string): string {
+  const [line = ''] = text.split('\n', 1)
+  if (!/^[-*_ \t]*[-*_][-*_ \t]*$/.test(line)) return text
+  const found = BREAK.exec(lead + line)
+  return found && found.index <= lead.length ? `\\${trimStart(text)}` : text
+}
+
+/** Three lists that begin in one line without a text would be a break. */
+function withoutBreak(lead: string): string {
+  const found = BREAK.exec(lead)
+  return found ? `${trimEnd(lead).slice(0, -1)}${found[1] === '*' ? '-' : '*'} ` : lead
 }
 
 /** The paragraph in which an empty item holds the caret is none of its content. */

@@ -34,6 +34,15 @@ export function matchBlockConversion(text: string): BlockConversion | null {
   return null
 }
 
+/** Where the opener begins: the whole text, or the caret's line and what follows, as lines above it end there. */
+export function findOpener(text: string, offset: number): { conversion: BlockConversion; start: number } | null {
+  for (const start of new Set([0, text.lastIndexOf('\n', offset - 1) + 1])) {
+    const conversion = matchBlockConversion(text.slice(start))
+    if (conversion) return { conversion, start }
+  }
+  return null
+}
+
 /** The cells as they are written: neither trimmed nor unescaped. The last "|" opens none. */
 export function parseTableHeader(text: string): string[] {
   const cells: string[] = []

@@ -98,6 +98,7 @@ describe('openers', () => {
     ['|', '``` js{Enter}', '```\n|\n```'],
     ['|', '```mermaid{Enter}', '```mermaid\n|\n```'],
     ['- |', '```js{Enter}', '- ```js\n  |\n  ```'],
+    ['a|', '{Shift>}{Enter}{/Shift}```js{Enter}', 'a\n\n```js\n|\n```'],
     ['|', '$$$$ x{Enter}', '$$\n|\n$$'],
     ['|', '<div class=a>{Enter}', '<div>\n|\n</div>'],
     ['```a``` b|', '{Enter}', '```a``` b\n\n|'],

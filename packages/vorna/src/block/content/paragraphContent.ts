@@ -7,7 +7,7 @@ import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
-import { matchBlockConversion, openBlock } from './blockOpeners'
+import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, indentItem, liftItem, unindentItem } from './listItems'
 
@@ -64,13 +64,20 @@ export class ParagraphContent extends Format {
   }
 
   private _openBlock(event: Event, paragraph: Parent): boolean {
-    const conversion = matchBlockConversion(this.text)
-    if (!conversion) return false
+    const { text } = this
+    const opener = findOpener(text, this.getCursor()?.start.offset ?? 0)
+    if (!opener) return false
     event.preventDefault()
     event.stopPropagation()
-    const { state, rest, caret } = openBlock(conversion, this.text)
+    const { state, rest, caret } = openBlock(opener.conversion, text.slice(opener.start))
     const block = createBlock(this.vorna, state)
-    paragraph.replaceWith(block)
+    if (opener.start > 0) {
+      this.text = text.slice(0, opener.start - 1)
+      this.update()
+      paragraph.parent?.insertAfter(block, paragraph)
+    } else {
+      paragraph.replaceWith(block)
+    }
     if (rest) block.parent?.insertAfter(createBlock(this.vorna, { name: 'paragraph', text: rest }), block)
     loosenAround(block)
 
