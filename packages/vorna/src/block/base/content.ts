@@ -288,6 +288,12 @@ export abstract class Content extends TreeNode {
     const backwardKey = isRTL ? 'ArrowRight' : 'ArrowLeft'
     const { column } = this.selection
     const { offset } = cursor.start
+    const step = isVertical ? null : this.stepFrom(offset, event.key !== backwardKey)
+    if (step !== null) {
+      event.preventDefault()
+      this.setCursor(step, step, true)
+      return
+    }
     const isBackward = event.key === 'ArrowUp' || (event.key === backwardKey && offset === 0)
     const isForward =
       event.key === 'ArrowDown' || (!isVertical && event.key !== backwardKey && offset === this.text.length)
@@ -305,6 +311,11 @@ export abstract class Content extends TreeNode {
       const offset = isVertical && target ? column.find(target, false) : null
       if (target) this._leaveFor(target, offset ?? adjustOffset(0, target, event))
     }
+  }
+
+  /** Where Left or Right leads from an offset, if the page would go elsewhere. */
+  protected stepFrom(_offset: number, _isForward: boolean): number | null {
+    return null
   }
 
   private _leaveFor(target: Content, offset: number) {

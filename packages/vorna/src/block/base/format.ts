@@ -3,7 +3,7 @@ import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRende
 import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
-import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
+import { isElement, isInputEvent, isMouseEvent } from '../../utils'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
@@ -137,13 +137,9 @@ export abstract class Format extends Content {
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
   }
 
-  /** An image is one step. The page leaves the text instead when there is nothing else in it. */
-  override arrowHandler(event: Event) {
-    const isAlone = this._imageAt(0, 'start')?.range.end === this.text.length
-    const isForward = isKeyboardEvent(event) && event.key === 'ArrowRight'
-    if (!isAlone || !isForward || event.shiftKey || !this._isCaretAt(0)) return super.arrowHandler(event)
-    event.preventDefault()
-    this.setCursor(this.text.length, this.text.length, true)
+  protected override stepFrom(offset: number, isForward: boolean): number | null {
+    const image = this._imageAt(offset, isForward ? 'start' : 'end')
+    return image?.range[isForward ? 'end' : 'start'] ?? null
   }
 
   private _offerEmoji(offset: number) {
