@@ -65,6 +65,8 @@ function flags(o: BrowserOptions): string[] {
     '--disable-extensions',
     '--disable-features=Translate',
     '--disable-pinch',
+    '--allow-pre-commit-input',
+    '--force-app-mode',
     '--hide-crash-restore-bubble',
     '--disable-print-preview',
     '--disable-background-timer-throttling',
@@ -137,7 +139,8 @@ export class Browser {
     const address = this.startUrl
     let timer: NodeJS.Timeout | undefined
     const expected = { prepare, resolve: (_session: Session): void => undefined }
-    if (!this.#current) await this.#launching?.catch(() => undefined)
+    // The first one starts the browser at once: everybody waits for it.
+    if (!this.#current && this.#launching) await this.#launching.catch(() => undefined)
     try {
       const opened = new Promise<Session>((resolve, reject) => {
         expected.resolve = resolve

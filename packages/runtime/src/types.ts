@@ -122,8 +122,8 @@ export interface WindowOptions {
 
 /**
  * Events: `close-request` (a close was asked for and held back), `closed`, `focus`, `blur`, `resize`,
- * `state` (WindowState), `ready` (the page's script said hello), `load-failed` (text), `crashed`,
- * `unresponsive`, `responsive`, `navigate-request` (address), `new-window-request` (address),
+ * `state` (WindowState), `ready` (a page begins; it hears what it is sent as soon as it listens), `load-failed`
+ * (text), `crashed`, `unresponsive`, `responsive`, `navigate-request` (address), `new-window-request` (address),
  * `context-menu` (ContextMenuInfo), `zoom-gesture` ('in' or 'out').
  */
 export interface Win extends EventEmitter {

@@ -233,6 +233,7 @@ export class PageWindow extends EventEmitter implements Win {
     switch (message.t) {
       case 'hello':
         this.#page.connect(contextId).catch(ignoreGone)
+        this.emit('ready')
         break
       case 'files':
         this.#findPaths(message.id, message.count).then(
@@ -326,11 +327,10 @@ export class PageWindow extends EventEmitter implements Win {
       case 'hello':
         this.#greetHost(contextId)
         break
-      case 'ready':
+      case 'loaded':
         if (!isInside(this.surroundings.appFolder, this.#address)) break
         // Else the "back" button of a mouse would leave the page for the empty one before it.
         this.session.send('Page.resetNavigationHistory').catch(ignoreGone)
-        this.emit('ready')
         this.#focusChanged(message.hasFocus)
         break
       case 'focus':

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { clickDrawn, drawnText, evaluate, press, type, waitFor } from '../src/testing'
-import { makeFolder, once, type Started, start } from './harness'
+import { loaded, makeFolder, type Started, start } from './harness'
 
 let started: Started
 let win: Win
@@ -38,7 +38,7 @@ test.each([
 test('a box outlives a reload of its page, but not its window', async () => {
   const options = { type: 'info' as const, message: 'Still here', buttons: ['OK', 'No'] }
   const asked = started.runtime.dialog.message(win, { ...options, checkboxLabel: 'Remember' })
-  const ready = once(win, 'ready')
+  const ready = loaded(win)
   await win.reload()
   await ready
   await clickDrawn(win, 'Remember')

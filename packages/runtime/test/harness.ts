@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { vi } from 'vitest'
 import { createRuntime, type Runtime, type StartOptions, type Win, type WindowOptions } from '../src'
+import { evaluate, waitFor } from '../src/testing'
 
 // A browser that shares the machine with many others can take long to start.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
@@ -50,7 +51,7 @@ export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
         height: 600,
         ...options,
       })
-      await once(win, 'ready')
+      await loaded(win)
       return win
     },
     end: async () => {
@@ -58,6 +59,12 @@ export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
       rmSync(userData, { recursive: true, force: true })
     },
   }
+}
+
+/** The next page that begins in the window, with all its elements. */
+export async function loaded(win: Win): Promise<void> {
+  await once(win, 'ready')
+  await waitFor(() => evaluate(win, `document.readyState === 'complete'`))
 }
 
 export function once(win: Win | Runtime, event: string): Promise<unknown[]> {

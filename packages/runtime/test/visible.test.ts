@@ -6,7 +6,7 @@ import { findBrowser, type Win } from '../src'
 import { findProgram, run } from '../src/programs'
 import { asPage, clickDrawn, drawnText, evaluate, waitFor } from '../src/testing'
 import { hasVirtualDisplay, startDisplay } from './display'
-import { listen, once, type Started, start } from './harness'
+import { listen, loaded, once, type Started, start } from './harness'
 
 describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   let started: Started
@@ -72,7 +72,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     if (findProgram('xdotool')) await run('xdotool', ['key', 'Return'])
     else await clickDrawn(win, 'Close')
     expect(await answer).toMatchObject({ response: 0 })
-    const ready = once(win, 'ready')
+    const ready = loaded(win)
     await win.reload()
     await ready
     expect(await evaluate(win, 'document.title')).toBe('Fixture')

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { asPage, evaluate, waitFor } from '../src/testing'
-import { listen, once, pageUrl, type Started, start } from './harness'
+import { listen, loaded, once, pageUrl, type Started, start } from './harness'
 
 let started: Started
 let win: Win
@@ -28,7 +28,7 @@ test('a close is held back and asked about each time, also after a reload', asyn
   await new Promise((resolve) => setTimeout(resolve, 200))
   pressCloseButton(win)
   await waitFor(() => heard.length === 2)
-  const ready = once(win, 'ready')
+  const ready = loaded(win)
   await win.reload()
   await ready
   pressCloseButton(win)
@@ -44,7 +44,7 @@ test('a page that moves within itself is still asked before it closes, and may r
   pressCloseButton(win)
   await waitFor(() => heard.length)
   expect(heard).toEqual(['close-request'])
-  const ready = once(win, 'ready')
+  const ready = loaded(win)
   await evaluate(win, 'void location.reload()')
   await ready
   expect(heard).toHaveLength(1)
@@ -67,7 +67,7 @@ test('a page that crashed is reported, and loads again', async () => {
     .session.send('Page.crash')
     .catch(() => undefined)
   await crashed
-  const ready = once(win, 'ready')
+  const ready = loaded(win)
   await win.reload()
   await ready
   win.send('log', 'alive')

@@ -1,23 +1,21 @@
-/** The main process's entry: each step may rely on the ones before it. */
+/**
+ * The main process's entry: each step may rely on the ones before it. The browser takes the longest to start, so
+ * only what must come before it is read before it.
+ */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserMissing } from 'runtime'
 import bridgeScript from '../bridge/index.ts?script'
 import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
-import { App } from './app'
-import { Accessor } from './app/accessor'
-import { firstWindowColour } from './app/theme'
+import type { Accessor } from './app/accessor'
+import { firstWindow } from './app/firstWindow'
 import { cli, write } from './cli'
-import { registerDocumentHandlers } from './documents'
 import { isDevelopmentBuild, pageFolder, setupEnvironment, staticFolder } from './environment'
 import { handleError, initExceptionLogger, setRuntimeReady, setupExceptionHandler, toError } from './exceptionHandler'
 import { t } from './i18n'
 import { initializeLogger, log } from './logger'
 import { runtime } from './runtime'
-import { registerSandboxIpcHandlers } from './services'
 import { buildBootInfo } from './services/bootInfo'
-import { registerImagePathHandlers } from './services/imagePaths'
-import { readWindowState } from './windows/windowState'
 
 type Launch = [argv: string[], cwd: string]
 
@@ -25,8 +23,6 @@ process.env.ORVELLA_VERSION = VERSION
 process.env.ORVELLA_VERSION_STRING = VERSION_STRING
 
 async function main(): Promise<void> {
-  registerImagePathHandlers()
-  registerDocumentHandlers()
   setupExceptionHandler()
   const args = cli()
   const env = setupEnvironment(args)
@@ -44,25 +40,29 @@ async function main(): Promise<void> {
   }
 
   const boot = buildBootInfo(userDataPath)
-  let accessor: Accessor | undefined
-  registerSandboxIpcHandlers(boot, () => accessor?.menu.getApplicationMenu() ?? null)
-  accessor = await buildComponents(() => new Accessor(env))
-  const app = new App(accessor, args)
-  app.init()
-
   const icon = join(staticFolder, 'logo-96px.png')
-  const { x, y, width, height } = readWindowState(userDataPath)
-  await runtime.start({
+  const browserStart = runtime.start({
     userData: userDataPath,
     appFolder: pageFolder,
     bridgeScript,
     boot,
     appName: PRODUCT.displayName,
     icon: existsSync(icon) ? icon : undefined,
-    firstWindow: { x, y, width, height, backgroundColor: firstWindowColour(accessor.preferences.getAll()) },
+    firstWindow: firstWindow(userDataPath),
     headless: Boolean(process.env.FOLIVANE_HEADLESS),
     disableGpu: args['--disable-gpu'],
   })
+  // Its failure is told below, after that of the components.
+  browserStart.catch(() => {})
+
+  const { Accessor, App, registerSandboxIpcHandlers } = await import('./components')
+  let accessor: Accessor | undefined
+  registerSandboxIpcHandlers(boot, () => accessor?.menu.getApplicationMenu() ?? null)
+  accessor = await buildComponents(() => new Accessor(env), browserStart)
+  const app = new App(accessor, args)
+  app.init()
+
+  await browserStart
   setRuntimeReady()
   if (process.env.FOLIVANE_TEST_SOCKET) {
     const { serveTests } = await import('./testing')
@@ -84,13 +84,15 @@ async function startFailed(reason: unknown): Promise<never> {
 }
 
 /** Settings that break their schema are the user's to mend, so they get a hint. */
-async function buildComponents(build: () => Accessor): Promise<Accessor> {
+async function buildComponents(build: () => Accessor, browserStart: Promise<void>): Promise<Accessor> {
   try {
     return build()
   } catch (reason) {
     const error = toError(reason)
     const hint = error.message.includes('Config schema violation') ? t('error.configSchemaViolation') : ''
     log.error(t('error.initializationFailed', { hint }), error)
+    // Its window has nothing to show.
+    await browserStart.then(() => runtime.quit()).catch(() => {})
     if (!process.env.ORVELLA_EXIT_ON_ERROR && !process.env.ORVELLA_ERROR_INTERACTION)
       await runtime.dialog.errorBox(t('error.startupError'), `${hint}${error.message}\n\n${error.stack}`)
     process.exit(1)

@@ -12,13 +12,20 @@ interface Row {
   node: HTMLElement
 }
 
-const numbers = new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 })
-const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+let formats: { number: Intl.NumberFormat; date: Intl.DateTimeFormat } | undefined
+/** Made at first use: every page reads this module, and hardly one shows a chooser. */
+function getFormats(): NonNullable<typeof formats> {
+  formats ??= {
+    number: new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 }),
+    date: new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }),
+  }
+  return formats
+}
 
 function sizeText(size: number): string {
   const units = ['B', 'kB', 'MB', 'GB', 'TB']
   const step = size < 1000 ? 0 : Math.min(units.length - 1, Math.floor(Math.log10(size) / 3))
-  return `${numbers.format(size / 1000 ** step)} ${units[step]}`
+  return `${getFormats().number.format(size / 1000 ** step)} ${units[step]}`
 }
 
 export class Chooser {
@@ -185,7 +192,7 @@ export class Chooser {
           icon('sign-small', entry.isFolder ? FOLDER : FILE),
           element('span', { class: 'label' }, entry.name),
           element('span', { class: 'info' }, details),
-          element('span', { class: 'info' }, entry.mtimeMs ? dates.format(entry.mtimeMs) : ''),
+          element('span', { class: 'info' }, entry.mtimeMs ? getFormats().date.format(entry.mtimeMs) : ''),
         )
         return { entry, node }
       })

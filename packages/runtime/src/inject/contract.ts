@@ -112,7 +112,7 @@ export type ToHost =
 
 export type FromHost =
   | { t: 'hello' }
-  | { t: 'ready'; hasFocus: boolean }
+  | { t: 'loaded'; hasFocus: boolean }
   | { t: 'focus'; on: boolean }
   | { t: 'resize' }
   | { t: 'dark'; on: boolean }

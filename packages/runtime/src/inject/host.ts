@@ -95,7 +95,7 @@ function start(tell: (message: FromHost) => void): void {
   }
   Object.assign(globalThis, { rtHost: { receive: (text: string) => receive(JSON.parse(text) as ToHost) } })
   tell({ t: 'hello' })
-  addEventListener('DOMContentLoaded', () => tell({ t: 'ready', hasFocus: document.hasFocus() }), { once: true })
+  addEventListener('DOMContentLoaded', () => tell({ t: 'loaded', hasFocus: document.hasFocus() }), { once: true })
 
   const keys: KeyRoad = {
     tell,

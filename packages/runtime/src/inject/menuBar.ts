@@ -31,6 +31,9 @@ function titleNodes({ label }: MenuEntry, accessKey: string): (Node | string)[] 
   return [label.slice(0, at), element('u', {}, label.charAt(at)), label.slice(at + 1)]
 }
 
+/** Known without a look at the page, which would have to lay itself out for it before it has anything to show. */
+const HEIGHT = 30
+
 export class MenuBar {
   #bar = element('div', { class: 'bar surface', role: 'menubar', hidden: true })
   #titles: Title[] = []
@@ -43,6 +46,7 @@ export class MenuBar {
     private readonly stack: MenuStack,
     private readonly clicked: (key: number) => void,
   ) {
+    this.#bar.style.height = `${HEIGHT}px`
     surface.root.append(this.#bar)
     this.#bar.addEventListener('mousedown', (event) => {
       if (event.isTrusted && event.button === 0) this.#openAt(event.clientX, event.clientY)
@@ -86,7 +90,7 @@ export class MenuBar {
     }
   }
 
-  #publishHeight(height = this.#bar.offsetHeight): void {
+  #publishHeight(height = this.#bar.hidden ? 0 : HEIGHT): void {
     document.documentElement.style.setProperty('--rt-menu-height', `${height}px`)
   }
 

@@ -1,6 +1,6 @@
 /** Keeps the chosen theme, and what menus and dialogs look like, in step with the system's light or dark mode. */
 import type { Preferences } from '../../common/preferences'
-import { getThemeBackgroundColor, isDarkThemeId } from '../../common/theme'
+import { isDarkThemeId } from '../../common/theme'
 import { onInternalChannel } from '../internalChannels'
 import { log } from '../logger'
 import type { Preference } from '../preferences'
@@ -20,17 +20,6 @@ const systemMode = (): string => (runtime.theme.shouldUseDarkColors ? 'dark' : '
 
 const themeOfSystem = ({ darkModeTheme, lightModeTheme }: ThemePreferences): string =>
   runtime.theme.shouldUseDarkColors ? darkModeTheme : lightModeTheme
-
-/** The first window opens before anybody knows the system's mode: the browser picks one of two colours by it. */
-export const firstWindowColour = ({
-  followSystemTheme,
-  theme,
-  lightModeTheme,
-  darkModeTheme,
-}: ThemePreferences): string =>
-  followSystemTheme
-    ? `light-dark(${getThemeBackgroundColor(lightModeTheme)}, ${getThemeBackgroundColor(darkModeTheme)})`
-    : getThemeBackgroundColor(theme)
 
 /** Before the first window, so that it appears in the right colours. */
 export function applyThemeAtStartup(preferences: Preference): void {

@@ -1,3 +1,4 @@
+import './router/scrollPlaces'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { createRouter, createWebHashHistory } from 'vue-router'

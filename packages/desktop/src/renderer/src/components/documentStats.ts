@@ -13,7 +13,7 @@ export function charactersWithSpaces({ character, word }: Pick<WordCount, 'chara
   return character + Math.max(0, word - 1)
 }
 
-/** "1 word", "1,234 words". */
+/** "1 word", "1,234 words". Short numbers have nothing to group, and asking how would cost a new window some time. */
 export function countOf(count: number, noun: string): string {
-  return `${count.toLocaleString()} ${noun}${count === 1 ? '' : 's'}`
+  return `${count < 1000 ? count : count.toLocaleString()} ${noun}${count === 1 ? '' : 's'}`
 }

@@ -1,9 +1,11 @@
 /** The root views and the preference panes. Each is loaded when it is first shown. */
 import { type FunctionalComponent, h } from 'vue'
 import { RouterView } from 'vue-router'
+import { loadDocumentFonts } from '../themes/documentFonts'
 
-/** The window is drawn while the engine still loads: it is by far the largest part, and so begins first. */
+/** The window is drawn while the engine and the fonts still load: they take the longest, and so begin first. */
 export const MainWindowRoot = () => {
+  loadDocumentFonts()
   import('../components/editorWithTabs.vue')
   return import('../components/mainWindowRoot.vue')
 }

@@ -9,14 +9,17 @@ import { COMMON_STYLE_ID, DEFAULT_CODE_FONT_FAMILY, THEME_STYLE_ID } from '../co
 import { desktop } from '../services/bridge'
 import { fontFamily } from '../util/fontFamily'
 
+function styleElement(id: string): HTMLElement {
+  const known = document.getElementById(id)
+  if (known) return known
+  const element = document.createElement('style')
+  element.id = id
+  document.head.append(element)
+  return element
+}
+
 function writeStyle(id: string, text: string): void {
-  let element = document.getElementById(id)
-  if (!element) {
-    element = document.createElement('style')
-    element.id = id
-    document.head.append(element)
-  }
-  element.textContent = text
+  styleElement(id).textContent = text
 }
 
 /** No theme reaches paper. */
@@ -31,14 +34,19 @@ ${lightLegible}`
 
 /** An unknown id leaves the colours as they are and counts as a light theme. */
 export function addThemeStyle(theme: string): void {
+  const element = styleElement(THEME_STYLE_ID)
+  const shown = element.dataset.theme
+  if (theme === shown) return
+  element.dataset.theme = theme
   const css = theme === 'light' ? LIGHT_THEME : themeGetters[theme]?.()
-  if (css !== undefined) writeStyle(THEME_STYLE_ID, patchTheme(css))
-  else if (!document.getElementById(THEME_STYLE_ID)) writeStyle(THEME_STYLE_ID, '')
+  if (css !== undefined) element.textContent = patchTheme(css)
   const isDark = isDarkThemeId(theme)
   document.body.classList.toggle('dark', isDark)
   // What the browser draws itself: scroll bars, form fields, the ground under the page.
   document.documentElement.style.colorScheme = isDark ? 'dark' : 'light'
   // Everything changes at once: what fades from colour to colour would be dark on dark for a moment.
+  // Before the first theme nothing is shown, and asking would draw the page a time too often.
+  if (shown === undefined) return
   for (const animation of document.getAnimations()) if (animation instanceof CSSTransition) animation.finish()
 }
 

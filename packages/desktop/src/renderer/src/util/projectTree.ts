@@ -39,9 +39,12 @@ export interface FileEntry extends TreeNode {
   isMarkdown: boolean
 }
 
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+let collator: Intl.Collator | undefined
 /** Runs of digits count by their value; case and accents do not count. */
-export const naturalCompare = (a: string, b: string): number => collator.compare(a, b)
+export function naturalCompare(a: string, b: string): number {
+  collator ??= new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+  return collator.compare(a, b)
+}
 
 const finite = (value: unknown): number => {
   const number = Number(value)
