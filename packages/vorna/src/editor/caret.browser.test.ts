@@ -121,6 +121,12 @@ describe('the edges of a text', () => {
     expect(editor.markdown).toBe('one\n\n```js\ntwo\n```\n\nthree\n')
   })
 
+  it('stay where they are while Tab leads to the link of a heading', async () => {
+    const editor = mount('# on|e')
+    await editor.press('{Tab}x')
+    expect(editor.marked()).toBe('# onx|e')
+  })
+
   it.each([
     ['- [ ] a\n- [ ] |b', '{Shift>}{ArrowLeft}{/Shift}x', '- [ ] ax|b'],
     ['a|\n\n- [ ] b', '{Shift>}{ArrowRight}{ArrowRight}{/Shift}x', 'ax|'],
