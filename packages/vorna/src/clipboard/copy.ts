@@ -4,12 +4,14 @@ import { ExportMarkdown } from '../state/stateToMarkdown'
 import { CopyType, type IBlockState } from '../types'
 import { sanitize } from '../utils'
 import type { Clipboard } from '.'
-import { collectCopyState } from './copyState'
+import { type ICopiedBlocks, rememberBlocks } from './copiedBlocks'
+import { collectCopyState, collectRangeState } from './copyState'
 
 /** What goes to the system's clipboard: Markdown, and its rendering for whoever reads the second field. */
 export interface IClipboardPayload {
   text: string
   readonly html: string
+  blocks?: ICopiedBlocks
 }
 
 const plain = (text: string): IClipboardPayload => ({ text, html: '' })
@@ -35,7 +37,8 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
   if (!range) return plain('')
   const { first, last, firstOffset, lastOffset } = range
   if (first === last) return rendered(hub, first.text.slice(firstOffset, lastOffset))
-  return rendered(hub, markdownOf(collectCopyState(range)))
+  const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0 }
+  return Object.assign(rendered(hub, markdownOf(collectCopyState(range))), { blocks })
 }
 
 /** Null when no cells are selected. One cell is text, not a table. */
@@ -61,6 +64,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
 
   const payload = getClipboardData(hub)
   if (!payload.text) return
+  rememberBlocks(payload.text, payload.blocks)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
       return write(sanitize(payload.html, EXPORT_PROFILE))

@@ -9,8 +9,14 @@ interface IEnd {
   offset: number
 }
 
+/** Markdown has no word for an empty block at either end. */
+export function collectCopyState(range: IOrderedRange): IBlockState[] {
+  const states = collectRangeState(range)
+  return states.filter((state, index) => (index > 0 && index < states.length - 1) || !('text' in state) || state.text)
+}
+
 /** Boundary blocks are cut where the selection ends; a table is copied whole, whichever of its cells are touched. */
-export function collectCopyState({ first, firstOffset, last, lastOffset }: IOrderedRange): IBlockState[] {
+export function collectRangeState({ first, firstOffset, last, lastOffset }: IOrderedRange): IBlockState[] {
   const start = { content: first, offset: firstOffset }
   const end = { content: last, offset: lastOffset }
   const from = first.outMostBlock
@@ -23,8 +29,7 @@ export function collectCopyState({ first, firstOffset, last, lastOffset }: IOrde
     if (block.isParent()) states.push(block.peekState())
   }
   states.push(buildRangeContainerState(to, null, end))
-  // Markdown has no word for an empty block at either end.
-  return states.filter((state, index) => (index > 0 && index < states.length - 1) || !('text' in state) || state.text)
+  return states
 }
 
 /** What of a block lies between the ends. Null is an end outside the block. */

@@ -11,6 +11,7 @@ import { pasteImageSrc } from './imagePaste'
 import { ImageUploads } from './imageUploads'
 import { replaceRange } from './joinText'
 import { pastePlainText, pasteSelection } from './paste'
+import { type ICut, noteCut } from './pasteBack'
 
 /** Keys that move, select or ask for something, those that only modify others, and those that nobody can name. */
 const QUIET_KEYS =
@@ -39,6 +40,7 @@ export class Clipboard {
   pasteType = PasteType.NORMAL
   /** The code that a copy button has handed over. */
   copyInfo = ''
+  lastCut: ICut | null = null
   readonly uploads: ImageUploads
 
   constructor(public vorna: Vorna) {
@@ -94,8 +96,12 @@ export class Clipboard {
     event.stopPropagation()
     this.copyHandler(event)
     if (event.type !== 'cut') return
-    if (this.vorna.suggestInitials) this._suggestIntoSelection('', 'cut')
-    else this._cutAsStep()
+    if (this.vorna.suggestInitials) {
+      this._suggestIntoSelection('', 'cut')
+      return
+    }
+    this._cutAsStep()
+    this.lastCut = noteCut(this, event.clipboardData?.getData('text/plain') ?? '')
   }
 
   private _cutAsStep() {

@@ -8,8 +8,10 @@ import { PasteType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
+import { pasteBlocks, recallBlocks } from './copiedBlocks'
 import { getClipboardImageFile, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { replaceRange, toCellText } from './joinText'
+import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
 import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
@@ -70,12 +72,18 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   const type = getCopyTextType(html, text, request.pasteType)
   if (!isStillThere()) return
   vorna.editor.history.asOneStep(() => {
-    const place = placeOf(hub)
-    if (request.pasteType === PasteType.NORMAL && place && place.first === place.last) {
-      if (fillCells(place.first, () => (type === 'html' ? toMarkdown(hub, html) : text))) return
+    const isNormal = request.pasteType === PasteType.NORMAL
+    if (isNormal && pasteBack(hub, text)) return
+    const fill = (content: Content) =>
+      isNormal && fillCells(content, () => (type === 'html' ? toMarkdown(hub, html) : text))
+    if (isOverCells(hub)) {
+      fill(range.first)
+      return
     }
-    const context = isOverCells(hub) ? null : takePlace(hub)
-    if (context) applyText(hub, context, { ...request, text, html, type })
+    const context = takePlace(hub)
+    if (!context || fill(context.anchorBlock)) return
+    const blocks = isNormal ? recallBlocks(text) : null
+    if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
   })
 }
 

@@ -1,0 +1,111 @@
+/**
+ * Markdown cannot say where in its first block a copy began, nor that it ended with an empty line. The editor
+ * remembers both, so that what was cut or copied can be put back as it was.
+ */
+import type { Content } from '../block/base/content'
+import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
+import type { Parent } from '../block/base/parent'
+import { createBlock } from '../block/registry'
+import { copyStates } from '../state/copy'
+import type { IBlockState, ILeafState } from '../types'
+import { insertStatesAfter } from './insertStates'
+import { settleText } from './joinText'
+import type { IPasteContext } from './paste'
+import { sewTail } from './sewTail'
+
+export interface ICopiedBlocks {
+  states: readonly IBlockState[]
+  /** The first text is only the end of one. */
+  isOpen: boolean
+}
+
+/** The last copy of this page, under the Markdown that went to the clipboard. */
+let last: { text: string; blocks: ICopiedBlocks } | null = null
+
+export function rememberBlocks(text: string, blocks: ICopiedBlocks | undefined) {
+  last = blocks ? { text, blocks } : null
+}
+
+/** Null when something else has been copied since. */
+export const recallBlocks = (text: string): ICopiedBlocks | null => (last?.text === text ? last.blocks : null)
+
+/**
+ * Puts blocks back where they can have been: the first one goes on with the text at the caret, and each container
+ * around it with the one of its kind around the caret. False when the caret is in another place.
+ */
+export function pasteBlocks({ anchorBlock, wrapperBlock, start, end }: IPasteContext, copied: ICopiedBlocks): boolean {
+  const head = anchorBlock.text.slice(0, start)
+  const tail = anchorBlock.text.slice(end)
+  const states = withPlainEnd(copyStates(copied.states), tail)
+  const openings = openingsOf(states)
+  const holders = holdersOf(wrapperBlock, openings)
+  const leaf = openings[0]?.[0]
+  if (!holders || !leaf || !('text' in leaf)) return false
+  // Whole items follow the one at the caret, but paragraphs of a quote flow into its text as all others do.
+  const flows = copied.isOpen || (holders[1]?.is('block-quote') && leaf.name === 'paragraph')
+  if (!(head ? flows : leaf.text)) return false
+  if (anchorBlock.is('language-input') || !canContinue(wrapperBlock, leaf, head)) return false
+
+  const sewn = sewTail(states, tail)
+  const outermost = openings.length - 1
+  openings[outermost] = sewn.states
+  if (head) {
+    anchorBlock.text = head + leaf.text
+    anchorBlock.update()
+  } else {
+    holders[0] = wrapperBlock.replaceWith(createBlock(wrapperBlock.vorna, leaf)) ?? wrapperBlock
+  }
+  let content: Content | null = null
+  for (const [depth, [, ...following]] of openings.entries()) {
+    const holder = holders[depth]
+    if (holder && following.length > 0) content = insertFollowing(holder, following)
+  }
+  if (head) settleText(anchorBlock)
+  content?.setCursor(sewn.offset, sewn.offset, true)
+  if (content) settleText(content)
+  return true
+}
+
+/** An empty line at the end only parts what was copied from what follows, whatever kind of block that was. */
+function withPlainEnd(states: IBlockState[], tail: string): IBlockState[] {
+  const end = states.at(-1)
+  if (states.length < 2 || !end || !('text' in end) || end.text) return states
+  return tail || states.length === 2 ? states.with(-1, { name: 'paragraph', text: '' }) : states.slice(0, -1)
+}
+
+/** The first text with its siblings, then the container that it is in with its own, and so on. */
+function openingsOf(states: readonly IBlockState[]): Array<readonly IBlockState[]> {
+  const [first] = states
+  return first && 'children' in first && first.name !== 'table' ? [...openingsOf(first.children), states] : [states]
+}
+
+/** The block at the caret and the containers around it, one for each opening. Null when they are of other kinds. */
+function holdersOf(block: Parent, openings: Array<readonly IBlockState[]>): Parent[] | null {
+  const holders = [block]
+  for (const [state] of openings.slice(1)) {
+    const holder = holders.at(-1)?.parent
+    if (!holder || !state || holder.blockName !== state.name) return null
+    if (isList(holder) && 'meta' in state && markerOf(holder.meta) !== markerOf(state.meta)) return null
+    holders.push(holder)
+  }
+  return holders
+}
+
+const markerOf = (meta: object) => ('delimiter' in meta ? meta.delimiter : 'marker' in meta ? meta.marker : null)
+
+const WORDS = ['paragraph', 'atx-heading', 'setext-heading']
+
+function canContinue({ blockName }: Parent, leaf: ILeafState, head: string): boolean {
+  if (leaf.name === 'frontmatter' || (blockName === 'atx-heading' && head && leaf.text.includes('\n'))) return false
+  return blockName === leaf.name || (WORDS.includes(blockName) && (!head || WORDS.includes(leaf.name)))
+}
+
+/** Blocks behind a block, or items behind an item. Gives the last text. */
+function insertFollowing(holder: Parent, states: readonly IBlockState[]): Content | null {
+  const last = insertStatesAfter(holder, states)
+  const content = last.lastContentInDescendant()
+  loosenAround(isListItem(last) ? (last.lastChild ?? last) : last)
+  if (!isListItem(last)) joinNeighborLists(holder.next)
+  joinNeighborLists(last)
+  return content
+}

@@ -1,0 +1,53 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { copy, paste } from '../../test/support/clipboard'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** What is selected, the letter before or behind which it is pasted, and the document then. */
+test.each([
+  ['a‸\n\nb‸\n\nc', 'c‸', 'a\n\nc\n\nb‸'],
+  ['‸a\n\n‸b\n\nc', '‸c', 'b\n\na\n\n‸c'],
+  ['> ‸a\n>\n> b‸\n>\n> c\n>\n> d', 'c‸', '> \n>\n> ca\n>\n> b‸\n>\n> d'],
+  ['- x\n- a‸b\n- c‸d\n- e', 'e‸', '- x\n- ad\n- eb\n- c‸'],
+  ['- [ ] ‸a\n- [ ] b‸\n- [x] c', 'c‸', '- [ ] \n- [x] c\n- [ ] a\n- [ ] b‸'],
+  ['a‸b\n\n- c\n\n‸---\n\nd', 'd‸', 'a---\n\ndb\n\n- c‸'],
+])('%j is moved to %s', async (text, place, expected) => {
+  const editor = mount(text, { caret: '‸' })
+  const { vorna } = editor
+  const cut = copy(editor, 'cut')
+  for (let content = vorna.editor.scrollPage?.firstContentInDescendant(); content; ) {
+    const start = content.text.indexOf(place.replace('‸', ''))
+    if (start >= 0) content.setCursor(start + place.indexOf('‸'), start + place.indexOf('‸'), true)
+    content = content.nextContentInContext()
+  }
+  const before = editor.markdown
+  await paste(editor, cut)
+  expect(editor.marked()).toBe(expected)
+  vorna.undo()
+  expect(editor.markdown).toBe(before)
+})
+
+describe('back in its place, it is as it was', () => {
+  test.each([
+    '- a\n  - b‸c\n  - d\n- e‸f\n  - g\n1. h',
+    '> a\n>\n> ## b‸\n\n```js\nc‸\n\nd\n```',
+    '‸---\n\n‸<div>a</div>',
+    'a‸b\n\n| c   | d‸   |\n| --- | --- |\n| e   | f   |',
+    '#‸# a‸',
+  ])('%j', async (text) => {
+    const editor = mount(text, { caret: '‸' })
+    const { markdown } = editor
+    const end = text.replace('‸', '').trimEnd()
+    await paste(editor, copy(editor))
+    expect(editor.marked()).toBe(end)
+    const again = mount(text, { caret: '‸' })
+    await paste(again, copy(again, 'cut'))
+    expect(again.marked()).toBe(end)
+    expect(again.disagreement()).toBeNull()
+    again.vorna.undo()
+    again.vorna.undo()
+    expect(again.markdown).toBe(markdown)
+    expect(again.disagreement()).toBeNull()
+  })
+})
