@@ -14,9 +14,13 @@ export const packageStyles: CSSOptions['postcss'] = {
         root.append(layer)
       },
       Declaration: {
-        /** Fonts come in older formats too, which no browser that runs the pages asks for. */
+        /**
+         * Fonts come in older formats too, which no browser that runs the pages asks for. Only the emoji must have
+         * theirs: in the newer format Chromium draws them blank.
+         */
         src(declaration) {
-          const modern = declaration.value.split(',').find((source) => source.includes('woff2'))
+          const format = declaration.value.includes('noto-color-emoji') ? /\.woff\b/ : /\.woff2\b/
+          const modern = declaration.value.split(',').find((source) => format.test(source))
           if (modern && modern !== declaration.value) declaration.value = modern.trim()
         },
         /**
