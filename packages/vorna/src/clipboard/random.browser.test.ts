@@ -67,12 +67,13 @@ async function play(seed: number) {
     return { block, offset: isAtEdge ? pick([0, length]) : below(length + 1), path: block.path }
   }
 
-  for (let step = 0; step < 3; step++) {
+  let taken = ''
+  for (let step = 0; step < 4; step++) {
     vorna.editor.selection.setSelection(end(), end())
     const before = vorna.getState()
     const selected = editor.marked()
-    const text = below(2) === 0 ? null : pick(PASTES)
-    if (text === null) copy(editor, 'cut')
+    const text = below(2) === 0 ? null : taken && below(2) === 0 ? taken : pick(PASTES)
+    if (text === null) taken = copy(editor, 'cut').text
     else await paste(editor, { text })
     const after = vorna.getState()
 
