@@ -99,13 +99,15 @@ const journeys: Record<string, Journey> = {
     ends: ['one two', false],
   },
   'a save that fails, then undo': {
-    steps({ view, save }) {
+    steps({ view, store, save }) {
       view.type(' two')
       save()
       main.fail()
+      expect(store.currentFile?.notifications).toMatchObject([{ style: 'crit' }])
       view.undo()
       save()
       main.write()
+      expect(store.currentFile?.notifications).toHaveLength(0)
     },
     ends: ['one', true],
   },

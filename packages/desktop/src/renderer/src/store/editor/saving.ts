@@ -53,6 +53,8 @@ export function createSaving(
   /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
   function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
     markWritten(tab, markdown)
+    // Failures that were told before are over.
+    tab.notifications.splice(0, tab.notifications.length, ...tab.notifications.filter(({ style }) => style !== 'crit'))
     if (!isEqual(options, getOptionsFromState(tab))) markUnsaved(tab)
     debouncedSendBufferedState()
   }
