@@ -68,7 +68,7 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   const isImageSource = typed === '(' && /(?<!\\)!\[[^\]]*\]$/.test(head)
   const opensPair =
     before !== '\\' &&
-    ((options.autoPairQuote && isQuote && isAtGap && !followsWord) ||
+    ((options.autoPairQuote && isQuote && isAtGap && !followsText(head)) ||
       (options.autoPairBracket && '{[('.includes(typed) && isAtGap && !isImageSource) ||
       (options.autoPairMarkdownSyntax &&
         isFormat &&
@@ -84,6 +84,19 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   }
   // A backtick has no partner: three of them open a code fence.
   return result((BRACKET_HASH[typed] ?? '') + tail)
+}
+
+/** How many partners stand right behind the caret, each facing its opening character. */
+export function partnersAt(text: string, caret: number): number {
+  let count = 0
+  while (count < caret && text[caret + count] && BRACKET_HASH[text[caret - 1 - count]!] === text[caret + count]) count++
+  return count
+}
+
+/** A quote opens nothing there: the apostrophe of "`code`'s" or "(this)'s" stands alone. */
+function followsText(head: string): boolean {
+  const text = head.slice(-8).replace(/[*_~`$"]+$/, '')
+  return /[)\]}]$/.test(text) || WORD_END.test(text.slice(-2))
 }
 
 /** Markers before a word are for that word, which is there already: their partners belong behind it. */
