@@ -264,20 +264,34 @@ function closeOpener(text: string): string {
   return /(?:^|\n) {0,3}<!--(?!>|->)(?:(?!-->)[\s\S])*$/.test(text) ? `${text} -->` : text
 }
 
-const BREAK = /([-*_])(?:[ \t]*\1){2,}[ \t]*$/
+/** Where the break begins that the end of a line would be read as; -1 without one. */
+function breakStart(line: string): number {
+  const text = trimEnd(line)
+  const mark = text.at(-1) ?? ''
+  if (!'-*_'.includes(mark)) return -1
+  let start = text.length
+  let marks = 0
+  for (let at = text.length - 1; at >= 0 && (text[at] === mark || text[at] === ' ' || text[at] === '\t'); at--) {
+    if (text[at] !== mark) continue
+    start = at
+    marks += 1
+  }
+  return marks > 2 ? start : -1
+}
 
 /** Text such as "--" makes a break with the marker of its item, and "****" is one: a bold word that is yet to come. */
 function escapeBreak(lead: string, text: string): string {
   const [line = ''] = text.split('\n', 1)
-  if (!/^[-*_ \t]*[-*_][-*_ \t]*$/.test(line)) return text
-  const found = BREAK.exec(lead + line)
-  return found && found.index <= lead.length ? `\\${trimStart(text)}` : text
+  if (!/^[-*_ \t]+$/.test(line) || !trim(line)) return text
+  const start = breakStart(lead + line)
+  return start >= 0 && start <= lead.length ? `\\${trimStart(text)}` : text
 }
 
 /** Three lists that begin in one line without a text would be a break. */
 function withoutBreak(lead: string): string {
-  const found = BREAK.exec(lead)
-  return found ? `${trimEnd(lead).slice(0, -1)}${found[1] === '*' ? '-' : '*'} ` : lead
+  if (breakStart(lead) < 0) return lead
+  const text = trimEnd(lead)
+  return `${text.slice(0, -1)}${text.endsWith('*') ? '-' : '*'} `
 }
 
 /** The paragraph in which an empty item holds the caret is none of its content. */

@@ -68,7 +68,8 @@ function everyChild(token: ContainerToken, test: (child: BlockToken) => boolean)
 }
 
 /** What would start a block of its own if its line stood less than four columns in. */
-const BLOCK_LIKE = /^(?:[-+*_>#=|:<~`[$]|\d{1,9}[.)])/
+const BLOCK_LIKE =
+  /^(?:>|#{1,6}(?:\s|$)|(?:[-+*]|\d{1,9}[.)])(?:\s|$)|(?:[-+*_][ \t]*){3,}$|[-=|:][-=|: \t]*$|\||[`~]{3}|\$\$|\[\^|<(?!\w+:|[^\s>]*@))/
 const HANGING_OR_BLOCK_LIKE = /\n[ \t\d\-+*_>#=|:<~`[$]/
 
 /** Whether the lexer's copy of an outermost container can differ from what the container holds. */
