@@ -136,6 +136,8 @@ describe('an editor window', () => {
     expect(order.indexOf('ov::open-directory')).toBeLessThan(order.indexOf('ov::load-state'))
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::open-new-tab'))
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
+    // Followed too, for it may come back.
+    expect(editor.getCandidateScores([at('gone.md')])).toMatchObject([{ score: -1 }])
     // Another program wrote it since the state was stored.
     expect(win.received('ov::update-file')).toMatchObject([[{ type: 'change', change: { pathname: at('b.md') } }]])
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::update-file'))
@@ -150,12 +152,18 @@ describe('an editor window', () => {
     win.emit('ready')
     win.close()
     expect(win.received('ov::ask-for-close')).toHaveLength(1)
+    // It hangs before it has answered.
+    win.emit('unresponsive')
+    expect(closed).toEqual([win.id, win.id])
+    win.emit('responsive')
+    vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
     desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('unresponsive')
-    await vi.waitFor(() => expect(closed).toEqual([win.id, win.id]))
+    await vi.waitFor(() => expect(closed).toEqual([win.id, win.id, win.id]))
     expect(win.received('ov::ask-for-close')).toHaveLength(1)
     win.emit('responsive')
     win.close()
+    vi.useRealTimers()
     stop()
     expect(win.received('ov::ask-for-close')).toHaveLength(2)
   })

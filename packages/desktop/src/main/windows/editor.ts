@@ -53,6 +53,8 @@ export class EditorWindow extends BaseWindow {
   private _openedRootDirectory = ''
   /** Exact paths, in the order in which they were opened. */
   private _openedFiles: string[] = []
+  /** Those that were not there when their tabs came back. */
+  private readonly missingFiles = new Set<string>()
   /** Documents being read, so that a second request for one joins the first. */
   private readonly loading = new Map<string, FileOpenRequest>()
   /** Tabs stand in the order in which they were asked for, whichever document is read first. */
@@ -376,6 +378,13 @@ export class EditorWindow extends BaseWindow {
     if (this.nativeWindow) emitInternal('watcher-unwatch-file', this.nativeWindow, pathname)
   }
 
+  fileSaved(pathname: string): void {
+    if (!this.missingFiles.delete(pathname)) return
+    // Nothing is noticed of a file whose folder was not there either when the watch began.
+    this.removeFromOpenedFiles(pathname)
+    this.addToOpenedFiles(pathname)
+  }
+
   /** How well each file fits here; -1 when it is open here already. */
   getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
     return filePaths.map((path) => {
@@ -422,6 +431,7 @@ export class EditorWindow extends BaseWindow {
     this._markdownToOpen = []
     this._openedRootDirectory = ''
     this._openedFiles = []
+    this.missingFiles.clear()
   }
 
   // -------------------------------------------------------------------------------------------
@@ -463,6 +473,8 @@ export class EditorWindow extends BaseWindow {
           return tab
         } catch (error) {
           log.error(`[ERROR] Cannot open file: ${describe(error)}`)
+          this.missingFiles.add(tab.pathname)
+          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
           push(this.nativeWindow, 'ov::show-notification', {
             title: `Could not find file ${tab.filename} on disk, please save your work.`,
             type: 'error',

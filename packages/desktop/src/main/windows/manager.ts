@@ -218,7 +218,10 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       if (editor) editor.changeOpenedFilePath(path, oldPath)
       else log.error(`Cannot find window id "${id}" to change file path.`)
     })
-    onInternalChannel('window-file-saved', (id, path) => this._watcher.ignoreChangedEvent(id, path))
+    onInternalChannel('window-file-saved', (id, path) => {
+      this._watcher.ignoreChangedEvent(id, path)
+      this.getEditor(id)?.fileSaved(path)
+    })
     onInternalChannel('window-close-by-id', (id) => this.forceCloseById(id))
     onInternalChannel('window-reload-by-id', (id) => this.get(id)?.reload())
     onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))
