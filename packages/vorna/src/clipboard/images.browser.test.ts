@@ -39,6 +39,12 @@ test('with text, a picture is only another look of it', async () => {
   expect(editor.marked()).toBe('cells|')
 })
 
+test('a picture that was selected in a page keeps its address', async () => {
+  const editor = mount('a|b')
+  await paste(editor, { html: '<img src="https://a.b/c.png" alt="c">' })
+  expect(editor.marked()).toBe('a![c](https://a.b/c.png)|b')
+})
+
 test('the path of a copied picture goes before everything', async () => {
   const editor = mount('|', { clipboardFilePath: async () => '/a b/(c)#1.PNG' })
   await paste(editor, { text: 'c.png' })
@@ -169,6 +175,12 @@ describe('a selected picture', () => {
     await paste(editor, { files: [file()] })
     expect(editor.markdown).toBe(`a![](${PICTURE})b\n`)
     expect(editor.vorna.editor.selection.image?.token.range.start).toBe(1)
+  })
+
+  test('is replaced by text', async () => {
+    const editor = await select(`one\n\na![](${PICTURE})b`)
+    await paste(editor, { text: 'words' })
+    expect(editor.marked()).toBe('one\n\nawords|b')
   })
 
   test('hears no keys that are meant for other fields', async () => {

@@ -3,8 +3,9 @@ import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { isInPlace } from '../selection/imageSelection'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
-import { PasteType } from '../types'
+import { PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
@@ -14,7 +15,7 @@ import { replaceRange, toCellText } from './joinText'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
-import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
+import { getPlainText, isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
 export interface IPasteRequest {
@@ -67,9 +68,11 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   if (!range || !isStillThere()) return
   if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image)
 
-  const text = request.text.replace(/\r\n?/g, '\n')
-  const html = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text }, range) : ''
-  const type = getCopyTextType(html, text, request.pasteType)
+  const given = request.text.replace(/\r\n?/g, '\n')
+  const html = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text: given }, range) : ''
+  // A picture that was selected in a page comes without any text.
+  const text = given || getPlainText(html)
+  const type = html ? 'html' : getCopyTextType(html, text, request.pasteType)
   if (!isStillThere()) return
   vorna.editor.history.asOneStep(() => {
     const isNormal = request.pasteType === PasteType.NORMAL
@@ -90,8 +93,13 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
 /** Only a table can be pasted over several cells. */
 const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection && !table.isSingleCellSelected
 
-/** The selection, or the text of the first cell that is selected. */
-function placeOf({ vorna, selection: { table } }: Clipboard): IOrderedRange | null {
+/** The selection, the source of the selected image, or the text of the first cell that is selected. */
+function placeOf({ vorna, selection: { table, image } }: Clipboard): IOrderedRange | null {
+  if (image) {
+    const { block, token } = image
+    const { start, end } = token.range
+    return isInPlace(image) ? { first: block, firstOffset: start, last: block, lastOffset: end } : null
+  }
   if (!table.hasSelection) return vorna._liveSelectionRange()
   const cell = table.cells[0]?.firstChild
   return cell ? { first: cell, firstOffset: 0, last: cell, lastOffset: cell.text.length } : null
@@ -104,7 +112,7 @@ function takePlace(hub: Clipboard): IPasteContext | null {
   const range = placeOf(hub)
   const wrapperBlock = range?.first.getAnchor()
   if (!range || !wrapperBlock) return null
-  hub.selection.table.clear()
+  hub.selection.activate(SelectionType.TEXT)
   return { anchorBlock: range.first, wrapperBlock, start: range.firstOffset, end: range.lastOffset }
 }
 

@@ -29,6 +29,7 @@ export function noteCut({ vorna: { editor }, selection }: Clipboard, text: strin
 /** True when there is nothing left to paste. */
 export function pasteBack(hub: Clipboard, text: string): boolean {
   const { lastCut, selection, vorna } = hub
+  if (selection.image) return false
   const current = selection.getSelection()
   if (current && !current.isCollapsed) {
     if ((!current.isSelectionInSameBlock && !recallBlocks(text)) || getClipboardData(hub).text !== text) return false

@@ -55,6 +55,8 @@ function titleInTime(address: string): Promise<string> {
   return Promise.race([getPageTitle(address), nothing])
 }
 
+export const getPlainText = (html: string) => parse(html).textContent.trim()
+
 /** The source of one table and nothing else. */
 export function isStandaloneTableHtml(text: string): boolean {
   const source = text.trim()
