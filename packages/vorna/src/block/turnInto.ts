@@ -135,6 +135,17 @@ export function showTablePicker(vorna: Vorna, block: Parent, replace = true) {
   )
 }
 
+/** The source of a block as it reads outside of it: a line of code that begins with "- " is an item. */
+export function replaceBySource(block: Parent, source: string): Parent[] {
+  const { vorna } = block
+  const blocks = vorna.editor.jsonState.markdownToState(source).map((state) => createBlock(vorna, state))
+  let reference = block
+  for (const made of blocks) reference = block.parent?.insertAfter(made, reference) ?? reference
+  block.remove()
+  for (const made of blocks) settle(made)
+  return blocks
+}
+
 export function canTurnInto(block: Parent, label: string): boolean {
   if (block.is('paragraph')) {
     if (!block.firstContentInDescendant()?.text.trim()) return label !== 'frontmatter'

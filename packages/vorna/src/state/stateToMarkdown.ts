@@ -282,7 +282,8 @@ function breakStart(line: string): number {
 /** Text such as "--" makes a break with the marker of its item, and "****" is one: a bold word that is yet to come. */
 function escapeBreak(lead: string, text: string): string {
   const [line = ''] = text.split('\n', 1)
-  if (!/^[-*_ \t]+$/.test(line) || !trim(line)) return text
+  // A single "-" is a marker that somebody is just typing.
+  if (!/^[-*_ \t]+$/.test(line) || trim(line).length < 2) return text
   const start = breakStart(lead + line)
   return start >= 0 && start <= lead.length ? `\\${trimStart(text)}` : text
 }

@@ -156,8 +156,9 @@ export function insertLineBreak(content: Format, event: Event) {
   if (!cursor) return
   const before = content.text.slice(0, cursor.start.offset)
   const after = content.text.slice(cursor.end.offset)
-  if (/(?:^|\n)[ \t]*$/.test(before) || /^[ \t]*\n/.test(after)) splitParagraph(content, event)
-  else replaceSelection(content, '\n')
+  if (/(?:^|\n)[ \t]*$/.test(before) || /^[ \t]*\n/.test(after)) return splitParagraph(content, event)
+  replaceSelection(content, '\n')
+  content.checkInlineUpdate()
 }
 
 /** Puts a text in the place of the selection, and the caret behind it. */

@@ -4,6 +4,7 @@ import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isMouseEvent } from '../../utils'
+import { partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
@@ -23,6 +24,8 @@ export abstract class Format extends Content {
   ignoresNextSpace = false
   /** Those that the caret stands in. */
   private _typedFormats: TypedFormats | null = null
+  /** The text as a typed character was given its partner in it, until something else changes it. */
+  private _pairedText: string | null = null
 
   override get autoPairType(): string {
     return 'format'
@@ -93,6 +96,7 @@ export abstract class Format extends Content {
     this.markInput(inputType, data)
     const growth = text.length - this.text.length
     this.text = text
+    this._pairedText = data?.length === 1 && growth === 2 ? text : null
     const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start, end })
     if (!isRendered) moveTokenData(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
@@ -151,7 +155,9 @@ export abstract class Format extends Content {
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
   checkInlineUpdate() {
-    if (this.blockName !== 'table.cell.content') convertTypedText(this)
+    // "**" and its partners are no break: words are to come between them.
+    const isBegun = this._pairedText === this.text && /(?:^|\n)([*_])\1+$/.test(this.text)
+    if (this.blockName !== 'table.cell.content' && !isBegun) convertTypedText(this)
   }
 
   /** Unless forced, a setext heading stays: its marker is not in its text. */
@@ -169,7 +175,7 @@ export abstract class Format extends Content {
     deleteForward(this, event)
   }
   override enterHandler(event: Event) {
-    this.endTypedFormats()
+    this.endTypedText()
     splitParagraph(this, event)
   }
   shiftEnterHandler(event: Event) {
@@ -261,6 +267,16 @@ export abstract class Format extends Content {
     const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type)
     this.text = text
     return { start, end }
+  }
+
+  /** Before Enter: what was put in for text that did not come, or has come, must not go to the next line. */
+  endTypedText() {
+    const { text } = this
+    const offset = this._pairedText === text ? this.getCursor()?.end.offset : undefined
+    if (offset === undefined) return void this.endTypedFormats()
+    // A ":(" or a "*" for a footnote: nothing was to stand between the two.
+    this.text = text.slice(0, offset) + text.slice(offset + partnersAt(text, offset))
+    this.setCursor(offset, offset, true)
   }
 
   /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */

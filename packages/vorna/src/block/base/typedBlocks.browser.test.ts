@@ -41,6 +41,28 @@ describe('typed text becomes the block that it spells', () => {
     ['- a\n\n|b', '* ', '- a\n* |b'],
   ])
 
+  // Tab is for the eye: it makes no code of what is typed behind it, and hides no marker.
+  testKeys([
+    ['a|', '{Enter}{Tab}b{Enter}c', 'a\n\nb\n\nc|'],
+    ['|ab', '{Tab}{End}cd', 'abcd|'],
+    ['a|', '{Enter}{Tab}- b', 'a\n\n- b|'],
+    ['a|b', '{Enter}    ', 'a\n\n    |b'],
+  ])
+
+  // What was put in for text that never came does not go to the next line.
+  testKeys([
+    ['|', 'sad :({Enter}b', 'sad :(\n\nb|'],
+    ['|', '5 EUR *{Enter}b', '5 EUR *\n\nb|'],
+    ['f(|)', '{Enter}', 'f(\n\n|)'],
+    ['|', '**{Enter}b', '**\n\nb|'],
+  ])
+
+  // Breaking a line can spell a block too, with the caret in what follows it.
+  testKeys([
+    ['a |- b', '{Shift>}{Enter}{/Shift}', 'a\n\n- |b'],
+    ['#|a', '{Shift>}{Enter}{/Shift}', '# \n\n|a'],
+  ])
+
   test('an item in the middle becomes a task, with all that it holds', async () => {
     const editor = mount('- a\n- |b\n  - c\n- d')
     await editor.press('[[x] ')

@@ -49,6 +49,8 @@ interface IRebuild {
   after?: readonly string[]
   /** How far the caret's text has moved to the left. */
   shift?: number
+  /** Where the lines behind the construct begin, for a caret in them. */
+  rest?: number
 }
 
 const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
@@ -59,7 +61,8 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
  */
 export function convertTypedText(content: Format) {
   const cursor = content.getCursor()
-  let place: IPlace = { content, start: cursor?.start.offset ?? 0, end: cursor?.end.offset ?? 0 }
+  const { length } = content.text
+  let place: IPlace = { content, start: cursor?.start.offset ?? length, end: cursor?.end.offset ?? length }
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
     place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
   }
@@ -91,7 +94,8 @@ function convertOnce(place: IPlace): IPlace | null {
     case 'block-quote':
       return convertToBlockQuote(place, block)
     case 'indented-code':
-      return convertToIndentedCodeBlock(place, block)
+      if (place.start <= marker.length) return convertToIndentedCodeBlock(place, block)
+      return convertBehindTab(place, marker.length)
     case 'thematic-break':
       // A line of several kinds of markers is text.
       if (new Set(marker.replaceAll(' ', '')).size === 1) return convertToThematicBreak(place, block)
@@ -99,9 +103,18 @@ function convertOnce(place: IPlace): IPlace | null {
   return convertToParagraph(place, block)
 }
 
+/** Blanks that Tab has put before a text make no code of it while the text is written, but hide no marker either. */
+function convertBehindTab({ content, start, end }: IPlace, blanks: number): IPlace | null {
+  const text = content.text.slice(blanks)
+  if (NO_TASK_REG.exec(text)?.index !== 0) return null
+  content.text = text
+  const place = { content, start: start - blanks, end: end - blanks }
+  return convertOnce(place) ?? place
+}
+
 /** Puts the new block where the old one stands, and gives the caret's place in it. */
 function rebuild({ content, start, end }: IPlace, old: Parent, plan: IRebuild): IPlace {
-  const { before = [], after = [], shift = 0 } = plan
+  const { before = [], after = [], shift = 0, rest = Number.POSITIVE_INFINITY } = plan
   const { vorna } = content
   const container = old.parent
   const leading = before.length > 0 ? createBlock(vorna, paragraph(before.join('\n'))) : null
@@ -114,6 +127,8 @@ function rebuild({ content, start, end }: IPlace, old: Parent, plan: IRebuild): 
   loosenAround(block)
   for (const neighbor of [leading, trailing]) checkText(neighbor)
 
+  const below = start >= rest && block.next?.isParent() ? block.next.firstContentInDescendant() : null
+  if (below) return { content: below, start: start - rest, end: end - rest }
   const target = plan.state.name === 'code-block' ? block.lastContentInDescendant() : block.firstContentInDescendant()
   if (!target) return { content, start, end }
   const move = (offset: number) => Math.min(Math.max(offset - shift, 0), target.text.length)
@@ -130,13 +145,9 @@ function around(text: string, pattern: RegExp) {
   const lines = text.split('\n')
   const index = lines.findIndex((line) => pattern.test(line))
   const before = lines.slice(0, index)
-  return {
-    before,
-    line: lines[index] ?? '',
-    after: lines.slice(index + 1),
-    /** Where the line begins. */
-    start: before.reduce((length, line) => length + line.length + 1, 0),
-  }
+  const line = lines[index] ?? ''
+  const start = before.reduce((length, { length: own }) => length + own + 1, 0)
+  return { before, line, after: lines.slice(index + 1), start, rest: start + line.length + 1 }
 }
 
 function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlace | null {
@@ -144,19 +155,20 @@ function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlac
   const isSame = old.name === 'atx-heading' && old.meta.level === level
   // A heading has one line, but a text of several may have joined it.
   if (isSame && !old.text.includes('\n')) return null
-  const { before, line, after, start } = around(place.content.text, HEADING_LINE_REG)
+  const { before, line, after, start, rest } = around(place.content.text, HEADING_LINE_REG)
   return rebuild(place, block, {
     state: { name: 'atx-heading', meta: { level }, text: line },
     before,
     after,
     shift: start,
+    rest,
   })
 }
 
 function convertToThematicBreak(place: IPlace, block: Parent): IPlace | null {
   if (block.blockName === 'thematic-break') return null
-  const { before, line, after, start } = around(place.content.text, BREAK_LINE_REG)
-  return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start })
+  const { before, line, after, start, rest } = around(place.content.text, BREAK_LINE_REG)
+  return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start, rest })
 }
 
 function convertToSetextHeading(place: IPlace, block: Parent, underline: string): IPlace | null {
@@ -193,7 +205,8 @@ function convertToList(place: IPlace, block: Parent): IPlace {
       }
 
   const before = index > 0 ? [lines.slice(0, index).join('\n').trim()] : []
-  const next = rebuild({ ...place, start: 0, end: 0 }, block, { state, before })
+  const shift = lines.slice(0, index).reduce((length, line) => length + line.length + 1, opening.length)
+  const next = rebuild(place, block, { state, before, shift })
   joinNeighborLists(next.content.parent?.parent?.parent)
   return next
 }
@@ -215,7 +228,8 @@ function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
   replaceOutside(item, taskList)
   const target = taskList.firstContentInDescendant()
   joinNeighborLists(taskList)
-  return target && { content: target, start: 0, end: 0 }
+  const move = (offset: number) => Math.max(0, offset - box.length)
+  return target && { content: target, start: move(place.start), end: move(place.end) }
 }
 
 function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
@@ -239,7 +253,8 @@ function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {
   const end = lines.findIndex((line) => !line.startsWith('    '))
   const code = end < 0 ? lines : lines.slice(0, end)
   const text = code.map((line) => line.slice(4)).join('\n')
-  return rebuild({ ...place, start: 0, end: 0 }, block, {
+  return rebuild(place, block, {
+    shift: 4,
     state: { name: 'code-block', meta: { lang: '', type: 'indented' }, text },
     after: lines.slice(code.length),
   })

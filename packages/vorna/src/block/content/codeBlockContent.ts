@@ -19,6 +19,7 @@ import { Content, type IRenderCursor } from '../base/content'
 import type { Parent } from '../base/parent'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
+import { replaceBySource } from '../turnInto'
 import { breakLine, expandTag, type IEditedCode, indentLines } from './codeText'
 
 const debug = namespace('codeblock:')
@@ -256,9 +257,12 @@ export class CodeBlockContent extends Content {
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed || cursor.start.offset > 0) return
     event.preventDefault()
-    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: this.text })
-    this.outContainer?.replaceWith(paragraph)
-    paragraph.lastContentInDescendant()?.setCursor(0, 0, true)
+    const { outContainer: block, text } = this
+    // Read again, HTML would be the same block.
+    const paragraph = block?.is('html-block') ? createBlock(this.vorna, { name: 'paragraph', text }) : null
+    if (paragraph) block?.replaceWith(paragraph)
+    const first = paragraph ?? (block && replaceBySource(block, text)[0])
+    first?.firstContentInDescendant()?.setCursor(0, 0, true)
   }
 }
 

@@ -101,7 +101,7 @@ export class ParagraphContent extends Format {
     if (this.text === '') return placeCursorIn(breakOut(paragraph, item))
     if (!paragraph.isOnlyChild()) return super.enterHandler(event)
 
-    this.endTypedFormats()
+    this.endTypedText()
     const cursor = this.getCursor()
     if (!cursor) return
     const [before, after] = splitText(this, cursor)

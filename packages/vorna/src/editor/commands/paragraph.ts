@@ -11,7 +11,7 @@ import {
   keepsText,
   newListState,
   replaceBlockByLabel,
-  settle,
+  replaceBySource,
   showTablePicker,
 } from '../../block/turnInto'
 import type { IBlockState } from '../../types'
@@ -68,7 +68,7 @@ export function updateParagraph(vorna: Vorna, type: string) {
 
   const block = immediateBlockAtCursor(vorna)
   if (label === 'paragraph') {
-    if (block && !block.is('paragraph')) keepCaret(vorna, () => toParagraphs(vorna, block))
+    if (block && !block.is('paragraph')) keepCaret(vorna, () => toParagraphs(block))
     return
   }
   if (switchOff(vorna, label)) return
@@ -97,7 +97,7 @@ function switchOff(vorna: Vorna, label: string): boolean {
   if (label.startsWith('atx-heading')) {
     const heading = content?.closestBlock('atx-heading') ?? content?.closestBlock('setext-heading')
     if (!heading || label !== `atx-heading ${heading.meta.level}`) return false
-    keepCaret(vorna, () => toParagraphs(vorna, heading))
+    keepCaret(vorna, () => toParagraphs(heading))
     return true
   }
   const enclosing = () => enclosingBlock(contentAtCursor(vorna), label)
@@ -131,7 +131,7 @@ function enclosingBlock(content: Content | null, label: string): Parent | null {
 /** Nothing is lost: containers let their blocks out, tables stay. */
 export function resetToParagraph(vorna: Vorna, block: Parent) {
   if (isList(block) || block.is('block-quote') || block.is('footnote')) unwrap(vorna, block)
-  else if (!block.is('paragraph')) toParagraphs(vorna, block)
+  else if (!block.is('paragraph')) toParagraphs(block)
 }
 
 function unwrap(vorna: Vorna, container: Parent) {
@@ -156,8 +156,7 @@ function unwrap(vorna: Vorna, container: Parent) {
   target?.setCursor(offset, offset, true)
 }
 
-/** What the block holds, as its text reads outside of it: a line of code that begins with "- " is an item. */
-function toParagraphs(vorna: Vorna, block: Parent) {
+function toParagraphs(block: Parent) {
   if (block.is('table') || !block.parent) return
   const isSource =
     !block.firstContentInDescendant()?.is('paragraph.content') &&
@@ -168,13 +167,7 @@ function toParagraphs(vorna: Vorna, block: Parent) {
     : isSource
       ? (block.lastContentInDescendant()?.text ?? '')
       : leadingText(block)
-  const states = vorna.editor.jsonState.markdownToState(text)
-  const blocks = states.map((state: IBlockState) => createBlock(vorna, state))
-  let reference = block
-  for (const made of blocks) reference = block.parent.insertAfter(made, reference)
-  block.remove()
-  for (const made of blocks) settle(made)
-  const content = blocks.at(-1)?.lastContentInDescendant()
+  const content = replaceBySource(block, text).at(-1)?.lastContentInDescendant()
   content?.setCursor(content.text.length, content.text.length, true)
 }
 
