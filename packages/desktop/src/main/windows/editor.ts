@@ -39,6 +39,8 @@ const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
 const HANG_BUTTONS = ['Wait', 'Close']
 /** Until somebody who waits for a page that hangs is asked again. */
 const PATIENCE = 20_000
+/** A page has been silent for up to so long when it counts as hanging. */
+const SILENCE = 20_000
 
 const describe = (error: unknown): string =>
   error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
@@ -61,6 +63,7 @@ export class EditorWindow extends BaseWindow {
   private lastOpening: Promise<unknown> = Promise.resolve()
   private isHanging = false
   private hasCrashed = false
+  private closeAskedAt = 0
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
   /** Nothing was asked for, so the page begins with an empty document. */
@@ -137,7 +140,9 @@ export class EditorWindow extends BaseWindow {
     win.on('unresponsive', () => {
       this.isHanging = true
       log.warn(`The page of window ${win.id} does not answer.`)
-      this.pageHangs(win).catch(ignoreClosed)
+      // Somebody who has asked for the close already needs no second question.
+      if (Date.now() - this.closeAskedAt < SILENCE) emitInternal('window-close-by-id', win.id)
+      else this.pageHangs(win).catch(ignoreClosed)
     })
     win.on('responsive', () => {
       this.isHanging = false
@@ -169,7 +174,10 @@ export class EditorWindow extends BaseWindow {
       // A page that never loaded holds nothing, and one that is gone or hangs cannot answer; its stored state remains.
       if (this.hasCrashed || this.isHanging || this.lifecycle !== WindowLifecycle.READY)
         emitInternal('window-close-by-id', win.id)
-      else push(win, 'ov::ask-for-close')
+      else {
+        this.closeAskedAt = Date.now()
+        push(win, 'ov::ask-for-close')
+      }
     })
     win.on('closed', () => {
       this.lifecycle = WindowLifecycle.QUITTED
