@@ -14,6 +14,21 @@ export function getClipboardImageFile({ files, items }: DataTransfer): File | nu
   return file ?? item?.getAsFile() ?? null
 }
 
+/** Empty when the text beside a copied file is not its path, or the address of that. */
+export function getPathOf({ name }: File, text: string): string {
+  const path = text.trim().replace(/^file:\/\/.*/, decodePath)
+  const isPath = /^(?:\/|[a-z]:\\)[^\n]+$/i.test(path) && path.split(/[/\\]/).at(-1) === name
+  return isPath ? path : ''
+}
+
+function decodePath(address: string): string {
+  try {
+    return decodeURIComponent(new URL(address).pathname).replace(/^\/(?=[a-z]:)/i, '')
+  } catch {
+    return ''
+  }
+}
+
 /** Empty when the file cannot be read. */
 export function readFileAsDataURL(file: File): Promise<string> {
   return new Promise((resolve) => {

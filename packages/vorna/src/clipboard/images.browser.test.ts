@@ -45,6 +45,14 @@ test('a picture that was selected in a page keeps its address', async () => {
   expect(editor.marked()).toBe('a![c](https://a.b/c.png)|b')
 })
 
+test('a file that was copied in a folder is named by its path', async () => {
+  for (const text of ['/x y/a.png', 'file:///x%20y/a.png\n']) {
+    const editor = mount('|')
+    await paste(editor, { text, files: [file()] })
+    expect(editor.marked()).toBe('![](/x%20y/a.png)|')
+  }
+})
+
 test('the path of a copied picture goes before everything', async () => {
   const editor = mount('|', { clipboardFilePath: async () => '/a b/(c)#1.PNG' })
   await paste(editor, { text: 'c.png' })

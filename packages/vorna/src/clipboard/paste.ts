@@ -10,7 +10,7 @@ import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { pasteBlocks, recallBlocks } from './copiedBlocks'
-import { getClipboardImageFile, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
+import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { replaceRange, toCellText } from './joinText'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
@@ -22,6 +22,8 @@ export interface IPasteRequest {
   text: string
   html: string
   imageFile: File | null
+  /** Of the file, if it is known. */
+  imagePath?: string
   pasteType: PasteType
   /** Of the editor that the text is from, if it says so. */
   language?: string
@@ -46,9 +48,11 @@ export async function pasteSelection(hub: Clipboard, event: ClipboardEvent) {
   const language = readEditorLanguage(data)
   // Markdown is no code, however colourful.
   const html = /^(?:markdown|plaintext)$/.test(language) ? '' : data.getData('text/html')
-  // Office programs add a picture of the text.
-  const imageFile = text ? null : getClipboardImageFile(data)
-  await applyPaste(hub, { text, html, imageFile, pasteType: hub.pasteType, language })
+  // Office programs add a picture of the text, and file managers the text of where the picture lies.
+  const file = getClipboardImageFile(data)
+  const imagePath = file ? getPathOf(file, text) : ''
+  const imageFile = text && !imagePath ? null : file
+  await applyPaste(hub, { text, html, imageFile, imagePath, pasteType: hub.pasteType, language })
 }
 
 export async function pastePlainText(hub: Clipboard, text: string) {
@@ -62,7 +66,7 @@ export async function pastePlainText(hub: Clipboard, text: string) {
 export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   const { vorna, selection } = hub
   const range = placeOf(hub)
-  const image = await resolveImageSrc(hub, request.imageFile)
+  const image = request.imagePath || (await resolveImageSrc(hub, request.imageFile))
   if (image && selection.image) return replaceSelectedImage(hub, selection.image, image)
   const isStillThere = () => placeOf(hub)?.first === range?.first
   if (!range || !isStillThere()) return
