@@ -1,5 +1,5 @@
 /**
- * GitHub-flavoured Markdown with TeX between dollar signs. Built from the parser's parts: the ready-made
+ * GitHub-flavoured Markdown with front matter, and TeX between dollar signs. Built from the parser's parts: the ready-made
  * language would bring its own typing helpers and a third more code. The languages of code blocks load when
  * one is first named.
  */
@@ -13,6 +13,7 @@ import {
 } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { stexMath } from '@codemirror/legacy-modes/mode/stex'
+import { yaml } from '@codemirror/legacy-modes/mode/yaml'
 import { Tag, tagHighlighter, tags } from '@lezer/highlight'
 import {
   type BlockContext,
@@ -94,7 +95,40 @@ const math: MarkdownConfig = {
   ],
 }
 
-/** How many quotes and list items the line continues; the parser's types leave it out. */
+const yamlParser = StreamLanguage.define(yaml).parser
+const FRONT_MATTER = /^(---|\+\+\+|;;;)\n(?:[\s\S]*?\n)??\1(?=[ \t]*(?:\n|$))/
+/** Longer ones are read as Markdown. */
+const LONGEST_FRONT_MATTER = 50_000
+
+/** Without this its last line would make headings of the others. */
+const frontMatter: MarkdownConfig = {
+  defineNodes: [
+    { name: 'FrontMatter', block: true },
+    { name: 'FrontMatterMark', style: tags.processingInstruction },
+  ],
+  parseBlock: [
+    {
+      name: 'FrontMatter',
+      before: 'BlockMath',
+      parse(context, line) {
+        if (context.lineStart > 0 || !/^(?:---|\+\+\+|;;;)$/.test(line.text)) return false
+        const source = FRONT_MATTER.exec(readStart(context))?.[0]
+        if (!source) return false
+        while (context.lineStart < source.length && context.nextLine());
+        const mark = (at: number) => context.elt('FrontMatterMark', at, at + 3)
+        const body = context.elt(yamlParser.parse(source.slice(3, -3)), 3)
+        context.addElement(context.elt('FrontMatter', 0, source.length, [mark(0), body, mark(source.length - 3)]))
+        return true
+      },
+    },
+  ],
+}
+
+/** The start of the text that is parsed; the parser's types leave it out. */
+const readStart = (context: BlockContext): string =>
+  (context as BlockContext & { input: { read(from: number, to: number): string } }).input.read(0, LONGEST_FRONT_MATTER)
+
+/** How many quotes and list items the line continues; the parser's types leave that out, too. */
 const depthOf = (line: Line): number => (line as Line & { depth: number }).depth
 
 function codeParser(info: string) {
@@ -107,6 +141,7 @@ export const markdownMath = new Language(
   parser.configure([
     GFM,
     math,
+    frontMatter,
     parseCode({ codeParser }),
     // Enter keeps the indentation of the line, whatever it is part of.
     { props: [indentNodeProp.add({ Document: () => null })] },
