@@ -11,14 +11,18 @@ import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
 import { CONTAINED, edited, type ILine, layOut, placesIn, sourceLines } from './givenLines'
 
-/** After an empty line these begin a block, and an item begins one anywhere in a list. */
-const BLOCK_START = /^[\p{L}#|![<]/u
+/** After an empty line these begin a block; a heading does so anywhere, and an item anywhere in a list. */
+const BLOCK_START = /^[\p{L}#|![<>]/u
+const HEADING = /^#{1,6} /
 const ITEM_START = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/
 
 /** Whether the text can be read from this line on as if nothing stood before it. */
 function isStart(lines: readonly ILine[], index: number): boolean {
   const { gap, text, written } = lines[index]!
-  if (index === 0 || text === null) return index === 0
+  if (index === 0) return true
+  // What is read behind a fence that the text lacks is still code there.
+  if (text === null || lines[index - 1]!.text === null) return false
+  if (HEADING.test(text) && HEADING.test(written)) return true
   if (BLOCK_START.test(text)) return BLOCK_START.test(written) && /(?:^|\n)[ \t]*\n/.test(gap)
   return ITEM_START.test(text) && /^\S/.test(written) && CONTAINED.test(lines[index - 1]!.written)
 }
@@ -64,6 +68,13 @@ function setBack(lines: ILine[], start: number, end: number): void {
   for (let index = start; index < end; index++) {
     const { written, writtenGap } = lines[index]!
     lines[index] = { text: written, gap: writtenGap, written, writtenGap }
+  }
+}
+
+function addFences(lines: ILine[], start: number, end: number): void {
+  for (let index = start; index < end; index++) {
+    const line = lines[index]!
+    if (line.text === null) lines[index] = { ...line, text: line.written, gap: line.writtenGap }
   }
 }
 
@@ -197,7 +208,8 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
   while (!isRight(lines.slice(first, last), read)) {
     // It may have begun inside of something longer, such as code with empty lines.
     if (first === 0 || last - first > MAX_STRETCH) {
-      setBack(lines, nearest, last)
+      addFences(lines, nearest, last)
+      if (!isRight(lines.slice(nearest, last), read)) setBack(lines, nearest, last)
       return false
     }
     first = Math.max(0, first - (last - first))

@@ -51,6 +51,7 @@ test.each([
   ['an item', '# A\n*   a\n*   b\n', '# A\n*   a\n*   new\n*   b\n'],
   ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
+  ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
