@@ -52,10 +52,23 @@ export function normalizeTable(table: HTMLTableElement) {
     }
     rename(paragraph, 'span')
   }
+  if (table.querySelectorAll('td, th').length > 1) {
+    for (const pre of table.querySelectorAll('pre')) writeCodeInCell(pre)
+  }
   for (const lineBreak of table.querySelectorAll('td br')) {
     const { previousSibling, nextSibling } = lineBreak
     if (previousSibling instanceof Text) previousSibling.data = previousSibling.data.trimEnd()
     if (nextSibling instanceof Text) nextSibling.data = nextSibling.data.trimStart()
     lineBreak.replaceWith('<br>')
   }
+}
+
+/** Code of one line each. */
+function writeCodeInCell(pre: HTMLPreElement) {
+  const lines = pre.textContent.split('\n').map((line) => {
+    const code = pre.ownerDocument.createElement('code')
+    code.textContent = line
+    return code
+  })
+  pre.replaceWith(...lines.flatMap((line, index) => (index > 0 ? ['<br>', line] : [line])))
 }

@@ -1,5 +1,6 @@
 /** What pages carry beside their text, and what they say by looks alone, in the words of ordinary HTML. */
 import { DEFAULT_KEEPS } from '../state/htmlToMarkdown'
+import { mendFormats } from './formatsHtml'
 
 export function mendWebHtml(body: HTMLElement) {
   for (const math of body.querySelectorAll('math')) writeFormula(math)
@@ -8,12 +9,18 @@ export function mendWebHtml(body: HTMLElement) {
     const level = Number(heading.getAttribute('aria-level'))
     if (level >= 1 && level <= 6) rename(heading, `h${level}`)
   }
-  for (const link of body.querySelectorAll('a')) if (isEmpty(link)) link.remove()
+  for (const summary of body.querySelectorAll('summary')) rename(summary, 'p')
+  for (const link of body.querySelectorAll('a')) {
+    if (isEmpty(link)) link.remove()
+    else encodeAddress(link, 'href')
+  }
   for (const image of body.querySelectorAll('img')) {
+    encodeAddress(image, 'src')
     image.alt = image.alt.replace(/\s+/g, ' ')
     if (image.title) image.title = image.title.replace(/\s+/g, ' ')
   }
   for (const element of body.querySelectorAll<HTMLElement>('span[style]')) nameStyle(element)
+  mendFormats(body)
   for (const element of body.querySelectorAll(DEFAULT_KEEPS.join())) strip(element)
   for (const list of body.querySelectorAll('ul, ol')) joinList(list)
   for (const lineBreak of [...body.querySelectorAll('br')].reverse()) if (isLastInBlock(lineBreak)) lineBreak.remove()
@@ -39,6 +46,18 @@ function writeFormula(math: Element) {
   if (isBlock) formula.className = 'multiple-math'
   formula.textContent = isBlock ? tex : `$${tex.replace(/\s+/g, ' ')}$`
   drawn.replaceWith(formula)
+}
+
+/** Spaces and parentheses would end it in Markdown. */
+function encodeAddress(element: Element, attribute: string) {
+  const address = element.getAttribute(attribute)
+  if (address && /[\s()<>]/.test(address))
+    element.setAttribute(
+      attribute,
+      address
+        .trim()
+        .replace(/[\s()<>]/g, (sign) => `%${sign.charCodeAt(0).toString(16).padStart(2, '0').toUpperCase()}`),
+    )
 }
 
 /** Headings carry links to themselves, which show nothing or a sign. */
@@ -81,9 +100,14 @@ const depthOf = (list: Element) => {
   return level ? Number(level) - 1 : Number(list.getAttribute('data-indent'))
 }
 
+const isAlone = ({ previousElementSibling, nextElementSibling, parentNode }: Element) =>
+  !previousElementSibling &&
+  !nextElementSibling &&
+  [...(parentNode?.childNodes ?? [])].every((node) => isBlank(node) || node instanceof Element)
+
 function joinList(list: Element) {
   const { parentElement: wrapper } = list
-  if (wrapper?.localName === 'div' && wrapper.textContent.trim() === list.textContent.trim()) wrapper.replaceWith(list)
+  if (wrapper?.localName === 'div' && isAlone(list)) wrapper.replaceWith(list)
   let target = list.previousElementSibling
   if (!isList(target) || (list.previousSibling instanceof Text && list.previousSibling.data.trim())) return
   for (let depth = depthOf(target); depth < depthOf(list); depth++) {

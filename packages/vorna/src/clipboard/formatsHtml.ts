@@ -1,0 +1,57 @@
+/** Bold, italic and struck text in the shape that the marks of Markdown can say. */
+
+const MARKED = 'b, strong, i, em, del, s, strike'
+const BLOCKS = 'p, div, h1, h2, h3, h4, h5, h6, li, td, th, blockquote, pre'
+
+export function mendFormats(body: HTMLElement) {
+  for (const element of body.querySelectorAll<HTMLElement>(MARKED)) sinkIntoBlocks(element)
+  for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, code, span[style]`)) joinNext(element)
+  for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, span[style]`)) freeEdges(element)
+}
+
+/** A mark ends with its paragraph. */
+function sinkIntoBlocks(element: HTMLElement) {
+  const blocks = [...element.querySelectorAll(BLOCKS)]
+  if (blocks.length === 0) return
+  const isPlain = /^(?:normal|[1-5]00)$/.test(element.style.fontWeight)
+  for (const block of blocks) {
+    if (isPlain || block.localName === 'pre' || block.querySelector(BLOCKS)) continue
+    const format = element.ownerDocument.createElement(element.localName)
+    format.style.cssText = element.style.cssText
+    format.append(...block.childNodes)
+    block.append(format)
+  }
+  element.replaceWith(...element.childNodes)
+}
+
+const looksOf = ({ localName, style }: HTMLElement) =>
+  [localName, style.fontWeight, style.fontStyle, style.textDecoration, style.verticalAlign].join()
+
+/** Two marks that touch would read as one. */
+function joinNext(element: HTMLElement) {
+  if (!element.parentNode) return
+  for (let next = element.nextSibling; next instanceof HTMLElement && looksOf(next) === looksOf(element); ) {
+    element.append(...next.childNodes)
+    next.remove()
+    next = element.nextSibling
+  }
+}
+
+/** Letters of scripts with spaces: beside them a mark cannot begin or end with a sign. */
+const LETTER = /[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{N}]/u
+
+/** "**Note:**this" shows its asterisks, "**Note**:this" does not. */
+function freeEdges(element: HTMLElement) {
+  const { previousSibling, nextSibling, firstChild, lastChild } = element
+  const [before, after] = [previousSibling?.textContent?.at(-1), nextSibling?.textContent?.at(0)]
+  if (after && LETTER.test(after) && lastChild instanceof Text) {
+    const [signs = ''] = /[\p{P}\p{S}]*$/u.exec(lastChild.data) ?? []
+    lastChild.data = lastChild.data.slice(0, lastChild.data.length - signs.length)
+    element.after(signs)
+  }
+  if (before && LETTER.test(before) && firstChild instanceof Text) {
+    const [signs = ''] = /^[\p{P}\p{S}]*/u.exec(firstChild.data) ?? []
+    firstChild.data = firstChild.data.slice(signs.length)
+    element.before(signs)
+  }
+}
