@@ -61,6 +61,8 @@ const marks = (indent: string) => indent.replace(/[ \t]+/g, '')
 /** The text behind the prefix without the spaces that say nothing. */
 function words(rest: string): string {
   const text = rest.trimEnd()
+  // The writer picks another mark for a break where the given one could be taken for something else.
+  if (/^([-*_])(?:[ \t]*\1){2,}$/.test(text)) return '---'
   // A closing fence may be longer than the opening one.
   if (/^(?:`{3,}|~{3,})$/.test(text)) return text.slice(0, 3)
   return text.replace(/^(?:`{3,}|~{3,}|>)[ \t]+/, (mark) => mark.trimEnd())

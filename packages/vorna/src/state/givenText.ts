@@ -11,6 +11,8 @@ import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
 import { CONTAINED, edited, type ILine, layOut, placesIn, sourceLines } from './givenLines'
 
+type Read = (markdown: string) => readonly IBlockState[]
+
 /** After an empty line these begin a block; a heading does so anywhere, and an item anywhere in a list. */
 const BLOCK_START = /^[\p{L}#|![<>]/u
 const HEADING = /^#{1,6} /
@@ -39,7 +41,12 @@ function writtenOf(lines: readonly ILine[]): string {
   return text
 }
 
-/** Whether two documents differ in nothing but what layout alone decides. */
+/**
+ * Whether two texts differ in nothing but what layout alone decides. Not from their very start, where an edit may just
+ * have made front matter of lines that were meant as such.
+ */
+const isSameText = (one: string, other: string, read: Read): boolean => saysSame(read(`\n${one}`), read(`\n${other}`))
+
 function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
   return one.length === other.length && one.every((state, index) => isSameBlock(state, other[index]!))
 }
@@ -48,12 +55,15 @@ function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   if (one.name !== other.name) return false
   if ('children' in one) {
     if (!('children' in other) || !saysSame(one.children, other.children)) return false
-  } else if ('children' in other || withoutIndents(one) !== withoutIndents(other)) return false
+  } else if ('children' in other || wordsOf(one) !== wordsOf(other)) return false
   return isEqual(meaningOf(one), meaningOf(other))
 }
 
-const withoutIndents = ({ name, text }: Extract<IBlockState, { text: string }>) =>
-  name === 'paragraph' ? text.replace(/^[ \t]+/gm, '') : text
+/** Hanging indents say nothing, and all marks make the same break. */
+function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
+  if (name === 'thematic-break') return ''
+  return name === 'paragraph' ? text.replace(/^[ \t]+/gm, '') : text
+}
 
 function meaningOf(state: IBlockState): unknown {
   if (!('meta' in state)) return null
@@ -102,8 +112,6 @@ function sharedEnd(one: string, other: string, most: number): number {
   return length
 }
 
-type Read = (markdown: string) => readonly IBlockState[]
-
 /**
  * A text with what the writer makes of its document. An edit makes another one (`after`), so that whoever takes it
  * back has the old one still. The empty lines at the end are the writer's.
@@ -121,7 +129,7 @@ export class GivenText {
     }
     const isRight = () => {
       const text = textOf(lines)
-      return isSameButEnd(text, given) || saysSame(read(text), read(given))
+      return isSameButEnd(text, given) || isSameText(text, given, read)
     }
     if (!isRight()) {
       for (let index = 0; index < lines.length; index++)
@@ -220,5 +228,5 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
 
 function isRight(lines: readonly ILine[], read: Read): boolean {
   const isWritten = lines.every((line) => line.text === line.written && line.gap === line.writtenGap)
-  return isWritten || saysSame(read(textOf(lines)), read(writtenOf(lines)))
+  return isWritten || isSameText(textOf(lines), writtenOf(lines), read)
 }

@@ -252,6 +252,8 @@ export class ExportMarkdown {
  * rest of the document when that is read again.
  */
 function closeOpener(text: string): string {
+  // Struck words that are yet to come.
+  if (/^~~~~(?!~)/.test(text)) return `\\${text}`
   let open = ''
   if (text.includes('```') || text.includes('~~~')) {
     for (const line of text.split('\n')) {

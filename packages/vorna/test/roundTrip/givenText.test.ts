@@ -24,6 +24,7 @@ const LAYOUTS = [
   '``` js\ncode word\n``` \n  <p>\n  indented\n  </p>\n\nlast\n',
   '[^1]: One word.\n[^2]: Two.\n\n[a]: /a\n\n[b]: /b\n',
   '-\n\n    code right after a list\n\nword\n',
+  '---\nlayout: post\n---\nThe word right under what other programs take for front matter.\n',
 ]
 
 test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
@@ -52,6 +53,7 @@ test.each([
   ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
+  ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
