@@ -145,7 +145,9 @@ export function splitParagraph(content: Format, event: Event) {
 export function placeCursorIn(block: Parent) {
   const content = block.firstContentInDescendant()
   content?.setCursor(0, 0, true)
-  if (content && isFormat(content)) content.checkInlineUpdate()
+  if (!content || !isFormat(content)) return
+  content.checkInlineUpdate()
+  content.isContinued = true
 }
 
 /** Where it would leave an empty line, which ends a paragraph, it makes one. */

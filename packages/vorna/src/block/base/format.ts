@@ -22,6 +22,8 @@ export abstract class Format extends Content {
 
   /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
   ignoresNextSpace = false
+  /** Enter has just made the block as one more of its kind. */
+  isContinued = false
   /** Those that the caret stands in. */
   private _typedFormats: TypedFormats | null = null
   /** The text as a typed character was given its partner in it, until something else changes it. */
@@ -70,6 +72,7 @@ export abstract class Format extends Content {
   override blurHandler() {
     super.blurHandler()
     this.ignoresNextSpace = false
+    this.isContinued = false
     if (this._abandonTypedFormats()) return this.update()
     if (this.checkNeedRender()) this.update()
   }

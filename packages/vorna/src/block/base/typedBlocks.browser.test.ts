@@ -49,6 +49,16 @@ describe('typed text becomes the block that it spells', () => {
     ['a|b', '{Enter}    ', 'a\n\n    |b'],
   ])
 
+  // Enter has made the marker already; those who type it too mean the same one.
+  testKeys([
+    ['|', '- a{Enter}- b{Enter}- c', '- a\n\n- b\n\n- c|'],
+    ['1. a|b', '{Enter}2. ', '1. a\n2. |b'],
+    ['- [ ] a|', '{Enter}- [[x] b', '- [ ] a\n- [x] b|'],
+    ['> a|', '{Enter}> b', '> a\n>\n> b|'],
+    ['- a|', '{Enter}* b', '- a\n- * b|'],
+    ['- a\n- |', '- b', '- a\n- - b|'],
+  ])
+
   // What was put in for text that never came does not go to the next line.
   testKeys([
     ['|', 'sad :({Enter}b', 'sad :(\n\nb|'],

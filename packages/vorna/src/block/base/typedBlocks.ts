@@ -1,11 +1,12 @@
 /** Text that spells a block becomes that block as it is typed. */
 import typingConversions from '../../data/typing-conversions.json'
 import type { IBlockState, IListItemState } from '../../types'
+import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
-import { joinNeighborLists, loosenAround, replaceOutside } from './lists'
+import { isList, joinNeighborLists, loosenAround, replaceOutside } from './lists'
 import type { Parent } from './parent'
 
 type Construct =
@@ -61,6 +62,7 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
  */
 export function convertTypedText(content: Format) {
   const cursor = content.getCursor()
+  if (content.isContinued && cursor?.isCollapsed && takeRepeatedMarker(content, cursor.start.offset)) return
   const { length } = content.text
   let place: IPlace = { content, start: cursor?.start.offset ?? length, end: cursor?.end.offset ?? length }
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
@@ -69,6 +71,33 @@ export function convertTypedText(content: Format) {
   if (!cursor || place.content === content) return
   place.content.setCursor(place.start, place.end, true)
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
+}
+
+/**
+ * Who knows Markdown by heart types the marker of every item and of every quoted line, though Enter has made it
+ * already. Another list inside the new item is not what they mean.
+ */
+function takeRepeatedMarker(content: Format, caret: number): boolean {
+  const typed = content.text.slice(0, caret)
+  if (!repeatsMarker(content, typed)) return false
+  const item = content.parent?.parent
+  const isTask = item?.is('task-list-item') ?? false
+  const [, mark] = TASK_REG.exec(typed) ?? []
+  if (mark && item?.is('task-list-item')) checkboxOf(item)?.update(mark !== ' ', 'user')
+  // The box comes behind the bullet.
+  content.isContinued = isTask && !mark
+  content.text = content.text.slice(caret)
+  content.setCursor(0, 0, true)
+  return true
+}
+
+function repeatsMarker({ parent: block }: Format, typed: string): boolean {
+  const container = block?.parent
+  if (container?.is('block-quote')) return typed === '> '
+  const list = container?.parent
+  if (!block?.isFirstChild() || !isList(list)) return false
+  if (list.is('order-list')) return /^\d{1,9}[.)] $/.test(typed) && typed.at(-2) === list.meta.delimiter
+  return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
 }
 
 function convertOnce(place: IPlace): IPlace | null {
@@ -208,7 +237,8 @@ function convertToList(place: IPlace, block: Parent): IPlace {
   const shift = lines.slice(0, index).reduce((length, line) => length + line.length + 1, opening.length)
   const next = rebuild(place, block, { state, before, shift })
   joinNeighborLists(next.content.parent?.parent?.parent)
-  return next
+  // Typed before a space, the marker is complete, and the next space is the one that people type behind it.
+  return { ...next, ignoresSpace: place.start < shift }
 }
 
 /** Only the item that the text opens changes its kind: the list is split around it. */
