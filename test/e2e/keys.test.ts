@@ -121,6 +121,19 @@ describe.skipIf(!hasKeys)('each default key', () => {
     expect(await application.evaluate('document.activeElement.innerText.trim()', id)).toBe('@€')
   })
 
+  test("is not the browser's own while a window opens", async () => {
+    const [before, shown] = [(await application.windows()).length, frames().length]
+    press('Ctrl+N')
+    await application.until(async () => frames().length > shown)
+    press('Ctrl+T', 'Ctrl+W', 'Ctrl+T', 'Ctrl+W')
+    await application.until(async () => (await application.windows()).length === before + 1)
+    const { id } = (await application.windows()).at(-1)!
+    await application.until(() => application.evaluate('document.readyState === "complete"', id))
+    expect([(await application.windows()).length, frames().length]).toEqual([before + 1, shown + 1])
+    await application.closeWindow(id)
+    await application.until(async () => (await application.windows()).length === before && (await inFront()) !== 0)
+  })
+
   test('does its work in the window itself', async () => {
     const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
     press('Ctrl+Shift+W')

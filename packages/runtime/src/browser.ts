@@ -65,7 +65,7 @@ function flags(o: BrowserOptions): string[] {
     '--disable-extensions',
     '--disable-features=Translate',
     '--disable-pinch',
-    '--allow-pre-commit-input',
+    // Takes the browser's own keys for windows and tabs away, which would act until a page has begun to listen.
     '--force-app-mode',
     '--hide-crash-restore-bubble',
     '--disable-print-preview',
