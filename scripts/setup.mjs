@@ -5,7 +5,7 @@
  */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 
 export const root = resolve(import.meta.dirname, '..')
@@ -37,6 +37,42 @@ function readStamp(file) {
   }
 }
 
+const lockFile = join(root, '.setup-lock')
+
+function isRunning(pid) {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return error.code === 'EPERM'
+  }
+}
+
+/** A start and a test run at the same time must not install or build over each other: the later one waits. */
+function inTurn(work) {
+  const clock = new Int32Array(new SharedArrayBuffer(4))
+  for (let waited = 0; ; waited++) {
+    try {
+      writeFileSync(lockFile, `${process.pid}`, { flag: 'wx' })
+      break
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+    const owner = Number(readStamp(lockFile))
+    if (owner > 0 && !isRunning(owner)) rmSync(lockFile, { force: true })
+    else if (waited === 0) console.log('Waiting for another run that prepares the application …')
+    Atomics.wait(clock, 0, 0, 200)
+  }
+  const free = () => rmSync(lockFile, { force: true })
+  process.once('exit', free)
+  try {
+    work()
+  } finally {
+    process.off('exit', free)
+    free()
+  }
+}
+
 /** True when packages were installed: the first run, or a changed lock file. */
 export function installPackages() {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
@@ -48,9 +84,12 @@ export function installPackages() {
     .update(`${process.platform}-${process.arch}-${major}`)
     .digest('hex')
   if (readStamp(stampFile) === stamp) return false
-  console.log('Installing packages …')
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
-  writeFileSync(stampFile, stamp)
+  inTurn(() => {
+    if (readStamp(stampFile) === stamp) return
+    console.log('Installing packages …')
+    run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+    writeFileSync(stampFile, stamp)
+  })
   return true
 }
 
@@ -89,10 +128,14 @@ export function build() {
   for (const { name, script, output, sources } of parts) {
     const stampFile = join(root, `packages/desktop/dist/.${script.replace(':', '-')}`)
     const stamp = fingerprint(sources)
-    if (existsSync(join(root, output)) && readStamp(stampFile) === stamp) continue
-    console.log(`Building ${name} …`)
-    run('npm', ['run', '--silent', script, '--', '--logLevel', 'error'])
-    writeFileSync(stampFile, stamp)
+    const isBuilt = () => existsSync(join(root, output)) && readStamp(stampFile) === stamp
+    if (isBuilt()) continue
+    inTurn(() => {
+      if (isBuilt()) return
+      console.log(`Building ${name} …`)
+      run('npm', ['run', '--silent', script, '--', '--logLevel', 'error'])
+      writeFileSync(stampFile, stamp)
+    })
   }
 }
 
