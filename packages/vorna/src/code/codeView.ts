@@ -71,7 +71,8 @@ export class CodeView {
   layOutAround(node: Node | null) {
     const index = this.lines.findIndex(({ element }) => element.contains(node))
     if (index < 0 || this.lines.length === 1) return
-    const around = this.lines.slice(Math.max(0, index - 1), index + 2)
+    const around = this.lines.slice(Math.max(0, index - 1), index + 2).filter(({ isNear }) => !isNear)
+    if (around.length === 0) return
     for (const { element } of around) element.style.contentVisibility = 'visible'
     requestAnimationFrame(() => {
       for (const { element } of around) element.style.contentVisibility = ''

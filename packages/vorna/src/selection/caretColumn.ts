@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
-import { getCursorCoords, getLegalOffset, getNodeAndOffset, getOffsetOfPosition } from './dom'
+import { getCursorCoords, getLegalOffset, getNodeAndOffset, getOffsetOfPosition, getRectsAfter } from './dom'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -72,14 +72,11 @@ export class CaretColumn {
 }
 
 /** Where a line wraps only the page knows whether the caret ends that line or begins the next. */
-export function isAtWrap({ domNode, text }: Content, offset: number): boolean {
+export function isAtWrap({ text }: Content, offset: number): boolean {
   const caret = getCursorCoords()
   const { focusNode, focusOffset = 0 } = document.getSelection() ?? {}
   if (!caret || !focusNode || text[offset] === '\n') return false
-  const rest = document.createRange()
-  rest.selectNodeContents(domNode)
-  rest.setStart(focusNode, focusOffset)
-  const next = [...rest.getClientRects()].find(({ width }) => width > 0)
+  const next = getRectsAfter(focusNode, focusOffset).find(({ width }) => width > 0)
   return next !== undefined && next.top >= caret.bottom
 }
 

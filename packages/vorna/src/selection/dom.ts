@@ -134,15 +134,20 @@ export function getCursorCoords(preferEnd = false): DOMRect | null {
 
 /** A caret behind a line feed, or in an empty element, has no rectangle of its own. */
 function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
-  const rest = document.createRange()
-  const content = findContentDOM(startContainer)
-  if (content) {
-    rest.selectNodeContents(content)
-    rest.setStart(startContainer, startOffset)
-  }
   const element = isElement(startContainer) ? startContainer : startContainer.parentElement
-  const next = rest.getClientRects()[0] ?? element?.getClientRects()[0]
+  const next = getRectsAfter(startContainer, startOffset)[0] ?? element?.getClientRects()[0]
   return next ? new DOMRect(next.left, next.top, 0, next.height) : null
+}
+
+/** Of the text that follows in the same content. Of long code only the lines nearby: all would be laid out for it. */
+export function getRectsAfter(node: Node, offset: number): readonly DOMRect[] {
+  const element = isElement(node) ? node : node.parentElement
+  const content = element?.closest('.vn-code-lines') ?? findContentDOM(node)
+  if (!content) return []
+  const rest = document.createRange()
+  rest.selectNodeContents(content)
+  rest.setStart(node, offset)
+  return [...rest.getClientRects()]
 }
 
 /** The number of visual lines above and below the caret's line. */
