@@ -3,7 +3,7 @@ import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import { headingMarkerLength } from '../editor/commands/target'
-import type { IBlockState, IHighlight } from '../types'
+import { type IBlockState, type IHighlight, SelectionCaretType, SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { buildRegexValue, compileSearch, DEFAULT_SEARCH_OPTIONS, type ISearchOptions, matchString } from './match'
 
@@ -84,6 +84,16 @@ export class Search {
     if (!active) return this
     const { history } = this.vorna.editor
     history.cutoff()
+    // The caret is elsewhere, and undo is to show what it has put back.
+    const { path } = active.block
+    history.noteSelection({
+      anchor: { offset: active.start, path },
+      focus: { offset: active.end, path },
+      isCollapsed: false,
+      isSelectionInSameBlock: true,
+      direction: SelectionDirection.FORWARD,
+      type: SelectionCaretType.RANGE,
+    })
     const isWritten = this._write(isSingle ? [active] : this.matches, (match) =>
       isRegexp ? buildRegexValue(match, replacement) : replacement,
     )

@@ -23,15 +23,20 @@ export interface ITextMatch {
   index: number
 }
 
+const WORD = '[\\p{L}\\p{M}\\p{N}_]'
+
 /** Null for a pattern that does not compile. */
 export function compileSearch(
   value: string,
   { isCaseSensitive, isWholeWord, isRegexp }: Pick<ISearchOptions, 'isCaseSensitive' | 'isWholeWord' | 'isRegexp'>,
 ): RegExp | null {
-  const literal = isRegexp ? value : value.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')
-  const source = isWholeWord ? `\\b${literal}\\b` : literal
+  const flags = isCaseSensitive ? 'g' : 'gi'
+  const source = isRegexp ? value : value.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
   try {
-    return new RegExp(source, isCaseSensitive ? 'g' : 'gi')
+    if (!isWholeWord) return new RegExp(source, flags)
+    if (isRegexp) return new RegExp(`\\b${source}\\b`, flags)
+    // "\\b" knows no letters but those of English.
+    return new RegExp(`(?<!${WORD})${source}(?!${WORD})`, `${flags}u`)
   } catch {
     return null
   }

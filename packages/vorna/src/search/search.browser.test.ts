@@ -10,6 +10,8 @@ test.each([
   ['apple', {}, 'apple banana Apple cherry apple', 3],
   ['apple', { isCaseSensitive: true }, 'apple banana Apple', 1],
   ['cat', { isWholeWord: true }, 'a cat in a category', 1],
+  ['über', { isWholeWord: true }, 'über überall, kurz darüber', 1],
+  ['C++', { isWholeWord: true }, 'in C++ and C++17', 1],
   ['a.c', {}, 'abc a.c', 1],
   ['{[(\\$)]}', {}, 'x {[(\\$)]} y', 1],
   ['(', { isRegexp: true }, 'a ( b', 0],
@@ -39,7 +41,7 @@ test('replaces one, then the next, then all; each is one step', () => {
   expect(editor.markdown).toBe('# dog\n\n$& $&\n\n- $&\n')
   expect(editor.disagreement()).toBeNull()
   editor.vorna.undo()
-  expect(editor.markdown).toBe('# dog\n\ncat cat\n\n- cat\n')
+  expect(editor.marked()).toBe('# dog\n\n|cat| cat\n\n- cat')
   editor.vorna.undo()
   expect(editor.markdown).toBe('# cat\n\ncat cat\n\n- cat\n')
 })

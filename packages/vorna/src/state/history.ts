@@ -98,11 +98,9 @@ export class History {
   }
 
   /** Before a key or a click that may edit: undoing the edit brings this caret back. */
-  noteSelection() {
+  noteSelection(selection = this.#currentSelection()) {
     // Edits that still wait for their frame began at the caret that was noted before them.
-    if (this.vorna.editor.jsonState.isWaiting) return
-    const selection = this.#currentSelection()
-    if (selection) this.#readSelection(selection)
+    if (selection && !this.vorna.editor.jsonState.isWaiting) this.#readSelection(selection)
   }
 
   /** Notes the current selection and gives the one noted before it. */
