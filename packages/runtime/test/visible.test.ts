@@ -52,8 +52,9 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   })
 
   test.skipIf(!findProgram('xdotool'))('Alt+F4 asks the application', async () => {
-    const asked = listen(win, 'close-request', 'closed', 'blur')
     await win.focus()
+    await waitFor(async () => win.isFocused && (await evaluate(win, 'document.hasFocus()')))
+    const asked = listen(win, 'close-request', 'closed', 'blur')
     await run('xdotool', ['key', 'alt+F4'])
     await waitFor(() => asked.length)
     await new Promise((resolve) => setTimeout(resolve, 200))
