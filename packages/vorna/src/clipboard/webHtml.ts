@@ -124,13 +124,17 @@ function joinList(list: Element) {
   list.remove()
 }
 
-const isBlank = (node: Node) => node instanceof Comment || (node instanceof Text && !node.data.trim())
+const isBlank = (node: Node): node is ChildNode & CharacterData =>
+  node instanceof Comment || (node instanceof Text && !node.data.trim())
 
-/** Where it shows nothing. */
+/** Where it shows nothing. What stands behind it there goes too, or looking at each of many would take forever. */
 function isLastInBlock(lineBreak: Element): boolean {
   let node: Element | null = lineBreak
   while (node) {
-    for (let next = node.nextSibling; next; next = next.nextSibling) if (!isBlank(next)) return false
+    while (node.nextSibling) {
+      if (!isBlank(node.nextSibling)) return false
+      node.nextSibling.remove()
+    }
     node = node.parentElement
     if (/^(?:p|div|li|td|th|h[1-6]|blockquote|body)$/.test(node?.localName ?? '')) return true
   }

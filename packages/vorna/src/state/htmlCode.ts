@@ -3,17 +3,25 @@
 const BLOCKS = /^(?:div|p|li|tr|table|tbody|ol|ul|section|pre)$/
 
 /** As it is shown, each block on lines of its own. */
-function textOf(node: Node): string {
-  let text = ''
-  for (const child of node.childNodes) {
-    if (child instanceof Text) text += child.data
-    else if (child.nodeName === 'BR') text += '\n'
-    else if (BLOCKS.test(child.nodeName.toLowerCase())) {
-      const line = textOf(child)
-      text += `${text && !text.endsWith('\n') ? '\n' : ''}${line.endsWith('\n') ? line : `${line}\n`}`
-    } else text += textOf(child)
+function textOf(root: Node): string {
+  const parts: string[] = []
+  let isAtStart = true
+  const write = (text: string) => {
+    if (text) isAtStart = text.endsWith('\n')
+    parts.push(text)
   }
-  return text
+  const visit = (node: Node) => {
+    if (node instanceof Text) write(node.data)
+    else if (node.nodeName === 'BR') write('\n')
+    else if (BLOCKS.test(node.nodeName.toLowerCase())) {
+      if (!isAtStart) write('\n')
+      const { length } = parts
+      node.childNodes.forEach(visit)
+      if (!isAtStart || parts.length === length) write('\n')
+    } else node.childNodes.forEach(visit)
+  }
+  root.childNodes.forEach(visit)
+  return parts.join('')
 }
 
 const NUMBERS = /(?:^|[\s_-])(?:ln|lnt|gutter|linenos?|line-?numbers?)(?:$|[\s_-])/i
@@ -79,8 +87,15 @@ const isCodeStyled = (element: HTMLElement) =>
 /** Lines that only their looks tell from prose. A single one is a word or two out of some code. */
 function wrapStyled(element: HTMLElement): void {
   if (!element.isConnected || element.closest('pre, code, td')) return
-  const text = textOf(element)
-  if (text.trim().includes('\n')) element.replaceWith(createCode(element.ownerDocument, text, languageOf(element)))
+  const lines = [element]
+  for (let next = element.nextElementSibling; element.localName !== 'span' && next; next = next.nextElementSibling) {
+    if (!(next instanceof HTMLElement) || !isCodeStyled(next)) break
+    lines.push(next)
+  }
+  const text = lines.map((line) => textOf(line).replace(/\n$/, '')).join('\n')
+  if (!text.trim().includes('\n')) return
+  element.replaceWith(createCode(element.ownerDocument, text, languageOf(element)))
+  for (const line of lines) line.remove()
 }
 
 /** The language, written above the code for readers. */
