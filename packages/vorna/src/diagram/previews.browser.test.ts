@@ -32,6 +32,7 @@ describe('a diagram', () => {
     ['mermaid', 'graph LR\n  A -->', /line 3/],
     ['vega-lite', '{"a": ', /JSON/],
     ['sequence', 'a b c', /line 1/],
+    ['flowchart', 'a=>start: A\nb(yes)->a', /Line 2: "b"/],
   ])('%s tells what is wrong', async (language, source, message) => {
     const preview = previewOf(mount(fence(language, source)))
     await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)

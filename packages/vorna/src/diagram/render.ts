@@ -70,13 +70,31 @@ async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, s
       if (drawing?.style.backgroundColor === 'rgb(255, 255, 255)') drawing.style.backgroundColor = ''
       return
     }
-    case 'flowchart':
-      return (await loadRenderer(type)).parse(code).drawSVG(stage, {})
+    case 'flowchart': {
+      const { parse } = await loadRenderer(type)
+      try {
+        return parse(code).drawSVG(stage, {})
+      } catch (error) {
+        throw findUnknownStep(code) ?? error
+      }
+    }
     case 'sequence':
       return (await loadRenderer(type)).parse(code).drawSVG(stage, { theme: sequenceTheme ?? 'hand' })
     default:
       await loadRenderer(type)
   }
+}
+
+/** The flowchart renderer only says that something is undefined. */
+function findUnknownStep(code: string): Error | null {
+  const known = new Set(Array.from(code.matchAll(/^\s*([^\s=]+)\s*=>/gm), ([, name]) => name))
+  for (const [index, line] of code.split('\n').entries()) {
+    if (line.includes('=>')) continue
+    const names = line.split('->').map((step) => step.replace(/\(.*/, '').trim())
+    const unknown = names.find((name) => name && !known.has(name))
+    if (unknown) return new Error(`Line ${index + 1}: "${unknown}" is not defined`)
+  }
+  return null
 }
 
 /** The renderer's settings are one for the page, so each drawing waits for the one before it. */
