@@ -189,6 +189,16 @@ describe('a click', () => {
     await clickAt(editor, left + 5, top + 60)
     expect(editor.markdown).toBe('one\n\ntwo\n')
   })
+
+  it('between previews leaves the caret where it is', async () => {
+    const previews = '<div>\n<b>two</b>\n</div>\n\n<div>\n<b>three</b>\n</div>\n\n$$\na^2\n$$'
+    const editor = mount(`one|\n\n${previews}`)
+    await nextFrame()
+    const last = pageOf(editor).lastChild?.domNode.getBoundingClientRect()
+    await clickAt(editor, (last?.left ?? 0) + 300, (last?.top ?? 0) - 5)
+    await editor.press('x')
+    expect(editor.marked()).toBe(`onex|\n\n${previews}`)
+  })
 })
 
 it('marks the blocks around the caret, wherever it went in between', async () => {

@@ -1,5 +1,6 @@
+import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
-import { getBlock, isElement } from '../utils/dom'
+import { getBlock, isElement, isHTMLElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
@@ -10,6 +11,8 @@ import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
 
+/** Pixels that mostly lie between two blocks, at most. */
+const GAP = 30
 /** Characters that are read at once on the way to a far block. */
 const STRETCH = 200_000
 
@@ -31,8 +34,9 @@ export class ScrollPage extends Parent<Parent> {
     vorna.domNode.append(page.domNode)
     page.#groups.watch()
     page.#groups.open()
-    vorna.eventCenter.attachDOMEvent(page.domNode, 'mousedown', (event) => {
+    vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', (event) => {
       page.#isPressedElsewhere = !page.#isBelow(event)
+      if (page.#isPressedElsewhere && page.#leadsAway(event)) event.preventDefault()
     })
     vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
     // The scrolling element is the host's choice, and scroll events do not bubble.
@@ -215,6 +219,17 @@ export class ScrollPage extends Parent<Parent> {
     if (!last || !isElement(target) || getBlock(target) !== this) return false
     this.reveal(last)
     return clientY > last.domNode.getBoundingClientRect().bottom
+  }
+
+  /** Whether a press between or beside the blocks would set the caret elsewhere: a preview has no text of its own. */
+  #leadsAway({ target, clientX, clientY }: MouseEvent): boolean {
+    if (!isElement(target) || (target !== this.vorna.domNode && getBlock(target) !== this)) return false
+    const node = document.caretPositionFromPoint(clientX, clientY)?.offsetNode
+    const block = getBlock(findContentDOM(node))?.outMostBlock
+    const element = isHTMLElement(node) ? node : node?.parentElement
+    if (!block) return element?.isContentEditable === false
+    const { top, bottom } = block.domNode.getBoundingClientRect()
+    return clientY < top - GAP || clientY > bottom + GAP
   }
 
   /** A click there continues the document, but a selection may begin or end there too. */
