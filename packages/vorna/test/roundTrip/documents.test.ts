@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { GivenText } from '../../src/state/givenText'
 import { GFM, read, settled, settledHtml, write } from './compare'
 
 const packages = fileURLToPath(new URL('../../../../node_modules', import.meta.url))
@@ -50,4 +51,28 @@ test.each(DOCUMENTS)('%s comes back whole', (path) => {
   // Once in the writer's form, a document does not change any more.
   const again = write(read(written, GFM))
   expect(write(read(again, GFM))).toBe(again)
+})
+
+/** All that may look otherwise in a saved file, apart from what was edited. */
+const RULES: Array<[reason: string, pattern: RegExp, replacement: string]> = [
+  ['several empty lines between two blocks become one', /\n(?:[ \t]*\n)+/g, '\n'],
+  ['columns of tables are aligned', /^ *\|?.*\|.*$/gm, '|'],
+  ['code stands between backticks', /^( *)~~~+/gm, '$1```'],
+  ['items are numbered one after another', /^( *)\d+\./gm, '$11.'],
+  ['headings have one space behind their marks, and no marks at their end', /^(#+) +(.*?)[ #]*$/gm, '$1 $2'],
+]
+const withoutForm = (markdown: string) =>
+  RULES.reduce((text, [, pattern, replacement]) => text.replace(pattern, replacement), markdown).trim()
+
+test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
+  const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')
+  const rewrite = (text: string) => write(read(text, GFM))
+  const before = GivenText.of(markdown, rewrite(markdown), (text) => read(text, GFM))
+  expect(withoutForm(before.text)).toBe(withoutForm(markdown))
+
+  const [word = ''] = /(?<=^[A-Z][a-z ]+ )[a-z]{4,}(?= [a-z])/m.exec(markdown.slice(markdown.length / 2)) ?? []
+  const place = markdown.indexOf(word, markdown.length / 2)
+  const edited = `${markdown.slice(0, place)}edited${markdown.slice(place + word.length)}`
+  const after = before.after(rewrite(edited)).text
+  expect(after.replace('edited', word)).toBe(before.text)
 })

@@ -1,7 +1,7 @@
 import type { GivenText } from 'vorna'
 
 /** More would be kept than anybody undoes. */
-const MAX_FORMS = 12
+const MAX_FORMS = 8
 
 const lineEndsOf = (text: string): string => /\n*$/.exec(text)?.[0] ?? ''
 
@@ -23,6 +23,8 @@ export class GivenForms {
   /** The last known text of the shown tab, whose layout later ones take over. */
   #shown: IForm | null = null
   #layout: GivenText | null = null
+  /** Texts that the shown tab had before edits that moved lines: taking such an edit back may lay them out otherwise. */
+  #moved: IForm[] = []
 
   /** `layOut` compares a text with what the engine writes for it. */
   constructor(private readonly layOut: (form: IForm) => GivenText | null = () => null) {}
@@ -39,7 +41,10 @@ export class GivenForms {
   add(id: string, given: string, written: string): void {
     this.#latest = null
     this.#show({ given, written })
-    this.#keep(id, { given, written })
+    this.#moved = []
+    const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
+    if (given !== written) others.push({ given, written })
+    this.#byTab.set(id, others.slice(-MAX_FORMS))
     const end = lineEndsOf(given)
     // A blank text has no end of its own.
     this.#ends.set(id, { given: end === given ? lineEndsOf(written) : end, written: lineEndsOf(written) })
@@ -50,15 +55,9 @@ export class GivenForms {
     this.#layout = null
   }
 
-  #keep(id: string, form: IForm): void {
-    const others = (this.#byTab.get(id) ?? []).filter(({ written }) => written !== form.written)
-    if (form.given !== form.written) others.push(form)
-    this.#byTab.set(id, others.slice(-MAX_FORMS))
-  }
-
   restore(id: string, written: string): string {
     if (this.#latest?.id === id) return this.#latest.text
-    const known = this.#byTab.get(id)?.find((form) => form.written === written)
+    const known = [...(this.#byTab.get(id) ?? []), ...this.#moved].find((form) => form.written === written)
     if (!known) return this.#withEnd(id, this.#inLayout(id, written))
     this.#show(known)
     return known.given
@@ -69,9 +68,9 @@ export class GivenForms {
     const before = this.#layout ?? this.layOut(this.#shown)
     const next = before?.after(written)
     if (!before || !next) return written
-    // Taking such an edit back may lead to another layout.
     if (this.#layout && !next.isInPlace) {
-      this.#keep(id, { given: this.#withEnd(id, before.text), written: before.written })
+      const form = { given: this.#withEnd(id, before.text), written: before.written }
+      this.#moved = [...this.#moved.slice(1 - MAX_FORMS), form]
     }
     this.#layout = next
     return next.text
