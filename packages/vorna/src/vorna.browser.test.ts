@@ -203,3 +203,13 @@ it('loses focus, selection and tools when it is blurred', async () => {
   vorna.focus()
   expect(editor.marked()).toBe('one|')
 })
+
+it('takes the keyboard in a page that does not have it', () => {
+  const editor = mount('text')
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  frame.contentWindow?.focus()
+  expect(editor.vorna.hasFocus()).toBe(false)
+  editor.vorna.focus()
+  expect(editor.vorna.hasFocus()).toBe(true)
+  frame.remove()
+})

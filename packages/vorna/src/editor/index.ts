@@ -201,6 +201,9 @@ export class Editor {
   focus() {
     const { scrollPage } = this
     if (!scrollPage) return
+    // In a window that has not got the focus yet, a selection alone does not bring the keyboard here.
+    const { domNode } = this.vorna
+    if (!domNode.contains(document.activeElement)) domNode.focus({ preventScroll: true })
     const { anchor, focus, anchorBlock, anchorPath } = this.selection
     if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
       anchorBlock.setCursor(anchor.offset, focus.offset, true)
