@@ -60,6 +60,11 @@ export class DiagramContainer extends SourceContainer {
     this.meta = state.meta
   }
 
+  /** The style sheet writes it behind the opening fence. */
+  override get attributes() {
+    return { 'data-type': this.meta.type }
+  }
+
   get lang(): string {
     return this.meta.lang
   }
