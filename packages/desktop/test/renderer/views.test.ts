@@ -39,14 +39,31 @@ it('finds the line of a heading by its place in the table of contents', () => {
 })
 
 it('carries a caret to the same letter in another form of a text', () => {
-  const given = '|a|long|\n|-|-|\n|1|2|\nlast row\n\n\n\n* item  two\nend'
-  const written = '| a   | long |\n| --- | ---- |\n| 1   | 2    |\n| last row | |\n\n* item  two\nend\n'
+  const given = '|a|long|\n|-|-|\n|1|2|\nlast row\n\n\n\n>quote\n>- in it\n\n* item  two\nend'
+  const written =
+    '| a   | long |\n| --- | ---- |\n| 1   | 2    |\n| last row | |\n\n> quote\n>\n> - in it\n\n* item  two\nend\n'
   const before = (text: string, letters: string) => {
     const lines = text.slice(0, text.indexOf(letters)).split('\n')
     const place = { line: lines.length - 1, ch: lines.at(-1)?.length ?? 0 }
     return { anchor: place, focus: place }
   }
-  for (const letters of ['a', 'long', 'ng', '1', '2', 'last', 'row', '* item', 'tem', ' two', 'two', 'end', 'nd']) {
+  for (const letters of [
+    'a',
+    'long',
+    'ng',
+    '1',
+    '2',
+    'last',
+    'row',
+    'uote',
+    'in it',
+    '* item',
+    'tem',
+    ' two',
+    'two',
+    'end',
+    'nd',
+  ]) {
     expect(sameLetter(before(given, letters), given, written), letters).toEqual(before(written, letters))
     expect(sameLetter(before(written, letters), written, given), letters).toEqual(before(given, letters))
   }

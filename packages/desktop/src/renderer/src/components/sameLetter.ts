@@ -5,7 +5,8 @@
  */
 import type { IIndexCursor, ILineColumn } from 'vorna'
 
-const isBlank = (line: string | undefined): boolean => !line?.trim()
+/** The blocks of a quote may stand apart in one form and not in the other. */
+const isBlank = (line: string | undefined): boolean => /^[\s>]*$/.test(line ?? '')
 
 function findLine(lines: readonly string[], place: number): number {
   let left = place
