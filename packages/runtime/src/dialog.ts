@@ -87,7 +87,8 @@ export class DrawnDialogs implements Dialogs {
       const parent = owner ? await this.desk.systemId(owner) : undefined
       owner?.tellHost({ t: 'shield', on: true })
       try {
-        const chosen = await askNatively({ ...question, parent })
+        const title = question.title || this.texts[question.kind === 'folder' ? 'select' : question.kind]
+        const chosen = await askNatively({ ...question, title, parent })
         if (chosen) return chosen
       } finally {
         owner?.tellHost({ t: 'shield', on: false })

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
-import { clickDrawn, drawnText, evaluate, press, type, waitFor } from '../src/testing'
+import { asPage, clickDrawn, drawnText, evaluate, press, type, waitFor } from '../src/testing'
 import { loaded, makeFolder, type Started, start } from './harness'
 
 let started: Started
@@ -49,6 +49,14 @@ test('a box outlives a reload of its page, but not its window', async () => {
   await waitFor(async () => (await drawnText(other)).includes('Still here'))
   await other.destroy()
   expect((await lost).response).toBe(1)
+})
+
+test('after a dialog of the system the keys go where they went before', async () => {
+  await evaluate(win, `document.querySelector('#text').focus()`)
+  asPage(win).tellHost({ t: 'shield', on: true })
+  await waitFor(() => evaluate(win, `document.activeElement !== document.querySelector('#text')`))
+  asPage(win).tellHost({ t: 'shield', on: false })
+  await waitFor(() => evaluate(win, `document.activeElement === document.querySelector('#text')`))
 })
 
 test('files are chosen from a folder', async () => {

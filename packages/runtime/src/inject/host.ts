@@ -135,9 +135,12 @@ function start(tell: (message: FromHost) => void): void {
 
 /** An empty dialog makes the page inert while a dialog of the system is open for its window. */
 function shield({ root }: Surface, on: boolean): void {
-  const old = root.querySelector('.shield')
-  if (!on) old?.remove()
-  else if (!old) {
+  const old = root.querySelector<HTMLDialogElement>('.shield')
+  if (old && !on) {
+    // Gives the focus back to where somebody was typing; removing alone would lose it.
+    old.close()
+    old.remove()
+  } else if (on && !old) {
     const cover = element('dialog', { class: 'shield' })
     cover.addEventListener('cancel', (event) => event.preventDefault())
     root.append(cover)
