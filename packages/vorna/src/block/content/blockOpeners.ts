@@ -34,11 +34,31 @@ export function matchBlockConversion(text: string): BlockConversion | null {
   return null
 }
 
-/** Where the opener begins: the whole text, or the caret's line and what follows, as lines above it end there. */
-export function findOpener(text: string, offset: number): { conversion: BlockConversion; start: number } | null {
+export interface IOpener {
+  conversion: BlockConversion
+  /** Where its line begins. */
+  start: number
+  /** From there on, with what stood behind the caret on lines of its own. */
+  text: string
+}
+
+/** The whole text can be an opener, or the caret's line and what follows, as lines above it end there. */
+export function findOpener(text: string, offset: number): IOpener | null {
   for (const start of new Set([0, text.lastIndexOf('\n', offset - 1) + 1])) {
     const conversion = matchBlockConversion(text.slice(start))
-    if (conversion) return { conversion, start }
+    if (!conversion) continue
+    const typed = text.slice(start, offset)
+    const [behind = ''] = text.slice(offset).split('\n', 1)
+    // Put before a text that was there, it takes that text in. One word may be the language, with the caret in it.
+    const isBefore =
+      (/^ {0,3}`{3,}\S*$/.test(typed) && /\S\s+\S/.test(behind)) ||
+      (typed === '$$' && /\S/.test(behind) && !/\$\$\s*$/.test(behind))
+    if (!isBefore) return { conversion, start, text: text.slice(start) }
+    return {
+      conversion: matchBlockConversion(typed) ?? conversion,
+      start,
+      text: `${typed}\n${text.slice(offset).trimStart()}`,
+    }
   }
   return null
 }
@@ -57,8 +77,8 @@ export interface IOpenedBlock {
   state: IBlockState
   /** Lines that the new block has no place for. */
   rest: string
-  /** The caret, in the block's first content or in its last one. */
-  caret: { isInLast: boolean; offset: number }
+  /** The caret, in the block's first content or in its last one. Null behind a block that was written to its end. */
+  caret: { isInLast: boolean; offset: number } | null
 }
 
 /** The block that a paragraph's text opens. The opener's own line goes, the lines behind it become its text. */
@@ -68,16 +88,19 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
   switch (conversion.kind) {
     case 'math': {
       const [, formula] = /^\$\$(.+)\$\$\s*$/.exec(opener) ?? []
-      const source = formula === undefined ? withoutCloser(lines, /^\s*\$\$\s*$/) : [formula, ...lines].join('\n')
-      return { state: { name: 'math-block', meta: { mathStyle: '' }, text: source }, rest: '', caret: atStart }
+      const { source, isClosed } = readSource(lines, /^\s*\$\$\s*$/)
+      const state = (text: string): IBlockState => ({ name: 'math-block', meta: { mathStyle: '' }, text })
+      return formula === undefined
+        ? { state: state(source), rest: '', caret: isClosed ? null : atStart }
+        : { state: state(formula), rest: lines.join('\n'), caret: null }
     }
     case 'code': {
       const { lang } = conversion
-      const source = withoutCloser(lines, /^ {0,3}`{3,}\s*$/)
+      const { source, isClosed } = readSource(lines, /^ {0,3}`{3,}\s*$/)
       const state: IBlockState = isDiagramType(lang)
         ? { name: 'diagram', meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' }, text: source }
         : { name: 'code-block', meta: { type: 'fenced', lang }, text: source }
-      return { state, rest: '', caret: { isInLast: true, offset: 0 } }
+      return { state, rest: '', caret: isClosed ? null : { isInLast: true, offset: 0 } }
     }
     case 'table': {
       // Blanks beside the bars are layout: read again, the cells have none.
@@ -104,9 +127,9 @@ const DIAGRAM_TYPES: ReadonlySet<string> = new Set<DiagramType>([
 const isDiagramType = (lang: string): lang is DiagramType => DIAGRAM_TYPES.has(lang)
 
 /** Whoever wrote the whole block by hand has closed it too. */
-function withoutCloser(lines: readonly string[], closer: RegExp): string {
+function readSource(lines: readonly string[], closer: RegExp) {
   const isClosed = closer.test(lines.at(-1) ?? '')
-  return (isClosed ? lines.slice(0, -1) : lines).join('\n')
+  return { source: (isClosed ? lines.slice(0, -1) : lines).join('\n'), isClosed }
 }
 
 function row(texts: readonly string[]): ITableRowState {

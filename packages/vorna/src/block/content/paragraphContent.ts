@@ -69,7 +69,7 @@ export class ParagraphContent extends Format {
     if (!opener) return false
     event.preventDefault()
     event.stopPropagation()
-    const { state, rest, caret } = openBlock(opener.conversion, text.slice(opener.start))
+    const { state, rest, caret } = openBlock(opener.conversion, opener.text)
     const block = createBlock(this.vorna, state)
     if (opener.start > 0) {
       this.text = text.slice(0, opener.start - 1)
@@ -78,12 +78,18 @@ export class ParagraphContent extends Format {
     } else {
       paragraph.replaceWith(block)
     }
-    if (rest) block.parent?.insertAfter(createBlock(this.vorna, { name: 'paragraph', text: rest }), block)
+    const next = rest || !caret ? createBlock(this.vorna, { name: 'paragraph', text: rest }) : null
+    if (next) block.parent?.insertAfter(next, block)
     loosenAround(block)
+    if (next && !caret) {
+      placeCursorIn(next)
+      return true
+    }
 
     const body = block.is('table') ? block.cellAt(1, 0) : block
-    const target = caret.isInLast ? body?.lastContentInDescendant() : body?.firstContentInDescendant()
-    target?.setCursor(caret.offset, caret.offset, true)
+    const target = caret?.isInLast ? body?.lastContentInDescendant() : body?.firstContentInDescendant()
+    const offset = caret?.offset ?? 0
+    target?.setCursor(offset, offset, true)
     return true
   }
 
