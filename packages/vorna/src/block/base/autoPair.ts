@@ -62,7 +62,6 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   }
 
   const isAtGap = after === '' || /\s/.test(after)
-  const followsWord = WORD_END.test(head.slice(-2))
   const isQuote = typed === "'" || (typed === '"' && !hasOpen(head, typed))
   // An image that is complete shows its picture in place of its source, and nobody could type on in that.
   const isImageSource = typed === '(' && /(?<!\\)!\[[^\]]*\]$/.test(head)
@@ -74,7 +73,7 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
         isFormat &&
         isMarker &&
         !isLiteral &&
-        !followsWord &&
+        !isInWord(head, typed) &&
         !isClosing &&
         !startsWord(tail)))
   if (!opensPair) return result(tail, tail !== given)
@@ -91,6 +90,16 @@ export function partnersAt(text: string, caret: number): number {
   let count = 0
   while (count < caret && text[caret + count] && BRACKET_HASH[text[caret - 1 - count]!] === text[caret + count]) count++
   return count
+}
+
+/**
+ * Behind a word, or what goes on like one: "2**3", "f(x)*2", "/_next/static". Whoever does mean to format a part of it
+ * types both markers.
+ */
+function isInWord(head: string, marker: string): boolean {
+  let end = head.length
+  while (head[end - 1] === marker) end--
+  return /[/=&?%#@)\]}]$/.test(head.slice(end - 1, end)) || WORD_END.test(head.slice(Math.max(0, end - 2), end))
 }
 
 /** A quote opens nothing there: the apostrophe of "`code`'s" or "(this)'s" stands alone. */
