@@ -20,11 +20,20 @@ export function mendOfficeHtml(body: HTMLElement) {
   for (const marker of body.querySelectorAll('[style*="mso-list" i] [style*="mso-list:" i]'))
     marker.textContent = `${marker.textContent.trim()} `
   for (const list of body.querySelectorAll(':is(ul, ol) > :is(ul, ol)')) list.previousElementSibling?.append(list)
-  for (const paragraph of body.querySelectorAll<HTMLElement>('li > p')) {
-    // Lines that stand close together.
-    if (isOffice || Number.parseFloat(paragraph.style.marginBottom) === 0)
-      paragraph.replaceWith(...paragraph.childNodes)
+  for (const list of body.querySelectorAll('ul, ol')) {
+    // Many programs write each item as a paragraph. Empty lines are for those that hold more than one thing.
+    const isTight = isOffice || [...list.children].every(isOneParagraph)
+    for (const paragraph of list.querySelectorAll<HTMLElement>(':scope > li > p')) {
+      // Lines that stand close together.
+      if (isTight || Number.parseFloat(paragraph.style.marginBottom) === 0)
+        paragraph.replaceWith(...paragraph.childNodes)
+    }
   }
+}
+
+const isOneParagraph = ({ childNodes }: Element) => {
+  const names = [...childNodes].filter((node) => node.textContent?.trim()).map((node) => node.nodeName)
+  return !names.includes('P') || names.every((name, index) => (index === 0 ? name === 'P' : /^[UO]L$/.test(name)))
 }
 
 function joinSourceLines(body: HTMLElement) {

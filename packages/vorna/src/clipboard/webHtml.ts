@@ -9,6 +9,7 @@ export function mendWebHtml(body: HTMLElement) {
     const level = Number(heading.getAttribute('aria-level'))
     if (level >= 1 && level <= 6) rename(heading, `h${level}`)
   }
+  for (const item of body.querySelectorAll('li[role="checkbox"]')) writeCheckbox(item)
   for (const summary of body.querySelectorAll('summary')) rename(summary, 'p')
   for (const link of body.querySelectorAll('a')) {
     if (isEmpty(link)) link.remove()
@@ -46,6 +47,14 @@ function writeFormula(math: Element) {
   if (isBlock) formula.className = 'multiple-math'
   formula.textContent = isBlock ? tex : `$${tex.replace(/\s+/g, ' ')}$`
   drawn.replaceWith(formula)
+}
+
+/** A picture of a box. */
+function writeCheckbox(item: Element) {
+  const box = item.ownerDocument.createElement('input')
+  box.type = 'checkbox'
+  box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true')
+  item.querySelector('img[aria-roledescription="checkbox"]')?.replaceWith(box)
 }
 
 /** Spaces and parentheses would end it in Markdown. */

@@ -26,7 +26,7 @@ function textOf(root: Node): string {
 
 const NUMBERS = /(?:^|[\s_-])(?:ln|lnt|gutter|linenos?|line-?numbers?)(?:$|[\s_-])/i
 const LANGUAGE =
-  /(?:^|[\s:])(?:language-|lang-|highlight-(?:source-|text-)?|brush:\s*|(?:sourceCode|hljs)\s+)([a-z][\w+#-]*)/i
+  /(?:^|[\s:])(?:language-|lang-|highlight-(?:source-|text-)?|brush:\s*|(?:sourceCode|hljs)\s+(?!lang))([a-z][\w+#-]*)/i
 const NO_LANGUAGE = /^(?:default|none|plain|plaintext|text|txt|notranslate)$/i
 
 /** What the nearest element says of it. */
@@ -79,6 +79,15 @@ function wrapListing(table: HTMLTableElement): void {
   table.replaceWith(createCode(table.ownerDocument, lines.join('\n'), languageOf(table)))
 }
 
+/** Several lines that are all of their paragraph. */
+function wrapLines(code: Element): void {
+  const text = code.closest('pre') ? '' : textOf(code)
+  if (!text.trim().includes('\n')) return
+  const paragraph = code.closest('p, div, li, td, body')
+  if (paragraph?.textContent.trim() === code.textContent.trim())
+    code.replaceWith(createCode(code.ownerDocument, text, languageOf(code)))
+}
+
 const MONOSPACED = /mono|consolas|courier|menlo|monaco|fira code|source code/i
 
 const isCodeStyled = (element: HTMLElement) =>
@@ -111,6 +120,7 @@ export function gatherCode(body: HTMLElement): void {
     wrapCode(pre)
     removeLabel(pre)
   }
+  for (const code of body.querySelectorAll('code')) wrapLines(code)
   for (const element of body.querySelectorAll<HTMLElement>('[style*="white-space"]'))
     if (isCodeStyled(element)) wrapStyled(element)
 }
