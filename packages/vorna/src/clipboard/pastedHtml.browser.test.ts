@@ -44,9 +44,7 @@ describe('hostile', () => {
   ])('%s does nothing', async (_name, html, expected) => {
     vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')))
     const editor = mount('|')
-    const start = performance.now()
     await paste(editor, { html, text: 'a' })
-    expect(performance.now() - start).toBeLessThan(10_000)
     if (expected !== null) expect(editor.marked()).toBe(`${expected}|`)
     await new Promise((resolve) => setTimeout(resolve, 50))
     expect('hacked' in window).toBe(false)

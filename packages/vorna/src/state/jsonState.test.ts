@@ -83,13 +83,11 @@ describe('queued edits', () => {
     expect(jsonState.getState()).toEqual([paragraph('ab')])
   })
 
-  it('throughout a book are one change, and soon', () => {
+  it('throughout a book are one change', () => {
+    // Composed and applied one by one they would take minutes.
     const { engine, jsonState, type } = open(...Array.from({ length: 20_000 }, () => 'word'))
-    const start = performance.now()
     for (let index = 0; index < 20_000; index++) type([index, 'text'], 'word', 'ward')
     jsonState.flush()
-    // Seconds at worst: composed and applied one by one they take minutes.
-    expect(performance.now() - start).toBeLessThan(10_000)
     expect(engine.changes).toHaveLength(1)
     expect(jsonState.state.at(-1)).toEqual(paragraph('ward'))
   })

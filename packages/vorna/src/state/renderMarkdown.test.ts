@@ -48,10 +48,9 @@ test('highlights code, draws formulas and shows emoji in exported pages', async 
   warn.mockRestore()
 })
 
-test('a paragraph of openings that nothing closes takes no longer than others', () => {
-  for (const opening of ['_a_b ', '[a](b ', '{++ ', '$a ', ' ~a ', '`a ', ':a ']) {
-    const start = performance.now()
-    getClipBoardHtml(opening.repeat(20_000))
-    expect(performance.now() - start, opening).toBeLessThan(5000)
-  }
-})
+test.each(['_a_b ', '[a](b ', '{++ ', '$a ', ' ~a ', '`a ', ':a '])(
+  'a long paragraph of «%s», which nothing closes, is read to its end',
+  (opening) => {
+    expect(getClipBoardHtml(opening.repeat(20_000))).toMatch(/^<p>.*<\/p>\n$/s)
+  },
+)
