@@ -21,6 +21,8 @@ export interface BrowserOptions {
   icon?: string
   headless: boolean
   disableGpu: boolean
+  /** Its windows are dark before they show a page. Its pages then find the system dark, too. */
+  isDark: boolean
 }
 
 /** What a window shows until its page has drawn. */
@@ -78,6 +80,9 @@ function flags(o: BrowserOptions): string[] {
     ...(o.disableGpu ? ['--disable-gpu'] : []),
   ]
 }
+
+const environment = ({ isDark }: BrowserOptions): NodeJS.ProcessEnv =>
+  isDark ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env
 
 /**
  * The page's address is its pass: it lies in a folder that cannot be guessed. It stays the same over
@@ -192,6 +197,7 @@ export class Browser {
     const child = spawn(this.options.path, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: HAS_OWN_GROUP,
+      env: environment(this.options),
     })
     const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const process: Process = { child, pipe, sessions: new Map() }

@@ -29,6 +29,8 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   readonly shell = shell
   readonly theme = new SystemTheme(() => {
     for (const win of this.#windows) win.tellHost({ t: 'scheme', scheme: this.theme.source })
+    if (this.#isDarkened && this.theme.source === 'system')
+      readSystemDark().then((isDark) => this.theme.systemChanged(isDark))
   })
   readonly languages = readLanguages()
   readonly folder = folder
@@ -44,6 +46,8 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   #appName = 'Folivane'
   /** Pages know the system's appearance best; what was asked of the system serves until one has told. */
   #isDarkKnown = false
+  /** Then they know nothing: the browser was started dark for a dark theme. */
+  #isDarkened = false
 
   get windows(): Win[] {
     return [...this.#windows]
@@ -62,6 +66,9 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     const profile = join(o.userData, 'browser')
     this.#isHeadless = o.headless ?? false
     this.#appName = o.appName
+    const { backgroundColor = '#ffffff', isDark: isWantedDark = false, ...bounds } = o.firstWindow ?? {}
+    // Linux paints a window in the colour of the desktop's theme until its page has drawn.
+    this.#isDarkened = isWantedDark && process.platform === 'linux' && !o.headless && !process.env.GTK_THEME
     const browser = new Browser(
       {
         path: findBrowser(o.browser),
@@ -70,6 +77,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
         icon: o.icon,
         headless: o.headless ?? false,
         disableGpu: o.disableGpu ?? false,
+        isDark: this.#isDarkened,
       },
       () => this.#browserEnded(),
     )
@@ -82,13 +90,13 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       channels: this.ipc,
       runRole: (role, win) => this.#runRole(role, win),
       darkChanged: (dark) => {
+        if (this.#isDarkened) return
         this.#isDarkKnown = true
         this.theme.systemChanged(dark)
       },
       scheme: () => this.theme.source,
       openTools: (targetId) => browser.openTools(targetId),
     }
-    const { backgroundColor = '#ffffff', ...bounds } = o.firstWindow ?? {}
     this.#spare = this.#attach({ title: o.appName, backgroundColor, bounds })
     const [isDark] = await Promise.all([readSystemDark(), this.#spare])
     if (!this.#isDarkKnown) this.theme.systemChanged(isDark)

@@ -331,7 +331,11 @@ export interface StartOptions {
   appName: string
   icon?: string
   /** The first window appears with the browser, before anybody has opened it: it can look right from the start. */
-  firstWindow?: Partial<Bounds> & { backgroundColor?: string }
+  firstWindow?: Partial<Bounds> & {
+    backgroundColor?: string
+    /** Whatever the system's mode is. */
+    isDark?: boolean
+  }
   browser?: string
   headless?: boolean
   disableGpu?: boolean

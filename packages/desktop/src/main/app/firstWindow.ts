@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { StartOptions } from 'runtime'
 import { PREFERENCES_FILE_NAME, type Preferences } from '../../common/preferences'
-import { getThemeBackgroundColor } from '../../common/theme'
+import { getThemeBackgroundColor, isDarkThemeId } from '../../common/theme'
 import { staticFolder } from '../environment'
 import { readWindowState } from '../windows/windowState'
 
@@ -29,5 +29,7 @@ export function firstWindow(userDataPath: string): StartOptions['firstWindow'] {
   const { x, y, width, height } = readWindowState(userDataPath)
   const defaults = readJson(join(staticFolder, 'preference.json'))
   const stored = readJson(join(userDataPath, `${PREFERENCES_FILE_NAME}.json`))
-  return { x, y, width, height, backgroundColor: firstColour({ ...defaults, ...stored }) }
+  const preferences: Partial<ThemePreferences> = { ...defaults, ...stored }
+  const isDark = !preferences.followSystemTheme && isDarkThemeId(preferences.theme)
+  return { x, y, width, height, backgroundColor: firstColour(preferences), isDark }
 }
