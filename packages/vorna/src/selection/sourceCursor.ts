@@ -170,9 +170,11 @@ const HEADING_MARK = /^[ \t]*#{1,6}[ \t]*/
 
 function findInMarkdown(vorna: Vorna, { path, offset }: Omit<ISelectionEndpoint, 'block'>): ILineColumn | null {
   const { jsonState } = vorna.editor
-  const text = path.reduce<unknown>((value, key) => Reflect.get(Object(value), key), jsonState.state)
+  // What follows the block has no say in where it is written, and the end of a long text may still wait to be read.
+  const state = jsonState.stateSoFar.slice(0, Number(path[0]) + 1)
+  const text = path.reduce<unknown>((value, key) => Reflect.get(Object(value), key), state)
   const opened = typeof text === 'string' ? (HEADING_MARK.exec(text)?.[0].length ?? 0) : 0
-  const marked = _injectSentinelAtPath(jsonState.state, path, Math.max(offset, opened))
+  const marked = _injectSentinelAtPath(state, path, Math.max(offset, opened))
   if (!marked) return null
   const markdown = jsonState.getMarkdownFromState(marked)
   const index = markdown.indexOf(SENTINEL)

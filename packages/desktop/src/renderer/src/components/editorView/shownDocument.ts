@@ -238,11 +238,19 @@ export class ShownDocument {
     const tab = this.editor.currentFile
     const cursor = engine.getCursorOffset()
     this.#coveredText = tab?.markdown ?? ''
-    if (tab) tab.vornaIndexCursor = cursor && sameLetter(cursor, engine.getMarkdown(), tab.markdown)
+    if (tab) tab.vornaIndexCursor = cursor && sameLetter(cursor, this.#textToCaret(), tab.markdown)
     this.#coveredSelection = engine.getSelection()
     this.isCovered = true
     // No key may reach a text that nobody sees.
     engine.domNode.inert = true
+  }
+
+  /** A long text may still wait to be read to its end. */
+  #textToCaret(): string {
+    const { jsonState } = this.engine.editor
+    const selection = this.engine.getSelection()
+    const last = Math.max(Number(selection?.anchor.path[0]), Number(selection?.focus.path[0]))
+    return jsonState.getMarkdownFromState(jsonState.stateSoFar.slice(0, last + 1))
   }
 
   uncover(): void {
