@@ -13,10 +13,9 @@ import { CONTAINED, edited, type ILine, layOut, placesIn, sourceLines } from './
 
 type Read = (markdown: string) => readonly IBlockState[]
 
-/** After an empty line these begin a block; a heading does so anywhere, and an item anywhere in a list. */
-const BLOCK_START = /^[\p{L}#|![<>]/u
+/** After an empty line these begin a block; a heading does so anywhere. */
+const BLOCK_START = /^(?!\d{1,9}[.)](?:[ \t]|$))[\p{L}\d#|![<>]/u
 const HEADING = /^#{1,6} /
-const ITEM_START = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/
 
 /** Whether the text can be read from this line on as if nothing stood before it. */
 function isStart(lines: readonly ILine[], index: number): boolean {
@@ -25,8 +24,15 @@ function isStart(lines: readonly ILine[], index: number): boolean {
   // What is read behind a fence that the text lacks is still code there.
   if (text === null || lines[index - 1]!.text === null) return false
   if (HEADING.test(text) && HEADING.test(written)) return true
-  if (BLOCK_START.test(text)) return BLOCK_START.test(written) && /(?:^|\n)[ \t]*\n/.test(gap)
-  return ITEM_START.test(text) && /^\S/.test(written) && CONTAINED.test(lines[index - 1]!.written)
+  return BLOCK_START.test(text) && BLOCK_START.test(written) && /(?:^|\n)[ \t]*\n/.test(gap)
+}
+
+const ITEM_START = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/
+
+/** The same for an item of an outermost list, as long as the item before it is read too. */
+function isItemStart(lines: readonly ILine[], index: number): boolean {
+  const { text, written } = lines[index]!
+  return text !== null && ITEM_START.test(text) && /^\S/.test(written) && CONTAINED.test(lines[index - 1]!.written)
 }
 
 function textOf(lines: readonly ILine[]): string {
@@ -207,7 +213,7 @@ function isSameButEnd(text: string, other: string): boolean {
 
 /** The layout must not change what the text says. Where it would, the writer's own one stands. */
 function settle(lines: ILine[], start: number, end: number, read: Read): boolean {
-  if (lines.length === 0) return true
+  if (lines.length === 0 || isRight(aroundEdit(lines, start, end), read)) return true
   let first = Math.min(start, lines.length - 1)
   let last = Math.max(end, first + 1)
   while (last < lines.length && !isStart(lines, last)) last += 1
@@ -216,14 +222,38 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
   while (!isRight(lines.slice(first, last), read)) {
     // It may have begun inside of something longer, such as code with empty lines.
     if (first === 0 || last - first > MAX_STRETCH) {
+      const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
-      if (!isRight(lines.slice(nearest, last), read)) setBack(lines, nearest, last)
+      if (!isMended()) setBack(lines, ...containerAround(lines, start, end))
+      if (!isMended()) setBack(lines, nearest, last)
       return false
     }
     first = Math.max(0, first - (last - first))
     while (!isStart(lines, first)) first -= 1
   }
   return true
+}
+
+/** The list, quote or footnote in which an edit was made. */
+function containerAround(lines: readonly ILine[], start: number, end: number): [start: number, end: number] {
+  let first = start
+  let last = end
+  while (first > 0 && CONTAINED.test(lines[first - 1]!.written)) first -= 1
+  while (last < lines.length && CONTAINED.test(lines[last]!.written)) last += 1
+  return [first, last]
+}
+
+/** The least that can be read by itself: a block, or an item of a long list with its neighbours. */
+function aroundEdit(lines: readonly ILine[], start: number, end: number): ILine[] {
+  const edge = (from: number, step: 1 | -1): number => {
+    let index = from
+    while (index > 0 && index < lines.length && !isStart(lines, index) && !isItemStart(lines, index)) index += step
+    return index
+  }
+  const isInList = (index: number) => index < lines.length && !isStart(lines, index)
+  const first = edge(Math.min(start, lines.length - 1), -1)
+  const last = edge(Math.max(end, first + 1), 1)
+  return lines.slice(isInList(first) ? edge(first - 1, -1) : first, isInList(last) ? edge(last + 1, 1) : last)
 }
 
 function isRight(lines: readonly ILine[], read: Read): boolean {

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { GivenText } from '../../src/state/givenText'
+import type { IBlockState, IBulletListState } from '../../src/types'
 import { random } from '../support/random'
 import { read, settled, WHOLE_DIALECT, write } from './compare'
 import { choices, randomMarkdown } from './generate'
@@ -65,19 +66,54 @@ test('lists can be left to the writer', () => {
   expect(GivenText.of(markdown, written, states, false).text).toBe('# A\nb\n\n* a\n   * c\n')
 })
 
+const meaning = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
+
 test('a layout never changes what is said', () => {
-  const flat = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
   const failures: string[] = []
   for (let seed = 1; seed <= 600; seed++) {
     // An empty line at the end belongs to code that nothing closes.
     const markdown = `${randomMarkdown(choices(random(seed))).trimEnd()}\n`
     const other = `${randomMarkdown(choices(random(seed + 10_000))).trimEnd()}\n`
     const text = given(markdown)
-    if (flat(text.text) !== flat(rewrite(markdown))) failures.push(markdown)
-    if (flat(text.after(rewrite(other)).text) !== flat(rewrite(other))) failures.push(`${markdown}→\n${other}`)
+    if (meaning(text.text) !== meaning(rewrite(markdown))) failures.push(markdown)
+    if (meaning(text.after(rewrite(other)).text) !== meaning(rewrite(other))) failures.push(`${markdown}→\n${other}`)
   }
   expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
 })
+
+test('not after many edits of a list either', () => {
+  const failures: string[] = []
+  for (let seed = 1; seed <= 150; seed++) {
+    const { number, of } = choices(random(seed))
+    const indent = () => ' '.repeat(number(4))
+    const items = Array.from(
+      { length: 6 },
+      (_, index) => `${indent()}${of(['-', '-', '*'])}${of([' ', '   '])}a${index}`,
+    )
+    let text = given(`Text\n\n${items.join('\n')}\n`)
+    const document = states(text.text)
+    for (let edit = 0; edit < 12; edit++) {
+      const lists = allLists(document)
+      const list = of(lists)
+      const item = { name: 'list-item' as const, children: [{ name: 'paragraph' as const, text: `b${edit}` }] }
+      if (list.children.length > 1 && number(3) === 0) list.children.splice(number(list.children.length), 1)
+      else if (number(3) > 0) list.children.splice(number(list.children.length + 1), 0, item)
+      else of(list.children).children.push({ ...list, children: [item] })
+      const written = write(document)
+      const before = text.text
+      text = text.after(written)
+      if (meaning(text.text) !== meaning(written)) failures.push(`${before}→\n${text.text}`)
+    }
+  }
+  expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
+})
+
+function allLists(blocks: readonly IBlockState[]): IBulletListState[] {
+  return blocks.flatMap((block) => {
+    if (!('children' in block)) return []
+    return block.name === 'bullet-list' ? [block, ...allLists(block.children)] : allLists(block.children)
+  })
+}
 
 test('one word of a real document', () => {
   const file = fileURLToPath(new URL('../../../../node_modules/prismjs/CHANGELOG.md', import.meta.url))
