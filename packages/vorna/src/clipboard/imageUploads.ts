@@ -23,6 +23,19 @@ export async function persistImage({ options }: Vorna, image: IImageSource): Pro
   }
 }
 
+/** Pictures that a text brings along are stored before it is pasted. */
+export async function persistEmbeddedImages(vorna: Vorna, html: string): Promise<string> {
+  if (!vorna.options.imageAction || !html.includes('data:image/')) return html
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const images = [...body.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')]
+  const store = async (image: HTMLImageElement) => {
+    const { src, alt, title } = image
+    image.setAttribute('src', encodeImageSrc(await persistImage(vorna, { src, alt, title })))
+  }
+  await Promise.all(images.map(store))
+  return body.innerHTML
+}
+
 /**
  * Pictures that the host is storing or uploading. Meanwhile a placeholder stands in the text, which is drawn as
  * an upload. Nobody else ever sees it: the Markdown that leaves the engine names the picture that was given, and

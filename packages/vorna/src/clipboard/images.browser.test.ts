@@ -53,6 +53,12 @@ test('a file that was copied in a folder is named by its path', async () => {
   }
 })
 
+test('pictures that a text brings along are stored too', async () => {
+  const editor = mount('|', { imageAction: async ({ alt }) => `my pictures/${alt}.png` })
+  await paste(editor, { text: 'x', html: `<p>x <img src="${PICTURE}" alt="a"> <img src="https://b.c/d.png"></p>` })
+  expect(editor.marked()).toBe('x ![a](my%20pictures/a.png) ![](https://b.c/d.png)|')
+})
+
 test('the path of a copied picture goes before everything', async () => {
   const editor = mount('|', { clipboardFilePath: async () => '/a b/(c)#1.PNG' })
   await paste(editor, { text: 'c.png' })

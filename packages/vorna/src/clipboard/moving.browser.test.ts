@@ -51,3 +51,11 @@ describe('back in its place, it is as it was', () => {
     expect(again.disagreement()).toBeNull()
   })
 })
+
+test('a cut of nothing leaves nothing to put back', async () => {
+  const editor = mount('a|')
+  await editor.press('b')
+  copy(editor, 'cut')
+  await paste(editor, { text: '' })
+  expect(editor.marked()).toBe('ab|')
+})

@@ -11,6 +11,7 @@ import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { pasteBlocks, recallBlocks } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
+import { persistEmbeddedImages } from './imageUploads'
 import { replaceRange, toCellText } from './joinText'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
@@ -73,7 +74,10 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image)
 
   const given = request.text.replace(/\r\n?/g, '\n')
-  const html = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text: given }, range) : ''
+  const html =
+    request.pasteType === PasteType.NORMAL
+      ? await persistEmbeddedImages(vorna, await readHtml({ ...request, text: given }, range))
+      : ''
   // A picture that was selected in a page comes without any text.
   const text = given || getPlainText(html)
   const type = html ? 'html' : getCopyTextType(html, text, request.pasteType)

@@ -23,7 +23,8 @@ const placeOf = (selection: ISelection | null) =>
 /** Right after a cut. */
 export function noteCut({ vorna: { editor }, selection }: Clipboard, text: string): ICut | null {
   const entry = editor.history._stack.undo.at(-1)
-  return entry ? { text, entry, state: editor.jsonState.state, caret: placeOf(selection.getSelection()) } : null
+  // Without a text nothing was selected, and the newest step is another one.
+  return entry && text ? { text, entry, state: editor.jsonState.state, caret: placeOf(selection.getSelection()) } : null
 }
 
 /** True when there is nothing left to paste. */
