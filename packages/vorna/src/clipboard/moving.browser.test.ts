@@ -59,3 +59,9 @@ test('a cut of nothing leaves nothing to put back', async () => {
   await paste(editor, { text: '' })
   expect(editor.marked()).toBe('ab|')
 })
+
+test('formatted words replace the same plain ones', async () => {
+  const editor = mount('a |b| c')
+  await paste(editor, { text: 'b', html: '<b>b</b>' })
+  expect(editor.marked()).toBe('a **b**| c')
+})

@@ -84,7 +84,9 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   if (!isStillThere()) return
   vorna.editor.history.asOneStep(() => {
     const isNormal = request.pasteType === PasteType.NORMAL
-    if (isNormal && pasteBack(hub, text)) return
+    // The editor's own copies are Markdown alone.
+    const isOwn = isNormal && !html
+    if (isOwn && pasteBack(hub, text)) return
     const fill = (content: Content) =>
       isNormal && fillCells(content, () => (type === 'html' ? toMarkdown(hub, html) : text))
     if (isOverCells(hub)) {
@@ -93,7 +95,7 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
     }
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
-    const blocks = isNormal ? recallBlocks(text) : null
+    const blocks = isOwn ? recallBlocks(text) : null
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
   })
 }
