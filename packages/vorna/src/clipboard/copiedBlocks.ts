@@ -19,15 +19,16 @@ export interface ICopiedBlocks {
   isOpen: boolean
 }
 
-/** The last copy of this page, under the Markdown that went to the clipboard. */
-let last: { text: string; blocks: ICopiedBlocks } | null = null
+/** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
+let last: { text: string; blocks?: ICopiedBlocks } | null = null
 
-export function rememberBlocks(text: string, blocks: ICopiedBlocks | undefined) {
-  last = blocks ? { text, blocks } : null
+export function rememberCopy(text: string, blocks?: ICopiedBlocks) {
+  last = { text, ...(blocks && { blocks }) }
 }
 
-/** Null when something else has been copied since. */
-export const recallBlocks = (text: string): ICopiedBlocks | null => (last?.text === text ? last.blocks : null)
+/** False when something else has been copied since. */
+export const isOwnCopy = (text: string) => last?.text === text
+export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(text) && last?.blocks) || null
 
 /**
  * Puts blocks back where they can have been: the first one goes on with the text at the caret, and each container

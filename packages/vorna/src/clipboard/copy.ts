@@ -4,7 +4,7 @@ import { ExportMarkdown } from '../state/stateToMarkdown'
 import { CopyType, type IBlockState } from '../types'
 import { sanitize } from '../utils'
 import type { Clipboard } from '.'
-import { type ICopiedBlocks, rememberBlocks } from './copiedBlocks'
+import { type ICopiedBlocks, rememberCopy } from './copiedBlocks'
 import { collectCopyState, collectRangeState } from './copyState'
 
 /** What goes to the system's clipboard: Markdown, and its rendering for whoever reads the second field. */
@@ -64,7 +64,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
 
   const payload = getClipboardData(hub)
   if (!payload.text) return
-  rememberBlocks(payload.text, payload.blocks)
+  rememberCopy(payload.text, payload.blocks)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
       return write(sanitize(payload.html, EXPORT_PROFILE))

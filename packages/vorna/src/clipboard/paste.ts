@@ -9,7 +9,7 @@ import { PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
-import { pasteBlocks, recallBlocks } from './copiedBlocks'
+import { isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
 import { replaceRange, toCellText } from './joinText'
@@ -136,6 +136,8 @@ async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Pr
   const isAddress = URL_REG.test(text) && !/\s/.test(text)
   // A copied image stands in both fields as its source.
   const given = html.trim() === text.trim() ? '' : html
+  // An address that was copied here stands in its text as somebody wanted it.
+  if (!given && isOwnCopy(text)) return ''
   const link = isAddress ? `<a href="${escapeHTML(text)}">${escapeHTML(text)}</a>` : ''
   const source = given || link || (isStandaloneTableHtml(text) ? text : '')
   if (!source) return ''

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { clipboardEvent, paste } from '../../test/support/clipboard'
+import { clipboardEvent, copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
 
 beforeEach(() => {
@@ -73,6 +73,14 @@ describe('addresses', () => {
     const editor = mount('see |')
     await paste(editor, { text: address })
     expect(editor.marked()).toBe(`see ${address}|`)
+  })
+
+  test('are left as they are when they were copied here', async () => {
+    const fetched = respond('x')
+    const editor = mount(`|${address}|`)
+    await paste(editor, copy(editor))
+    expect(editor.marked()).toBe(`${address}|`)
+    expect(fetched).not.toHaveBeenCalled()
   })
 
   test('are not asked for without a path, or when they are not alone', async () => {
