@@ -130,11 +130,19 @@ describe('the edges of a text', () => {
   it.each([
     ['- [ ] a\n- [ ] |b', '{Shift>}{ArrowLeft}{/Shift}x', '- [ ] ax|b'],
     ['a|\n\n- [ ] b', '{Shift>}{ArrowRight}{ArrowRight}{/Shift}x', 'ax|'],
+    ['a\n\n**b**|', '{Shift>}{ArrowLeft>8/}{/Shift}x', 'x|'],
   ])('let a selection out, past what is no text: %j', async (before, keys, after) => {
     const editor = mount(before)
     await editor.press(keys)
     expect(editor.marked()).toBe(after)
     expect(editor.disagreement()).toBeNull()
+  })
+
+  it('let the caret go on, past what is no text', async () => {
+    const editor = mount('a\n\n[^1]: b\n\n|c', { footnote: true })
+    await editor.press('{Control>}{ArrowLeft}{/Control}')
+    await editor.press('x')
+    expect(editor.marked()).toBe('a\n\n[^1]: bx|\n\nc')
   })
 
   it('hold for a selection over several blocks', async () => {

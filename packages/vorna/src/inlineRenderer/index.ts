@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
+import { keepSelectionEnd } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
@@ -52,7 +53,8 @@ export class InlineRenderer {
     this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
     const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
-    block.show(this.renderer.output(tokens, block, cursor?.block === block ? cursor : {}))
+    const content = this.renderer.output(tokens, block, cursor?.block === block ? cursor : {})
+    keepSelectionEnd(block, () => block.show(content))
   }
 
   /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */

@@ -87,21 +87,24 @@ export class TextSelection {
   }
 
   /**
-   * Arrows with Shift can leave the focus beside a check box or on the edge of a table, where there is no text: it
-   * goes on to the next one on its way.
+   * Arrows can leave the caret beside a check box, on the edge of a table or at a footnote's link, where there is no
+   * text: it goes on to the next one on its way. So does the end of a selection.
    */
   finishExtending(isForward: boolean) {
     const selection = document.getSelection()
     const { anchorNode, focusNode } = selection ?? {}
     if (!selection || !anchorNode || !focusNode || !this.vorna.domNode.contains(focusNode)) return
     const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
-    if (!anchor || findContentDOM(focusNode)) return
+    if (findContentDOM(focusNode) || (!anchor && !selection.isCollapsed)) return
     const place = document.createRange()
     place.setStart(focusNode, selection.focusOffset)
     const contents = this.vorna.editor.scrollPage?.drawnContents() ?? []
     const isBehind = (content: Content) => place.comparePoint(content.domNode, 0) >= 0
     const block = isForward ? contents.find(isBehind) : contents.findLast((content) => !isBehind(content))
-    if (block) this.setSelection(anchor, { block, path: block.path, offset: isForward ? 0 : block.text.length })
+    if (!block) return
+    const offset = isForward ? 0 : block.text.length
+    if (anchor) this.setSelection(anchor, { block, path: block.path, offset })
+    else block.setCursor(offset, offset, true)
   }
 
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
@@ -222,6 +225,21 @@ export class TextSelection {
     eventCenter.attachDOMEvent(domNode, 'mouseup', release)
     eventCenter.attachDOMEvent(domNode, 'mouseleave', release)
   }
+}
+
+/** Renders a text anew without losing the end of a selection that lies in it while the other lies elsewhere. */
+export function keepSelectionEnd({ domNode }: Content, render: () => void) {
+  const selection = document.getSelection()
+  const { anchorNode, focusNode } = selection ?? {}
+  const isSplit = anchorNode && focusNode && domNode.contains(anchorNode) !== domNode.contains(focusNode)
+  if (!selection || !isSplit) return render()
+  const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
+  const focus = readEndpoint({ node: focusNode, offset: selection.focusOffset })
+  render()
+  if (!anchor || !focus) return
+  const from = legalPosition(anchor.block, anchor.offset)
+  const to = legalPosition(focus.block, focus.offset)
+  selection.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
 }
 
 /** Where a page position lies in the text; null outside every content. */
