@@ -111,7 +111,11 @@ it('finds and replaces by keys, far from the window too', async () => {
   await write(application, '{Escape}pear')
   expect(await save(application)).toBe(text.replace('last apple', 'last pear'))
 
-  await write(application, '{Ctrl+F}nowhere')
+  // An option that is set by the mouse leaves the keys to the field.
+  await write(application, '{Ctrl+F}now')
+  await application.click('.search-bar .icon')
+  await write(application, 'here')
+  expect(await application.evaluate('document.querySelector(".search-bar input").value')).toBe('nowhere')
   await counts('0 / 0')
   await write(application, '{Escape}{End}!')
   expect(await save(application)).toContain('last pear.!')
