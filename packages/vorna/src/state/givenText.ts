@@ -9,7 +9,7 @@
 
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
-import { CONTAINED, edited, type ILine, layOut, placesIn, sourceLines } from './givenLines'
+import { CONTAINED, edited, type ILine, type ISourceLine, layOut, placesIn, sourceLines } from './givenLines'
 
 type Read = (markdown: string) => readonly IBlockState[]
 
@@ -129,14 +129,14 @@ export class GivenText {
 
   /** Without `keepsColumns`, lists, quotes and footnotes are laid out as the writer does it. */
   static of(given: string, written: string, read: Read, keepsColumns = true): GivenText {
-    const lines = layOut(sourceLines(given), sourceLines(written))
-    if (!keepsColumns) {
-      for (const [index, line] of lines.entries()) if (CONTAINED.test(line.written)) setBack(lines, index, index + 1)
+    const source = sourceLines(given)
+    const lines = layOut(source, sourceLines(written))
+    if (!keepsColumns) for (const line of lines) if (CONTAINED.test(line.written)) line.text = line.written
+    if (isWhole(lines, source)) {
+      const length = lines.reduce((sum, line) => sum + textSize(line), 0)
+      return new GivenText(lines, written, read, given.length < length ? `${given}\n` : given.slice(0, length))
     }
-    const isRight = () => {
-      const text = textOf(lines)
-      return isSameButEnd(text, given) || isSameText(text, given, read)
-    }
+    const isRight = () => isSameText(textOf(lines), given, read)
     if (!isRight()) {
       for (let index = 0; index < lines.length; index++)
         if (isStart(lines, index)) settle(lines, index, index + 1, read)
@@ -206,9 +206,13 @@ export class GivenText {
   }
 }
 
-function isSameButEnd(text: string, other: string): boolean {
-  const end = Math.max(text.length - 1, 0)
-  return other.startsWith(text.slice(0, end)) && !/[^\n]/.test(other.slice(end))
+/** Whether nothing of a text was left to the writer. */
+function isWhole(lines: readonly ILine[], source: readonly ISourceLine[]): boolean {
+  const own = lines.filter(({ text }) => text !== null)
+  return (
+    own.length === source.length &&
+    own.every(({ text, gap }, index) => text === source[index]?.text && gap === source[index]?.gap)
+  )
 }
 
 /** The layout must not change what the text says. Where it would, the writer's own one stands. */
