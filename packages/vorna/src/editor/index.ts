@@ -1,4 +1,5 @@
 import type { Content } from '../block/base/content'
+import type { TreeNode } from '../block/base/treeNode'
 import type { ParagraphContent } from '../block/content/paragraphContent'
 import { registerBlocks } from '../block/registerBlocks'
 import { ScrollPage } from '../block/scrollPage'
@@ -209,7 +210,10 @@ export class Editor {
       anchorBlock.setCursor(anchor.offset, focus.offset, true)
       return
     }
-    const first = scrollPage.firstContentInDescendant()
+    // The caret would put the source of a formula, a drawing or a page's head in place of what they show.
+    let opening: TreeNode | null = scrollPage.firstChild
+    while (opening?.isParent() && opening.attachments.head) opening = opening.next
+    const first = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
     if (!first) return
     const start = { offset: 0 }
     first.setCursor(0, 0, isParagraphContent(first) && first.checkNeedRender({ start, end: start }))
