@@ -85,6 +85,7 @@ describe('an image beside the caret', () => {
     [`|ab${IMAGE}`, '{End}xy', `ab${IMAGE}xy|`],
     [`ab|${IMAGE}`, '{ArrowRight}xy', `ab${IMAGE}xy|`],
     [`ab\n\n${IMAGE}|${IMAGE}`, '{ArrowLeft}xy', `ab\n\nxy|${IMAGE}${IMAGE}`],
+    [`ab ${IMAGE}|`, '{Control>}{ArrowLeft}{/Control}xy', `ab xy|${IMAGE}`],
     [`|${IMAGE}\n\ncd`, '{ArrowRight}xy', `${IMAGE}xy|\n\ncd`],
     [`ab${IMAGE}|`, '{ArrowLeft}xy', `abxy|${IMAGE}`],
     [`ab${IMAGE}|cd`, '{ArrowLeft}xy', `abxy|${IMAGE}cd`],

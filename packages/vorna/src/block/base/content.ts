@@ -284,8 +284,7 @@ export abstract class Content extends TreeNode {
       const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
       if (event.key === 'ArrowUp' ? topOffset > 0 || isAtWrap(this, cursor.start.offset) : bottomOffset > 0) return
     }
-    const isRTL = this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
-    const backwardKey = isRTL ? 'ArrowRight' : 'ArrowLeft'
+    const backwardKey = this.isRTL ? 'ArrowRight' : 'ArrowLeft'
     const { column } = this.selection
     const { offset } = cursor.start
     const step = isVertical ? null : this.stepFrom(offset, event.key !== backwardKey)
@@ -311,6 +310,10 @@ export abstract class Content extends TreeNode {
       const offset = isVertical && target ? column.find(target, false) : null
       if (target) this._leaveFor(target, offset ?? adjustOffset(0, target, event))
     }
+  }
+
+  protected get isRTL(): boolean {
+    return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
   }
 
   /** Where Left or Right leads from an offset, if the page would go elsewhere. */

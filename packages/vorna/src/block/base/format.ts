@@ -1,9 +1,9 @@
-import { CLASS_NAMES } from '../../config'
+import { CLASS_NAMES, isOsx } from '../../config'
 import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
 import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
-import { isElement, isInputEvent, isMouseEvent } from '../../utils'
+import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
@@ -142,6 +142,17 @@ export abstract class Format extends Content {
   private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
     const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
+  }
+
+  /** The page's steps by words end at an image. */
+  override arrowHandler(event: Event) {
+    const isByWord = isKeyboardEvent(event) && (isOsx ? event.altKey : event.ctrlKey) && /Left|Right/.test(event.key)
+    const cursor = isByWord ? this.getCursor() : null
+    const isForward = isByWord && (event.key === 'ArrowRight') !== this.isRTL
+    const step = cursor && this.stepFrom(cursor.focus.offset, isForward)
+    if (!cursor || step === null || !isByWord) return super.arrowHandler(event)
+    event.preventDefault()
+    this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
   }
 
   protected override stepFrom(offset: number, isForward: boolean): number | null {
