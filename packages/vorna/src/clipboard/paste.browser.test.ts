@@ -34,6 +34,8 @@ describe('into a paragraph', () => {
     ['a‸b', 'x\n===', 'ax‸b'],
     ['a‸b', '- x\n- y', 'a\n\n- x\n- y‸b'],
     ['a‸b', '```js\nx\n```', 'a\n\n```js\nx‸b\n```'],
+    ['‸b', '```js\nx\n```', '```js\nx\n```\n\n‸b'],
+    ['a‸b', '| x |\n| - |\n| y |', 'a\n\n| x   |\n| --- |\n| y   |\n\n‸b'],
     ['a‸b', '---', 'a\n\n---\n\n‸b'],
     ['a‸b', '$$\nx\n$$', 'a\n\n$$\nx\n$$\n\n‸b'],
     ['a‸b\nc', '# x\n\n## y', 'ax\n\n## y\n\n‸b\nc'],

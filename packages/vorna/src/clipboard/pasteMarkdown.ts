@@ -70,7 +70,7 @@ function pasteInlineMerge({ anchorBlock, wrapperBlock, head, tail }: ISeam, text
 function pasteNewline({ anchorBlock, wrapperBlock, head, tail }: ISeam, states: IBlockState[]) {
   anchorBlock.text = head
   anchorBlock.update()
-  insertWithTail(wrapperBlock, states, tail)
+  insertWithTail(wrapperBlock, states, tail, head === '')
   if (head === '') removeEmptyOriginWrapper(wrapperBlock)
   else settleText(anchorBlock)
 }
@@ -85,8 +85,8 @@ function removeEmptyOriginWrapper(block: Parent) {
   joinNeighborLists(next)
 }
 
-function insertWithTail(block: Parent, states: IBlockState[], tail: string) {
-  const sewn = sewTail(states, tail)
+function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWhole = false) {
+  const sewn = sewTail(states, tail, isWhole)
   const content = insertBlocksAfter(block, sewn.states)
   content?.setCursor(sewn.offset, sewn.offset, true)
   if (content) settleText(content)
