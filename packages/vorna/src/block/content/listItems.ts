@@ -64,6 +64,26 @@ export function breakOut(paragraph: Parent, item: Parent): Parent {
   return next
 }
 
+/**
+ * "* * *" makes a list in a list as it is typed, but a break once its line has ended. Gives the item that the line
+ * began with, and what stands in it.
+ */
+export function findTypedBreak(paragraph: Parent): { item: Parent; text: string } | null {
+  const mark = paragraph.firstContentInDescendant()?.text ?? ''
+  const marks = [mark]
+  let found: Parent | null = null
+  for (let block = paragraph; block.isOnlyChild(); ) {
+    const item = block.parent
+    const list = item?.parent
+    if (!isListItem(item) || !list?.is('bullet-list') || list.meta.marker !== mark) break
+    marks.push(mark)
+    found = item
+    if (!item.isOnlyChild()) break
+    block = list
+  }
+  return found && marks.length > 2 ? { item: found, text: marks.join(' ') } : null
+}
+
 /** Backspace at the start of an item: its blocks join the item before it, or leave the list in front of it. */
 export function liftItem(item: Parent) {
   const list = item.parent

@@ -18,6 +18,8 @@ describe('Enter', () => {
     ['- |\n- b', '{Enter}', '|\n\n- b'],
     ['3. a\n4. |\n5. c', '{Enter}', '3. a\n\n|\n\n3. c'],
     ['- a\n  - b|', '{Enter}{Enter}', '- a\n\n  - b\n\n  |'],
+    // A break that is written with spaces
+    ['|', '* * *{Enter}a', '* * *\n\na|'],
     // An empty paragraph among others opens an item with what follows it.
     ['- a|\n\n  c', '{Enter}{Enter}', '- a\n\n- |c'],
   ])

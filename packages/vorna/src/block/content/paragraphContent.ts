@@ -9,7 +9,7 @@ import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
-import { breakOut, createItemLike, indentItem, liftItem, unindentItem } from './listItems'
+import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
 
 /** The leaf in which most typing happens: Enter, Backspace and Tab also build quotes and lists around it. */
 export class ParagraphContent extends Format {
@@ -108,6 +108,8 @@ export class ParagraphContent extends Format {
     if (!paragraph.isOnlyChild()) return super.enterHandler(event)
 
     this.endTypedText()
+    const typedBreak = findTypedBreak(paragraph)
+    if (typedBreak) return this._endBreak(typedBreak.item, typedBreak.text)
     const cursor = this.getCursor()
     if (!cursor) return
     const [before, after] = splitText(this, cursor)
@@ -115,6 +117,15 @@ export class ParagraphContent extends Format {
     this.text = before
     this.update()
     item.parent?.insertAfter(next, item)
+    placeCursorIn(next)
+  }
+
+  private _endBreak(item: Parent, text: string) {
+    const line = createBlock(this.vorna, { name: 'thematic-break', text })
+    const next = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    replaceOutside(item, line)
+    line.parent?.insertAfter(next, line)
+    loosenAround(next)
     placeCursorIn(next)
   }
 
