@@ -17,6 +17,7 @@ import {
   type ChangeSource,
   type IBlockState,
   type IHistorySelection,
+  type ISelection,
   type ISelectionEndpoint,
   type IStateOperation,
   SelectionType,
@@ -133,6 +134,7 @@ export class Editor {
     const selection = this.selection.getSelection()
     if (!selection?.isSelectionInSameBlock) {
       this.activeContentBlock = null
+      if (selection) this._routeSpanning(event, selection)
       return
     }
     const { block } = selection.anchor
@@ -155,6 +157,16 @@ export class Editor {
       default:
         return block.composeHandler(event)
     }
+  }
+
+  /** Over several contents the selection is nobody's but the page's, which tells of no change. */
+  private _routeSpanning(event: Event, { anchor, focus }: ISelection) {
+    if (event.type === 'keyup') this.selection.follow(anchor, focus)
+    // A click into the selected text gives the selection up, but only afterwards.
+    if (event.type === 'click')
+      requestAnimationFrame(() => {
+        if (this.selection.getSelection()?.isSelectionInSameBlock) this._route(event)
+      })
   }
 
   /** The page may have moved the caret. */

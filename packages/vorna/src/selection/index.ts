@@ -81,6 +81,18 @@ export class Selection {
     this._text.finishExtending(isForward)
   }
 
+  /** Commits what the page has selected, unless that is known. */
+  follow(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    if (!this.isAt(anchor, focus)) this._text.setSelection(anchor, focus)
+  }
+
+  /** Whether that was committed last. */
+  isAt(anchor: ISelectionEndpoint, focus: ISelectionEndpoint): boolean {
+    const isSame = (one: ISelectionEndpoint, block: Content | null, offset?: number) =>
+      one.block === block && one.offset === offset
+    return isSame(anchor, this.anchorBlock, this.anchor?.offset) && isSame(focus, this.focusBlock, this.focus?.offset)
+  }
+
   /** Ends no image or cell selection: those end by their own listeners, or through `activate`. */
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
     this._text.setSelection(anchor, focus)

@@ -56,3 +56,20 @@ it('a click or Home before the words of a heading leaves its marker alone', asyn
   await editor.press('{Home}{Home}{Backspace}')
   expect(editor.marked()).toBe('one\n\n|zxtwoy')
 })
+
+it('what is selected by keys, and given up with a click, is told like everything else', async () => {
+  const editor = mount('|one\n\ntwo\n\nthree')
+  const told = () => editor.vorna.editor.selection
+  await editor.press('{Shift>}{ArrowDown}{/Shift}')
+  expect(told().focusPath).toEqual([1, 'text'])
+  await editor.press('{Shift>}{ArrowUp}{/Shift}')
+  expect([told().focusPath, told().focus?.offset]).toEqual([[0, 'text'], 0])
+
+  told().selectAll()
+  told().selectAll()
+  expect(told().isSelectionInSameBlock).toBe(false)
+  await userEvent.click(content(editor, 1), { position: { x: 1, y: 8 } })
+  await nextFrame()
+  await nextFrame()
+  expect([told().anchorPath, told().isSelectionInSameBlock]).toEqual([[1, 'text'], true])
+})

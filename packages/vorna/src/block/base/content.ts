@@ -247,8 +247,7 @@ export abstract class Content extends TreeNode {
   /** The page has moved the caret: the selection follows. */
   keyupHandler(_event: Event) {
     const cursor = this.isComposed ? null : this.getCursor()
-    const { anchor, focus } = this.selection
-    if (!cursor || (cursor.anchor.offset === anchor?.offset && cursor.focus.offset === focus?.offset)) return
+    if (!cursor || this.selection.isAt(cursor.anchor, cursor.focus)) return
     this.setCursor(cursor.anchor.offset, cursor.focus.offset)
   }
   tabHandler(_event: Event) {}

@@ -214,8 +214,7 @@ export abstract class Format extends Content {
   override keyupHandler(_event: Event) {
     const cursor = this.isComposed ? null : this.getCursor()
     if (!cursor) return
-    const { anchor, focus } = this.selection
-    if (cursor.anchor.offset !== anchor?.offset || cursor.focus.offset !== focus?.offset) {
+    if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
       this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
     } else {
       this._offerFormats(cursor)
