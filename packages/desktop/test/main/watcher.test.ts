@@ -68,6 +68,18 @@ it('an open document: changes of others, in whatever way they write', async () =
   }
 })
 
+it('an open document whose folder comes later than its watch', async () => {
+  const path = join(folder, 'later', 'open.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file')
+  await delay(2 * LONG_ENOUGH)
+  mkdirSync(join(folder, 'later'))
+  writeFileSync(path, 'there')
+  await expect.poll(() => reports(win), { timeout: 10_000 }).toEqual(['add later/open.md: there'])
+  writeFileSync(path, 'changed')
+  await expect.poll(() => reports(win).at(-1), { timeout: 10_000 }).toBe('change later/open.md: changed')
+}, 30_000)
+
 it('a save of the window itself is no change, but a formatter right after it is', async () => {
   const path = file('saved.md')
   const [saving, other] = [openWindow(), openWindow()]

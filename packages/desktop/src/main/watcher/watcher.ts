@@ -2,7 +2,7 @@
 import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { watch } from 'chokidar'
+import { type FSWatcher, watch } from 'chokidar'
 import type { Win } from 'runtime'
 import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
@@ -19,6 +19,11 @@ import { type FolderEvent, FolderWatch } from './folderWatch'
 /** An open document is read again only when its size has been the same for this long, in milliseconds. */
 const WATCHER_STABILITY_THRESHOLD = 1000
 const WATCHER_STABILITY_POLL_INTERVAL = 150
+/**
+ * How often open documents are compared with the disk, in milliseconds. The watching library loses one now and then
+ * that is replaced or removed time after time, and its tab would count as saved.
+ */
+const PATROL_INTERVAL = 2000
 /** The time in which a program that replaces a file has put the new one in its place. */
 const REPLACEMENT_DELAY = 150
 
@@ -38,8 +43,20 @@ interface WatchEntry {
   /** The first report of a folder is complete. */
   isScanned: boolean
   isDisposed: boolean
+  /** The document as it was last reported; empty without a file. */
+  seen?: string
+  /** What a patrol has found instead. */
+  suspected?: string
+  /** Of a document. */
+  library?: FSWatcher
   close: () => void
 }
+
+const describe = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`
+
+/** Undefined when the disk does not answer, which is no removal. */
+const describeFile = (path: string): Promise<string | undefined> =>
+  stat(path).then(describe, (error) => (error.code === 'ENOENT' || error.code === 'ENOTDIR' ? '' : undefined))
 
 /** What the watch of a file or a folder tells. */
 interface Follower {
@@ -57,6 +74,7 @@ export class Watcher {
   private readonly saved = new Map<number, Map<string, FileStamp>>()
   /** Reports of one path keep the order of its changes, however long the file takes to read. */
   private readonly turns = new Turns()
+  private patrol: NodeJS.Timeout | undefined
 
   constructor(private readonly preferences: WatcherPreferences) {}
 
@@ -76,9 +94,33 @@ export class Watcher {
       },
     }
     const follower = this.createFollower(entry)
-    const stop = type === 'file' ? this.watchFile(pathname, follower) : this.watchFolder(entry, follower)
+    const stop = type === 'file' ? this.watchFile(entry, follower) : this.watchFolder(entry, follower)
     this.entries.add(entry)
+    if (type === 'file') this.startPatrol()
     return entry.close
+  }
+
+  private startPatrol(): void {
+    this.patrol ??= setTimeout(async () => {
+      const documents = [...this.entries].filter(({ type }) => type === 'file')
+      for (const entry of documents) await this.lookAfter(entry)
+      this.patrol = undefined
+      if (documents.length > 0) this.startPatrol()
+    }, PATROL_INTERVAL).unref()
+  }
+
+  /** What is found twice is at rest, and the library has had its time to report it. */
+  private async lookAfter(entry: WatchEntry): Promise<void> {
+    const found = await describeFile(entry.pathname)
+    if (found === undefined || entry.isDisposed) return
+    entry.seen ??= found
+    const isMissed = found !== entry.seen && found === entry.suspected
+    entry.suspected = found
+    if (!isMissed) return
+    const event = !found ? 'unlink' : entry.seen ? 'change' : 'add'
+    entry.seen = found
+    this.renew(entry.pathname)
+    this.createFollower(entry).report(event, entry.pathname)
   }
 
   private createFollower(entry: WatchEntry): Follower {
@@ -109,7 +151,8 @@ export class Watcher {
     }
   }
 
-  private watchFile(pathname: string, { report, failed }: Follower): () => void {
+  private watchFile(entry: WatchEntry, { report, failed }: Follower): () => void {
+    const { pathname } = entry
     const watcher = watch(pathname, {
       ignored: this.createExclusions(pathname),
       ignoreInitial: true,
@@ -122,6 +165,7 @@ export class Watcher {
       },
       usePolling: this.usesPolling(),
     })
+    entry.library = watcher
     let replaced: NodeJS.Timeout | undefined
     watcher
       .on('add', (path) => report('add', path))
@@ -131,17 +175,27 @@ export class Watcher {
       .on('raw', (event, path) => {
         trace(event, path)
         if (process.platform !== 'linux' || event !== 'rename') return
-        // The system watches the file that was there, not its name: two watches of one document
-        // would both go on watching the file that another program has replaced.
         clearTimeout(replaced)
         replaced = setTimeout(() => {
-          if (existsSync(pathname)) watcher.unwatch(pathname).add(pathname)
+          if (existsSync(pathname)) this.renew(pathname)
         }, REPLACEMENT_DELAY)
       })
     return () => {
       clearTimeout(replaced)
       watcher.close().catch(failed)
     }
+  }
+
+  /**
+   * The system watches the file that was there, not its name. All watches of one document share that one, and it
+   * ends only when none of them holds it any more.
+   */
+  private renew(pathname: string): void {
+    const libraries = [...this.entries].flatMap((entry) =>
+      entry.library && entry.pathname === pathname ? [entry.library] : [],
+    )
+    for (const library of libraries) library.unwatch(pathname)
+    for (const library of libraries) library.add(pathname)
   }
 
   private watchFolder(entry: WatchEntry, { report, failed }: Follower): () => void {
@@ -183,6 +237,8 @@ export class Watcher {
   close(): void {
     this.saved.clear()
     for (const entry of this.entries) entry.close()
+    clearTimeout(this.patrol)
+    this.patrol = undefined
   }
 
   /**
@@ -200,7 +256,10 @@ export class Watcher {
     if (event === 'add') await this.add(entry, path, isScanned)
     else if (event === 'change') await this.change(entry, path)
     else if (event === 'addDir') this.addDir(entry, path)
-    else this.send(entry, { type: event, change: { pathname: path } })
+    else {
+      entry.seen = ''
+      this.send(entry, { type: event, change: { pathname: path } })
+    }
   }
 
   private isEcho({ type, win }: WatchEntry, pathname: string, stats: Stats): boolean {
@@ -221,7 +280,9 @@ export class Watcher {
 
   private async add(entry: WatchEntry, pathname: string, isScanned: boolean): Promise<void> {
     const stats = await stat(pathname).catch(() => undefined)
-    if (!stats || this.isEcho(entry, pathname, stats)) return
+    if (!stats) return
+    entry.seen = describe(stats)
+    if (this.isEcho(entry, pathname, stats)) return
     // The tree needs the text of new files only, and a folder may hold thousands of old ones.
     const isNew = isScanned || stats.ctimeMs >= entry.started
     let data: RawDocument | undefined
@@ -248,6 +309,7 @@ export class Watcher {
   private async change(entry: WatchEntry, pathname: string): Promise<void> {
     try {
       const stats = await stat(pathname)
+      entry.seen = describe(stats)
       if (this.isEcho(entry, pathname, stats)) return
       const data = entry.type === 'file' ? await this.load(pathname) : undefined
       this.send(entry, { type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, ...(data && { data }) } })
