@@ -24,6 +24,8 @@ export function mendWebHtml(body: HTMLElement) {
   mendFormats(body)
   for (const element of body.querySelectorAll(DEFAULT_KEEPS.join())) strip(element)
   for (const list of body.querySelectorAll('ul, ol')) joinList(list)
+  writeBlankLines(body)
+  for (const lineBreak of body.querySelectorAll('br')) partParagraphs(lineBreak)
   for (const lineBreak of [...body.querySelectorAll('br')].reverse()) if (isLastInBlock(lineBreak)) lineBreak.remove()
 }
 
@@ -135,6 +137,34 @@ function joinList(list: Element) {
 
 const isBlank = (node: Node): node is ChildNode & CharacterData =>
   node instanceof Comment || (node instanceof Text && !node.data.trim())
+
+/** Messages are one text, shown as it was typed. */
+function writeBlankLines(body: HTMLElement) {
+  const { ownerDocument: document } = body
+  const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const typed: Text[] = []
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (!/\n\s*\n/.test(text.data) || text.parentElement?.closest('pre')) continue
+    const styled = text.parentElement?.closest<HTMLElement>('[style*="white-space"]')
+    if (/^(?:pre|break-spaces)/.test(styled?.style.whiteSpace ?? '')) typed.push(text)
+  }
+  for (const text of typed) {
+    const breaks = () => [document.createElement('br'), document.createElement('br')]
+    text.replaceWith(...text.data.split(/\n\s*\n/).flatMap((part, index) => (index > 0 ? [...breaks(), part] : [part])))
+  }
+}
+
+/** Two line breaks in a row leave an empty line, as in most mails. */
+function partParagraphs(lineBreak: Element) {
+  if (!lineBreak.parentNode || lineBreak.closest('table, pre, h1, h2, h3, h4, h5, h6')) return
+  const run: ChildNode[] = []
+  for (let next = lineBreak.nextSibling; next && (isBlank(next) || next.nodeName === 'BR'); next = next.nextSibling)
+    run.push(next)
+  if (!run.some(({ nodeName }) => nodeName === 'BR')) return
+  for (const node of run) node.remove()
+  lineBreak.replaceWith(lineBreak.ownerDocument.createElement('div'))
+}
 
 /** Where it shows nothing. What stands behind it there goes too, or looking at each of many would take forever. */
 function isLastInBlock(lineBreak: Element): boolean {
