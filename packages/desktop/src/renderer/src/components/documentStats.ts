@@ -13,7 +13,8 @@ export function charactersWithSpaces({ character, word }: Pick<WordCount, 'chara
   return character + Math.max(0, word - 1)
 }
 
-/** "1 word", "1,234 words". Short numbers have nothing to group, and asking how would cost a new window some time. */
-export function countOf(count: number, noun: string): string {
-  return `${count < 1000 ? count : count.toLocaleString()} ${noun}${count === 1 ? '' : 's'}`
-}
+/** "12", "1,234". Short numbers have nothing to group, and asking how would keep a new window waiting. */
+export const numberText = (count: number): string => (count < 1000 ? `${count}` : count.toLocaleString())
+
+/** "1 word", "1,234 words". */
+export const countOf = (count: number, noun: string): string => `${numberText(count)} ${noun}${count === 1 ? '' : 's'}`
