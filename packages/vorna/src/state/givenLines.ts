@@ -128,7 +128,8 @@ function nextMeeting(
       if (meets(least, most)) return [least, most]
     }
   }
-  return [1, 1]
+  // Line by line, two long texts that have nothing in common would take minutes.
+  return [MAX_SKIP, Math.min(MAX_SKIP, written.length - writtenAt)]
 }
 
 /** What the writer writes, in the columns of a line that it writes in the same ones. */

@@ -92,6 +92,7 @@ test.each([
   [[tight([paragraph('--')])], '- \\--\n'],
   [[tight([paragraph('-- a')])], '- -- a\n'],
   [[paragraph('****')], '\\****\n'],
+  [[paragraph(' ~~~~a')], '\\~~~~a\n'],
   [[tight([tight([tight([empty])])])], '- - * \n'],
 ])('%j is no break', (states, markdown) => {
   expect(write(states)).toBe(markdown)

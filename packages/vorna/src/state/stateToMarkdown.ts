@@ -253,7 +253,7 @@ export class ExportMarkdown {
  */
 function closeOpener(text: string): string {
   // Struck words that are yet to come.
-  if (/^~~~~(?!~)/.test(text)) return `\\${text}`
+  if (/^ {0,3}~~~~(?!~)/.test(text)) return `\\${trimStart(text)}`
   let open = ''
   if (text.includes('```') || text.includes('~~~')) {
     for (const line of text.split('\n')) {
