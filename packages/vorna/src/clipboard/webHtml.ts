@@ -166,12 +166,14 @@ function partParagraphs(lineBreak: Element) {
   lineBreak.replaceWith(lineBreak.ownerDocument.createElement('div'))
 }
 
+const BLOCK = /^(?:P|DIV|H[1-6]|[UOD]L|TABLE|BLOCKQUOTE|PRE|HR)$/
+
 /** Where it shows nothing. What stands behind it there goes too, or looking at each of many would take forever. */
 function isLastInBlock(lineBreak: Element): boolean {
   let node: Element | null = lineBreak
   while (node) {
     while (node.nextSibling) {
-      if (!isBlank(node.nextSibling)) return false
+      if (!isBlank(node.nextSibling)) return BLOCK.test(node.nextSibling.nodeName)
       node.nextSibling.remove()
     }
     node = node.parentElement
