@@ -175,6 +175,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
     await application.until(() =>
       application.evaluate('document.hasFocus() && document.readyState === "complete" && "desktop" in window', id),
     )
+    await application.until(() => application.evaluate('document.querySelector("input:checked") !== null', id))
     await application.evaluate('window.isSame = true', id)
     press('Ctrl+N', 'Ctrl+T', 'Ctrl+Shift+N', 'Ctrl+R', 'F5', 'Ctrl+P', 'Ctrl+W')
     await new Promise((resolve) => setTimeout(resolve, 500))

@@ -1,5 +1,5 @@
 /** The root views and the preference panes. Each is loaded when it is first shown. */
-import { type FunctionalComponent, h } from 'vue'
+import { defineComponent, h } from 'vue'
 import { RouterView } from 'vue-router'
 import { loadDocumentFonts } from '../themes/documentFonts'
 
@@ -10,10 +10,11 @@ export const MainWindowRoot = () => {
   return import('../components/mainWindowRoot.vue')
 }
 
-const Empty: FunctionalComponent = () => null
+/** The router takes a plain function for one that loads a view. */
+const Empty = defineComponent(() => () => null)
 
-export const PreferenceContainer: FunctionalComponent = () => h(RouterView)
-export const General = Empty
+export const PreferenceContainer = defineComponent(() => () => h(RouterView))
+export const General = () => import('../prefComponents/general.vue')
 export const EditorPane = Empty
 export const Markdown = Empty
 export const SpellingPane = Empty
