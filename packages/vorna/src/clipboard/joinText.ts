@@ -6,8 +6,8 @@ import type { IBlockState } from '../types'
 import { insertBlocksAfter } from './insertStates'
 import { readMarkdown } from './readMarkdown'
 
-/** A table cell has one line. */
-export const toCellText = (text: string) => text.replaceAll('\n', '<br/>')
+/** A table cell has one line, and its bars are escaped when it is written. */
+export const toCellText = (text: string) => text.replaceAll('\n', '<br/>').replaceAll('\\|', '|')
 
 /**
  * Puts text behind that of the content. What its block cannot hold, such as lines of code behind an empty one,

@@ -75,6 +75,7 @@ describe('into a list', () => {
 describe('as characters', () => {
   testPastes([
     ['```js\na‸b\n```', 'x\n\n- y', '```js\nax\n\n- y‸b\n```'],
+    ['| a‸   |\n| --- |', 'x\\|y', '| ax\\|y‸ |\n| ----- |'],
     ['| a‸   |\n| --- |', ' x\ny ', '| ax<br/>y‸ |\n| -------- |'],
   ])
 })
