@@ -523,6 +523,14 @@ describe('opening a file', () => {
     expect(view.text).toBe('one')
   })
 
+  test('a line feed that came and went leaves a new document untouched', () => {
+    const { store } = openWindow()
+    store.NEW_UNTITLED_TAB()
+    const source = new SourceView(store)
+    for (const text of ['\n', '', 'x', '']) source.set(text)
+    expect(store.currentFile).toMatchObject({ markdown: '', isSaved: true })
+  })
+
   test('text that came from elsewhere is not taken for saved', () => {
     const { store, open } = openWindow()
     main.push('ov::new-untitled-tab', true, 'converted text')

@@ -9,7 +9,7 @@ import { forgetHistories, getSyntheticHistory } from '../../util/contentIds'
 import { adjustTrailingNewlines, trimTrailingNewlines } from '../../util/trailingNewlines'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { createApplicationMenuState, createSelectionFormatState, type StoreSelection } from '../menuState'
-import { NO_SAVED_ID } from '../tabs'
+import { isBlankText, NO_SAVED_ID } from '../tabs'
 import { useToolbarStore } from '../toolbar'
 import { type AutoSave, FILE_CHANGED } from './autoSave'
 import type { EditorState } from './state'
@@ -93,7 +93,9 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
       tab.isSaved = !isChanged(tab, history) && !differInLineEnds(markdown, onDisk)
     } else if (markdown !== previous) {
       sourceEdits.add(id)
-      tab.isSaved = markdown === onDisk
+      // A blank document without a file has nothing to save, whatever its line feeds.
+      const isBlank = !tab.pathname && onDisk !== undefined && isBlankText(onDisk + markdown)
+      tab.isSaved = isBlank || markdown === onDisk
     }
     scheduleAutoSave(tab)
     debouncedSendBufferedState(markdown === previous ? {} : { textAtRiskSince: commit.since ?? Date.now() })
