@@ -45,3 +45,11 @@ it('from the start of a line behind a break Up leads to the line before it', asy
   await editor.press('{ArrowUp}')
   expect(editor.marked()).toBe('above\n\none\n|two  \nthree')
 })
+
+it('gets past lines of images', async () => {
+  const line = '[![Build][badge]][badge]'
+  const badge = '[badge]: data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+  const editor = mount(`above\n\n${line}\n${line}\n${line}\n\nbe|low\n\n${badge}`)
+  for (let key = 0; key < 8; key++) await editor.press('{ArrowUp}')
+  expect(editor.marked()).toMatch(/^\|above/)
+})

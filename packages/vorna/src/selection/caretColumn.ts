@@ -13,6 +13,8 @@ const TOLERANCE = 1
 export class CaretColumn {
   /** From the left edge of the document. */
   private _x: number | null = null
+  /** The offset that the last key found. */
+  private _from = 0
 
   constructor(private readonly _vorna: Vorna) {}
 
@@ -25,6 +27,7 @@ export class CaretColumn {
    * Up leads to the end of the text before, Down to the start of the next one.
    */
   begin(event: KeyboardEvent, content: Content, offset: number) {
+    this._from = offset
     if (!isVertical(event)) this._x = null
     else if (this._x === null && offset < content.text.length && !isAtWrap(content, offset))
       this._x = (getCursorCoords()?.left ?? this._left) - this._left
@@ -40,7 +43,9 @@ export class CaretColumn {
     const caret = this._x !== null && isVertical(event) ? getCursorCoords() : null
     if (!caret || this._x === null || Math.abs(caret.left - this._left - this._x) <= TOLERANCE) return
     const offset = isAtWrap(content, at) ? null : this._offsetOn(content, caret)
-    if (offset === null) return
+    // Images and hidden syntax can make lines that only the page sees: the caret must get past them.
+    const isOnItsWay = offset !== null && (event.key === 'ArrowUp' ? offset < this._from : offset > this._from)
+    if (!isOnItsWay) return
     const { node, offset: place } = getNodeAndOffset(content.domNode, offset)
     document.getSelection()?.collapse(node, getLegalOffset(node, place))
   }
