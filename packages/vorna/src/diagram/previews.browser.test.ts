@@ -152,6 +152,13 @@ describe('HTML', () => {
     expect(editor.marked()).toBe(`a\n\n${typed}`)
   })
 
+  test.each([
+    ['<div>x</div>\n\n$$\nx\n$$\n\ntext', '<div>x</div>\n\n$$\nx\n$$\n\n|text'],
+    ['<div>x</div>', '|<div>x</div>'],
+  ])('a document opens with its previews shown, when it can: %j', (source, marked) => {
+    expect(mount(source).marked()).toBe(marked)
+  })
+
   test('what answers a click itself still does', () => {
     const editor = mount('|a\n\n<details><summary>more</summary>text</details>')
     previewOf(editor).querySelector('summary')?.click()
