@@ -44,5 +44,6 @@ it('names the heading whose link was asked for', async () => {
   await userEvent.keyboard('{Enter} a')
   const [heading] = vorna.getTOC()
   expect(asked).toEqual([heading?.slug, heading?.slug, heading?.slug])
-  expect(editor.markdown).toBe('text\n\n## Title\n')
+  // Other keys write on in the text.
+  expect(editor.markdown).toBe('texta\n\n## Title\n')
 })

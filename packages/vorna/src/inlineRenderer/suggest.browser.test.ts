@@ -32,7 +32,7 @@ test.each([
 
 test.each([
   ['a {++b|c++}{>>XY<<}', 'x', 'locked-mark'],
-  ['## a|\n\nb', '{Home}{ArrowRight}x', 'structure'],
+  ['## a|\n\nb', '{Home}{Home}{ArrowRight}x', 'structure'],
   ['a|b', '{Enter}', 'split-paragraph'],
   ['```\na|\n```', 'x', 'not-text'],
   ['a|b\n\nc|d', 'x', 'cross-paragraph'],
