@@ -14,6 +14,22 @@ type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, '
 /** How far into a document its title is looked for. */
 const TITLE_CANDIDATES = 6
 
+/** A heading's anchor as other programs know it: the letters of every language stay. */
+const toAnchor = (heading: string): string =>
+  heading
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, '')
+    .replace(/\s/g, '-')
+
+function decode(anchor: string): string {
+  try {
+    return decodeURIComponent(anchor)
+  } catch {
+    return anchor
+  }
+}
+
 export function createRequests({ currentFile, listToc }: EditorState) {
   /** The first of the highest headings; nothing beats a heading of level 1. */
   function documentTitle(): string {
@@ -41,8 +57,10 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     }
     const anchor = data.href.slice(1)
     if (!anchor) return
-    const heading = listToc.value.find(({ githubSlug }) => githubSlug === anchor)
     const element = document.getElementById(anchor)
+    const heading =
+      listToc.value.find(({ githubSlug }) => githubSlug === anchor) ??
+      (element ? undefined : listToc.value.find(({ content }) => toAnchor(content) === decode(anchor)))
     if (heading) bus.emit('scroll-to-header', heading.slug)
     else if (element) bus.emit('scroll-to-anchor-element', element)
   }
