@@ -342,12 +342,11 @@ test.for(['#ber-uns', '#über-uns', '#%C3%BCber-uns'])(
   'the link "%s" leads to a heading, whoever wrote its anchor',
   (href) => {
     vi.stubGlobal('document', { getElementById: () => null })
+    const { store } = openWindow()
     const heard = vi.fn()
     bus.on('scroll-to-header', heard)
-    const { store } = openWindow()
     store.UPDATE_TOC([{ lvl: 1, content: 'Über uns!', slug: 'key', githubSlug: 'ber-uns' }])
     store.FORMAT_LINK_CLICK({ data: { href, text: '' }, dirname: '' })
-    bus.off('scroll-to-header', heard)
     vi.unstubAllGlobals()
     expect(heard).toHaveBeenCalledWith('key')
   },
