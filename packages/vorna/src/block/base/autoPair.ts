@@ -85,6 +85,17 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   return result((BRACKET_HASH[typed] ?? '') + tail)
 }
 
+/** Whether nothing but partners of what was opened before the caret stands behind it, with words in between. */
+export function closesAt(text: string, caret: number): boolean {
+  const before = text.slice(0, caret)
+  const count = (character: string) => before.split(character).length - 1
+  const isOpen = (closer: string) => {
+    const opener = BACK_HASH[closer] ?? closer
+    return opener === closer ? count(closer) % 2 === 1 : count(opener) > count(closer)
+  }
+  return partnersAt(text, caret) === 0 && /^[)\]}"']+$/.test(text.slice(caret)) && [...text.slice(caret)].every(isOpen)
+}
+
 /** How many partners stand right behind the caret, each facing its opening character. */
 export function partnersAt(text: string, caret: number): number {
   let count = 0

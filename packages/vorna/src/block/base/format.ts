@@ -4,7 +4,7 @@ import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/
 import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
-import { partnersAt } from './autoPair'
+import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
@@ -285,8 +285,13 @@ export abstract class Format extends Content {
   /** Before Enter: what was put in for text that did not come, or has come, must not go to the next line. */
   endTypedText() {
     const { text } = this
-    const offset = this._pairedText === text ? this.getCursor()?.end.offset : undefined
-    if (offset === undefined) return void this.endTypedFormats()
+    const cursor = this.getCursor()
+    const offset = this._pairedText === text ? cursor?.end.offset : undefined
+    if (offset === undefined) {
+      // The bracket or quotation mark that was put in ends the sentence.
+      if (cursor?.isCollapsed && closesAt(text, cursor.end.offset)) this.setCursor(text.length, text.length, true)
+      return void this.endTypedFormats()
+    }
     // A ":(" or a "*" for a footnote: nothing was to stand between the two.
     this.text = text.slice(0, offset) + text.slice(offset + partnersAt(text, offset))
     this.setCursor(offset, offset, true)

@@ -63,6 +63,7 @@ describe('typed text becomes the block that it spells', () => {
   testKeys([
     ['|', 'sad :({Enter}b', 'sad :(\n\nb|'],
     ['|', '5 EUR *{Enter}b', '5 EUR *\n\nb|'],
+    ['|', 'a (b{Enter}"c{Enter}d', 'a (b)\n\n"c"\n\nd|'],
     ['f(|)', '{Enter}', 'f(\n\n|)'],
     ['|', '**{Enter}b', '**\n\nb|'],
   ])
