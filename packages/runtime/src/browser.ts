@@ -76,7 +76,8 @@ function flags(o: BrowserOptions): string[] {
     '--disable-renderer-backgrounding',
     // The browser refuses to run its sandbox for root; the second flag hides its warning bar.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ...(o.headless ? ['--headless=new'] : []),
+    // Its screen would be smaller than most windows.
+    ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(o.disableGpu ? ['--disable-gpu'] : []),
   ]
 }
