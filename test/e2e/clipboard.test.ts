@@ -61,6 +61,8 @@ const markdown = async () => {
   return (await clipboard())['text/plain']?.trimEnd()
 }
 const shows = (text: string) => application.until(async () => (await markdown()) === text)
+/** Leaves the clipboard alone, which a menu item may still have to read. */
+const reads = (text: string) => application.until(async () => (await application.shownText()) === text)
 
 /** An empty document. */
 beforeEach(async () => {
@@ -135,7 +137,7 @@ test('pictures that are pasted or dropped are stored where the user wants them',
   expect(readdirSync(join(folder, 'pictures'))).toHaveLength(2)
 
   await press('Control+T')
-  await application.until(async () => (await application.shownText()) === '')
+  await reads('')
   await pastePicture('pasted.png')
   const isAbsolute = async () => /^!\[\]\((\/.+\/images\/[\d-]+-pasted\.png)\)$/.exec((await markdown()) ?? '')?.[1]
   await application.until(isAbsolute)
@@ -157,17 +159,17 @@ test('text is copied as HTML and as rich text, and pasted as plain text', async 
 
   await offer({ 'text/html': '<h1>Rich</h1>', 'text/plain': 'plain' })
   await application.choose(['Edit', 'Paste as Plain Text'])
-  await shows('plain')
+  await reads('plain')
 })
 
 test('the menu and other fields have their clipboard too', async () => {
   await application.type('one two')
   await press('Control+A')
   await application.choose(['Edit', 'Cut'])
-  await application.until(async () => (await application.shownText()) === '')
+  await reads('')
   expect((await clipboard())['text/plain']).toBe('one two')
   await application.choose(['Edit', 'Paste'])
-  await shows('one two')
+  await reads('one two')
 
   await application.evaluate('document.body.append(Object.assign(document.createElement("input"), { id: "field" }))')
   await application.evaluate('document.querySelector("#field").focus()')

@@ -68,6 +68,16 @@ describe('whole documents', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  it.each([
+    ['# a\n\nb', '|# a\n\nb'],
+    ['<p>a</p>\n\nb', '<p>a</p>\n\n|b'],
+  ])('begins at the first text that shows as such: %j', (markdown, expected) => {
+    const editor = mount('')
+    editor.vorna.setContent(markdown)
+    editor.vorna.focus()
+    expect(editor.marked()).toBe(expected)
+  })
+
   it('gives each document its own undo history', async () => {
     const editor = mount('one|')
     const { vorna } = editor

@@ -47,6 +47,8 @@ const FIRST_PAUSE = 50
 const READING_TIME = 8
 const READING_PAUSE = 10
 
+const PREVIEWED = new Set(['html-block', 'math-block', 'diagram'])
+
 const ROUTED_EVENTS = ['click', 'input', 'keydown', 'keyup', 'compositionend', 'compositionstart'] as const
 
 /**
@@ -222,9 +224,9 @@ export class Editor {
       anchorBlock.setCursor(anchor.offset, focus.offset, true)
       return
     }
-    // The caret would put the source of a formula, a drawing or a page's head in place of what they show.
+    // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
-    while (opening?.isParent() && opening.attachments.head) opening = opening.next
+    while (opening && PREVIEWED.has(opening.blockName)) opening = opening.next
     const first = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
     if (!first) return
     const start = { offset: 0 }

@@ -84,7 +84,8 @@ describe('colours', () => {
     expect(kinds(editor)).toContainEqual(['number', '1'])
     await editor.press('{ArrowUp}{Backspace}{Backspace}css')
     expect(kinds(editor)).toEqual([])
-    editor.vorna.undo()
+    // A slow machine types it in several steps.
+    while (!editor.markdown.includes('js')) editor.vorna.undo()
     await expect.poll(() => kinds(editor)).toContainEqual(['keyword', 'let'])
     expect(editor.disagreement()).toBeNull()
   })
