@@ -133,7 +133,7 @@ test('pictures that are pasted or dropped are stored where the user wants them',
   await application.drop([join(folder, 'cat.png')], '.vn-content')
   await application.until(async () => /!\[cat\.png\]\(pictures\/[\da-f]{40}\.png\)/.test((await markdown()) ?? ''))
   await pastePicture('pasted.png')
-  await application.until(async () => /^!\[\]\(pictures\/[\d-]+-pasted\.png\)$/.test((await markdown()) ?? ''))
+  await application.until(async () => /!\[\]\(pictures\/[\d-]+-pasted\.png\)/.test((await markdown()) ?? ''))
   expect(readdirSync(join(folder, 'pictures'))).toHaveLength(2)
 
   await press('Control+T')
