@@ -6,7 +6,7 @@ declare module '*?script' {
 
 /** The text of every shipped theme by its id. */
 declare module 'virtual:themes' {
-  export const themeGetters: Readonly<Record<string, () => string>>
+  export const themeGetters: Readonly<Record<string, () => string | Promise<string>>>
   /** What the theme without a text of its own needs for all text to be readable. */
   export const lightLegible: string
 }

@@ -13,12 +13,13 @@ import { addThemeStyle } from './themes/inject'
 
 window.orvella = {}
 bootstrapRenderer()
-// Before anything is drawn, so that no window begins in other colours.
-addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
+const themed = addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
 
 const router = createRouter({
   history: createWebHashHistory(),
   routes: routes(window.orvella.env?.type ?? null),
 })
 
-createApp(Main).use(router).use(createPinia()).use(i18n).provide(notification.name, notification).mount('#app')
+const app = createApp(Main).use(router).use(createPinia()).use(i18n).provide(notification.name, notification)
+// No window begins in other colours.
+themed.finally(() => app.mount('#app'))

@@ -32,13 +32,19 @@ const LIGHT_THEME = `:root {
 }
 ${lightLegible}`
 
-/** An unknown id leaves the colours as they are and counts as a light theme. */
-export function addThemeStyle(theme: string): void {
+/**
+ * An unknown id leaves the colours as they are and counts as a light theme. The themes of the house are there at
+ * once, others when the promise resolves.
+ */
+export async function addThemeStyle(theme: string): Promise<void> {
   const element = styleElement(THEME_STYLE_ID)
   const shown = element.dataset.theme
   if (theme === shown) return
   element.dataset.theme = theme
-  const css = theme === 'light' ? LIGHT_THEME : themeGetters[theme]?.()
+  const sheet = theme === 'light' ? LIGHT_THEME : themeGetters[theme]?.()
+  const css = sheet instanceof Promise ? await sheet : sheet
+  // Another one was chosen meanwhile.
+  if (element.dataset.theme !== theme) return
   if (css !== undefined) element.textContent = patchTheme(css)
   const isDark = isDarkThemeId(theme)
   document.body.classList.toggle('dark', isDark)

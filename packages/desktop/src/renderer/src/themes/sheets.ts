@@ -157,19 +157,27 @@ export function codeSheet(id: string): string {
     .join('\n')
 }
 
-/** The source of a module with the sheets of the themes as constants, and a getter for each. */
-export function writeThemeModule(): string {
-  const themes = catalogue.filter(({ getter }) => getter)
-  const sources = themes.map(({ id, getter, editorSheet: name, codeColours = '' }) =>
-    [
-      `const ${name} = ${JSON.stringify(`${editorSheet(id)}\n${legibleSheet(id)}`)}`,
-      `const ${getter}Code = ${JSON.stringify(codeSheet(codeColours))}`,
-      `const ${getter} = () => ${name} + '\\n' + ${getter}Code`,
-    ].join('\n'),
-  )
-  const getters = themes.map(({ id, getter }) => `${JSON.stringify(id)}: ${getter}`)
+const sheetOf = ({ id, codeColours = '' }: { id: string; codeColours?: string }): string =>
+  `${editorSheet(id)}\n${legibleSheet(id)}\n${codeSheet(codeColours)}`
+
+/** The source of a module with the sheet of one theme. */
+export function writeThemeModule(id: string): string {
+  const theme = catalogue.find((candidate) => candidate.id === id)
+  if (!theme) throw new Error(`There is no theme "${id}".`)
+  return `export default ${JSON.stringify(sheetOf(theme))}`
+}
+
+/** The source of a module with a getter for each theme. Only those of the house are in it: all would be long to read. */
+export function writeThemesModule(prefix: string): string {
+  const getters = catalogue
+    .filter(({ getter }) => getter)
+    .map((theme) => {
+      const [id, source] = [JSON.stringify(theme.id), JSON.stringify(`${prefix}/${theme.id}`)]
+      return theme.id in house
+        ? `${id}: () => ${JSON.stringify(sheetOf(theme))}`
+        : `${id}: () => import(${source}).then((theme) => theme.default)`
+    })
   return [
-    ...sources,
     `export const themeGetters = { ${getters.join(', ')} }`,
     `export const lightLegible = ${JSON.stringify(legibleSheet('light'))}`,
   ].join('\n')
