@@ -65,7 +65,8 @@ function flags(o: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-extensions',
-    '--disable-features=Translate',
+    // A process kept ready for a second site would take its time from the first page.
+    '--disable-features=Translate,SpareRendererForSitePerProcess',
     '--disable-pinch',
     // Takes the browser's own keys for windows and tabs away, which would act until a page has begun to listen.
     '--force-app-mode',
