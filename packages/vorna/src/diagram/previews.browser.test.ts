@@ -112,7 +112,7 @@ describe('a formula', () => {
   test('follows its source, and says what is wrong with it', async () => {
     const editor = mount('$$\nx^|2\n$$')
     const preview = previewOf(editor)
-    expect(preview.querySelector('.katex-display annotation')?.textContent).toBe('x^2')
+    await expect.poll(() => preview.querySelector('.katex-display annotation')?.textContent).toBe('x^2')
     await editor.press('{{')
     expect(preview.querySelector('.vn-math-error')?.textContent).toMatch(/expected '}'/i)
     editor.vorna.selectAll()

@@ -1,8 +1,11 @@
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { HTML_PIECES, random, randomInlineText } from '../../test/support/random'
 import type { Content } from '../block/base/content'
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
+import { loadTypesetter } from './typesetter'
+
+beforeAll(loadTypesetter)
 
 let editor: TestEditor
 beforeEach(() => {

@@ -2,6 +2,7 @@ import { generateGithubSlug } from '../block/toc'
 import { isKnownLanguage, loadLanguage } from '../code/languages'
 import { EXPORT_PROFILE } from '../config'
 import { loadRenderer, renderDiagram } from '../diagram'
+import { loadTypesetter } from '../inlineRenderer/typesetter'
 import { namespace } from '../utils/logger'
 import { sanitize } from '../utils/sanitize'
 import type { Vorna } from '../vorna'
@@ -37,7 +38,7 @@ export class MarkdownToHtml {
       isGitlabCompatibilityEnabled = true,
       math = true,
     } = this.vorna?.options ?? {}
-    await loadGrammars(this.markdown)
+    await Promise.all([loadGrammars(this.markdown), math && loadTypesetter()])
     const rendered = getHighlightHtml(this.markdown, { footnote, superSubScript, isGitlabCompatibilityEnabled, math })
     const html = sanitize(footnote ? transformFootnotes(rendered) : rendered, EXPORT_PROFILE)
 

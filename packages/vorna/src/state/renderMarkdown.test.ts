@@ -1,7 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { loadHighlighter } from '../code/highlighter'
+import { loadTypesetter } from '../inlineRenderer/typesetter'
 import type { IDialectOptions } from './dialect'
 import { getClipBoardHtml, getHighlightHtml } from './renderMarkdown'
+
+beforeAll(loadTypesetter)
 
 test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ['x $$a$$ y', '<p>x $a$ y</p>\n'],

@@ -1,6 +1,6 @@
-import katex from 'katex'
 import { Marked, type MarkedExtension } from 'marked'
 import { highlighter } from '../code/highlighter'
+import { typesetter } from '../inlineRenderer/typesetter'
 import type { DiagramType, IVornaOptions } from '../types'
 import { firstWordOfInfo } from '../utils/text'
 import { cjkEmStrongExtension } from './dialect/cjkEmphasis'
@@ -27,10 +27,11 @@ export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}
   return render(markdown, options, [], mathExtension())
 }
 
-/** For exported pages: formulas typeset, emoji as characters, code highlighted as far as its grammar has loaded. */
+/** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. */
 export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): string {
-  const typeset = mathExtension({ typeset: (tex, settings) => katex.renderToString(tex, settings) })
-  return render(markdown, options, [highlightExtension(), emojiExtension()], typeset)
+  const katex = typesetter()
+  const typeset = katex ? { typeset: katex.renderToString } : undefined
+  return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(typeset))
 }
 
 /** A key that is there overrides its default even without a value. */

@@ -1,9 +1,11 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { testKeys } from '../../../test/support/cases'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { loadTypesetter } from '../../inlineRenderer/typesetter'
 import type { Format } from './format'
 
+beforeAll(loadTypesetter)
 afterEach(unmountAll)
 
 function formatted({ vorna }: TestEditor): Format {

@@ -1,6 +1,6 @@
-import katex from 'katex'
 import { CLASS_NAMES } from '../../config'
 import { sanitizeDrawing } from '../../diagram/sanitizeDrawing'
+import { loadTypesetter, typesetter } from '../../inlineRenderer/typesetter'
 import type { IMathBlockState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Parent } from '../base/parent'
@@ -72,13 +72,24 @@ export class MathPreview extends SourcePreview {
   protected override render(source: string) {
     const { i18n } = this.vorna
     if (!source) return this.showEmpty(`< ${i18n.t('Empty Mathematical Formula')} >`)
+    const katex = typesetter()
+    if (!katex) {
+      // Typed on meanwhile, it shows what is there by then.
+      const showLatest = () => this.render(this.parent?.lastContentInDescendant()?.text ?? '')
+      loadTypesetter().then(showLatest, (error) => this.#showError(error))
+      return
+    }
     try {
       const formula = katex.renderToString(source, { displayMode: true, strict: 'ignore' })
       this.domNode.replaceChildren(sanitizeDrawing(formula))
     } catch (error) {
-      const notice = createDomNode('div', { classList: [CLASS_NAMES.VN_MATH_ERROR] })
-      notice.textContent = (error instanceof Error && error.message) || i18n.t('Invalid Mathematical Formula')
-      this.domNode.replaceChildren(notice)
+      this.#showError(error)
     }
+  }
+
+  #showError(error: unknown) {
+    const notice = createDomNode('div', { classList: [CLASS_NAMES.VN_MATH_ERROR] })
+    notice.textContent = (error instanceof Error && error.message) || this.vorna.i18n.t('Invalid Mathematical Formula')
+    this.domNode.replaceChildren(notice)
   }
 }

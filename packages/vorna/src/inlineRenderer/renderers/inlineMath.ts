@@ -1,8 +1,8 @@
-import katex from 'katex'
 import { CLASS_NAMES } from '../../config'
 import type { IInlineMathToken } from '../../types'
 import { h, type Piece, parseHtml } from '../elements'
 import type { IRenderContext, Renderer } from '../renderer'
+import { loadTypesetter, type Typesetter, typesetter } from '../typesetter'
 
 const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
 
@@ -35,18 +35,27 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
 }
 
 function preview(formula: string, range: Record<string, number>, renderer: Renderer): HTMLElement {
-  const attributes = { contenteditable: 'false', ...range }
-  try {
-    return h('span', [VN_MATH_RENDER], [typeset(formula, renderer)], attributes)
-  } catch (error) {
-    const message = `<${renderer.vorna.i18n.t('Invalid Mathematical Formula')}>`
-    const title = error instanceof Error ? error.message : String(error)
-    return h('span', [VN_MATH_RENDER, VN_MATH_ERROR], [message], { ...attributes, title })
+  const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', ...range })
+  const show = (katex: Typesetter) => element.replaceChildren(typeset(formula, katex, renderer))
+  const fail = (error: unknown) => {
+    element.classList.add(VN_MATH_ERROR)
+    element.title = error instanceof Error ? error.message : String(error)
+    element.textContent = `<${renderer.vorna.i18n.t('Invalid Mathematical Formula')}>`
   }
+  const katex = typesetter()
+  if (!katex) loadTypesetter().then(show).catch(fail)
+  else {
+    try {
+      show(katex)
+    } catch (error) {
+      fail(error)
+    }
+  }
+  return element
 }
 
 /** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
-function typeset(formula: string, { loadMathMap }: Renderer): Node {
+function typeset(formula: string, katex: Typesetter, { loadMathMap }: Renderer): Node {
   const key = `${formula}_inline_math`
   const formulaNodes = loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula, { strict: 'ignore' }))
   loadMathMap.set(key, formulaNodes)
