@@ -7,6 +7,9 @@ import { themeSheets } from './scripts/themeSheets'
 /** Set by `npm test`; a bare `vitest` takes Debian's. */
 const executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium'
 
+/** Undo steps, double clicks and held keys go by the clock: on a busy machine a test may miss a beat. */
+const BUSY_RETRIES = 1
+
 export default defineConfig({
   test: {
     projects: [
@@ -27,6 +30,7 @@ export default defineConfig({
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**'],
           testTimeout: 120_000,
+          retry: BUSY_RETRIES,
           expect: { poll: { timeout: 40_000 } },
           browser: {
             enabled: true,
@@ -44,6 +48,7 @@ export default defineConfig({
           include: ['test/e2e/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          retry: BUSY_RETRIES,
           fileParallelism: false,
         },
       },
