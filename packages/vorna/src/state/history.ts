@@ -98,9 +98,10 @@ export class History {
   }
 
   /** Before a key or a click that may edit: undoing the edit brings this caret back. */
-  noteSelection(selection = this.#currentSelection()) {
+  noteSelection(known?: IHistorySelection) {
     // Edits that still wait for their frame began at the caret that was noted before them.
-    if (selection && !this.vorna.editor.jsonState.isWaiting) this.#readSelection(selection)
+    const selection = this.vorna.editor.jsonState.isWaiting ? null : (known ?? this.#currentSelection())
+    if (selection) this.#readSelection(selection)
   }
 
   /** Notes the current selection and gives the one noted before it. */

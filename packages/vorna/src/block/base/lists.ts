@@ -49,11 +49,24 @@ export function loosenList(list: ListBlock) {
   if ([...list.children].some(hasEmptyLine)) recordLoose(list, true)
 }
 
+/** The lists that were tight until a block came to stand in one of their items. */
+const loosenedBy = new WeakMap<TreeNode, ListBlock[]>()
+
 /** After a block was put in: its list, and every list around, is as loose as its text will read. */
 export function loosenAround(block: TreeNode) {
   for (let node = block.parent; node; node = node.parent) {
-    if (isListItem(node) && isList(node.parent) && hasEmptyLine(node)) recordLoose(node.parent, true)
+    const list = node.parent
+    if (!isListItem(node) || !isList(list) || list.meta.loose || !hasEmptyLine(node)) continue
+    recordLoose(list, true)
+    loosenedBy.set(block, [...(loosenedBy.get(block) ?? []), list])
   }
+}
+
+/** The block has only passed through on its way out of a nested list: what was tight before is so again. */
+export function tightenAfter(block: TreeNode) {
+  for (const list of loosenedBy.get(block) ?? [])
+    if (list.parent && ![...list.children].some(hasEmptyLine)) recordLoose(list, false)
+  loosenedBy.delete(block)
 }
 
 /** Takes siblings in a row out of the document. For the items of a long list, one operation each would take seconds. */

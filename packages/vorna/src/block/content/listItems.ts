@@ -9,6 +9,7 @@ import {
   loosenAround,
   removeRow,
   replaceOutside,
+  tightenAfter,
 } from '../base/lists'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
@@ -60,6 +61,7 @@ export function breakOut(paragraph: Parent, item: Parent): Parent {
   const following = blocksAfter(paragraph)
   const next = fill(createItemLike(item), paragraph.isFirstChild() ? following : [paragraph, ...following])
   item.parent?.insertAfter(next, item)
+  tightenAfter(paragraph)
   if (next.lastChild) loosenAround(next.lastChild)
   return next
 }

@@ -18,6 +18,7 @@ describe('Enter', () => {
     ['- |\n- b', '{Enter}', '|\n\n- b'],
     ['3. a\n4. |\n5. c', '{Enter}', '3. a\n\n|\n\n3. c'],
     ['- a\n  - b|', '{Enter}{Enter}', '- a\n\n  - b\n\n  |'],
+    ['- a\n  - b|\n- z', '{Enter}{Enter}{Enter}c', '- a\n  - b\n- c|\n- z'],
     // A break that is written with spaces
     ['|', '* * *{Enter}a', '* * *\n\na|'],
     // An empty paragraph among others opens an item with what follows it.
