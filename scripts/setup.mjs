@@ -111,7 +111,7 @@ const parts = [
   {
     name: 'the application',
     script: 'build:main',
-    output: 'packages/desktop/dist/main/index.js',
+    output: 'packages/desktop/dist/main/index.cjs',
     sources: ['packages/runtime', 'packages/desktop', 'scripts', 'package-lock.json'],
   },
   {

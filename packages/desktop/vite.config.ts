@@ -11,7 +11,7 @@ const root = import.meta.dirname
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   base: './',
-  plugins: [vue(), themeSheets(), quickStart(['components/editorWithTabs.vue', 'components/mainWindowRoot.vue'])],
+  plugins: [vue(), themeSheets(), quickStart(['components/mainWindowRoot.vue'])],
   css: { postcss: packageStyles },
   build: {
     outDir: resolve(root, 'dist/renderer'),
@@ -22,6 +22,7 @@ export default defineConfig({
     assetsInlineLimit: (file) => (/\.woff2?$/.test(file) ? false : undefined),
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
+      output: { codeSplitting: { groups: [{ name: 'engine', test: /packages\/vorna\/src\/(?:block|editor|selection|state|inlineRenderer)/ }] } },
       onLog(level, log, handle) {
         // It reads files when it is run as a program, which never happens here.
         if (!/"(?:fs|path)" .*js-sequence-diagrams/.test(log.message)) handle(level, log)

@@ -10,7 +10,8 @@ import type { ChooserEntry, ChooserFolder, ChooserPlace, FromHost, ToHost } from
 import type { DialogTexts } from './types'
 import type { PageWindow } from './window'
 
-const collator = new Intl.Collator(undefined, { numeric: true })
+/** Made when the first folder is shown: it takes longer than all else that the start waits for here. */
+let collator: Intl.Collator | undefined
 
 async function readFolder(path: string): Promise<ChooserFolder> {
   const names = await readdir(path)
@@ -29,7 +30,9 @@ async function readFolder(path: string): Promise<ChooserFolder> {
       }
     }),
   )
-  entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || collator.compare(a.name, b.name))
+  collator ??= new Intl.Collator(undefined, { numeric: true })
+  const { compare } = collator
+  entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || compare(a.name, b.name))
   const parent = dirname(path)
   return { path, parent: parent === path ? null : parent, entries }
 }

@@ -1,14 +1,20 @@
 import { isUtf8 } from 'node:buffer'
 import { createRequire } from 'node:module'
 
+const load = createRequire(import.meta.url)
+
 /** Native and much the better of the two, but it has to be compiled where the application is installed. */
-const ced: ((bytes: Buffer) => string) | undefined = await import('ced').then(
-  (module) => module.default,
-  () => undefined,
-)
+function loadNativeDetector(): ((bytes: Buffer) => string) | undefined {
+  try {
+    return load('ced')
+  } catch {
+    return undefined
+  }
+}
+const ced = loadNativeDetector()
 
 /** Its tables are larger than the rest of the application, and most texts are UTF-8: loaded at the first need. */
-const loadDetector = (): typeof import('jschardet') => createRequire(import.meta.url)('jschardet')
+const loadDetector = (): typeof import('jschardet') => load('jschardet')
 
 /** The second detector's names for encodings that the first names as the encoding lists do. */
 const NAMES: Readonly<Record<string, string>> = {

@@ -1,5 +1,6 @@
 /** What every page is told of the machine and of this run before its own code starts. */
 import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { MARKDOWN_INCLUSIONS } from '../../common/filesystem'
 import type { BootInfo } from '../../common/records'
@@ -26,11 +27,17 @@ export const pickEnv = (env: NodeJS.ProcessEnv = process.env): Record<string, st
     }),
   )
 
-/** The package of ripgrep fails to load where it has no program for this system; there may be one on the path. */
-const shippedRipgrep = await import('@vscode/ripgrep').then(
-  ({ rgPath }) => rgPath,
-  () => 'rg',
-)
+/** Its package tells the path only to modules that wait for it, and has no program for some systems: there may be one on the path. */
+function findRipgrep(): string {
+  const name = process.platform === 'win32' ? 'rg.exe' : 'rg'
+  try {
+    const wrapper = createRequire(import.meta.url).resolve('@vscode/ripgrep')
+    return createRequire(wrapper).resolve(`@vscode/ripgrep-${process.platform}-${process.arch}/bin/${name}`)
+  } catch {
+    return 'rg'
+  }
+}
+const shippedRipgrep = findRipgrep()
 
 export const resolveRipgrepBinary = (): string => process.env.ORVELLA_RIPGREP_PATH || shippedRipgrep
 

@@ -3,11 +3,12 @@ import { defineComponent, h } from 'vue'
 import { RouterView } from 'vue-router'
 import { loadDocumentFonts } from '../themes/documentFonts'
 
-/** The window is drawn while the engine and the fonts still load: they take the longest, and so begin first. */
-export const MainWindowRoot = () => {
-  loadDocumentFonts()
-  import('../components/editorWithTabs.vue')
-  return import('../components/mainWindowRoot.vue')
+/** The window shows its document with the first frame, and in its own fonts. */
+export const MainWindowRoot = async () => {
+  const fonts = loadDocumentFonts()
+  const view = await import('../components/mainWindowRoot.vue')
+  await fonts
+  return view
 }
 
 /** The router takes a plain function for one that loads a view. */
