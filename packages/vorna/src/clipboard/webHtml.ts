@@ -12,10 +12,16 @@ export function mendWebHtml(body: HTMLElement) {
   for (const item of body.querySelectorAll('li[role="checkbox"]')) writeCheckbox(item)
   for (const summary of body.querySelectorAll('summary')) rename(summary, 'p')
   for (const link of body.querySelectorAll('a')) {
+    // Chats repeat the address there.
+    if (link.title === link.getAttribute('href')) link.removeAttribute('title')
     if (isEmpty(link)) link.remove()
     else encodeAddress(link, 'href')
   }
   for (const image of body.querySelectorAll('img')) {
+    if (EMOJI.test(image.alt)) {
+      image.replaceWith(image.alt)
+      continue
+    }
     encodeAddress(image, 'src')
     image.alt = image.alt.replace(/\s+/g, ' ')
     if (image.title) image.title = image.title.replace(/\s+/g, ' ')
@@ -58,6 +64,10 @@ function writeCheckbox(item: Element) {
   box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true')
   item.querySelector('img[aria-roledescription="checkbox"]')?.replaceWith(box)
 }
+
+/** Many sites draw them as pictures, with the character or its name beside it. */
+const EMOJI =
+  /^(?:(?=.*[\p{Extended_Pictographic}\p{Regional_Indicator}])[\p{Extended_Pictographic}\p{Emoji_Component}]+|:[\w+-]+:)$/u
 
 /** Spaces and parentheses would end it in Markdown. */
 function encodeAddress(element: Element, attribute: string) {
