@@ -136,7 +136,11 @@ describe('a link', () => {
     for (const href of ['update.vbs', 'tool', 'tool']) await follow(href)
     expect(done).toEqual([['openPath', at('tool')]])
     await follow('My Link.md')
-    expect(win.sent).toMatchObject([['ov::show-notification', { title: 'Links cannot contain spaces' }]])
+    await follow('gone.md')
+    expect(win.sent).toMatchObject([
+      ['ov::show-notification', { title: 'Links cannot contain spaces' }],
+      ['ov::show-notification', { title: 'File not found', message: at('gone.md') }],
+    ])
   })
 })
 

@@ -257,8 +257,11 @@ describe('what the selection allows', () => {
     desktop.receive(win, 'ov::set-editor-format-menus-enabled', win.id, false)
     appMenu.updateAppMenu()
     expect(usable()).toEqual([])
+    const isFindUsable = () => [item(win, 'findMenuItem').enabled, item(win, 'duplicateMenuItem').enabled]
+    expect(isFindUsable()).toEqual([false, false])
     desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { p: true } })
     expect(usable().length).toBeGreaterThan(30)
+    expect(isFindUsable()).toEqual([true, true])
   })
 
   it('travels to the window only as far as it has changed', async () => {
@@ -288,7 +291,7 @@ describe('recent documents', () => {
     expect(stored()).toEqual([names[5], ...names.filter((_, at) => at !== 5 && at > 1).reverse()])
     expect(shown()[0]?.label).toBe(names[5]?.replace('&', '&&'))
     rmSync(names[5]!)
-    appMenu.updateAppMenu()
+    win.focus()
     expect(shown()).toHaveLength(11 + 2)
     const opened: unknown[] = []
     const stop = onInternalChannel('app-open-file-by-id', (...request) => opened.push(request))

@@ -8,7 +8,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { isDangerousExecutableFile, isNamelessProgram } from './dangerousFiles'
-import { openFileOrFolder } from './open'
+import { openFileOrFolder, tellMissing } from './open'
 
 /** The beginning of a web address: a dotted name, an address in numbers, or this machine. */
 const URL_REG = /^https?:\/\/(?:[a-z0-9\-._~]+\.[a-z]{2,}|[0-9.]+|localhost|\[[a-f0-9.:]+\])(?::[0-9]{1,5})?(?:\/\S*)?/i
@@ -40,6 +40,7 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)
     if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
+    if (!existsSync(path)) tellMissing(win, path)
   }
 }
 

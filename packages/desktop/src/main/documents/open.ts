@@ -1,7 +1,9 @@
 import type { Win } from 'runtime'
 import { MARKDOWN_EXTENSIONS } from '../../common/filesystem'
 import { isDirectory, isFile, normalizeAndResolvePath } from '../filesystem'
+import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
+import { push } from '../ipc'
 import { runtime } from '../runtime'
 
 /** A menu command may come when no window is left; then there is nothing to do. */
@@ -25,7 +27,15 @@ export function openFileOrFolder(win: MaybeWin, path: string): void {
   const resolved = normalizeAndResolvePath(path)
   if (isFile(resolved)) emitInternal('app-open-file-by-id', win.id, resolved)
   else if (isDirectory(resolved)) emitInternal('app-open-directory-by-id', win.id, resolved)
-  else console.error(`[ERROR] Cannot open unknown file: "${path}"`)
+  else {
+    console.error(`[ERROR] Cannot open unknown file: "${path}"`)
+    tellMissing(win, path)
+  }
+}
+
+/** Recent documents and the targets of links can have gone. */
+export function tellMissing(win: Win, path: string): void {
+  push(win, 'ov::show-notification', { title: t('dialog.fileNotFound'), type: 'error', message: path })
 }
 
 /** The chosen folder always replaces that of this window, whatever the preferences say of other folders. */

@@ -98,7 +98,11 @@ export class AppMenu {
     this._keybindings.registerEditorKeyHandlers(win)
     // There the key would close the window before anybody has asked its page.
     if (process.platform === 'win32') this._keybindings.registerAccelerator(win, 'Alt+F4', () => win.close())
-    win.on('focus', () => keyboardLayoutMonitor.check())
+    win.on('focus', () => {
+      keyboardLayoutMonitor.check()
+      // Recent documents may have gone while another program was in front.
+      this.updateAppMenu()
+    })
   }
 
   addSettingMenu(win: Win): void {

@@ -57,6 +57,10 @@ export function updateSelectionMenus(menu: Menu, state: SelectionMenuState, isEd
     item.enabled = isEditingEnabled ?? isParagraphEnabled(item.id, state)
   }
   for (const item of formatItems(menu)) item.enabled = isEditingEnabled ?? isFormatEnabled(item.id, state)
+  for (const id of table.enabledInRenderedDocuments) {
+    const item = menu.getMenuItemById(id)
+    if (item) item.enabled = isEditingEnabled ?? true
+  }
 }
 
 const hasCode = (affiliation: Record<string, true>): boolean =>

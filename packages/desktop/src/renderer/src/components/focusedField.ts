@@ -7,6 +7,17 @@ function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
   return isField ? activeElement : null
 }
 
+/** False when no field has the focus: then the document is meant. */
+export function pasteIntoFocusedField(): boolean {
+  const field = focusedField()
+  if (!field) return false
+  void desktop.clipboard.readText().then((text) => {
+    // As typed, so that the field can take it back.
+    if (document.activeElement === field) document.execCommand('insertText', false, text)
+  })
+  return true
+}
+
 export function selectFocusedField(): void {
   focusedField()?.select()
 }

@@ -2,7 +2,7 @@
 import type { Vorna } from 'vorna'
 import { usePreferencesStore } from '../../store/preferences'
 import type { BusListeners } from '../busListeners'
-import { revertFocusedField, selectFocusedField } from '../focusedField'
+import { pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../focusedField'
 import type { SuggestGuard } from './suggestGuard'
 
 interface Surroundings extends SuggestGuard {
@@ -42,7 +42,7 @@ export function editingCommands(engine: Vorna, surroundings: Surroundings): BusL
     format: (type) => unlessSource(() => refuseWhileSuggesting(() => engine.format(type)))(),
     copyAsRich: unlessSource(() => engine.copyAsRich()),
     copyAsHtml: unlessSource(() => engine.copyAsHtml()),
-    pasteAsPlainText: unlessSource(() => engine.pasteAsPlainText()),
+    pasteAsPlainText: unlessSource(() => pasteIntoFocusedField() || engine.pasteAsPlainText()),
     'screenshot-captured': (path) => path && engine.pasteImage(path),
     'suggest-blocked': showSuggestBlocked,
     'invalidate-image-cache': () => engine.invalidateImageCache(),
