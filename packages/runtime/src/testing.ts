@@ -3,6 +3,7 @@
  * through the browser, headless or visible.
  */
 import { writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Params } from './pipe'
 import type { Win } from './types'
 import { PageWindow } from './window'
@@ -193,6 +194,8 @@ interface Point {
 export interface ClickOptions {
   button?: 'left' | 'middle' | 'right'
   count?: number
+  /** Milliseconds between the clicks; a hand needs some 100, in which the page can move. */
+  pause?: number
   /** "Ctrl", "Shift" … held meanwhile. */
   modifiers?: string[]
 }
@@ -203,11 +206,13 @@ export async function click(win: Win, at: string | { x: number; y: number }, o: 
   const point = typeof at === 'string' ? await findMiddle(win, at) : at
   const bits = (o.modifiers ?? []).map((name) => MODIFIERS[OTHER_NAMES[name] ?? name]?.bit ?? 0)
   const modifiers = bits.reduce((all, bit) => all | bit, 0)
-  const { button = 'left', count = 1 } = o
+  const { button = 'left', count = 1, pause = 0 } = o
   await page.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, modifiers })
-  for (let clickCount = 1; clickCount <= count; clickCount++)
+  for (let clickCount = 1; clickCount <= count; clickCount++) {
+    if (clickCount > 1 && pause > 0) await sleep(pause)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
       await page.session.send('Input.dispatchMouseEvent', { type, ...point, button, clickCount, modifiers })
+  }
 }
 
 /** Presses the button at one place, moves as a hand does, and releases it at the other. */
@@ -289,6 +294,12 @@ export async function drawnText(win: Win): Promise<string> {
   return texts.join('\n').trim()
 }
 
+/** What stands in the field of a box or chooser that the keys go to. */
+export async function drawnField(win: Win): Promise<string> {
+  const [text = ''] = await callDrawn<string>(win, 'function () { return this.activeElement?.value }')
+  return text
+}
+
 export interface DrawnItem {
   label: string
   accelerator: string
@@ -341,6 +352,6 @@ export async function waitFor<T>(ask: () => Promise<T> | T, time = 20_000): Prom
     const answer = await ask()
     if (answer) return answer
     if (Date.now() > end) throw new Error(`Waited ${time} ms in vain; the last answer was ${JSON.stringify(answer)}.`)
-    await new Promise((resolve) => setTimeout(resolve, 30))
+    await sleep(30)
   }
 }

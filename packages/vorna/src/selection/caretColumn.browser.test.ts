@@ -14,6 +14,8 @@ it.each([
   ],
   ['over a shorter text', 'abcdefgh\n\nabcdef|gh\n\nab\n\nabcdefgh', '{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}'],
   ['over syntax that shows at the caret', 'a **b** c d e|f\n\n**a** *b* c d e f', '{ArrowDown}{ArrowUp}'],
+  ['from the end of the last text', 'one\n\ntwo\n\nthree and more|', '{ArrowUp}{ArrowUp}{ArrowDown}{ArrowDown}'],
+  ['from an empty text', 'one\n\n- two\n- |', '{ArrowUp}{ArrowDown}'],
   ['from the start of a text', 'abc\n\n|def\n\nghi', '{ArrowUp}{ArrowDown}{ArrowDown}{ArrowUp}'],
   [
     'through the lines of a text',
@@ -30,7 +32,7 @@ it('from the end of a text Up leads to an end and Down to a start', async () => 
   const editor = mount('one and more\n\ntwo|\n\nthree')
   await editor.press('{ArrowUp}')
   expect(editor.marked()).toBe('one and more|\n\ntwo\n\nthree')
-  await editor.press('{ArrowDown}')
+  await editor.press('{End}{ArrowDown}')
   expect(editor.marked()).toBe('one and more\n\n|two\n\nthree')
 })
 

@@ -13,6 +13,8 @@ const TOLERANCE = 1
 export class CaretColumn {
   /** From the left edge of the document. */
   private _x: number | null = null
+  /** The column of a text's end that Up has left: Down leads back to it. */
+  private _way: number | null = null
   /** The offset that the last key found. */
   private _from = 0
 
@@ -24,18 +26,25 @@ export class CaretColumn {
 
   /**
    * Before a key moves the caret. No column begins at the end of a text, which mostly is where somebody writes:
-   * Up leads to the end of the text before, Down to the start of the next one.
+   * Up leads to the end of the text before (and Down back again), Down to the start of the next one.
    */
   begin(event: KeyboardEvent, content: Content, offset: number) {
     this._from = offset
-    if (!isVertical(event)) this._x = null
-    else if (this._x === null && offset < content.text.length && !isAtWrap(content, offset))
-      this._x = (getCursorCoords()?.left ?? this._left) - this._left
+    if (!isVertical(event)) this.end()
+    else if (this._x !== null || isAtWrap(content, offset)) return
+    else if (offset < content.text.length) this._x = this._here()
+    else if (event.key === 'ArrowUp') this._way ??= this._here()
+    else this._x = this._way
+  }
+
+  private _here(): number {
+    return (getCursorCoords()?.left ?? this._left) - this._left
   }
 
   /** A click chooses another column. */
   end() {
     this._x = null
+    this._way = null
   }
 
   /** After the page has moved the caret to another line of a text. */

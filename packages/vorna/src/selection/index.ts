@@ -11,6 +11,7 @@ import type { Vorna } from '../vorna'
 import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
 import { ImageSelection } from './imageSelection'
+import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
 
@@ -32,6 +33,7 @@ export class Selection {
     this._image = new ImageSelection(vorna, this)
     this._image.attach()
     this._table = TableRectSelection.create(vorna)
+    attachRepeatedClicks(vorna)
   }
 
   /** An image outranks a rectangle of cells, and both outrank text. */

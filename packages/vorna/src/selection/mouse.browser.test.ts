@@ -23,6 +23,33 @@ it.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+it.each([
+  ['one|\n\n**two** three', 'strong', 2, 'one\n\n**x|** three'],
+  ['one|\n\n<kbd>two</kbd> three', 'kbd', 2, 'one\n\n<kbd>x|</kbd> three'],
+  ['[one|](https://example.com/one)\n\n**two** three', 'strong', 2, '[one](https://example.com/one)\n\n**x|** three'],
+  [
+    '[one|](https://example.com/one)\n\n**two**\n\n3\n\n4',
+    'strong',
+    3,
+    '[one](https://example.com/one)\n\nx|\n\n3\n\n4',
+  ],
+])(
+  'clicks at a hand’s pace take what the first one met: %j, %s, %i clicks',
+  async (before, selector, clicks, after) => {
+    const editor = mount(before)
+    editor.vorna.domNode.style.width = '120px'
+    const element = editor.vorna.domNode.querySelector(selector)
+    if (!element) throw new Error('It is not there')
+    const click = clicks === 2 ? userEvent.dblClick : userEvent.tripleClick
+    await click(element, { position: { x: 2, y: 8 }, delay: 40 })
+    await nextFrame()
+    await nextFrame()
+    await editor.press('x')
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  },
+)
+
 it('a drag into the blank below selects to the end and adds nothing', async () => {
   const editor = mount('one\n\ntwo\n\nthree')
   const page = editor.vorna.editor.scrollPage?.domNode

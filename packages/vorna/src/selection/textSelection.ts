@@ -236,10 +236,14 @@ export function keepSelectionEnd({ domNode }: Content, render: () => void) {
   const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
   const focus = readEndpoint({ node: focusNode, offset: selection.focusOffset })
   render()
-  if (!anchor || !focus) return
+  if (anchor && focus) selectInPage(anchor, focus)
+}
+
+/** As the mouse does: nothing is committed yet. */
+export function selectInPage(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
   const from = legalPosition(anchor.block, anchor.offset)
   const to = legalPosition(focus.block, focus.offset)
-  selection.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
+  document.getSelection()?.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
 }
 
 /** Where a page position lies in the text; null outside every content. */
