@@ -108,6 +108,8 @@ export interface BufferedTabState {
   vornaIndexCursor: IIndexCursor | null
   scrollTop: number
 }
+/** Exclusive type of the notice that another program has changed a tab's file. */
+export const FILE_CHANGED = 'file_changed'
 export interface BufferedRestoreWarning {
   tabId: string | null
   pathname: string

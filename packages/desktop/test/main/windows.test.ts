@@ -143,6 +143,20 @@ describe('an editor window', () => {
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::update-file'))
   })
 
+  it('asks again what was not decided about a file that another program had changed', async () => {
+    const tab = { id: 'b', pathname: at('b.md'), filename: 'b.md', markdown: 'mine', isSaved: false }
+    const question = { tabId: 'b', pathname: at('b.md'), msg: '?', showConfirm: true, exclusiveType: 'file_changed' }
+    const state = { version: 1, tabs: [tab], restoreWarnings: [question] }
+    accessor.editorBufferStore.readBufferStoreFile = () => structuredClone(state) as never
+    writeFileSync(at('x.json'), '')
+    utimesSync(at('b.md'), 1, 1)
+    const { win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    win.emit('ready')
+    await vi.waitFor(() => expect(win.received('ov::update-file')).toHaveLength(1))
+    expect(win.received('ov::update-file')).toMatchObject([[{ change: { data: { markdown: '# b\n' } } }]])
+    expect(win.received('ov::load-state')).toMatchObject([[{ restoreWarnings: [] }]])
+  })
+
   it('asks its page before it closes, but not one that cannot answer', async () => {
     const closed: number[] = []
     const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))

@@ -493,6 +493,19 @@ describe('the stored state', () => {
     expect(store.currentFile).toMatchObject({ pathname: '/b.md', markdown: 'b unsaved', isSaved: false })
   })
 
+  test('holds the question about a changed file until it is answered', async () => {
+    const { store, view, open } = openWindow()
+    open('/a.md', 'one')
+    view.type(' mine')
+    outsideChange('/a.md', 'theirs')
+    await vi.advanceTimersByTimeAsync(1000)
+    const questions = () => (main.storedStates.at(-1) as { restoreWarnings: unknown[] }).restoreWarnings
+    expect(questions()).toMatchObject([{ pathname: '/a.md', exclusiveType: 'file_changed', showConfirm: true }])
+    store.currentFile?.notifications.shift()?.action(false)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(questions()).toEqual([])
+  })
+
   test('a restore that comes late keeps what was typed meanwhile, and is stored again', async () => {
     const first = openWindow()
     first.open('/a.md', 'one')

@@ -7,13 +7,15 @@ import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win, WindowOptions } from 'runtime'
-import type {
-  BufferedState,
-  BufferedTabState,
-  FileOpenRequest,
-  RawDocument,
-  TabOptions,
-  WatcherChange,
+import {
+  type BufferedRestoreWarning,
+  type BufferedState,
+  type BufferedTabState,
+  FILE_CHANGED,
+  type FileOpenRequest,
+  type RawDocument,
+  type TabOptions,
+  type WatcherChange,
 } from '../../common/records'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { loadMarkdownFile } from '../filesystem'
@@ -462,11 +464,16 @@ export class EditorWindow extends BaseWindow {
 
   /**
    * Saved tabs show what is on disk now; unsaved ones keep their own text. Answers what their files hold that were
-   * written since the state was stored: saving the tab must not take away another program's text unasked.
+   * written since the state was stored, or about which the user had not decided then: saving the tab must not take
+   * away another program's text unasked.
    */
   private async refreshTabs(state: BufferedState, storedAt: number): Promise<WatcherChange[]> {
     const load = this.loader()
     const changes: WatcherChange[] = []
+    // The change itself, told anew, brings a notice that can reload the tab.
+    const isOpenQuestion = ({ exclusiveType }: BufferedRestoreWarning) => exclusiveType === FILE_CHANGED
+    const undecided = new Set(state.restoreWarnings.filter(isOpenQuestion).map(({ tabId }) => tabId))
+    state.restoreWarnings = state.restoreWarnings.filter((warning) => !isOpenQuestion(warning))
     state.tabs = await Promise.all(
       state.tabs.map(async (tab) => {
         if (!tab.pathname) return tab
@@ -476,7 +483,7 @@ export class EditorWindow extends BaseWindow {
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)
           const { mtimeMs } = await stat(tab.pathname)
-          if (mtimeMs > storedAt)
+          if (mtimeMs > storedAt || undecided.has(tab.id))
             changes.push({ type: 'change', change: { pathname: tab.pathname, mtimeMs, data: doc } })
           return tab
         } catch (error) {

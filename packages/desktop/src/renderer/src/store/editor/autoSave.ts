@@ -1,4 +1,4 @@
-import type { IFileState } from '../../../../common/records'
+import { FILE_CHANGED, type IFileState, type TabNotification } from '../../../../common/records'
 import { ipc } from '../../services/bridge'
 import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
@@ -6,8 +6,9 @@ import { getRootFolderFromState, useProjectStore } from '../project'
 import { createSaveRequest } from './sentTexts'
 import type { EditorState } from './state'
 
-/** A change on disk about which the user has not decided yet. */
-export const FILE_CHANGED = 'file_changed'
+/** Until then the tab's text must not take the place of the one on disk. */
+export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification): boolean =>
+  exclusiveType === FILE_CHANGED && showConfirm
 
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
 
@@ -35,7 +36,7 @@ export function createAutoSave({ findTab }: EditorState) {
     const tab = findTab(id)
     if (!tab || tab.isSaved || !tab.pathname || !usePreferencesStore().autoSave) return
     // Writing now would take from the user what the notice asks about.
-    if (tab.notifications.some((notice) => notice.exclusiveType === FILE_CHANGED && notice.showConfirm)) return
+    if (tab.notifications.some(waitsForDecision)) return
     requestSave('ov::response-file-save', tab)
   }
 

@@ -1,5 +1,5 @@
 /** Closing tabs and the window with unsaved text in them, and bringing a window back. */
-import type { BufferedState, IFileState, SaveRequest } from '../../../../common/records'
+import type { BufferedRestoreWarning, BufferedState, IFileState, SaveRequest } from '../../../../common/records'
 import { fileUtils, ipc } from '../../services/bridge'
 import { onTwin } from '../../services/twins'
 import {
@@ -13,7 +13,7 @@ import { useLayoutStore } from '../layout'
 import { usePreferencesStore } from '../preferences'
 import { useProjectStore } from '../project'
 import { createDocumentState } from '../tabs'
-import { projectFolder } from './autoSave'
+import { projectFolder, waitsForDecision } from './autoSave'
 import type { Opening } from './opening'
 import { createSaveRequest, findSentText } from './sentTexts'
 import type { EditorState } from './state'
@@ -85,8 +85,17 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
     }
   }
 
+  /** What the user has not decided by then is asked again at the next start. */
+  const openQuestions = (): BufferedRestoreWarning[] =>
+    tabs.value.flatMap(({ id, pathname, notifications }) =>
+      notifications.filter(waitsForDecision).map((notice) => ({ ...notice, tabId: id, pathname })),
+    )
   const CREATE_BUFFERED_STATE = (): EditorPart | null =>
-    createBufferedEditorState({ currentFile: currentFile.value, tabs: tabs.value })
+    createBufferedEditorState({
+      currentFile: currentFile.value,
+      tabs: tabs.value,
+      restoreWarnings: openQuestions(),
+    })
 
   /** The stored tabs take the place of all others but those that came to be used while they were loading. */
   function RESTORE_BUFFERED_STATE(stored: BufferedState): void {

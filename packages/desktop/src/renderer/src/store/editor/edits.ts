@@ -2,7 +2,13 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState, IIndexCursor, ITocEntry } from 'vorna'
 import { toRaw } from 'vue'
-import type { IFileState, TabCursor, TabHistory, WordCount } from '../../../../common/records'
+import {
+  FILE_CHANGED,
+  type IFileState,
+  type TabCursor,
+  type TabHistory,
+  type WordCount,
+} from '../../../../common/records'
 import { ipc } from '../../services/bridge'
 import { windowId } from '../../services/environment'
 import { forgetHistories, getSyntheticHistory } from '../../util/contentIds'
@@ -11,7 +17,7 @@ import { debouncedSendBufferedState } from '../bufferedState'
 import { createApplicationMenuState, createSelectionFormatState, type StoreSelection } from '../menuState'
 import { isBlankText, NO_SAVED_ID } from '../tabs'
 import { useToolbarStore } from '../toolbar'
-import { type AutoSave, FILE_CHANGED } from './autoSave'
+import type { AutoSave } from './autoSave'
 import type { EditorState } from './state'
 
 export interface ContentCommit {

@@ -1,5 +1,5 @@
 /** What other programs do to the files of open documents. */
-import type { IFileState, RawDocument, WatcherChange } from '../../../../common/records'
+import { FILE_CHANGED, type IFileState, type RawDocument, type WatcherChange } from '../../../../common/records'
 import { bus } from '../../bus'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
@@ -8,7 +8,7 @@ import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { createDocumentState, defaultFileState } from '../tabs'
-import { type AutoSave, FILE_CHANGED } from './autoSave'
+import type { AutoSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
 import type { EditorState } from './state'
@@ -107,6 +107,7 @@ export function createOutsideChanges(
       exclusiveType: FILE_CHANGED,
       action: (confirmed) => {
         if (confirmed) loadChange(change)
+        else debouncedSendBufferedState()
       },
     })
     debouncedSendBufferedState()
