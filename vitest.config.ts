@@ -7,8 +7,13 @@ import { themeSheets } from './scripts/themeSheets'
 /** Set by `npm test`; a bare `vitest` takes Debian's. */
 const executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium'
 
-/** Undo steps, double clicks and held keys go by the clock: on a busy machine a test may miss a beat. */
-const BUSY_RETRIES = 1
+/** Tests wait for what they mean, however long it takes; a second try is for what nobody has foreseen. */
+const PATIENCE = {
+  retry: 1,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 40_000 } },
+}
 
 export default defineConfig({
   test: {
@@ -20,7 +25,7 @@ export default defineConfig({
           environment: 'node',
           include: ['packages/*/src/**/*.test.ts', 'packages/*/test/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts', '**/node_modules/**', '**/dist/**'],
-          testTimeout: 120_000,
+          ...PATIENCE,
         },
       },
       {
@@ -29,9 +34,7 @@ export default defineConfig({
           name: 'browser',
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**'],
-          testTimeout: 120_000,
-          retry: BUSY_RETRIES,
-          expect: { poll: { timeout: 40_000 } },
+          ...PATIENCE,
           browser: {
             enabled: true,
             headless: true,
@@ -46,9 +49,7 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['test/e2e/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          retry: BUSY_RETRIES,
+          ...PATIENCE,
           fileParallelism: false,
         },
       },

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Win } from '../src'
-import { asPage, clickDrawn, drawnText, evaluate, press, type, waitFor } from '../src/testing'
+import { asPage, clickDrawn, drawnField, drawnText, evaluate, press, type, waitFor } from '../src/testing'
 import { loaded, makeFolder, type Started, start } from './harness'
 
 let started: Started
@@ -13,7 +13,10 @@ beforeAll(async () => {
   for (const name of ['notes', 'notes/deep']) mkdirSync(join(folder, name))
   for (const name of ['a.md', 'b.txt', 'c.md', 'notes/new\nline.md']) writeFileSync(join(folder, name), name)
   started = await start()
-  win = await started.open()
+})
+beforeEach(async (test) => {
+  started.runtime.dialog.answer = undefined
+  win = await started.share(win, test)
 })
 
 afterAll(() => started.end())
@@ -91,8 +94,8 @@ test('saving over a file asks first', async () => {
   const kept = save()
   await clickDrawn(win, 'Save')
   await answer(Promise.resolve(), 'Replace it?', 'Escape')
-  await waitFor(async () => !(await drawnText(win)).includes('Replace it?'))
-  await evaluate(win, '1')
+  // The keys go back to the name, for another one.
+  await waitFor(async () => (await drawnField(win)) === 'a.md')
   await type(win, 'fresh')
   await press(win, 'Enter')
   expect(await kept).toBe(join(folder, 'fresh.md'))
@@ -106,5 +109,4 @@ test('tests answer in place of the user', async () => {
   expect(await dialog.save(win, {})).toBe('')
   expect(await dialog.message(win, { type: 'none', message: '', buttons: [] })).toMatchObject({ response: 1 })
   await dialog.errorBox('Title', 'Content')
-  dialog.answer = undefined
 })

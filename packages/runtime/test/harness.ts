@@ -3,12 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { vi } from 'vitest'
+import type { TestContext } from 'vitest'
 import { createRuntime, type Runtime, type StartOptions, type Win, type WindowOptions } from '../src'
 import { evaluate, waitFor } from '../src/testing'
-
-// A browser that shares the machine with many others can take long to start.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 export const fixture = join(import.meta.dirname, 'fixture')
 export const pageUrl = pathToFileURL(join(fixture, 'page.html')).href
@@ -21,6 +18,8 @@ export interface Started {
   runtime: Runtime
   userData: string
   open(o?: Partial<WindowOptions>): Promise<Win>
+  /** The window that the tests of a file share; a new one for a second try, whatever the first has left behind. */
+  share(win: Win | undefined, test: TestContext, o?: Partial<WindowOptions>): Promise<Win>
   end(): Promise<void>
 }
 
@@ -39,24 +38,33 @@ export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
     headless: true,
     ...o,
   })
+  const open = async (options: Partial<WindowOptions> = {}) => {
+    const win = await runtime.openWindow({
+      url: pageUrl,
+      title: 'Fixture',
+      backgroundColor: '#ffffff',
+      width: 800,
+      height: 600,
+      ...options,
+    })
+    await loaded(win)
+    return win
+  }
   return {
     runtime,
     userData,
-    open: async (options = {}) => {
-      const win = await runtime.openWindow({
-        url: pageUrl,
-        title: 'Fixture',
-        backgroundColor: '#ffffff',
-        width: 800,
-        height: 600,
-        ...options,
-      })
-      await loaded(win)
-      return win
+    open,
+    share: async (win, { task }, options) => {
+      if (win && !task.result?.retryCount) return win
+      const old = [...runtime.windows]
+      const fresh = await open(options)
+      for (const other of old) await other.destroy()
+      return fresh
     },
     end: async () => {
       await runtime.quit()
-      rmSync(userData, { recursive: true, force: true })
+      // The browser's helpers write for a moment longer.
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
     },
   }
 }

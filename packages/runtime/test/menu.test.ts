@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { KeyInput, Menu, MenuItem, Win } from '../src'
 import { acceleratorText } from '../src'
-import { click, clickDrawn, evaluate, hover, press, type, waitFor } from '../src/testing'
+import { click, clickDrawn, drawnItems, evaluate, hover, press, type, waitFor } from '../src/testing'
 import { type Started, start } from './harness'
 
 let started: Started
@@ -11,7 +11,13 @@ const chosen: string[] = []
 
 beforeAll(async () => {
   started = await start()
-  win = await started.open()
+})
+
+afterAll(() => started.end())
+
+beforeEach(async (test) => {
+  win = await started.share(win, test)
+  chosen.length = 0
   const note = (item: MenuItem, from: Win | null) => {
     chosen.push(`${item.label}${item.checked ? ' on' : ''}${from === win ? '' : ' elsewhere'}`)
   }
@@ -44,15 +50,17 @@ beforeAll(async () => {
     { label: '&Theme', submenu: [{ label: 'Li&ght', click: note }] },
   ])
   win.setMenu(menu)
+  // Keys are quicker than messages, but what is asked of the page comes after what it was told.
   await waitFor(() => evaluate(win, `document.documentElement.style.getPropertyValue('--rt-menu-height') === '30px'`))
   await click(win, '#text')
 })
 
-afterAll(() => started.end())
-
-beforeEach(() => {
-  chosen.length = 0
-})
+/** Open menus close when the page hears that its window has another size, which is later than the window has it. */
+async function resize(height: number): Promise<void> {
+  await evaluate(win, `void addEventListener('resize', () => (window.heardOf = innerHeight))`)
+  await win.setBounds({ height })
+  await waitFor(() => evaluate(win, `window.heardOf === innerHeight && Math.abs(innerHeight - ${height}) < 10`))
+}
 
 test.each([
   ['Alt walks the bar', ['Alt', 'ArrowRight', 'ArrowDown', 'Enter'], 'Bold on'],
@@ -93,22 +101,23 @@ test('by mouse, and items change in place while they show', async () => {
   await click(win, { x: 90, y: 50 })
   await waitFor(() => chosen.length)
   expect(chosen).toEqual(['Bold'])
+  await press(win, 'Alt+f')
+  const isSaveEnabled = async () => (await drawnItems(win)).find(({ label }) => label === 'Save')?.isEnabled
+  expect(await isSaveEnabled()).toBe(false)
   menu.getMenuItemById('save')!.enabled = true
-  // Keys are quicker than messages; what is asked of the page comes after them.
-  await evaluate(win, '1')
-  await press(win, 'Alt+f', 's')
+  await waitFor(isSaveEnabled)
+  await press(win, 's')
   await waitFor(() => chosen.length === 2)
   expect(chosen[1]).toBe('Save')
 })
 
 test('a menu that is taller than the window scrolls, and chooses nothing by opening', async () => {
-  const bounds = await win.getBounds()
-  await win.setBounds({ height: 120 })
-  await waitFor(() => evaluate(win, 'innerHeight < 130'))
+  const { height } = await win.getBounds()
+  await resize(120)
   await clickDrawn(win, 'File')
   await clickDrawn(win, 'Print')
   await waitFor(() => chosen.length)
-  await win.setBounds(bounds)
+  await resize(height)
   expect(chosen).toEqual(['Print'])
 })
 
@@ -132,17 +141,16 @@ test('a pop-up tells the click before it tells that it has closed', async () => 
     { label: 'First', click: () => order.push('first') },
     { label: 'Second', click: () => order.push('second') },
   ])
+  const isShown = async () => (await drawnItems(win)).length === 2
   win.popup(popup, 300, 300, () => order.push('closed'))
-  await waitFor(async () => {
-    await press(win, 's')
-    return order.length
-  })
+  await waitFor(isShown)
+  await press(win, 's')
+  await waitFor(() => order.includes('closed'))
   expect(order).toEqual(['second', 'closed'])
   win.popup(popup, 799, 599, () => order.push('closed again'))
-  await waitFor(async () => {
-    await click(win, { x: 20, y: 400 })
-    return order.length === 3
-  })
+  await waitFor(isShown)
+  await click(win, { x: 20, y: 400 })
+  await waitFor(() => order.length === 3)
   expect(order[2]).toBe('closed again')
 })
 

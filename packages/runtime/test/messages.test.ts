@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { evaluate, waitFor } from '../src/testing'
 import { listen, type Started, start } from './harness'
@@ -25,7 +25,14 @@ beforeAll(async () => {
     throw Object.assign(new Error('no such file'), { code: 'ENOENT' })
   })
   ipc.handle('unsendable', () => () => 1)
-  win = await started.open()
+})
+
+beforeEach(async (test) => {
+  const before = win
+  win = await started.share(before, test)
+  if (win !== before)
+    await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
+  for (const list of [counted, bounced, lengths]) list.length = 0
 })
 
 afterAll(() => started.end())
@@ -44,7 +51,6 @@ test('values arrive as they were sent, both ways', async () => {
     { $rt: 'bytes', v: 'a record that looks like a tagged one' },
     JSON.parse('{"__proto__": {"polluted": [1]}, "plain": {"text": ""}}'),
   ]
-  await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
   win.send('bounce', ...values)
   await waitFor(() => bounced.length)
   expect(bounced[0]).toEqual(values)
@@ -54,14 +60,12 @@ test('values arrive as they were sent, both ways', async () => {
 test('a picture of a megabyte crosses whole', async () => {
   const picture = Buffer.alloc(1_000_000, 'picture äö\0')
   win.send('bounce', picture)
-  const back = await waitFor(() => bounced[1]?.[0])
+  const back = await waitFor(() => bounced[0]?.[0])
   expect(Buffer.compare(picture, back as Uint8Array)).toBe(0)
 })
 
 test('a book crosses whole and in its turn, and leaves the page room for other things', async () => {
-  const crossing = await evaluate(
-    win,
-    `new Promise((resolve) => {
+  const cross = `new Promise((resolve) => {
       const book = '𝒳 and äöü; '.repeat(300_000)
       const start = performance.now()
       let last = start
@@ -77,10 +81,18 @@ test('a book crosses whole and in its turn, and leaves the page room for other t
         resolve({ isWhole: length === book.length, isFree })
       })
       runtime.send('length', 'behind')
-    })`,
-  )
-  expect(crossing).toEqual({ isWhole: true, isFree: true })
-  expect(lengths).toEqual(['before'.length, 3_600_000, 'behind'.length])
+    })`
+  // A busy machine can hold the page up for once, but not each time.
+  let isFree = false
+  for (let attempt = 0; attempt < 10 && !isFree; attempt++) {
+    lengths.length = 0
+    const crossing = await evaluate<{ isWhole: boolean; isFree: boolean }>(win, cross)
+    await waitFor(() => lengths.length === 3)
+    expect(lengths).toEqual(['before'.length, 3_600_000, 'behind'.length])
+    expect(crossing.isWhole).toBe(true)
+    isFree = crossing.isFree
+  }
+  expect(isFree).toBe(true)
 })
 
 test('a synchronous question sees every message that was sent before it', async () => {

@@ -52,14 +52,16 @@ win.on('ready', () => console.log('ready'))
 win.on('closed', () => console.log('closed'))
 `
 
-/** Processes whose command line names the folder. */
-function processesOf(userData: string): number[] {
+/** Processes whose command line names the folder, or only the browser itself without its helpers. */
+function processesOf(userData: string, isBrowser = false): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .map(Number)
     .filter((pid) => {
       try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${userData}/`)
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+        const isHelper = command.includes('--type=')
+        return command.includes(`--user-data-dir=${userData}/`) && !(isBrowser && isHelper)
       } catch {
         return false
       }
@@ -91,8 +93,7 @@ test.runIf(process.platform === 'linux')(
         again.on('ready', async () => { console.log('again'); await runtime.quit(); console.log('quit') })
       })`)
     await waitFor(() => lines.includes('ready'), 40_000)
-    // The first process is the browser itself; the others are its helpers.
-    process.kill(Math.min(...processesOf(userData)), 'SIGKILL')
+    for (const pid of processesOf(userData, true)) process.kill(pid, 'SIGKILL')
     await waitFor(() => lines.includes('quit'), 40_000)
     expect(lines).toEqual(['ready', 'exit 0', 'again', 'quit'])
     await waitFor(() => child.exitCode === 0)

@@ -25,13 +25,13 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   })
 
   test('each window has its place, its state and the focus in turn', async () => {
-    expect(await win.getBounds()).toEqual({ x: 100, y: 80, width: 640, height: 480 })
+    await expect.poll(() => win.getBounds()).toEqual({ x: 100, y: 80, width: 640, height: 480 })
     for (const state of ['maximized', 'fullscreen', 'minimized', 'normal'] as const) {
       await win.setState(state)
       await waitFor(async () => (await win.getBounds()) && win.state === state)
     }
     const second = await started.open({ x: 400, y: 200, width: 500, height: 300 })
-    await waitFor(() => second.isFocused)
+    await waitFor(() => second.isFocused && !win.isFocused)
     const events = listen(win, 'focus', 'blur')
     await win.focus()
     await waitFor(() => win.isFocused && !second.isFocused)
@@ -70,6 +70,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     const box = { type: 'warning' as const, message: 'It has crashed', buttons: ['Close', 'Reload'] }
     const answer = started.runtime.dialog.message(win, box)
     await waitFor(async () => (await drawnText(win)).includes(box.message))
+    await waitFor(() => evaluate(win, 'document.hasFocus()'))
     if (findProgram('xdotool')) await run('xdotool', ['key', 'Return'])
     else await clickDrawn(win, 'Close')
     expect(await answer).toMatchObject({ response: 0 })

@@ -10,9 +10,13 @@
  */
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
+import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
 import type { ILineColumn, IVornaOptions } from '../../src/types'
 import { disagreement } from './agree'
+
+/** What a test types without a pause is one undo step, however long a busy machine takes over it. */
+DEFAULT_OPTIONS.delay = 3_600_000
 
 export interface IMountOptions extends Partial<IVornaOptions> {
   caret?: string
