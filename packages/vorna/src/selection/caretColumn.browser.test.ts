@@ -1,7 +1,10 @@
 import { afterEach, expect, it } from 'vitest'
 import { mount, unmountAll } from '../../test/support/editor'
 
-afterEach(unmountAll)
+afterEach(() => {
+  document.documentElement.style.removeProperty('zoom')
+  unmountAll()
+})
 
 /** Fills two lines. */
 const WORDS = 'some words of a text '.repeat(7).trim()
@@ -46,6 +49,18 @@ it('from the start of a line behind a break Up leads to the line before it', asy
   const editor = mount('above\n\none\ntwo  \n|three')
   await editor.press('{ArrowUp}')
   expect(editor.marked()).toBe('above\n\none\n|two  \nthree')
+})
+
+it.each([0.5, 0.875, 2])('takes one line after another in a window that is zoomed: %f', async (zoom) => {
+  document.documentElement.style.zoom = String(zoom)
+  const editor = mount('ab|ove\n\none two\nthree four\n\nbelow')
+  const lines = ['above', 'one two', 'three four', 'below']
+  const seen = async (key: string) => {
+    await editor.press(key)
+    return lines.findIndex((line) => !editor.marked().split('\n').includes(line))
+  }
+  for (const line of [1, 2, 3]) expect(await seen('{ArrowDown}')).toBe(line)
+  for (const line of [2, 1, 0]) expect(await seen('{ArrowUp}')).toBe(line)
 })
 
 it('gets past lines of images', async () => {

@@ -72,7 +72,7 @@ export class CaretColumn {
     const window = scroller.getBoundingClientRect()
     // The page finds nothing at places that are out of view.
     const hidden = Math.min(0, line.top - window.top) + Math.max(0, line.bottom - window.bottom)
-    if (hidden !== 0) scroller.scrollTop += hidden
+    if (hidden !== 0) scroller.scrollTop += hidden / scroller.currentCSSZoom
     return this._offsetOn(content, hidden === 0 ? line : (edge.getClientRects()[0] ?? line))
   }
 
