@@ -119,4 +119,10 @@ it('finds and replaces by keys, far from the window too', async () => {
   await counts('0 / 0')
   await write(application, '{Escape}{End}!')
   expect(await save(application)).toContain('last pear.!')
+
+  await write(application, '{Ctrl+R}last')
+  await counts('1 / 1')
+  await write(application, '{Tab}ripe{Enter}')
+  await counts('0 / 0')
+  expect(await save(application)).toContain('The ripe pear.!')
 })
