@@ -51,49 +51,45 @@ function readTree(folder = root, tree = new Map([[root, 'folder']])): Map<string
 }
 const sorted = (tree: Map<string, string>) => [...tree].map(([path, kind]) => `${path} ${kind}`).sort()
 
-it.each([false, true])(
-  'knows the tree after any changes (polling: %s)',
-  async (usePolling) => {
-    let seed = 11
-    const random = (limit: number): number => {
-      seed = (seed * 48271) % 2147483647
-      return seed % limit
+it.each([false, true])('knows the tree after any changes (polling: %s)', async (usePolling) => {
+  let seed = 11
+  const random = (limit: number): number => {
+    seed = (seed * 48271) % 2147483647
+    return seed % limit
+  }
+  const folders = () => [...readTree()].flatMap(([path, kind]) => (kind === 'folder' ? [path] : []))
+  const any = <Item>(items: Item[]): Item => items[random(items.length)]!
+  const attempts = [
+    () => mkdirSync(join(any(folders()), `d${random(4)}`)),
+    () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
+    () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
+    () => writeFileSync(join(any(folders()), 'image.png'), ''),
+    () => renameSync(any([...readTree().keys()]), join(any(folders()), `${any(['d', 'm'])}${random(4)}.md`)),
+    () => rmSync(any([...readTree().keys()].filter((path) => path !== root)), { recursive: true }),
+  ]
+  const change = () => {
+    try {
+      any(attempts)()
+    } catch {
+      // The name is taken, or the folder would move into itself.
     }
-    const folders = () => [...readTree()].flatMap(([path, kind]) => (kind === 'folder' ? [path] : []))
-    const any = <Item>(items: Item[]): Item => items[random(items.length)]!
-    const attempts = [
-      () => mkdirSync(join(any(folders()), `d${random(4)}`)),
-      () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
-      () => writeFileSync(join(any(folders()), `n${random(5)}.md`), 'x'.repeat(random(9))),
-      () => writeFileSync(join(any(folders()), 'image.png'), ''),
-      () => renameSync(any([...readTree().keys()]), join(any(folders()), `${any(['d', 'm'])}${random(4)}.md`)),
-      () => rmSync(any([...readTree().keys()].filter((path) => path !== root)), { recursive: true }),
-    ]
-    const change = () => {
-      try {
-        any(attempts)()
-      } catch {
-        // The name is taken, or the folder would move into itself.
-      }
-    }
-    for (let count = 0; count < 40; count++) change()
-    const { known, faults, ready } = follow(usePolling)
+  }
+  for (let count = 0; count < 40; count++) change()
+  const { known, faults, ready } = follow(usePolling)
+  for (let count = 0; count < 60; count++) {
+    change()
+    if (count % 3 === 0) await delay(random(20))
+  }
+  await ready
+  for (let round = 0; round < 4; round++) {
     for (let count = 0; count < 60; count++) {
       change()
-      if (count % 3 === 0) await delay(random(20))
+      if (count % 7 === 0) await delay(random(90))
     }
-    await ready
-    for (let round = 0; round < 4; round++) {
-      for (let count = 0; count < 60; count++) {
-        change()
-        if (count % 7 === 0) await delay(random(90))
-      }
-      await expect.poll(() => sorted(known), { timeout: 15_000 }).toEqual(sorted(readTree()))
-    }
-    expect(faults).toEqual([])
-  },
-  60_000,
-)
+    await expect.poll(() => sorted(known)).toEqual(sorted(readTree()))
+  }
+  expect(faults).toEqual([])
+})
 
 it('reports a replaced file as changed, and is not led astray by links', async () => {
   mkdirSync(join(root, 'sub'))

@@ -75,7 +75,7 @@ const shown = () =>
     return [editor.openedRootDirectory.replace(root, ''), ...tabs.map((path) => path.replace(root, '')).sort()]
   })
 /** Documents are read while the test goes on. */
-const expectShown = (windows: string[][]) => vi.waitFor(() => expect(shown()).toEqual(windows), { timeout: 10_000 })
+const expectShown = (windows: string[][]) => expect.poll(shown).toEqual(windows)
 const isFront = (index: number) =>
   accessor.windowManager.getActiveEditor() === accessor.windowManager.getEditors()[index]
 
@@ -110,7 +110,7 @@ describe('a start', () => {
       preferences: { startUpAction: 'restoreAll' },
       states: [state, { ...state, project: { rootDirectory: at('q') } }],
     })
-    await vi.waitFor(() => expect(shown().sort()).toEqual([[''], ['/q']]))
+    await expect.poll(() => shown().sort()).toEqual([[''], ['/q']])
   })
 
   it('follows the dark mode of the system before the first window opens', async () => {
@@ -163,7 +163,7 @@ describe('the window manager', () => {
     await start([])
     const { emitInternal } = await import('../../src/main/internalChannels')
     emitInternal('app-create-settings-window', 'theme')
-    await vi.waitFor(() => expect(accessor.windowManager.windowCount).toBe(2))
+    await expect.poll(() => accessor.windowManager.windowCount).toBe(2)
     const before = desktop.windows.map((win) => win.received('ov::user-preference').length)
     emitInternal('set-user-preference', { titleBarStyle: 'native', zoom: 1.5 })
     expect(desktop.windows.map((win, at) => win.received('ov::user-preference').slice(before[at]))).toEqual([
@@ -172,7 +172,7 @@ describe('the window manager', () => {
     ])
     expect(isFront(0)).toBe(true)
     emitInternal('app-create-settings-window', 'image')
-    await vi.waitFor(() => expect(desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']]))
+    await expect.poll(() => desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']])
     expect(desktop.windows).toHaveLength(2)
   })
 

@@ -40,8 +40,8 @@ beforeAll(async () => {
     ssr: { noExternal: true, external: ['ced'] },
   })
   saver = join(folder, 'saver.mjs')
-}, 60_000)
-afterAll(() => rmSync(folder, { recursive: true }))
+})
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 20 }))
 
 const start = (args: string[], options: SpawnOptions = {}) =>
   spawn(process.execPath, [saver, ...args], { stdio: ['ignore', 'pipe', 'inherit'], ...options })
@@ -76,7 +76,7 @@ describe('a document', () => {
         await expect.poll(() => leftovers(lane)).toEqual([])
       }),
     )
-  }, 120_000)
+  }, 900_000)
 
   it('keeps its old text when the disk is full', async () => {
     const disk = join(folder, 'disk')

@@ -38,7 +38,7 @@ const isClosed = (win: FakeWin): boolean => closings.includes(String(win.sent.at
 async function search(...args: Parameters<typeof request>) {
   const win = openWindow()
   expect(await receive(win, 'ov::rg::start', request(...args))).toBe(true)
-  await expect.poll(() => isClosed(win), { timeout: 5000 }).toBe(true)
+  await expect.poll(() => isClosed(win)).toBe(true)
   const channels = win.sent.map(([channel]) => String(channel).slice('ov::rg::'.length))
   const results = win.sent.flatMap(([channel, message]) =>
     channel === 'ov::rg::match' ? [(message as { payload: SearchFileResult | string }).payload] : [],

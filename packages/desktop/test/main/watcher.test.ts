@@ -1,8 +1,10 @@
 /** Real files and the real watching library: what a window's page is told, and what it is not. */
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import type { FSWatcher } from 'chokidar'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Preferences } from '../../src/common/preferences'
 import type { WatcherChange } from '../../src/common/records'
@@ -13,7 +15,20 @@ import { type FakeWin, openWindow } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
-/** A change is reported a second after it; this is long enough to know that none comes. */
+/** The library's watches of open documents, and when they notice the first change. */
+const library = vi.hoisted(() => ({ watches: [] as FSWatcher[], ready: [] as Promise<unknown>[] }))
+vi.mock('chokidar', async (importOriginal) => {
+  const original = await importOriginal<typeof import('chokidar')>()
+  const watch: typeof original.watch = (...args) => {
+    const begun = original.watch(...args)
+    library.watches.push(begun)
+    library.ready.push(once(begun, 'ready'))
+    return begun
+  }
+  return { ...original, watch }
+})
+
+/** A change is reported a second after it; when none has come by then, none will. */
 const LONG_ENOUGH = 1600
 
 let folder: string
@@ -26,12 +41,16 @@ beforeEach(() => {
 })
 afterEach(() => {
   watcher.close()
+  library.watches.length = 0
+  library.ready.length = 0
   rmSync(folder, { recursive: true })
 })
 
+/** Comes with all its text at once: a reader that is quick would else find it empty. */
 const file = (name: string, text = 'text\n'): string => {
   const path = join(folder, name)
-  writeFileSync(path, text)
+  writeFileSync(`${folder}-new`, text)
+  renameSync(`${folder}-new`, path)
   return path
 }
 /** Writes a new file and puts it in the place of the old one, as many programs do. */
@@ -45,7 +64,12 @@ const reports = (win: FakeWin): string[] =>
     const text = 'data' in about ? `: ${about.data?.markdown.trim()}` : ''
     return `${channel === 'ov::update-file' ? '' : 'tree '}${type} ${about.pathname.slice(folder.length + 1)}${text}`
   })
-const settle = () => delay(300)
+const settle = () => Promise.all(library.ready)
+/** These, and no more. */
+const expectReports = async (win: FakeWin, expected: string[]) => {
+  await delay(LONG_ENOUGH)
+  await expect.poll(() => reports(win)).toEqual(expected)
+}
 
 it('an open document: changes of others, in whatever way they write', async () => {
   const path = file('open.md')
@@ -62,9 +86,8 @@ it('an open document: changes of others, in whatever way they write', async () =
   ] as const) {
     change()
     expected.push(report)
-    await delay(LONG_ENOUGH)
-    expect(reports(first)).toEqual(expected)
-    expect(reports(second)).toEqual(expected)
+    await expectReports(first, expected)
+    await expect.poll(() => reports(second)).toEqual(expected)
   }
 })
 
@@ -75,10 +98,10 @@ it('an open document whose folder comes later than its watch', async () => {
   await delay(2 * LONG_ENOUGH)
   mkdirSync(join(folder, 'later'))
   writeFileSync(path, 'there')
-  await expect.poll(() => reports(win), { timeout: 10_000 }).toEqual(['add later/open.md: there'])
+  await expect.poll(() => reports(win)).toEqual(['add later/open.md: there'])
   writeFileSync(path, 'changed')
-  await expect.poll(() => reports(win).at(-1), { timeout: 10_000 }).toBe('change later/open.md: changed')
-}, 30_000)
+  await expect.poll(() => reports(win).at(-1)).toBe('change later/open.md: changed')
+})
 
 it('a save of the window itself is no change, but a formatter right after it is', async () => {
   const path = file('saved.md')
@@ -92,14 +115,12 @@ it('a save of the window itself is no change, but a formatter right after it is'
   await save('one')
   await delay(200)
   await save('two')
-  await delay(LONG_ENOUGH)
-  expect(reports(saving)).toEqual([])
-  expect(reports(other)).toEqual(['change saved.md: two'])
+  await expect.poll(() => reports(other).at(-1)).toBe('change saved.md: two')
+  await expectReports(saving, [])
 
   await save('three')
   writeFileSync(path, 'THREE')
-  await delay(LONG_ENOUGH)
-  expect(reports(saving)).toEqual(['change saved.md: THREE'])
+  await expectReports(saving, ['change saved.md: THREE'])
 })
 
 it('a folder: first what it holds, then every change at once', async () => {
@@ -116,7 +137,6 @@ it('a folder: first what it holds, then every change at once', async () => {
   await expect
     .poll(() => reports(win).sort())
     .toEqual(['tree add notes/inside.md', 'tree add old.md', 'tree addDir ', 'tree addDir notes'])
-  await settle()
   win.sent.length = 0
   file('new.md', 'fresh')
   file('list.txt', 'list')
@@ -139,13 +159,13 @@ it('says nothing after its end, not even when it was about to watch a replaced f
   await settle()
   watcher.unwatch(win, path, 'file')
   replace(path, 'seen by the second watch')
-  await delay(LONG_ENOUGH)
-  expect(reports(win)).toHaveLength(1)
+  const expected = ['change closed.md: seen by the second watch']
+  await expectReports(win, expected)
+  const noticed = once(library.watches.at(-1)!, 'raw')
   replace(path, 'not seen')
-  await delay(50)
+  await noticed
   watcher.unwatchByWindowId(win.id)
   await delay(200)
   writeFileSync(path, 'not seen either')
-  await delay(LONG_ENOUGH)
-  expect(reports(win)).toHaveLength(1)
+  await expectReports(win, expected)
 })
