@@ -2,6 +2,9 @@
  * The lines of a text beside those that the writer writes for its document: which stand for which, and how a line of
  * the writer's looks in the layout of the text.
  */
+
+import { inCellsOf, isRule, isSameRow } from './givenRows'
+
 export interface ISourceLine {
   text: string
   /** The empty lines before it. */
@@ -15,6 +18,8 @@ export interface ILine {
   gap: string
   written: string
   writtenGap: string
+  /** In a table whose columns are not aligned as the writer does it. */
+  keepsCells?: boolean
 }
 
 /** Of such lines consists the space between the blocks of a quote. */
@@ -58,26 +63,26 @@ function prefixOf(line: string): IPrefix {
 
 const marks = (indent: string) => indent.replace(/[ \t]+/g, '')
 
-/** The text behind the prefix without the spaces that say nothing. */
+/** The text behind the prefix without the signs and spaces that say nothing. */
 function words(rest: string): string {
   const text = rest.trimEnd()
   // The writer picks another mark for a break where the given one could be taken for something else.
   if (/^([-*_])(?:[ \t]*\1){2,}$/.test(text)) return '---'
+  if (/^#{1,6}(?:[ \t]|$)/.test(text)) return text.replace(/[ \t]+#+$/, '').replace(/[ \t]+/, ' ')
   // A closing fence may be longer than the opening one.
   if (/^(?:`{3,}|~{3,})$/.test(text)) return text.slice(0, 3)
   return text.replace(/^(?:`{3,}|~{3,}|>)[ \t]+/, (mark) => mark.trimEnd())
 }
 
-/** Whether two lines say the same with the same signs. */
+/** Whether two lines say the same. */
 function isSameLine(given: string, written: string): boolean {
   if (given === written) return true
   const one = prefixOf(given)
   const other = prefixOf(written)
-  if (one.marker !== other.marker || one.box !== other.box) return false
+  if (one.marker !== other.marker || one.box.toLowerCase() !== other.box) return false
   // A line that only continues a paragraph need not repeat the marks of the quotes around it.
   if (!marks(other.indent).startsWith(marks(one.indent))) return false
-  if (one.rest === other.rest) return true
-  if (/^#{1,6}(?:[ \t]|$)/.test(other.rest)) return false
+  if (one.rest === other.rest || isSameRow(one.rest, other.rest)) return true
   return words(one.rest) === words(other.rest)
 }
 
@@ -135,11 +140,12 @@ function nextMeeting(
 /** What the writer writes, in the columns of a line that it writes in the same ones. */
 function inColumnsOf(model: ILine, written: string): string | null {
   if (model.text === null) return null
-  if (model.text === model.written) return written
+  if (model.text === model.written && !model.keepsCells) return written
   const own = prefixOf(model.text)
   const usual = prefixOf(model.written)
   const line = prefixOf(written)
   if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
+  if (model.keepsCells) line.rest = inCellsOf(own.rest, usual.rest, line.rest) ?? line.rest
   return marks(line.indent).startsWith(marks(own.indent)) ? joined(own.indent, line, usual, own) : null
 }
 
@@ -191,23 +197,38 @@ export function placesIn(
 /** A line after an edit. `own` is what stood in its place. */
 export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
+  if (own?.keepsCells) line.keepsCells = true
   if (own?.written === text) line.text = own.text
   else line.text = (own && inColumnsOf(own, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
   return line
 }
 
 const ADDED_FENCE = /^[ \t>]*`{3,}$/
-const countLines = (gap: string) => gap.split('\n').length - 1
 
 export function layOut(given: readonly ISourceLine[], written: readonly ISourceLine[]): ILine[] {
   const pairs = pair(given, written)
-  return written.map(({ text, gap }, index) => {
+  const lines = written.map(({ text, gap }, index) => {
     const own = pairs[index]
     const line: ILine = { text, gap, written: text, writtenGap: gap }
     if (own === null && ADDED_FENCE.test(text)) line.text = null
     if (!own) return line
     line.text = isSameLine(own.text, text) ? own.text : (inColumnsOf({ ...line, text: own.text }, text) ?? text)
-    if (countLines(own.gap) <= Math.max(countLines(gap), 1)) line.gap = own.gap
+    line.gap = own.gap
     return line
   })
+  markTables(lines)
+  return lines
+}
+
+/** Tables in which only the line under the header looks otherwise are aligned all the same. */
+function markTables(lines: readonly ILine[]): void {
+  for (let rule = 1; rule < lines.length; rule++) {
+    if (!isRule(prefixOf(lines[rule]!.written).rest)) continue
+    let end = rule + 1
+    while (lines[end]?.writtenGap === '' && prefixOf(lines[end]!.written).rest.startsWith('|')) end += 1
+    const table = lines.slice(rule - 1, end)
+    if (table.some(({ text, written }, index) => index !== 1 && text !== written))
+      for (const line of table) line.keepsCells = true
+    rule = end
+  }
 }

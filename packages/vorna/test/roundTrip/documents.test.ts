@@ -53,16 +53,12 @@ test.each(DOCUMENTS)('%s comes back whole', (path) => {
   expect(write(read(again, GFM))).toBe(again)
 })
 
-/** All that may look otherwise in a saved file, apart from what was edited. */
-const RULES: Array<[reason: string, pattern: RegExp, replacement: string]> = [
-  ['several empty lines between two blocks become one', /\n(?:[ \t]*\n)+/g, '\n'],
-  ['columns of tables are aligned', /^ *\|?.*\|.*$/gm, '|'],
-  ['code stands between backticks', /^( *)~~~+/gm, '$1```'],
-  ['items are numbered one after another', /^( *)\d+\./gm, '$11.'],
-  ['headings have one space behind their marks, and no marks at their end', /^(#+) +(.*?)[ #]*$/gm, '$1 $2'],
-]
+/** All that may look otherwise in a saved file, apart from what was edited: the numbers of lists and tilde fences. */
 const withoutForm = (markdown: string) =>
-  RULES.reduce((text, [, pattern, replacement]) => text.replace(pattern, replacement), markdown).trim()
+  markdown
+    .replace(/^([ >]*)\d+(?=[.)] )/gm, '$11')
+    .replace(/^( *)~~~+/gm, '$1```')
+    .trimEnd()
 
 test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
   const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')

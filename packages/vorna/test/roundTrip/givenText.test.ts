@@ -26,6 +26,11 @@ const LAYOUTS = [
   '[^1]: One word.\n[^2]: Two.\n\n[a]: /a\n\n[b]: /b\n',
   '-\n\n    code right after a list\n\nword\n',
   '---\nlayout: post\n---\nThe word right under what other programs take for front matter.\n',
+  '#  Title  #\nA word\n## ##\n * [X] a\n * b\n',
+  '# Title\n\n\n\nSeveral empty lines\n\n\n- word\n\n\n\n- b\n',
+  'A word.\n\n|a|b|\n|-|:-:|\n|`c||d`|text that no column shows|\ne | f\n',
+  '|a|bcd|\n|-|-|\n|word|x|\n|y||\n',
+  '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
 ]
 
 test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
@@ -41,10 +46,6 @@ test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
 test.each([
   ['tilde fences', '# A\nb\n\n~~~js\nx\n~~~\n', '# A\nb\n\n```js\nx\n```\n'],
   ['numbers', '# A\nb\n\n1. x\n1. y\n', '# A\nb\n\n1. x\n2. y\n'],
-  ['tables', '# A\nb\n\n|x|\n|-|\n|y|\n', '# A\nb\n\n| x   |\n| --- |\n| y   |\n'],
-  ['headings', '#  A  #\nb\n', '# A\nb\n'],
-  ['empty lines', '# A\nb\n\n\n\nc\n', '# A\nb\n\nc\n'],
-  ['ticks', ' * [X] a\n * b\n', ' * [x] a\n * b\n'],
 ])('the writer has its way with %s', (_name, markdown, expected) => {
   expect(given(markdown).text).toBe(expected)
 })

@@ -1,0 +1,56 @@
+/** Rows of tables in the widths that their author gave them, with the cells that no column shows. */
+import { stringWidth } from './tableToMarkdown'
+
+/** A bar that no backslash escapes. */
+const BAR = /(?<=(?:^|[^\\])(?:\\\\)*)\|/
+const RULE = /^\|(?:[ :]-{3,}[ :]\|)+$/
+
+/** Of the writer's rows, which have a bar at both ends. */
+const cellsOf = (written: string) =>
+  written
+    .split(BAR)
+    .slice(1, -1)
+    .map((cell) => cell.trim())
+
+/** The line under the header says nothing but where text stands in its columns. */
+export const isRule = (written: string) => RULE.test(written)
+const alignOf = (cell: string) => cell.replace(/-+/, '-')
+
+function sameCell(written: string): (one: string, other: string) => boolean {
+  return isRule(written) ? (one, other) => alignOf(one) === alignOf(other) : (one, other) => one === other
+}
+
+/** Whether a line has the cells that the writer writes. Those beyond the last column show nowhere. */
+export function isSameRow(given: string, written: string): boolean {
+  if (!written.startsWith('|')) return false
+  const own = given.split(BAR).slice(given.startsWith('|') ? 1 : 0)
+  const isSame = sameCell(written)
+  return cellsOf(written).every((cell, index) => isSame(cell, own[index]?.trim() ?? ''))
+}
+
+/** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
+export function inCellsOf(given: string, before: string, written: string): string | null {
+  const usual = cellsOf(before)
+  const cells = cellsOf(written)
+  if (usual.length !== cells.length) return null
+  const parts = given.split(BAR)
+  const first = given.startsWith('|') ? 1 : 0
+  const isSame = sameCell(written)
+  for (const [index, cell] of cells.entries()) {
+    if (isSame(cell, usual[index]!)) continue
+    const part = parts[first + index]
+    // A row may end before the last column.
+    if (part === undefined || (!part.trim() && first + index === parts.length - 1)) return null
+    parts[first + index] = inWidthOf(part, cell)
+  }
+  return parts.join('|')
+}
+
+function inWidthOf(part: string, cell: string): string {
+  const old = part.trim()
+  if (!old) return ` ${cell} `.padEnd(part.length)
+  const start = part.slice(0, part.indexOf(old))
+  const end = part.slice(start.length + old.length)
+  if (end.length < 2) return start + cell + end
+  return start + cell + ' '.repeat(Math.max(end.length + stringWidth(old) - stringWidth(cell), 1))
+}
