@@ -63,6 +63,23 @@ test.each([
   expect([await usable('Paragraph'), await usable('Format')]).toEqual([usableKinds, usableFormats])
 })
 
+test('leave the document alone under a dialog', async () => {
+  await application.click('[contenteditable] p')
+  const before = await application.shownText()
+  const isDialogShown = () => application.evaluate("document.activeElement.closest('[aria-modal]') !== null")
+  await application.choose(['Help', 'About'])
+  await application.until(isDialogShown)
+  await application.choose(['Edit', 'Delete Paragraph'])
+  await application.choose(['Paragraph', 'Heading 1'])
+  await application.press('Escape')
+  await application.until(async () => !(await isDialogShown()))
+  // What is chosen now comes after what was chosen then.
+  await application.choose(['Edit', 'Duplicate'])
+  await application.until(async () => (await application.shownText()) !== before)
+  await application.press('Ctrl+Z')
+  await application.until(async () => (await application.shownText()) === before)
+})
+
 test('act on their own window, and are checked after what stands there', async () => {
   await runLauncher({ args: ['--new-window', at('plain.md')], userData: at('data') })
   await application.until(async () => (await application.windows()).length === 2)

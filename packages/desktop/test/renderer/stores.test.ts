@@ -300,6 +300,10 @@ describe('the open folder', () => {
 })
 
 describe('texts', () => {
+  const documentElement = { lang: 'en' }
+  beforeEach(() => void vi.stubGlobal('document', { documentElement }))
+  afterEach(() => void vi.unstubAllGlobals())
+
   test('English fills what a language lacks, and one load serves two calls', async () => {
     const load = vi.fn(() => ({ common: { ok: 'Gut' } }))
     openWindow()
@@ -320,7 +324,7 @@ describe('texts', () => {
     tables.ko?.()
     tables.ja?.()
     await Promise.all(loads)
-    expect(locale.value).toBe('ko')
+    expect([locale.value, documentElement.lang]).toEqual(['ko', 'ko'])
     await setLanguage('en')
     expect(t('store.editor.errorWhileSaving', { msg: '$& {msg}' })).toBe('There was an error while saving: $& {msg}')
   })

@@ -57,7 +57,10 @@ export async function setLanguage(language: string): Promise<void> {
       console.info(`🌐 Loaded and set new locale: ${language}`)
     }
   }
-  if (wanted === language) locale.value = language
+  if (wanted !== language) return
+  locale.value = language
+  // Japanese and Chinese write the same characters in different shapes.
+  document.documentElement.lang = language
 }
 
 /** Makes `$t` known to every view; it follows the language. */

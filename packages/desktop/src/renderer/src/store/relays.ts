@@ -13,6 +13,16 @@ const show = (options: NotificationOptions): void => {
   notification.notify(options).catch(() => {})
 }
 
+/** What a text field does for itself. */
+const FIELD_ACTIONS: readonly EditAction[] = ['undo', 'redo', 'selectAll', 'pasteAsPlainText']
+
+/** Keys and menus stay alive while a dialog of the page is open; the document under it must not follow them. */
+function isMeantForDialog(type?: EditAction): boolean {
+  const { activeElement } = document
+  if (!activeElement?.closest('[aria-modal="true"]')) return false
+  return !(type && FIELD_ACTIONS.includes(type) && activeElement.matches('input, textarea'))
+}
+
 export const useListenForMainStore = defineStore('listenForMain', {
   actions: {
     EDITOR_EDIT_ACTION(type: EditAction) {
@@ -20,7 +30,7 @@ export const useListenForMainStore = defineStore('listenForMain', {
       bus.emit(type, type)
     },
     LISTEN_FOR_EDIT() {
-      ipc.on('ov::editor-edit-action', (_event, type) => this.EDITOR_EDIT_ACTION(type))
+      ipc.on('ov::editor-edit-action', (_event, type) => isMeantForDialog(type) || this.EDITOR_EDIT_ACTION(type))
       bus.on('ov::editor-edit-action', (type) => this.EDITOR_EDIT_ACTION(type))
     },
     LISTEN_FOR_SHOW_DIALOG() {
@@ -28,9 +38,9 @@ export const useListenForMainStore = defineStore('listenForMain', {
       ipc.on('ov::show-export-dialog', (_event, type) => bus.emit('showExportDialog', type))
     },
     LISTEN_FOR_PARAGRAPH_INLINE_STYLE() {
-      ipc.on('ov::editor-paragraph-action', (_event, { type }) => bus.emit('paragraph', type))
-      ipc.on('ov::editor-format-action', (_event, { type }) => bus.emit('format', type))
-      ipc.on('ov::editor-review-action', (_event, { action }) => bus.emit('review', action))
+      ipc.on('ov::editor-paragraph-action', (_event, { type }) => isMeantForDialog() || bus.emit('paragraph', type))
+      ipc.on('ov::editor-format-action', (_event, { type }) => isMeantForDialog() || bus.emit('format', type))
+      ipc.on('ov::editor-review-action', (_event, { action }) => isMeantForDialog() || bus.emit('review', action))
     },
   },
 })

@@ -139,8 +139,8 @@ export function createSaving(
     flushActiveEditor()
     bus.emit('rename')
   }
-  function RENAME(newFilename: string): void {
-    const tab = currentFile.value
+  /** Another tab may have come to the front while the name was typed. */
+  function RENAME(newFilename: string, tab = currentFile.value): void {
     if (!tab || tab.filename === newFilename) return
     const { id, pathname } = tab
     ipc.send('ov::rename', { id, pathname, newPathname: path.join(path.dirname(pathname), newFilename) })
