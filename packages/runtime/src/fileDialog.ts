@@ -1,7 +1,7 @@
 /** The system's own file dialogs, through the small programs that offer them to others. */
 import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { findProgram, type Outcome, run } from './programs'
 import type { FileFilter, OpenOptions, SaveOptions } from './types'
 
@@ -142,12 +142,13 @@ async function askWindows({ kind, title, start, filters, multiple }: FileQuestio
   return readPaths(outcome, '|')
 }
 
-/** The folder that exists, and the name of a file in it that need not. */
+/** A folder that exists, and the name of a file that need not. The folder asked for may be gone, or not be made yet. */
 export function splitStart(start: string): [folder: string, name: string] {
-  if (isFolder(start)) return [start, '']
-  const at = Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'))
-  const folder = at <= 0 ? start.slice(0, at + 1) : start.slice(0, at)
-  return isFolder(folder) ? [folder, start.slice(at + 1)] : [process.cwd(), start.slice(at + 1)]
+  const path = resolve(start)
+  if (isFolder(path)) return [path, '']
+  let folder = dirname(path)
+  while (!isFolder(folder) && dirname(folder) !== folder) folder = dirname(folder)
+  return [folder, basename(path)]
 }
 
 /** Null when this system has none, or none that works here. */

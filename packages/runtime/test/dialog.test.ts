@@ -101,6 +101,12 @@ test('saving over a file asks first', async () => {
   expect(await kept).toBe(join(folder, 'fresh.md'))
 })
 
+test('a file meant for a folder that is gone is offered in the nearest one that is there', async () => {
+  const saved = started.runtime.dialog.save(win, { defaultPath: join(folder, 'gone', 'too', 'new.md') })
+  await clickDrawn(win, 'Save')
+  expect(await saved).toBe(join(folder, 'new.md'))
+})
+
 test('tests answer in place of the user', async () => {
   const { dialog } = started.runtime
   dialog.answer = (kind) =>
