@@ -175,7 +175,7 @@ export class Browser {
   async close(): Promise<void> {
     const process = this.#current
     if (!process) return
-    const exited = new Promise((resolve) => process.child.once('exit', resolve))
+    const exited = new Promise((resolve) => process.child.once('exit', () => setImmediate(resolve)))
     process.pipe.send('Browser.close').catch(() => {
       // It is ending already.
     })
@@ -208,14 +208,16 @@ export class Browser {
       child.kill()
     }
     child.on('error', (error) => failed(new Error(`${this.options.path} could not be started: ${error.message}`)))
-    child.on('exit', (code) => {
+    const exited = (code: number | null) => {
       pipe.close()
       if (this.#current === process) {
         this.#current = null
         this.ended()
       } else if (code !== 0)
         failed(new Error(`${this.options.path} ended with code ${code} before it opened a window.`))
-    })
+    }
+    // Its last words may still lie in the pipe: that the user closed the window, which else would count as lost.
+    child.on('exit', (code) => setImmediate(exited, code))
     pipe.on('Target.attachedToTarget', (params) => this.#attached(process, params))
     pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
       pipe.endSession(sessionId)

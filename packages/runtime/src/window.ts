@@ -470,14 +470,16 @@ export class PageWindow extends EventEmitter implements Win {
 
   async destroy(): Promise<void> {
     if (this.isDestroyed) return
-    const closed = new Promise((resolve) => this.once('closed', resolve))
-    await this.session.browser.send('Target.closeTarget', { targetId: this.targetId })
-    await closed
+    const closed = new Promise((resolve) => this.once('closed', resolve).once('lost', resolve))
+    // With its last window the browser ends, maybe before it answers.
+    await this.session.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(ignoreGone)
+    if (!this.isDestroyed) await closed
   }
 
   /** The browser has gone and the window with it: nobody asked for that, so no `closed`. */
   lost(): void {
     this.#end()
+    this.emit('lost')
     this.removeAllListeners()
   }
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once as heard } from 'node:events'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser, type Win } from '../src'
 import { findProgram, run } from '../src/programs'
 import { asPage, clickDrawn, drawnText, evaluate, waitFor } from '../src/testing'
@@ -12,11 +12,14 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   let started: Started
   let endDisplay: () => Promise<void>
   let win: Win
+  const bounds = { x: 100, y: 80, width: 640, height: 480 }
 
   beforeAll(async () => {
     endDisplay = await startDisplay()
-    started = await start({ headless: false, firstWindow: { x: 100, y: 80, width: 640, height: 480 } })
-    win = await started.open({ x: 100, y: 80, width: 640, height: 480 })
+    started = await start({ headless: false, firstWindow: bounds })
+  })
+  beforeEach(async (test) => {
+    win = await started.share(win, test, bounds)
   })
 
   afterAll(async () => {
@@ -25,7 +28,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   })
 
   test('each window has its place, its state and the focus in turn', async () => {
-    await expect.poll(() => win.getBounds()).toEqual({ x: 100, y: 80, width: 640, height: 480 })
+    await expect.poll(() => win.getBounds()).toEqual(bounds)
     for (const state of ['maximized', 'fullscreen', 'minimized', 'normal'] as const) {
       await win.setState(state)
       await waitFor(async () => (await win.getBounds()) && win.state === state)
