@@ -33,10 +33,16 @@ describe('a diagram', () => {
     ['vega-lite', '{"a": ', /JSON/],
     ['sequence', 'a b c', /line 1/],
     ['flowchart', 'a=>start: A\nb(yes)->a', /Line 2: "b"/],
+    ['flowchart', 'a=>start: A\nb=>end:B\na->b', /Line 2: expected/],
+    ['flowchart', 'a=>start: A', /Nothing is connected/],
   ])('%s tells what is wrong', async (language, source, message) => {
     const preview = previewOf(mount(fence(language, source)))
     await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)
     expect(preview.textContent).toContain('< Invalid Diagram Code >')
+  })
+
+  test('is announced before it is there, and never called empty', () => {
+    expect(previewOf(mount(fence('mermaid', SOURCES.mermaid))).textContent).toBe('Loading...')
   })
 
   test('follows its source: the last one wins, also when there is none', async () => {

@@ -74,8 +74,8 @@ async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, s
       const { parse } = await loadRenderer(type)
       try {
         return parse(code).drawSVG(stage, {})
-      } catch (error) {
-        throw findUnknownStep(code) ?? error
+      } catch {
+        throw findFlowchartError(code)
       }
     }
     case 'sequence':
@@ -85,16 +85,23 @@ async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, s
   }
 }
 
+const FLOWCHART_STEP =
+  /=>(?:start|end|operation|inputoutput|input|output|subroutine|condition|parallel)(?=: |:[$>]|\s*$)/
+
 /** The flowchart renderer only says that something is undefined. */
-function findUnknownStep(code: string): Error | null {
-  const known = new Set(Array.from(code.matchAll(/^\s*([^\s=]+)\s*=>/gm), ([, name]) => name))
+function findFlowchartError(code: string): Error {
+  const known = new Set(Array.from(code.matchAll(/^\s*([^\s=(]+)(?:\(.*\))?\s*=>/gm), ([, name]) => name))
   for (const [index, line] of code.split('\n').entries()) {
-    if (line.includes('=>')) continue
+    const at = `Line ${index + 1}:`
+    if (line.includes('=>')) {
+      if (!FLOWCHART_STEP.test(line)) return new Error(`${at} expected "name=>operation: Text"`)
+      continue
+    }
     const names = line.split('->').map((step) => step.replace(/\(.*/, '').trim())
     const unknown = names.find((name) => name && !known.has(name))
-    if (unknown) return new Error(`Line ${index + 1}: "${unknown}" is not defined`)
+    if (unknown) return new Error(`${at} "${unknown}" is not defined`)
   }
-  return null
+  return new Error('Nothing is connected: expected "name->name"')
 }
 
 /** The renderer's settings are one for the page, so each drawing waits for the one before it. */

@@ -56,6 +56,8 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   }
 
   protected override draw(): HTMLElement {
+    // First, so that a preview finds its source.
+    this.#ensureBuilt()
     const element = super.draw()
     if (this._active) element.classList.add(CLASS_NAMES.VN_ACTIVE)
     element.append(...this.attachments.map((node) => node.domNode), ...this.children.map((node) => node.domNode))
