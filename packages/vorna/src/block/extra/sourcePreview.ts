@@ -19,6 +19,10 @@ export abstract class SourcePreview extends TreeNode {
 
   protected override draw(): HTMLElement {
     const element = super.draw()
+    element.addEventListener('mousedown', (event) => {
+      // The right button would put the caret into the drawing, where no key does anything.
+      if (event.button === 2 && !isSelected(element)) this.openSource(event)
+    })
     this.update()
     return element
   }
@@ -50,4 +54,9 @@ export abstract class SourcePreview extends TreeNode {
     notice.textContent = text
     this.domNode.replaceChildren(notice)
   }
+}
+
+function isSelected(element: HTMLElement): boolean {
+  const selection = getSelection()
+  return selection?.type === 'Range' && selection.containsNode(element, true)
 }
