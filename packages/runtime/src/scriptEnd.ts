@@ -12,12 +12,20 @@ export class ScriptEnd {
   #objectId: string | null = null
   /** Grows with each document, so that what arrives for an old one is told apart. */
   #generation = 0
+  #lastNumber = 0
+  /** Messages on their way, by number: the script may not have read them yet. */
+  #unread = new Map<number, string>()
 
   constructor(
     private readonly session: Session,
     /** Gives the script's receiving object in its own world. */
     private readonly expression: string,
   ) {}
+
+  /** With their numbers, for a script that must not wait for them; it leaves out what it has read. */
+  get unread(): [number: number, message: string][] {
+    return [...this.#unread]
+  }
 
   post(message: string): void {
     if (this.#objectId === null) this.#queue.push(message)
@@ -29,6 +37,7 @@ export class ScriptEnd {
     this.#generation++
     this.#objectId = null
     this.isPresent = false
+    this.#unread.clear()
   }
 
   async connect(contextId: number): Promise<void> {
@@ -53,11 +62,13 @@ export class ScriptEnd {
   }
 
   #deliver(objectId: string, message: string): void {
+    const number = ++this.#lastNumber
+    this.#unread.set(number, message)
     this.session
       .send('Runtime.callFunctionOn', {
         objectId,
-        functionDeclaration: 'function (message) { this.receive(message) }',
-        arguments: [{ value: message }],
+        functionDeclaration: 'function (message, number) { this.receive(message, number) }',
+        arguments: [{ value: message }, { value: number }],
         silent: true,
       })
       .catch((error: unknown) => {
@@ -65,5 +76,6 @@ export class ScriptEnd {
         if (error instanceof Gone) return
         throw error
       })
+      .finally(() => this.#unread.delete(number))
   }
 }

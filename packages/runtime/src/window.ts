@@ -164,7 +164,7 @@ export class PageWindow extends EventEmitter implements Win {
       isOwnPage: (url) => url.startsWith(startUrl),
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
-        if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput))
+        if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
         if (!isInside(appFolder, this.#address)) throw new Error('Only pages of the application may ask.')
         const request = readSyncRequest(body)
         if (this.#received < request.after)

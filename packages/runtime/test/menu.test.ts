@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { KeyInput, Menu, MenuItem, Win } from '../src'
 import { acceleratorText } from '../src'
-import { click, clickDrawn, drawnItems, evaluate, hover, press, type, waitFor } from '../src/testing'
+import { asPage, click, clickDrawn, drawnItems, evaluate, hover, press, type, waitFor } from '../src/testing'
 import { type Started, start } from './harness'
 
 let started: Started
@@ -180,6 +180,27 @@ test('the application sees its keys first, the page the rest, the browser none',
   await press(win, 'Ctrl+s')
   expect(asked).toHaveLength(6)
   expect(started.runtime.windows).toHaveLength(1)
+})
+
+test('what a shortcut does comes before the key that was typed after it', async () => {
+  const stop = win.onKey(({ key, control }: KeyInput) => {
+    const isShortcut = control && key === 'k'
+    if (isShortcut) win.send('log', 'shortcut')
+    return isShortcut
+  })
+  await evaluate(win, `void (log.length = 0, window.onkeydown = ({ key }) => log.push([key]))`)
+  const send = (type: 'rawKeyDown' | 'keyUp', key: string, modifiers = 0) =>
+    asPage(win).session.send('Input.dispatchKeyEvent', {
+      type,
+      key,
+      windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+      modifiers,
+    })
+  // A typist does not wait until the page has dealt with a key.
+  await Promise.all([send('rawKeyDown', 'k', 2), send('rawKeyDown', 'x'), send('keyUp', 'x')])
+  await waitFor(() => evaluate(win, 'log.length === 2'))
+  expect(await evaluate(win, 'log')).toEqual([['shortcut'], ['x']])
+  stop()
 })
 
 test.runIf(process.platform === 'linux').each([

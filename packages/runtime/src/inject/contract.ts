@@ -40,13 +40,18 @@ export interface PageSetup {
 
 /** The page's end of the channel, as the main process holds it. */
 export interface PageEnd {
-  receive(message: string): void
+  receive(message: string, number: number): void
   files(id: number): File[]
 }
 
 export const PAGE_BINDING = '__rtPage'
 export const HOST_BINDING = '__rtHost'
 export const HOST_WORLD = 'runtime'
+/**
+ * Tells the page the messages that it has not read yet. A key that follows a shortcut is quicker than what the
+ * application says because of that shortcut: "Select All" would come after the letter that was to replace all.
+ */
+export const UNREAD_EVENT = 'runtime-unread'
 /** Requests to this address never reach a network: the main process answers them. */
 export const SYNC_URL = 'https://bridge.invalid/'
 

@@ -1,6 +1,6 @@
 /** Keys before the page sees them. */
 import type { KeyInput } from '../types'
-import { type FromHost, SYNC_URL } from './contract'
+import { type FromHost, SYNC_URL, UNREAD_EVENT } from './contract'
 
 const isMac = /^Mac/.test(navigator.platform)
 
@@ -89,7 +89,9 @@ function isStopped(event: KeyboardEvent): boolean {
   try {
     request.open('POST', `${SYNC_URL}key`, false)
     request.send(JSON.stringify(toInput(event)))
-    return request.responseText === 'true'
+    if (request.responseText === 'null') return false
+    dispatchEvent(new CustomEvent(UNREAD_EVENT, { detail: request.responseText }))
+    return true
   } catch (error) {
     console.error(`Shortcuts need ${SYNC_URL} among the page's connect-src:`, error)
     return false

@@ -5,7 +5,7 @@
  */
 import { PartWriter } from '../parts'
 import { decode, encode, fromWireError, type MainMessage, type PageMessage, type SyncAnswer } from '../wire'
-import { PAGE_BINDING, type PageEnd, type PageRuntime, type PageSetup, SYNC_URL } from './contract'
+import { PAGE_BINDING, type PageEnd, type PageRuntime, type PageSetup, SYNC_URL, UNREAD_EVENT } from './contract'
 
 type Listener = (...args: unknown[]) => void
 
@@ -30,6 +30,7 @@ function open(post: (message: string) => void): void {
   const paths = new WeakMap<File, string>()
   let lastId = 0
   let sent = 0
+  let lastRead = 0
 
   const parts = new PartWriter(post)
   addEventListener('pagehide', () => parts.flush())
@@ -154,8 +155,18 @@ function open(post: (message: string) => void): void {
     true,
   )
 
+  const read = (text: string, number: number): void => {
+    if (number <= lastRead) return
+    lastRead = number
+    receive(decode(text) as MainMessage)
+  }
+  addEventListener(UNREAD_EVENT, (event) => {
+    const unread = JSON.parse((event as CustomEvent<string>).detail) as [number, string][]
+    for (const [number, text] of unread) read(text, number)
+  })
+
   const end: PageEnd = {
-    receive: (text) => receive(decode(text) as MainMessage),
+    receive: read,
     files: (id) => waitingFiles.get(id)?.files ?? [],
   }
   Object.defineProperty(window, setup.key, { value: end, configurable: true, enumerable: false })
