@@ -53,6 +53,17 @@ async function readingPlace(application: Application): Promise<string> {
   return place
 }
 
+const hasFocus = (application: Application) =>
+  application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
+/** Back to the text as it was opened: what was typed is one step or several, as the machine was quick or slow. */
+async function undoAll(application: Application, isDone: (text: string) => boolean): Promise<void> {
+  await application.until(async () => {
+    if (isDone(await application.shownText())) return true
+    await application.press('Control+Z')
+    return false
+  })
+}
+
 it('keeps caret, undo steps and reading place of each tab', async () => {
   const application = await open({ 'one.md': book('one'), 'two.md': 'short' })
   await application.press('Control+End')
@@ -62,6 +73,7 @@ it('keeps caret, undo steps and reading place of each tab', async () => {
 
   await application.click(tab(2))
   await application.until(async () => (await application.shownText()) === 'short')
+  await hasFocus(application)
   await application.type('very')
   expect(await application.shownText()).toBe('veryshort')
 
@@ -69,17 +81,17 @@ it('keeps caret, undo steps and reading place of each tab', async () => {
   await application.until(async () => (await application.shownText()).includes('one'))
   // Within a line: what is drawn anew around the place may round differently.
   const numberOf = (text: string) => Number(/\d+/.exec(text)?.[0])
-  expect(Math.abs(numberOf(await readingPlace(application)) - numberOf(place))).toBeLessThanOrEqual(1)
+  await application.until(async () => Math.abs(numberOf(await readingPlace(application)) - numberOf(place)) <= 1)
+  await hasFocus(application)
   await application.type('!')
   await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one. typed!'))
-  await application.press('Control+Z')
-  await application.press('Control+Z')
-  await application.until(async () => (await application.shownText()).endsWith('Paragraph 399 of one.'))
+  await undoAll(application, (text) => text.endsWith('Paragraph 399 of one.'))
   await application.until(async () => !(await isMarkedUnsaved(application)))
 
   await application.press('Control+Tab')
-  await application.press('Control+Z')
-  await application.until(async () => (await application.shownText()) === 'short')
+  await application.until(async () => (await application.shownText()) === 'veryshort')
+  await hasFocus(application)
+  await undoAll(application, (text) => text === 'short')
 })
 
 it('carries text and caret into source mode and back, as one undo step', async () => {
@@ -133,10 +145,7 @@ it('gives a text back as it was after everything was undone, whatever the editor
   await application.press('Backspace')
   await application.press('Control+E')
   await application.until(async () => !(await isMarkedUnsaved(application)))
-  writeFileSync(at('table.md'), '')
-  await application.press('Control+S')
-  await application.until(async () => readFileSync(at('table.md'), 'utf8') !== '')
-  expect(readFileSync(at('table.md'), 'utf8')).toBe(text)
+  expect(await application.save(at('table.md'))).toBe(text)
 })
 
 it('copies, cuts and pastes a whole document by the keys of the menu', async () => {
@@ -160,6 +169,7 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
   const application = await open(Object.fromEntries(names.map((name) => [name, name])))
   const [first, second, third] = names
   await application.drag(tab(1), tab(2))
+  await application.until(async () => (await tabs(application))[0] === second)
   expect((await tabs(application)).slice(0, 3)).toEqual([second, first, third])
   await application.drag(tab(2), { x: 300, y: 300 })
   expect((await tabs(application)).slice(0, 3)).toEqual([second, first, third])
@@ -180,4 +190,20 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
   await application.press('Control+Tab')
   await application.until(async () => (await application.shownText()) === first)
   await application.until(isInView)
+})
+
+it('gives the keys back to the text when a rename onto another file is called off', async () => {
+  const application = await open({ 'one.md': 'one', 'two.md': 'two' })
+  const hasFocus = (selector: string) => () => application.evaluate(`document.activeElement.matches('${selector}')`)
+  await application.press('Control+End')
+  await application.choose(['File', 'Rename'])
+  await application.until(hasFocus('.rename-dialog input'))
+  await application.press('Control+A')
+  await application.type('two.md')
+  await application.press('Enter')
+  await application.choose(['Cancel'])
+  await application.until(hasFocus('.vn-editor'))
+  await application.type('!')
+  await application.until(async () => (await application.shownText()) === 'one!')
+  expect(readFileSync(at('two.md'), 'utf8')).toBe('two')
 })
