@@ -61,7 +61,7 @@ export class LineNumbers {
       : Array.from({ length: count }, (_, index) => (index * (bottom - top)) / count)
     // Letters begin below the top of their line.
     const end = bottom - top + (tops[0] ?? 0)
-    const heights = tops.map((start, index) => (tops[index + 1] ?? end) - start)
+    const heights = tops.map((start, index) => ((tops[index + 1] ?? end) - start) / element.currentCSSZoom)
     this.#heights.set(part, heights)
     return heights
   }

@@ -76,10 +76,11 @@ function drawGhost({ anchor, position }: IDropTarget) {
   const ghost = document.getElementById(GHOST_ID) ?? document.createElement('div')
   ghost.id = GHOST_ID
   const { left, top, width, height } = anchor.domNode.getBoundingClientRect()
-  ghost.style.width = `${width}px`
-  ghost.style.left = `${left}px`
-  ghost.style.top = `${position === 'up' ? top - GHOST_HEIGHT : top + height}px`
   if (!ghost.isConnected) document.body.append(ghost)
+  const zoom = ghost.currentCSSZoom
+  ghost.style.width = `${width / zoom}px`
+  ghost.style.left = `${left / zoom}px`
+  ghost.style.top = `${position === 'up' ? top / zoom - GHOST_HEIGHT : (top + height) / zoom}px`
 }
 
 function hideGhost() {

@@ -150,12 +150,12 @@ export function getRectsAfter(node: Node, offset: number): readonly DOMRect[] {
   return [...rest.getClientRects()]
 }
 
-/** The number of visual lines above and below the caret's line. */
+/** The number of visual lines above and below the caret's line. Styles tell lengths as they are before the zoom. */
 export function getCursorYOffset(paragraph: Element): { topOffset: number; bottomOffset: number } {
   const caret = getCursorCoords()
   if (!caret) return { topOffset: 0, bottomOffset: 0 }
   const { top, height } = paragraph.getBoundingClientRect()
-  const lineHeight = Number.parseFloat(getComputedStyle(paragraph).lineHeight)
+  const lineHeight = Number.parseFloat(getComputedStyle(paragraph).lineHeight) * paragraph.currentCSSZoom
   return {
     topOffset: Math.floor((caret.top - top) / lineHeight),
     bottomOffset: Math.round((top + height - lineHeight - caret.top) / lineHeight),

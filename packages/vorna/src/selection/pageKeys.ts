@@ -24,16 +24,18 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
   const direction = event.key === 'PageDown' ? 1 : -1
   const scroller = findScrollContainer(domNode)
   const window = scroller.getBoundingClientRect()
-  const lineHeight = Number.parseFloat(getComputedStyle(domNode).lineHeight)
-  const distance = scroller.clientHeight - OVERLAP * lineHeight
+  // Places in the window are zoomed, what styles and scroll positions tell is not.
+  const zoom = scroller.currentCSSZoom
+  const lineHeight = Number.parseFloat(getComputedStyle(domNode).lineHeight) * zoom
+  const distance = window.height - OVERLAP * lineHeight
   const before = scroller.scrollTop
-  scroller.scrollTop += direction * distance
-  const scrolled = Math.abs(scroller.scrollTop - before)
+  scroller.scrollTop += (direction * distance) / zoom
+  const scrolled = Math.abs(scroller.scrollTop - before) * zoom
   scrollPage.settle()
 
   // At either end of the document the caret goes the rest of the way by itself.
   const middle = caret.top + caret.height / 2 + direction * (distance - scrolled)
-  const y = Math.min(Math.max(middle, window.top + lineHeight), window.top + scroller.clientHeight - lineHeight)
+  const y = Math.min(Math.max(middle, window.top + lineHeight), window.bottom - lineHeight)
   const focus = endpointNear(domNode, caret.left, y)
   if (focus && event.shiftKey) selection.setSelection(live.anchor, focus)
   else focus?.block.setCursor(focus.offset, focus.offset, true)

@@ -21,7 +21,7 @@ export function getCursorY(): number | null {
 }
 
 function scrollBy(container: Element, distance: number, duration: number): void {
-  animatedScrollTo(container, container.scrollTop + distance, duration)
+  animatedScrollTo(container, container.scrollTop + distance / container.currentCSSZoom, duration)
 }
 
 function distanceFromStandard(container: Element, y: number): number {
@@ -63,6 +63,6 @@ export function followCaret({ domNode }: Vorna, change: ISelectionChange, isType
   const { top, bottom } = domNode.getBoundingClientRect()
   const highest = Math.max(CARET_MARGIN, top)
   const lowest = bottom - CARET_MARGIN
-  if (y > lowest) domNode.scrollTop += y - lowest
-  else if (y < highest) domNode.scrollTop += y - highest
+  const distance = y > lowest ? y - lowest : Math.min(0, y - highest)
+  if (distance !== 0) domNode.scrollTop += distance / domNode.currentCSSZoom
 }

@@ -123,7 +123,7 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
 export function replaceText(view: EditorView, markdown: string, container: HTMLElement): void {
   const old = textOf(view.state.doc)
   if (old === markdown) return
-  const first = view.lineBlockAtHeight(container.getBoundingClientRect().top - view.documentTop)
+  const first = view.lineBlockAtHeight((container.getBoundingClientRect().top - view.documentTop) / view.scaleY)
   const { head, tail } = commonEnds(old, markdown)
   const changes = view.state.changes({
     from: head,
