@@ -32,6 +32,7 @@ const followed: Array<keyof InternalChannels> = [
   'app-open-directory-by-id',
   'app-open-markdown-by-id',
   'window-change-file-path',
+  'menu-add-recently-used',
   'set-user-preference',
 ]
 for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
@@ -69,7 +70,10 @@ describe('renaming and moving', () => {
     await rename('a.md', 'b')
     expect(existsSync(at('a.md'))).toBe(false)
     expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')
-    expect(emitted).toEqual([['window-change-file-path', win.id, at('b.md'), at('a.md')]])
+    expect(emitted).toEqual([
+      ['window-change-file-path', win.id, at('b.md'), at('a.md')],
+      ['menu-add-recently-used', at('b.md')],
+    ])
     expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname: at('b.md'), filename: 'b.md' }]])
   })
 
@@ -79,7 +83,8 @@ describe('renaming and moving', () => {
     await rename('a.md', 'b.md')
     await rename('a.md', 'folder.md')
     expect(asked.map(({ options }) => 'message' in options && options.message)).toEqual(['File exists b.md'])
-    expect([win.sent, readFileSync(at('b.md'), 'utf8')]).toEqual([[], 'b.md'])
+    expect(win.sent).toMatchObject([['ov::show-notification', { message: `"${at('folder.md')}" is a folder.` }]])
+    expect(readFileSync(at('b.md'), 'utf8')).toBe('b.md')
     answers.message.push(0)
     await rename('a.md', 'b.md')
     expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')

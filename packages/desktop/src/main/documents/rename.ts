@@ -3,6 +3,7 @@ import { rename } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
 import { isDirectory2 } from '../filesystem'
+import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -39,10 +40,13 @@ function changePath(win: Win, id: string, from: string, to: string): Promise<voi
     } catch (error) {
       const stack = error instanceof Error ? error.stack : String(error)
       log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
+      const message = error instanceof Error ? error.message : String(error)
+      push(win, 'ov::show-notification', { title: t('dialog.saveFailure'), type: 'error', message })
       return
     }
     rememberMove(win, id, from, to)
     emitInternal('window-change-file-path', win.id, to, from)
+    emitInternal('menu-add-recently-used', to)
     push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
   })
 }
