@@ -185,3 +185,14 @@ describe('long code', () => {
     expect(editor.disagreement()).toBeNull()
   })
 })
+
+test('a caret that is set in a long line comes into view', async () => {
+  const long = 'a + '.repeat(100)
+  const editor = mount(`x|\n\n<div>${long}</div>\n\ny`)
+  const source = () => editor.vorna.domNode.querySelector<HTMLElement>('.vn-codeblock-content') ?? document.body
+  const last = editor.vorna.editor.scrollPage?.children.find(1)?.lastContentInDescendant()
+  last?.setCursor(400, 400)
+  await expect.poll(() => source().scrollLeft).toBeGreaterThan(1000)
+  await editor.press('{Enter}')
+  expect(source().scrollLeft).toBe(0)
+})

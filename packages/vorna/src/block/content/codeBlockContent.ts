@@ -2,7 +2,7 @@ import { CodeView } from '../../code/codeView'
 import { highlighter } from '../../code/highlighter'
 import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
 import type { LineNumbers } from '../../code/lineNumbers'
-import { getOffsetOfPosition } from '../../selection/dom'
+import { getCursorCoords, getOffsetOfPosition } from '../../selection/dom'
 import type {
   ICodeBlockState,
   IDiagramState,
@@ -31,6 +31,8 @@ const SHORT = 4000
 /** Milliseconds for them between two frames. Who needs more waits for a pause in the typing. */
 const SLICE = 6
 const PATIENCE = 20
+/** Pixels between a caret that is scrolled to and the edge. */
+const CARET_ROOM = 8
 
 /** The source of a code-like block, in the colours of its language. */
 export class CodeBlockContent extends Content {
@@ -160,6 +162,21 @@ export class CodeBlockContent extends Content {
     this.#view = null
   }
 
+  override setCursor(begin: number, end: number, needUpdate = false) {
+    super.setCursor(begin, end, needUpdate)
+    this.revealCaret()
+  }
+
+  /** The page scrolls long lines for the caret that it moves itself, but not for one that is set. */
+  revealCaret() {
+    const caret = getCursorCoords(true)
+    const { left, right, width } = this.domNode.getBoundingClientRect()
+    if (!caret || width === 0 || (caret.left >= left && caret.left <= right)) return
+    const zoom = this.domNode.currentCSSZoom
+    const place = this.domNode.scrollLeft + (caret.left - left) / zoom
+    this.domNode.scrollLeft = place < width / zoom ? 0 : place - width / zoom + CARET_ROOM
+  }
+
   // ---------------------------------------------------------------------------------------------
   // Typing
 
@@ -171,7 +188,7 @@ export class CodeBlockContent extends Content {
     const shown = this.#view?.readTyped(document.getSelection()?.anchorNode ?? null) ?? ''
     const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
     this.text = text
-    this.setCursor(start.offset, end.offset, true)
+    super.setCursor(start.offset, end.offset, true)
   }
 
   /**

@@ -17,6 +17,18 @@ export abstract class SourceContainer extends Parent<Code> {
     return this.parent?.path ?? []
   }
 
+  override get active(): boolean {
+    return super.active
+  }
+  /** Until now the source had no width, and was scrolled for that. */
+  override set active(active: boolean) {
+    super.active = active
+    const content = this.lastContentInDescendant()
+    if (!active || !content?.is('codeblock.content')) return
+    content.domNode.scrollLeft = 0
+    content.revealCaret()
+  }
+
   protected override build(state: ICodeLikeState) {
     this.append(loadBlock('code').create(this.vorna, state))
   }
