@@ -43,7 +43,10 @@ beforeEach(() => {
     },
   } as unknown as Accessor
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true })
+})
 
 async function openEditor(...args: Parameters<EditorWindow['createWindow']>) {
   const editor = new EditorWindow(accessor)
@@ -60,7 +63,7 @@ describe('an editor window', () => {
     expect(editor.getCandidateScores([at('a.md')])[0]?.score).toBe(-1)
     expect(win.sent).toEqual([])
     win.emit('ready')
-    await vi.waitFor(() => expect(tabs(win)).toHaveLength(2))
+    await expect.poll(() => tabs(win)).toHaveLength(2)
     expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::window-active-status')).toEqual([
       'ov::bootstrap-editor',
       'ov::open-directory',
@@ -82,7 +85,7 @@ describe('an editor window', () => {
     win.emit('ready')
     editor.openTab(at('a.md'), {}, false)
     editor.openTab(at('a.md'), {}, true)
-    await vi.waitFor(() => expect(tabs(win)).toEqual([['a.md', true]]))
+    await expect.poll(() => tabs(win)).toEqual([['a.md', true]])
     editor.openTab(at('a.md'))
     expect(tabs(win)).toHaveLength(1)
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
@@ -92,7 +95,7 @@ describe('an editor window', () => {
     const { editor, win } = await openEditor()
     win.emit('ready')
     editor.openTabsFromPaths([at('none.md'), at('a.md')])
-    await vi.waitFor(() => expect(tabs(win)).toEqual([['a.md', false]]))
+    await expect.poll(() => tabs(win)).toEqual([['a.md', false]])
     expect(win.received('ov::show-notification')).toMatchObject([[{ title: 'Cannot open tab', type: 'error' }]])
   })
 
@@ -124,7 +127,7 @@ describe('an editor window', () => {
     win.emit('ready')
     // Asked for while the state is still being read: comes after it, and only once.
     editor.openTabsFromPaths([at('a.md'), at('c.md')])
-    await vi.waitFor(() => expect(tabs(win)).toEqual([['c.md', false]]))
+    await expect.poll(() => tabs(win)).toEqual([['c.md', false]])
     const [[restored]] = win.received('ov::load-state') as [[{ tabs: BufferedTabState[] }]]
     expect(restored.tabs.map(({ markdown, isSaved, lineEnding }) => [markdown, isSaved, lineEnding])).toEqual([
       ['new\n', true, 'crlf'],
@@ -152,7 +155,7 @@ describe('an editor window', () => {
     utimesSync(at('b.md'), 1, 1)
     const { win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
     win.emit('ready')
-    await vi.waitFor(() => expect(win.received('ov::update-file')).toHaveLength(1))
+    await expect.poll(() => win.received('ov::update-file')).toHaveLength(1)
     expect(win.received('ov::update-file')).toMatchObject([[{ change: { data: { markdown: '# b\n' } } }]])
     expect(win.received('ov::load-state')).toMatchObject([[{ restoreWarnings: [] }]])
   })
@@ -173,7 +176,7 @@ describe('an editor window', () => {
     vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
     desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('unresponsive')
-    await vi.waitFor(() => expect(closed).toEqual([win.id, win.id, win.id]))
+    await expect.poll(() => closed).toEqual([win.id, win.id, win.id])
     expect(win.received('ov::ask-for-close')).toHaveLength(1)
     win.emit('responsive')
     win.close()
@@ -187,7 +190,7 @@ describe('an editor window', () => {
     win.emit('ready')
     desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('crashed')
-    await vi.waitFor(() => expect(win.received('ov::bootstrap-editor')).toHaveLength(2))
+    await expect.poll(() => win.received('ov::bootstrap-editor')).toHaveLength(2)
     expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: true }])
     expect(editor.bufferStoreInfo).toEqual({ id: 'fresh', filePath: null })
   })

@@ -1,9 +1,10 @@
 import './fakeBridge'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NotificationOptions } from '../../src/common/records'
 import { notification } from '../../src/renderer/src/services/notification'
 
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+/** Of the toasts' own clock. */
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 const cards = () => [...document.querySelectorAll<HTMLElement>('.ov-notification')]
 const click = (card: HTMLElement, selector: string) => card.querySelector<HTMLElement>(selector)?.click()
 
@@ -17,9 +18,13 @@ function show(options: NotificationOptions) {
   return { card: cards()[0]!, outcome }
 }
 
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+})
 afterEach(async () => {
   notification.clear()
   await wait(120)
+  vi.useRealTimers()
 })
 
 test.for([
@@ -46,19 +51,18 @@ test('the pointer keeps a toast open; without it the time runs in full', async (
   card.dispatchEvent(new MouseEvent('mouseleave'))
   await wait(100)
   expect(cards()).toHaveLength(1)
-  await vi.waitFor(() => expect(cards()).toHaveLength(0))
+  await wait(150)
+  expect(cards()).toHaveLength(0)
   expect(outcome.value).toBe('open')
 })
 
 test('older toasts stand above the newest, ten pixels apart', async () => {
   for (const message of ['first', 'second', 'third']) show({ message, time: 0 })
-  await wait(400)
-  const boxes = cards().map((card) => card.getBoundingClientRect())
-  for (const [above, below] of [
-    [1, 0],
-    [2, 1],
-  ] as const)
-    expect(boxes[below]!.top - boxes[above]!.bottom).toBeCloseTo(10)
+  const gaps = () => {
+    const [newest, second, oldest] = cards().map((card) => card.getBoundingClientRect())
+    return [newest!.top - second!.bottom, second!.top - oldest!.bottom]
+  }
+  await expect.poll(gaps).toEqual([expect.closeTo(10), expect.closeTo(10)])
 })
 
 test('markup stays, scripts and foreign addresses go', () => {

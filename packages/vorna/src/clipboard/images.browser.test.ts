@@ -70,7 +70,7 @@ describe('while the host stores a picture', () => {
     const host = slowHost()
     const editor = mount(before, { imageAction: host.imageAction })
     const pasted = paste(editor, { files: [file()] })
-    await vi.waitFor(() => expect(host.asked).toHaveLength(1))
+    await expect.poll(() => host.asked).toHaveLength(1)
     const end = async (answer: () => void) => {
       answer()
       await pasted
@@ -160,7 +160,7 @@ describe('while the host stores a picture', () => {
 describe('a selected picture', () => {
   const select = async (text: string) => {
     const editor = mount(text)
-    await vi.waitFor(() => expect(editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull())
+    await expect.poll(() => editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
     editor.vorna.domNode.querySelector<HTMLElement>('.vn-inline-image img')?.click()
     await nextFrame()
     return editor

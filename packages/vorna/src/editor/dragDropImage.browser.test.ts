@@ -43,7 +43,7 @@ test('the host stores the file meanwhile', async () => {
   const imageAction = vi.fn(async () => 'stored.png')
   const editor = mount('one', { getPathForFile, imageAction })
   drag(editor, 'drop', transfer([picture('[1].png')]))
-  await vi.waitFor(() => expect(editor.markdown).toContain('stored'))
+  await expect.poll(() => editor.markdown).toContain('stored')
   expect(editor.marked()).toBe('one\n\n|![\\[1\\].png](stored.png)')
   expect(imageAction).toHaveBeenCalledWith({ src: '/pictures/[1].png', alt: '[1].png', title: '' })
 })

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import imageUrl from './icons/image.png?inline'
 
@@ -9,7 +9,7 @@ const wrapper = ({ vorna }: TestEditor) => vorna.domNode.querySelector<HTMLEleme
 test('a picture loads once, and is there at once the next time', async () => {
   const editor = mount(`a| ![*b*](${imageUrl} "title")`)
   expect(wrapper(editor)?.matches('.vn-image-loading')).toBe(true)
-  await vi.waitFor(() => expect(wrapper(editor)?.matches('.vn-image-success.vn-small-image')).toBe(true))
+  await expect.poll(() => wrapper(editor)?.matches('.vn-image-success.vn-small-image')).toBe(true)
   expect(wrapper(editor)?.querySelector('img')).toMatchObject({ alt: 'b', title: 'title' })
 
   await editor.press(' **b**')
@@ -21,7 +21,7 @@ test('a picture loads once, and is there at once the next time', async () => {
 
 test('a picture that is missing says so, and is tried again', async () => {
   const editor = mount('a| ![b](/missing.png)')
-  await vi.waitFor(() => expect(wrapper(editor)?.matches('.vn-image-fail')).toBe(true))
+  await expect.poll(() => wrapper(editor)?.matches('.vn-image-fail')).toBe(true)
   const { id } = wrapper(editor) ?? {}
   editor.vorna.editor.activeContentBlock?.update()
   expect(wrapper(editor)?.id).not.toBe(id)
