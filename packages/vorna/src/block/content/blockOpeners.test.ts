@@ -11,6 +11,8 @@ test.each([
   ['``` js', { kind: 'code', lang: '' }],
   ['    ```js', null],
   ['```a``` is code', null],
+  ['~~~js', { kind: 'code', lang: 'js' }],
+  ['~~~gone~~~', null],
   ['|a|b|', { kind: 'table' }],
   ['|a|b', null],
   ['|a\\|b|c|', null],

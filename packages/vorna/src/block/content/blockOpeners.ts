@@ -13,7 +13,9 @@ const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) =
 
 /** The first opener that the text matches, wherever the caret stands in it. */
 export function matchBlockConversion(text: string): BlockConversion | null {
-  const [line = ''] = text.split('\n', 1)
+  const [first = ''] = text.split('\n', 1)
+  // A fence may be made of tildes too.
+  const line = first.replace(/^( {0,3})~{3,}(?=[^~`]*$)/, '$1```')
   for (const { kind, pattern } of OPENERS) {
     const match = pattern.exec(kind === 'html' ? text : line)
     if (!match) continue
@@ -96,7 +98,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     }
     case 'code': {
       const { lang } = conversion
-      const { source, isClosed } = readSource(lines, /^ {0,3}`{3,}\s*$/)
+      const { source, isClosed } = readSource(lines, /^ {0,3}(?:`{3,}|~{3,})\s*$/)
       const state: IBlockState = isDiagramType(lang)
         ? { name: 'diagram', meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' }, text: source }
         : { name: 'code-block', meta: { type: 'fenced', lang }, text: source }

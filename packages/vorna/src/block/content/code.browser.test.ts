@@ -37,6 +37,12 @@ describe('keys in code', () => {
       // The browser has ideas of its own about tabs.
       [code('|\ta', '\tb'), 'xyz', code('xyz|\ta', '\tb')],
       [code('/*', '\ta |b', '*/'), 'xyz', code('/*', '\ta xyz|b', '*/')],
+      // A closing line that is typed by habit.
+      [code('a|'), '{Enter}```{Enter}b', `${code('a')}\n\nb|`],
+      ['~~~|', '{Enter}a{Enter}~~~{Enter}b', '```\na\n```\n\nb|'],
+      ['````md\n```\na|\n````', '{Enter}```{Enter}b', '````md\n```\na\n```\nb|\n````'],
+      ['$$|', '{Enter}a{Enter}$${Enter}b', '$$\na\n$$\n\nb|'],
+      [html('a|'), '{Enter}</div>{Enter}b', `${html('a')}\n\nb|`],
       [html('div#a.b|'), '{Tab}', html('<div id="a" class="b">|</div>')],
       [html('img|'), '{Tab}', html('<img alt="" src="|">')],
       [html('DIV|'), '{Tab}', html('DIV  |')],

@@ -16,11 +16,12 @@ import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
+import { loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
-import { breakLine, expandTag, type IEditedCode, indentLines } from './codeText'
+import { breakLine, expandTag, type IEditedCode, indentLines, withoutClosingLine } from './codeText'
 
 const debug = namespace('codeblock:')
 
@@ -247,7 +248,21 @@ export class CodeBlockContent extends Content {
       next?.setCursor(0, 0, true)
       return
     }
+    const { outContainer: block } = this
+    const source =
+      cursor.isCollapsed && block ? withoutClosingLine(this.text, cursor.start.offset, block.blockName) : null
+    if (block && source !== null) return this.#leave(block, source)
     this.#edit(breakLine(this.text, cursor.start.offset, this.vorna.options.tabSize), 'insertText', '\n')
+  }
+
+  #leave(block: Parent, source: string) {
+    this.markInput('insertParagraph', '\n')
+    this.text = source
+    this.update()
+    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    block.parent?.insertAfter(paragraph, block)
+    loosenAround(paragraph)
+    paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   }
 
   /** Writes out the tag before the caret, or moves lines in and out. */

@@ -30,6 +30,26 @@ export function breakLine(text: string, offset: number, tabSize: number): IEdite
   return { text: `${text.slice(0, offset)}\n${inner}${closing}${text.slice(offset)}`, start: caret, end: caret }
 }
 
+const CLOSING_LINES: Readonly<Record<string, RegExp>> = {
+  'code-block': /^ {0,3}(?:`{3,}|~{3,})[ \t]*$/,
+  diagram: /^ {0,3}(?:`{3,}|~{3,})[ \t]*$/,
+  'math-block': /^ *\$\$[ \t]*$/,
+}
+
+/**
+ * Who knows Markdown by heart types the closing line too, though the block has one. Gives the source without it,
+ * or null when the line before the offset is none. A listing of Markdown has fences of its own.
+ */
+export function withoutClosingLine(text: string, offset: number, blockName: string): string | null {
+  const typed = text.slice(0, offset)
+  const from = lineStart(typed, offset)
+  const line = typed.slice(from)
+  if (blockName === 'html-block') return /^<\/[\w-]+>$/.test(line) && text.slice(offset) === `\n${line}` ? typed : null
+  if (offset < text.length || !CLOSING_LINES[blockName]?.test(line)) return null
+  const fences = typed.slice(0, from).match(/^ {0,3}(?:`{3,}|~{3,})/gm) ?? []
+  return fences.length % 2 === 0 ? typed.slice(0, Math.max(0, from - 1)) : null
+}
+
 /** Moves the selected lines in by one step, or out by at most one. */
 export function indentLines({ text, start, end }: IEditedCode, tabSize: number, isOut: boolean): IEditedCode {
   const from = lineStart(text, start)
