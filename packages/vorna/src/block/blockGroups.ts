@@ -368,7 +368,8 @@ export class BlockGroups {
   }
 
   #followWidth() {
-    const width = this.page.domNode.clientWidth
+    // Of the lines: in a narrow window the space beside them shrinks before the page does.
+    const width = (this.page.domNode.firstElementChild ?? this.page.domNode).clientWidth
     if (width === 0 || width === this.#width) return
     const isFirst = this.#width === 0
     this.#width = width

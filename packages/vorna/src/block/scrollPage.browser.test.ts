@@ -107,6 +107,10 @@ it('keeps the reader in place when all lines break anew', async () => {
   await nextFrame()
   await nextFrame()
   expect(read()).toBe(before)
+  pageOf(editor).domNode.style.paddingInline = '100px'
+  await nextFrame()
+  await nextFrame()
+  expect(read()).toBe(before)
   editor.vorna.setOptions({ fontSize: 24 })
   await nextFrame()
   expect(read()).toBe(before)
