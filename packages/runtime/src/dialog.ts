@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { cancelled, hasDisplay, showBox, showNativeError } from './box'
 import { askDrawn } from './chooser'
 import { askNatively, type FileQuestion, readQuestion } from './fileDialog'
@@ -47,13 +48,15 @@ type Options = Parameters<NonNullable<Dialogs['answer']>>[1]
 export class DrawnDialogs implements Dialogs {
   texts = ENGLISH
   answer?: (kind: Kind, options: Options) => unknown
+  /** The next file is mostly beside the last one. */
+  #lastFolder: string | null = null
 
   constructor(private readonly desk: Desk) {}
 
   async open(win: Win | null, o: OpenOptions): Promise<string[]> {
     const answer = await this.answer?.('open', o)
     if (answer !== undefined) return answer as string[]
-    return this.#chooseFiles(win, readQuestion('open', o, folder('documents')))
+    return this.#chooseFiles(win, readQuestion('open', o, this.#lastFolder ?? folder('documents')))
   }
 
   async save(win: Win | null, o: SaveOptions): Promise<string> {
@@ -82,6 +85,12 @@ export class DrawnDialogs implements Dialogs {
   }
 
   async #chooseFiles(win: Win | null, question: FileQuestion): Promise<string[]> {
+    const chosen = await this.#askForFiles(win, question)
+    if (chosen[0]) this.#lastFolder = dirname(chosen[0])
+    return chosen
+  }
+
+  async #askForFiles(win: Win | null, question: FileQuestion): Promise<string[]> {
     const owner = win instanceof PageWindow && win.canDraw ? win : null
     if (!this.desk.isHeadless()) {
       const parent = owner ? await this.desk.systemId(owner) : undefined

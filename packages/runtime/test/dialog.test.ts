@@ -83,6 +83,8 @@ test('files are chosen from a folder', async () => {
   expect(await answer(open(), 'a.md', 'Escape')).toEqual([])
   const chosen = dialog.open(win, { defaultPath: folder, directories: true })
   expect(await answer(chosen, 'notes', 'n', 'Enter')).toEqual([join(folder, 'notes')])
+  // Without a wish it begins where the last file was.
+  expect(await answer(dialog.open(win, {}), 'a.md', 'Escape')).toEqual([])
 })
 
 test('saving over a file asks first', async () => {
