@@ -9,7 +9,7 @@ import { PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
-import { isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
+import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
 import { replaceRange, toCellText } from './joinText'
@@ -98,6 +98,13 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
     const blocks = isOwn ? recallBlocks(text) : null
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
   })
+}
+
+/** What has just been taken from this document. */
+export function pasteOwnText(hub: Clipboard, text: string, blocks: ICopiedBlocks | undefined) {
+  const context = takePlace(hub)
+  if (!context || (blocks && pasteBlocks(context, blocks))) return
+  applyText(hub, context, { text, html: '', imageFile: null, pasteType: PasteType.NORMAL, type: 'text' })
 }
 
 /** Only a table can be pasted over several cells. */

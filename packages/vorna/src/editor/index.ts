@@ -26,6 +26,7 @@ import { getBlock, isElement, isKeyboardEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachDragDropImageHandlers } from './dragDropImage'
+import { attachDragDropTextHandlers } from './dragDropText'
 import { attachLinkMouseHandlers } from './linkMouseEvents'
 
 const debug = namespace('editor:')
@@ -87,6 +88,7 @@ export class Editor {
     attachLinkMouseHandlers(this.vorna)
     attachSuggestGuard(this.vorna)
     attachDragDropImageHandlers(this.vorna)
+    attachDragDropTextHandlers(this.vorna)
     this.focus()
   }
 

@@ -1,0 +1,83 @@
+/** Text that is dragged: what is selected here moves, or is copied with Ctrl; text from elsewhere is pasted. */
+import type { Clipboard } from '../clipboard'
+import { applyPaste, pasteOwnText } from '../clipboard/paste'
+import { isOsx } from '../config'
+import { comparePaths, readEndpoint } from '../selection/textSelection'
+import { type ISelectionEndpoint, PasteType } from '../types'
+
+import type { IOrderedRange, Vorna } from '../vorna'
+
+/** To be attached behind the handlers of pictures, which take what is theirs. */
+export function attachDragDropTextHandlers(vorna: Vorna) {
+  const { eventCenter, domNode } = vorna
+  let isOwn = false
+
+  eventCenter.attachDOMEvent(domNode, 'dragstart', (event) => {
+    isOwn = true
+    const { text } = vorna.editor.clipboard.getClipboardData()
+    if (!text || !event.dataTransfer) return
+    // Other fields and programs get what they would get by the clipboard.
+    event.dataTransfer.clearData()
+    event.dataTransfer.setData('text/plain', text)
+  })
+  eventCenter.attachDOMEvent(document, 'dragend', () => {
+    isOwn = false
+  })
+
+  eventCenter.attachDOMEvent(domNode, 'drop', (event) => {
+    const { dataTransfer, clientX, clientY } = event
+    if (event.defaultPrevented || !dataTransfer || dataTransfer.files.length > 0) return
+    const position = document.caretPositionFromPoint(clientX, clientY)
+    const place = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+    if (!place) return
+    event.preventDefault()
+    if (isOwn) moveSelection(vorna.editor.clipboard, place, isOsx ? event.altKey : event.ctrlKey)
+    else pasteAt(vorna.editor.clipboard, place, dataTransfer)
+  })
+}
+
+function pasteAt(hub: Clipboard, { block, offset }: ISelectionEndpoint, data: DataTransfer) {
+  const [text, html] = [data.getData('text/plain'), data.getData('text/html')]
+  if (!text && !html) return
+  hub.vorna.domNode.focus({ preventScroll: true })
+  block.setCursor(offset, offset, true)
+  void applyPaste(hub, { text, html, imageFile: null, pasteType: PasteType.NORMAL })
+}
+
+function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolean) {
+  const range = hub.vorna._liveSelectionRange()
+  const { text, blocks } = hub.getClipboardData()
+  // A link or a picture can be dragged without being selected.
+  if (!range || !text || isWithin(range, place)) return
+  hub.vorna.editor.history.asOneStep(() => {
+    const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
+    block.setCursor(offset, offset, true)
+    pasteOwnText(hub, text, blocks)
+  })
+}
+
+function isWithin(
+  { first, firstOffset, last, lastOffset }: IOrderedRange,
+  { block, offset, path }: ISelectionEndpoint,
+) {
+  const isBefore = block === first ? offset < firstOffset : comparePaths(path, first.path) < 0
+  const isBehind = block === last ? offset > lastOffset : comparePaths(path, last.path) > 0
+  return !isBefore && !isBehind
+}
+
+/** Where a place has come to lie once the selection is gone, whose two ends are one text then. */
+function cutBeside(
+  hub: Clipboard,
+  { first, firstOffset, last, lastOffset }: IOrderedRange,
+  place: ISelectionEndpoint,
+): Pick<ISelectionEndpoint, 'block' | 'offset'> {
+  const { block, offset } = place
+  hub.cutHandler()
+  const seam = hub.vorna._liveSelectionRange()
+  if (!seam) return place
+  const joined = { block: seam.first, offset: seam.firstOffset }
+  if (block === first && offset <= firstOffset) joined.offset -= firstOffset - offset
+  else if (block === last) joined.offset += offset - lastOffset
+  else if (hub.scrollPage?.queryBlock([...block.path]) === block) return place
+  return joined
+}
