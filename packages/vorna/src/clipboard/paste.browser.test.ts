@@ -46,6 +46,8 @@ describe('into a paragraph', () => {
     ['‸a', '---\nx: y\n---', '---\nx: y\n---\n\n‸a'],
     ['a\n\n‸b', '---\nx: y\n---', 'a\n\n---\n\nx: y‸b\n---'],
     ['> a‸', 'x\n\ny', '> ax\n>\n> y‸'],
+    ['- a\n\n‸b', '- x\n- y', '- a\n- x\n- y‸b'],
+    ['- a\n\n‸b\n\n- c', '- x\n- y', '- a\n- x\n- y‸b\n- c'],
   ])
 })
 

@@ -1,5 +1,5 @@
 /** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
-import { joinNeighborLists, loosenAround } from '../block/base/lists'
+import { isList, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
@@ -79,10 +79,13 @@ const WORDS = ['paragraph', 'atx-heading', 'setext-heading', 'thematic-break']
 
 function removeEmptyOriginWrapper(block: Parent) {
   if (!WORDS.includes(block.blockName)) return
-  const { next } = block
+  const { next, vorna } = block
+  const caret = vorna.getSelection()?.anchor
   block.remove()
   if (next) loosenAround(next)
   joinNeighborLists(next)
+  // Items that have gone over to the list above have lost it.
+  if (isList(next) && caret) caret.block.setCursor(caret.offset, caret.offset, true)
 }
 
 function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWhole = false) {
