@@ -92,7 +92,23 @@ export class ImageSelection {
       case 'Enter':
         event.preventDefault()
         if (!this._isRefused()) this.deleteSelected()
+        return
+      case 'ArrowLeft':
+      case 'ArrowUp':
+        return this._leave(event, selected, 'start')
+      case 'ArrowRight':
+      case 'ArrowDown':
+        return this._leave(event, selected, 'end')
     }
+  }
+
+  /** The caret goes on from beside the image. */
+  private _leave(event: KeyboardEvent, image: ISelectedImage, side: 'start' | 'end') {
+    if (event.ctrlKey || event.metaKey || event.altKey || !isInPlace(image)) return
+    event.preventDefault()
+    const offset = image.token.range[side]
+    this._selection.activate(SelectionType.TEXT)
+    image.block.setCursor(offset, offset, true)
   }
 
   /** A removed image cannot be recorded as a suggestion. */

@@ -78,6 +78,20 @@ describe('images', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  it('are left by the arrows', async () => {
+    for (const [key, after] of [
+      ['{ArrowLeft}', 'one |'],
+      ['{ArrowDown}', 'one ![p]()| two'],
+    ]) {
+      const editor = await mountImage()
+      await userEvent.click(find(editor, '.vn-inline-image img'))
+      await editor.press(key ?? '')
+      expect(editor.marked().replace(PICTURE, '')).toContain(after)
+      expect(editor.vorna.editor.selection.type).toBe('text')
+      unmountAll()
+    }
+  })
+
   it('take no keys from the rest of the document', async () => {
     const editor = mount(`# |first\n\none ![p](${PICTURE}) two`)
     await expect.poll(() => editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
