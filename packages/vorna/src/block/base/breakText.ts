@@ -7,7 +7,7 @@ import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
 import { outsideMarkup } from './formatText'
-import { blocksAfter, joinNeighborLists, loosenAround, moveAfter } from './lists'
+import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
@@ -113,6 +113,7 @@ export function removeWithEmptyContainers(block: Parent) {
   const { prev } = emptied
   emptied.remove()
   joinNeighborLists(prev)
+  tightenAfter(block)
 }
 
 /** The texts around the selection, without the line break that a break between blocks stands for. */

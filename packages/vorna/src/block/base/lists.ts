@@ -62,7 +62,7 @@ export function loosenAround(block: TreeNode) {
   }
 }
 
-/** The block has only passed through on its way out of a nested list: what was tight before is so again. */
+/** The block has only passed through, on its way out of a list or into another text: what was tight is so again. */
 export function tightenAfter(block: TreeNode) {
   for (const list of loosenedBy.get(block) ?? [])
     if (list.parent && ![...list.children].some(hasEmptyLine)) recordLoose(list, false)
