@@ -11,6 +11,8 @@ export interface InternalChannels {
   'watcher-unwatch-file': [win: Win, path: string]
   'watcher-unwatch-directory': [win: Win, path: string]
   'watcher-unwatch-all-by-id': [windowId: number]
+  /** Before a document is written. The watcher gives its answer to the function. */
+  'watcher-tell-missed-change': [win: Win, path: string, answer: (isTold: Promise<boolean>) => void]
 
   'window-add-file-path': [windowId: number, path: string]
   'window-change-file-path': [windowId: number, path: string, oldPath: string]

@@ -103,6 +103,25 @@ it('an open document whose folder comes later than its watch', async () => {
   await expect.poll(() => reports(win).at(-1)).toBe('change later/open.md: changed')
 })
 
+it('a change that nobody was told of yet, when the document is about to be written', async () => {
+  const path = file('typed.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file')
+  await settle()
+  replace(path, 'noticed')
+  await expectReports(win, ['change typed.md: noticed'])
+  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+
+  writeFileSync(path, 'theirs')
+  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(reports(win).at(-1)).toBe('change typed.md: theirs')
+  // Whoever saves once more has decided, and the own save is no news.
+  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  await writeFile(path, 'mine')
+  watcher.ignoreChangedEvent(win.id, path)
+  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+})
+
 it('a save of the window itself is no change, but a formatter right after it is', async () => {
   const path = file('saved.md')
   const [saving, other] = [openWindow(), openWindow()]

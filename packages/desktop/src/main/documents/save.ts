@@ -56,11 +56,19 @@ async function askAndWrite(win: Win, request: SaveRequest, defaultPath: string, 
   return path ? write(win, request, path, failure) : { id: request.id, state: 'cancelled' }
 }
 
+/** True when another program has just changed the file: the page puts the question to the user, who may save again. */
+async function tellMissedChange(win: Win, path: string): Promise<boolean> {
+  const answers: Promise<boolean>[] = []
+  emitInternal('watcher-tell-missed-change', win, path, (isTold) => answers.push(isTold))
+  return (await Promise.all(answers)).includes(true)
+}
+
 function write(win: Win, request: SaveRequest, path: string, failure: string): Promise<SaveOutcome> {
   const { id, pathname, markdown, options } = request
   const isOwnPath = pathname !== '' && withExtension(pathname) === path
   return fileTurns.take([path], async () => {
     const target = isOwnPath ? followMove(win, id, path) : path
+    if (isOwnPath && (await tellMissedChange(win, target))) return { id, state: 'cancelled' }
     try {
       await writeMarkdownFile(target, markdown, options)
     } catch (reason) {

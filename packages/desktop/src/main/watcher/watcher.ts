@@ -252,6 +252,23 @@ export class Watcher {
     this.saved.set(windowId, saved.set(pathname, stamp))
   }
 
+  /**
+   * Changes are reported once the file is at rest, and a save may come before that. A window that has not heard of
+   * one yet hears of it now; then the answer is true, and writing would take away another program's text.
+   */
+  tellMissedChange(win: Win, pathname: string): Promise<boolean> {
+    return this.turns.take([pathname], async () => {
+      const entry = [...this.entries].find(
+        (candidate) => candidate.type === 'file' && candidate.win === win && candidate.pathname === pathname,
+      )
+      const stats = await stat(pathname).catch(() => undefined)
+      if (entry?.seen === undefined || !stats) return false
+      if (describe(stats) === entry.seen || this.isEcho(entry, pathname, stats)) return false
+      await this.change(entry, pathname)
+      return true
+    })
+  }
+
   private async tell(entry: WatchEntry, event: FolderEvent, path: string, isScanned: boolean): Promise<void> {
     if (event === 'add') await this.add(entry, path, isScanned)
     else if (event === 'change') await this.change(entry, path)
