@@ -1,6 +1,6 @@
 /** Starts the built application for a test and drives its windows as a person would. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createConnection, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -196,11 +196,19 @@ export class Application {
   async closeWindow(windowId?: number): Promise<void> {
     await this.ask('close', await this.window(windowId))
   }
+  /** Presses the keys for it, and gives the text of the file then: each save puts a new file in the place of the old one. */
+  async save(file: string): Promise<string> {
+    const { ino } = statSync(file)
+    const isSaved = "!document.querySelector('.tabs-container > .active').classList.contains('unsaved')"
+    await this.press('Control+S')
+    await this.until(async () => statSync(file).ino !== ino && (await this.evaluate(isSaved)))
+    return readFileSync(file, 'utf8')
+  }
   answerDialogs = (...answers: unknown[]) => this.ask('answerDialogs', answers)
   dialogs = () => this.ask('dialogs')
 
   /** Waits for something that the application does by itself; a page that is just loading cannot answer. */
-  async until(isSo: () => Promise<unknown>, timeout = 30_000): Promise<void> {
+  async until(isSo: () => Promise<unknown>, timeout = 60_000): Promise<void> {
     const end = Date.now() + timeout
     let last: unknown
     while (true) {

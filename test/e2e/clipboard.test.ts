@@ -24,26 +24,31 @@ Some **bold** text.
 
 ![](cat.png)`
 
+const root = mkdtempSync(join(tmpdir(), 'folivane-clipboard-'))
 let folder: string
 let application: Application
 const server = createServer((_request, response) =>
   response.writeHead(200, { 'content-type': 'text/html' }).end('<title>All about bees</title>'),
 )
 
-beforeAll(async () => {
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  folder = mkdtempSync(join(tmpdir(), 'folivane-clipboard-'))
+async function start(): Promise<void> {
+  folder = mkdtempSync(join(root, 'notes-'))
   writeFileSync(join(folder, 'cat.png'), PICTURE)
   writeFileSync(join(folder, 'notes.md'), DOCUMENT)
   application = await startApplication({ args: [join(folder, 'notes.md')] })
   await application.until(() => application.evaluate('document.activeElement?.matches("[contenteditable]")'))
   // The machine may have no network, but it has itself.
   await application.evaluate('Object.defineProperty(navigator, "onLine", { value: true })')
+}
+
+beforeAll(async () => {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  await start()
 })
 afterAll(async () => {
   await endApplications()
   server.close()
-  await removeFolder(folder)
+  await removeFolder(root)
 })
 
 const press = async (...keys: string[]) => {
@@ -61,38 +66,54 @@ const markdown = async () => {
   return (await clipboard())['text/plain']?.trimEnd()
 }
 const shows = (text: string) => application.until(async () => (await markdown()) === text)
-/** Leaves the clipboard alone, which a menu item may still have to read. */
+/** Leaves caret and clipboard alone, which a paste that is under way still needs. */
 const reads = (text: string) => application.until(async () => (await application.shownText()) === text)
+const holds = (contents: Record<string, string>) => expect.poll(clipboard).toMatchObject(contents)
+const showsPictures = (count: number) =>
+  application.until(() =>
+    application.evaluate(`(() => {
+      const pictures = [...document.querySelectorAll('.vn-inline-image img')]
+      return pictures.length === ${count} && pictures.every(({ complete }) => complete)
+    })()`),
+  )
 
-/** An empty document. */
-beforeEach(async () => {
+/** An empty document; for a second try, that of a new application. */
+beforeEach(async ({ task }) => {
+  if (task.result?.retryCount) {
+    await endApplications()
+    await start()
+  }
   await press('Control+A', 'Control+A', 'Delete')
+  await reads('')
 })
 
 test('a whole document is copied, deleted, pasted and taken back', async () => {
   await press('Control+Z')
-  expect(await markdown()).toBe(DOCUMENT)
+  await shows(DOCUMENT)
   expect((await clipboard())['text/html'] ?? '').toBe('')
   await press('Delete')
-  expect(await application.shownText()).toBe('')
+  await reads('')
   await press('Control+V')
+  await showsPictures(1)
   await shows(DOCUMENT)
   await press('Control+Z')
-  expect(await application.shownText()).toBe('')
+  await reads('')
   await press('Control+Z')
   await shows(DOCUMENT)
 })
 
 test('cells and pictures are copied without a selection of the page', async () => {
   await press('Control+Z')
+  await showsPictures(1)
   await application.click('td:last-child .vn-content')
   await press('Control+A', 'Control+A', 'Control+C')
-  expect(await clipboard()).toMatchObject({ 'text/plain': '| a   | b   |\n| --- | --- |\n| c   | d   |\n' })
+  await holds({ 'text/plain': '| a   | b   |\n| --- | --- |\n| c   | d   |\n' })
   await application.click('.vn-inline-image img')
   await press('Control+C')
-  expect(await clipboard()).toMatchObject({ 'text/plain': '![](cat.png)' })
+  await holds({ 'text/plain': '![](cat.png)' })
   await press('Control+X')
-  expect(await markdown()).toBe(DOCUMENT.replace('\n\n![](cat.png)', ''))
+  await showsPictures(0)
+  await shows(DOCUMENT.replace('\n\n![](cat.png)', ''))
 })
 
 test('a resized picture keeps its width', async () => {
@@ -100,11 +121,12 @@ test('a resized picture keeps its width', async () => {
   await application.type('x')
   await offer({ 'text/plain': source })
   await press('Control+V')
-  await application.until(() => application.evaluate('document.querySelector(".vn-inline-image img") !== null'))
+  await showsPictures(1)
   await application.click('.vn-inline-image img')
   await press('Control+C')
   await application.click('.vn-content')
   await press('End', 'Control+V')
+  await showsPictures(2)
   await shows(`x${source}${source}`)
 })
 
@@ -113,6 +135,7 @@ test('HTML arrives as Markdown, and an address by the name of its page', async (
   const html = `<h2>Honey</h2><p>is <b>sweet</b>: <a href="${address}">${address}</a></p><script>alert(1)</script>`
   await offer({ 'text/html': html, 'text/plain': 'Honey' })
   await press('Control+V')
+  await reads(`## Honey\nis **sweet**: [All about bees](${address})`)
   await shows(`## Honey\n\nis **sweet**: [All about bees](${address})`)
 })
 
@@ -128,8 +151,11 @@ test('pictures that are pasted or dropped are stored where the user wants them',
   await pastePicture('data:')
   await application.until(async () => /^!\[\]\(data:image\/png;base64,[^)]+\)$/.test((await markdown()) ?? ''))
 
-  await application.evaluate(`desktop.ipc.send('ov::set-user-preference', {
-    imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })`)
+  await application.evaluate(`new Promise((known) => {
+    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.send('ov::set-user-preference', {
+      imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })
+  })`)
   await application.drop([join(folder, 'cat.png')], '.vn-content')
   await application.until(async () => /!\[cat\.png\]\(pictures\/[\da-f]{40}\.png\)/.test((await markdown()) ?? ''))
   await pastePicture('pasted.png')
@@ -167,13 +193,19 @@ test('the menu and other fields have their clipboard too', async () => {
   await press('Control+A')
   await application.choose(['Edit', 'Cut'])
   await reads('')
-  expect((await clipboard())['text/plain']).toBe('one two')
+  await holds({ 'text/plain': 'one two' })
   await application.choose(['Edit', 'Paste'])
   await reads('one two')
 
   await application.evaluate('document.body.append(Object.assign(document.createElement("input"), { id: "field" }))')
   await application.evaluate('document.querySelector("#field").focus()')
-  await press('Control+V', 'Control+A', 'Control+X', 'Control+V')
-  expect(await application.evaluate('document.querySelector("#field").value')).toBe('one two')
+  const fieldHolds = (text: string) =>
+    application.until(async () => (await application.evaluate('document.querySelector("#field").value')) === text)
+  await press('Control+V')
+  await fieldHolds('one two')
+  await press('Control+A', 'Control+X')
+  await fieldHolds('')
+  await press('Control+V')
+  await fieldHolds('one two')
   await application.evaluate('document.querySelector("#field").remove()')
 })

@@ -1,8 +1,7 @@
 /** A writer's text, from the keys to the disk. */
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 
@@ -39,7 +38,10 @@ test('text that was never saved survives a killed application', async () => {
   await ready(first)
   await first.press('Control+End')
   await first.type('unsaved')
-  await sleep(1500)
+  const states = join(userData, 'editorStates')
+  await first.until(async () =>
+    readdirSync(states).some((name) => readFileSync(join(states, name), 'utf8').includes('unsaved')),
+  )
   await first.kill()
   expect(onDisk()).not.toContain('unsaved')
 

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import commands from '../../packages/desktop/src/common/data/commands.json'
 import keybindings from '../../packages/desktop/src/common/data/keybindings.json'
 import { findProgram } from '../../packages/runtime/src/programs'
@@ -38,11 +38,20 @@ describe.skipIf(!hasKeys)('each default key', () => {
   /** Windows of the X server in the order of their opening. */
   const frames = () => x('search', '--onlyvisible', '--class', 'folivane').split('\n')
 
+  const start = async () => {
+    application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
+  }
+
   beforeAll(async () => {
     endDisplay = await startDisplay()
     folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
     writeFileSync(join(folder, 'notes.md'), 'one two\n')
-    application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
+    await start()
+  })
+  beforeEach(async ({ task }) => {
+    if (!task.result?.retryCount) return
+    await endApplications()
+    await start()
   })
   afterAll(async () => {
     await endApplications()
@@ -75,12 +84,20 @@ describe.skipIf(!hasKeys)('each default key', () => {
       application.evaluate('document.hasFocus() && document.activeElement.matches("[contenteditable]")', windowId),
     )
 
+  /** What a test begins with: the first window, and a second one where it needs that. */
+  const haveWindows = async (count: 1 | 2) => {
+    if ((await application.windows()).length < count) {
+      await isReady()
+      press('Ctrl+N')
+      await application.until(async () => (await application.windows()).length === 2)
+      await isReady((await application.windows())[1]?.id)
+    }
+    expect(await application.windows()).toHaveLength(count)
+    return (await application.windows()).map(({ id }) => id) as [number, number]
+  }
+
   test('reaches the page of the window in front, once, and no other', async () => {
-    await isReady()
-    press('Ctrl+N')
-    await application.until(async () => (await application.windows()).length === 2)
-    const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
-    await isReady(second)
+    const [first, second] = await haveWindows(2)
     await listen(first)
     await listen(second)
 
@@ -95,7 +112,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
     expect([(await application.windows()).length, frames().length]).toEqual([2, 2])
   })
   test('is found on other keyboards, and typing with AltGr is none', async () => {
-    const { id } = (await application.windows())[1]!
+    const [, id] = await haveWindows(2)
     await listen(id)
     /** Keys by their place on the keyboard, or by name. */
     const typeOn = async (layout: string, ...keys: string[]) => {
@@ -118,11 +135,14 @@ describe.skipIf(!hasKeys)('each default key', () => {
       ['ov::editor-format-action', { type: 'strong' }],
       ['ov::show-export-dialog', 'pdf'],
     ])
-    expect(await application.evaluate('document.activeElement.innerText.trim()', id)).toBe('@€')
+    await application.until(
+      async () => (await application.evaluate('document.activeElement.innerText.trim()', id)) === '@€',
+    )
   })
 
   test("is not the browser's own while a window opens", async () => {
-    const [before, shown] = [(await application.windows()).length, frames().length]
+    await haveWindows(2)
+    const [before, shown] = [2, frames().length]
     press('Ctrl+N')
     await application.until(async () => frames().length > shown)
     press('Ctrl+T', 'Ctrl+W', 'Ctrl+T', 'Ctrl+W')
@@ -135,7 +155,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
   })
 
   test('does its work in the window itself', async () => {
-    const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
+    const [first, second] = await haveWindows(2)
     press('Ctrl+Shift+W')
     await application.until(async () => (await application.windows()).length === 1 && (await inFront()) === first)
     const stateOf = async () => (await application.windows())[0]?.state
@@ -148,10 +168,8 @@ describe.skipIf(!hasKeys)('each default key', () => {
 
   test('edits with the clipboard of the system', async () => {
     await application.answerDialogs([join(folder, 'notes.md')])
-    press('Ctrl+N')
-    await application.until(async () => (await application.windows()).length === 2)
-    const id = (await application.windows())[1]!.id
-    await isReady(id)
+    await haveWindows(1)
+    const [, id] = await haveWindows(2)
     const text = () => application.evaluate<string>('document.activeElement.innerText.trim()', id)
     const shows = (wanted: string) => application.until(async () => (await text()) === wanted)
     press('Ctrl+E', 'Ctrl+O')
@@ -169,6 +187,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
   })
 
   test('opens the preferences, where the browser has no keys either', async () => {
+    await haveWindows(2)
     press('Ctrl+,')
     await application.until(async () => (await application.windows()).at(-1)?.type === 'settings')
     const { id } = (await application.windows()).at(-1)!

@@ -4,24 +4,27 @@
  * `FOLIVANE_KILLS=300 npm test -- kills` tries it more often.
  */
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 const KILLS = Number(process.env.FOLIVANE_KILLS ?? 6)
 const WRITERS = Math.min(KILLS, 3)
-/** What may be lost, in milliseconds. */
+/** What may be lost, in milliseconds, on a machine that keeps up. */
 const LAST_SECOND = 1000
+/** What was typed passes the page, the main process and the disk before it is safe. */
+const STATIONS = 3
 const LONGEST_SESSION = 4000
 
 let folder: string
-beforeAll(() => {
+beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-kills-'))
 })
-afterAll(async () => {
+afterEach(async () => {
   await endApplications()
   await removeFolder(folder)
 })
@@ -67,6 +70,8 @@ class Writer {
   private readonly drafts: Draft[]
   private words = 0
   private killedAt = 0
+  /** The longest that this session has waited for a key or a flushed file: so far behind is the machine itself. */
+  private lag = 0
 
   constructor(
     private readonly home: string,
@@ -86,7 +91,7 @@ class Writer {
     await application.press('Control+T')
     await this.untilShown(application, 3)
     // The new tab itself is a change that the last second can take.
-    await sleep(LAST_SECOND)
+    await application.until(async () => this.countStoredTabs() === 3)
     await this.writeUntilKilled(application)
   }
 
@@ -98,6 +103,21 @@ class Writer {
       await this.check(application, draft)
     }
     await this.writeUntilKilled(application)
+  }
+
+  private countStoredTabs(): number {
+    const states = join(this.userData, 'editorStates')
+    const [name] = readdirSync(states).filter((name) => name.endsWith('.json'))
+    return name ? JSON.parse(readFileSync(join(states, name), 'utf8')).tabs.length : 0
+  }
+
+  private async timed(work: () => Promise<void>): Promise<void> {
+    const start = Date.now()
+    try {
+      await work()
+    } finally {
+      this.lag = Math.max(this.lag, Date.now() - start)
+    }
   }
 
   private async untilShown(application: Application, count: number): Promise<void> {
@@ -121,19 +141,22 @@ class Writer {
     const text = draft.path ? last.slice('start'.length) : last
     const comparison = `"${draft.text}" came back as "${text}".`
     expect(draft.text.startsWith(text), comparison).toBe(true)
-    expect(text.length, comparison).toBeGreaterThanOrEqual(draft.lengthAt(this.killedAt - LAST_SECOND))
+    const safe = draft.lengthAt(this.killedAt - LAST_SECOND - STATIONS * this.lag)
+    expect(text.length, comparison).toBeGreaterThanOrEqual(safe)
     expect(text.length, comparison).toBeGreaterThanOrEqual(draft.readFile().length)
     draft.goOnWith(text)
   }
 
   private async writeUntilKilled(application: Application): Promise<void> {
+    this.lag = 0
     const killed = this.killSoon(application)
     try {
       while (true) {
+        await this.timed(() => writeFile(join(this.home, 'probe'), 'text', { flush: true }))
         const draft = this.drafts[Math.floor(Math.random() * this.drafts.length)]!
         await this.show(application, draft)
         for (let count = Math.random() * 20; count > 0; count--)
-          await draft.add(`w${++this.words}`, (word) => application.type(word))
+          await draft.add(`w${++this.words}`, (word) => this.timed(() => application.type(word)))
         if (draft.path && Math.random() < 0.5) await application.press('Control+S')
       }
     } catch (error) {

@@ -2,7 +2,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Application, endApplications, removeFolder, runLauncher, startApplication } from './application'
 
 const DOCUMENT = `## Title
@@ -26,17 +26,24 @@ let application: Application
 let folder: string
 const at = (name: string) => join(folder, name)
 
-beforeAll(async () => {
+async function start(): Promise<void> {
   folder = mkdtempSync(join(tmpdir(), 'folivane-menus-'))
   writeFileSync(at('rich.md'), DOCUMENT)
   writeFileSync(at('plain.md'), 'plain\n')
   application = await startApplication({ args: [at('rich.md')], userData: at('data') })
   await application.until(() => application.evaluate('document.querySelector("h2") !== null'))
-})
-afterAll(async () => {
+}
+async function end(): Promise<void> {
   await endApplications()
   await removeFolder(folder)
+}
+beforeAll(start)
+beforeEach(async ({ task }) => {
+  if (!task.result?.retryCount) return
+  await end()
+  await start()
 })
+afterAll(end)
 
 /** Opens a menu for a moment. */
 async function itemsOf(path: string[], windowId?: number) {
@@ -92,8 +99,8 @@ test('act on their own window, and are checked after what stands there', async (
   await application.choose(['Edit', 'Line Ending', 'CRLF(Windows)'], second)
   await shows(['CRLF(Windows)'], ['Edit', 'Line Ending'], second)
   await shows(['LF(Linux/Mac)'], ['Edit', 'Line Ending'], first)
-  const recent = (await itemsOf(['File', 'Open Recent'], first)).map(({ label }) => label)
-  expect(recent.slice(-3)).toEqual([at('plain.md'), at('rich.md'), 'Clear Recently Used'])
+  const recent = async () => (await itemsOf(['File', 'Open Recent'], first)).map(({ label }) => label).slice(-3)
+  await expect.poll(recent).toEqual([at('plain.md'), at('rich.md'), 'Clear Recently Used'])
 
   // Both menus are built anew with each of these, and keep what their pages have said.
   await application.evaluate(
@@ -106,7 +113,7 @@ test('act on their own window, and are checked after what stands there', async (
   await shows(['CRLF (Windows)'], ['Bearbeiten', 'Zeilenende'], second)
   const isShown = async () =>
     (await itemsOf(['Ansicht'], second)).find(({ accelerator }) => accelerator === 'F8')?.isChecked
-  expect(await isShown()).toBe(true)
+  await application.until(isShown)
   await application.press('F8', second)
   await application.until(async () => !(await isShown()))
 })

@@ -2,14 +2,14 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 
 let application: Application
 let folder: string
 const at = (name: string) => join(folder, name)
 
-beforeAll(async () => {
+beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-opening-'))
   mkdirSync(at('sub folder'))
   writeFileSync(at('start.md'), '# Start\n\n[next](sub%20folder/100%25.md) and [back](#start)\n')
@@ -18,7 +18,7 @@ beforeAll(async () => {
   application = await startApplication({ args: [at('start.md')], userData: at('data') })
   await application.until(() => application.evaluate('document.querySelector("h1") !== null'))
 })
-afterAll(async () => {
+afterEach(async () => {
   await endApplications()
   await removeFolder(folder)
 })

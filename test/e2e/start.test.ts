@@ -32,7 +32,7 @@ describe('the application', () => {
     const application = await startApplication({ args: ['notes.md'], cwd: folder, userData: at('data') })
     await shows(application, '# Notes\nFirst')
     expect(await application.quit()).toMatchObject({ code: 0, stderr: '' })
-    expect(processesOf(at('data'))).toEqual([])
+    await expect.poll(() => processesOf(at('data'))).toEqual([])
   })
 
   it('tells how to use it, and what it is', async () => {
@@ -116,7 +116,9 @@ describe('unsaved text', () => {
 
   it('outlives the browser that shows it', async () => {
     const application = await startTyping()
-    const browser = processesOf(at('data')).find((line) => !line.includes('--type='))
+    const browser = processesOf(at('data')).find(
+      (line) => /--remote-debugging-pipe/.test(line) && !/--type=/.test(line),
+    )
     process.kill(Number.parseInt(browser ?? '', 10), 'SIGKILL')
     await application.until(async () => (await application.windows().catch(() => [])).some(({ id }) => id > 1))
     await isShown(application)

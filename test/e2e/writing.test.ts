@@ -1,5 +1,5 @@
 /** Whole documents, typed key by key as writers do: corrections, commands and the search bar included. */
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -30,13 +30,6 @@ async function write(application: Application, script: string): Promise<void> {
     if (key) await application.press(key)
     else await application.type(part === '{{' ? '{' : part)
   }
-}
-
-async function save(application: Application): Promise<string> {
-  writeFileSync(file, '\0')
-  await application.press('Control+S')
-  await application.until(async () => readFileSync(file, 'utf8') !== '\0')
-  return readFileSync(file, 'utf8')
 }
 
 /** Until the text changes no more. */
@@ -81,12 +74,12 @@ it.each([
   const application = await open()
   await write(application, keys)
   const caret = await beforeCaret(application)
-  expect(await save(application)).toBe(expected)
+  expect(await application.save(file)).toBe(expected)
 
   await repeat(application, 'Control+Z')
   expect((await application.shownText()).trim()).toBe('')
   await repeat(application, 'Control+Shift+Z')
-  expect(await save(application)).toBe(expected)
+  expect(await application.save(file)).toBe(expected)
   expect(await beforeCaret(application)).toBe(caret)
 })
 
@@ -109,7 +102,7 @@ it('finds and replaces by keys, far from the window too', async () => {
   )
   // The match stays selected: typing goes over it.
   await write(application, '{Escape}pear')
-  expect(await save(application)).toBe(text.replace('last apple', 'last pear'))
+  expect(await application.save(file)).toBe(text.replace('last apple', 'last pear'))
 
   // An option that is set by the mouse leaves the keys to the field.
   await write(application, '{Ctrl+F}now')
@@ -118,11 +111,11 @@ it('finds and replaces by keys, far from the window too', async () => {
   expect(await application.evaluate('document.querySelector(".search-bar input").value')).toBe('nowhere')
   await counts('0 / 0')
   await write(application, '{Escape}{End}!')
-  expect(await save(application)).toContain('last pear.!')
+  expect(await application.save(file)).toContain('last pear.!')
 
   await write(application, '{Ctrl+R}last')
   await counts('1 / 1')
   await write(application, '{Tab}ripe{Enter}')
   await counts('0 / 0')
-  expect(await save(application)).toContain('The ripe pear.!')
+  expect(await application.save(file)).toContain('The ripe pear.!')
 })
