@@ -183,7 +183,11 @@ export abstract class Format extends Content {
   }
 
   override backspaceHandler(event: Event) {
-    deleteBackward(this, event)
+    const cursor = this._typedFormats ? this.getCursor() : null
+    const gone = cursor && this._typedFormats?.isUntouched(cursor.end.offset) ? this._abandonTypedFormats() : null
+    if (!gone) return deleteBackward(this, event)
+    event.preventDefault()
+    this.setCursor(gone.start, gone.start, true)
   }
   override deleteHandler(event: Event) {
     deleteForward(this, event)

@@ -9,6 +9,8 @@ test.each([
   ['a <strong>b <strong>c', 'a **b** c|'],
   ['a<strong> b<strong>c', 'a **b**c|'],
   ['a <strong><strong>c', 'a c|'],
+  ['a <strong>{Backspace}c', 'a c|'],
+  ['a <strong>bd{Backspace}<strong>c', 'a **b**c|'],
   ['a <strong><em>b<em>c<strong>d', 'a ***b*c**d|'],
   ['a <strong><em>b<strong>c', 'a ***b***c|'],
   ['a <strong><em> b<strong>c', 'a  ***b***c|'],

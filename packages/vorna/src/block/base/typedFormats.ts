@@ -29,6 +29,11 @@ export class TypedFormats {
     this._open.push({ type, start, opening: text.slice(offset, start), closing: text.slice(start, end) })
   }
 
+  /** Whether nothing was typed yet since the last command. */
+  isUntouched(offset: number): boolean {
+    return this._open.at(-1)?.start === offset
+  }
+
   /** The markers that nothing was typed between. */
   abandon(text: string): IRange | null {
     let empty: IRange | null = null
