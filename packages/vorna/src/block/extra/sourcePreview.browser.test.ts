@@ -12,3 +12,17 @@ test('a right click on a formula leaves the caret where keys work', async () => 
   await userEvent.keyboard('y')
   expect(vorna.getMarkdown()).toBe('a\n\n$$\nyx^2\n$$\n')
 })
+
+test('a click on a formula takes the keys from a selected image', async () => {
+  const picture = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+  const { vorna } = mount(`![a](${picture})\n\n$$\nx^2\n$$\n`)
+  const find = (selector: string) => vorna.domNode.querySelector<HTMLElement>(selector) ?? document.body
+  await expect.poll(() => find('.vn-inline-image img')).not.toBe(document.body)
+  await expect.poll(() => find('.vn-math-preview .katex')).not.toBe(document.body)
+  find('.vn-inline-image img').style.cssText = 'width: 40px; height: 40px'
+  await userEvent.click(find('.vn-inline-image img'))
+  expect(vorna.editor.selection.image).not.toBeNull()
+  await userEvent.click(find('.vn-math-preview'))
+  await userEvent.keyboard('y')
+  expect(vorna.getMarkdown()).toContain('yx^2')
+})

@@ -1,3 +1,4 @@
+import { SelectionType } from '../../types'
 import { TreeNode } from '../base/treeNode'
 
 /**
@@ -44,6 +45,8 @@ export abstract class SourcePreview extends TreeNode {
   protected openSource(event: Event) {
     event.preventDefault()
     event.stopPropagation()
+    // A selected image or cell would keep the keys: it ends with a click that it hears of.
+    this.vorna.editor.selection.activate(SelectionType.TEXT)
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
   }
 
