@@ -62,7 +62,8 @@ test.each([
 
 test('a picture is copied next to the document, and never over another file', async () => {
   set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: true })
-  const [first, second] = await Promise.all([imageAction(cat()), imageAction(cat())])
+  // Both at once: either can be the first.
+  const [second, first] = (await Promise.all([imageAction(cat()), imageAction(cat())])).sort()
   expect(first).toMatch(/^assets\/[\da-f]{40}\.png$/)
   expect(second).toBe(first?.replace('.png', '-1.png'))
   expect(readFileSync(join(folder, 'notes', second ?? ''), 'utf8')).toBe('cat')
