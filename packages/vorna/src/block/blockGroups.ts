@@ -1,5 +1,6 @@
 import { BLOCK_DOM_PROPERTY } from '../config'
 import { findScrollContainer } from '../utils/dom'
+import { isList } from './base/lists'
 import type { Parent } from './base/parent'
 import { createDomNode, type TreeNode } from './base/treeNode'
 import { extentOf } from './extent'
@@ -23,6 +24,8 @@ interface IGroup {
 /** The first block in the window by its offset, and the share of it that is scrolled past, below 0 when none is. */
 export interface IReadingPlace {
   offset: number
+  /** In a long list it is the item's share. */
+  item: number | null
   share: number
 }
 
@@ -34,6 +37,7 @@ const SHOWN_MARGIN = 1.5
 const KEPT_MARGIN = 3
 /** The first window is painted before anything beyond it is drawn. */
 const MARGIN_DELAY = 100
+const AIMING_FRAMES = 4
 
 /**
  * Decides which top-level blocks have elements in the page. With a whole book in one editable element the
@@ -56,13 +60,16 @@ export class BlockGroups {
   #timer: ReturnType<typeof setTimeout> | null = null
   #resizes = new ResizeObserver(() => {
     this.#followWidth()
+    this.#keepAim()
     this.#settleSoon()
   })
   #width = 0
   /** The height of the window when it was last measured. */
   #view = innerHeight
-  /** The block at the top of the window, and the share of it that is scrolled past. */
+  /** The block or the list's item at the top of the window, and the share of it that is scrolled past. */
   #place: { block: Parent; share: number } | null = null
+  /** Where a jump has led. */
+  #aim: { node: TreeNode; top: number } | null = null
 
   constructor(private readonly page: ScrollPage) {}
 
@@ -292,6 +299,36 @@ export class BlockGroups {
     return missing.length > 0
   }
 
+  /**
+   * After a jump: the items of a long list get their real heights only with the next frames, and push away what
+   * stands below them.
+   */
+  aim(node: TreeNode) {
+    this.#aimAt(node)
+    let frames = 0
+    const wait = () => {
+      if (this.#aim?.node !== node) return
+      frames += 1
+      // The host may have gone on from there.
+      if (frames === 1) this.#aimAt(node)
+      if (frames < AIMING_FRAMES) requestAnimationFrame(wait)
+      else this.#aim = null
+    }
+    requestAnimationFrame(wait)
+  }
+
+  #aimAt(node: TreeNode) {
+    this.#aim = node.isDrawn ? { node, top: node.domNode.getBoundingClientRect().top } : null
+  }
+
+  #keepAim() {
+    if (!this.#aim?.node.isDrawn) return
+    const { node, top } = this.#aim
+    const distance = node.domNode.getBoundingClientRect().top - top
+    const scroller = findScrollContainer(this.page.domNode)
+    if (distance !== 0 && node.domNode.isConnected) scroller.scrollTop += distance / scroller.currentCSSZoom
+  }
+
   #settleSoon() {
     if (this.#timer !== null) return
     this.#frame ??= requestAnimationFrame(() => {
@@ -361,10 +398,24 @@ export class BlockGroups {
     for (const group of this.#between(top, top)) {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
-        if (box.bottom > top) return { block, share: (top - box.top) / (box.height || 1) }
+        if (box.bottom <= top) continue
+        const item = isList(block) && block.isLong && box.top < top ? itemAt([...block.children], top) : null
+        if (!item) return { block, share: (top - box.top) / (box.height || 1) }
+        const { top: start, height } = item.domNode.getBoundingClientRect()
+        return { block: item, share: (top - start) / (height || 1) }
       }
     }
     return null
+  }
+
+  #recordOf({ block, share }: { block: Parent; share: number }): IReadingPlace {
+    const outer = block.outMostBlock ?? block
+    return { offset: this.offset(outer), item: outer === block ? null : outer.offset(block), share }
+  }
+
+  #blockAt({ offset, item }: IReadingPlace): Parent | null {
+    const block = this.find(offset)
+    return (item !== null && isList(block) && block.find(item)) || block
   }
 
   #followWidth() {
@@ -380,19 +431,20 @@ export class BlockGroups {
   readPlace(): IReadingPlace | null {
     const window = this.#window()
     const place = window && this.#placeAt(window.top)
-    return place && { offset: this.offset(place.block), share: place.share }
+    return place && this.#recordOf(place)
   }
 
-  showPlace({ offset, share }: IReadingPlace) {
-    const block = this.find(offset)
+  showPlace(place: IReadingPlace) {
+    const block = this.#blockAt(place)
     if (!block) return
     // What is drawn around it is not as high as it was estimated.
     for (let pass = 0; pass < 2; pass++) {
-      this.reveal(block)
-      this.#place = { block, share }
+      this.reveal(block.outMostBlock ?? block)
+      this.#place = { block, share: place.share }
       this.#restorePlace()
       this.settle()
     }
+    this.aim(block)
   }
 
   /**
@@ -402,20 +454,22 @@ export class BlockGroups {
   keepPlace(change: () => void) {
     const window = this.#window()
     const place = window && this.#placeAt(window.top)
-    const offset = place ? this.offset(place.block) : -1
+    const record = place && this.#recordOf(place)
     change()
-    const block = place && (this.#groupOf.has(place.block) ? place.block : this.find(offset))
+    const block = record && (place.block.outMostBlock ? place.block : this.#blockAt(record))
     if (block) {
-      this.reveal(block)
+      this.reveal(block.outMostBlock ?? block)
       this.#place = { block, share: place.share }
       this.#restorePlace()
+      this.aim(block)
     }
     this.settle()
   }
 
   #restorePlace() {
     const window = this.#window()
-    if (!window || !this.#place || !this.#groupOf.get(this.#place.block)?.isShown) return
+    const outer = this.#place?.block.outMostBlock
+    if (!window || !this.#place || !outer || !this.#groupOf.get(outer)?.isShown) return
     const { block, share } = this.#place
     const box = block.domNode.getBoundingClientRect()
     const scroller = findScrollContainer(this.page.domNode)
@@ -451,6 +505,18 @@ export class BlockGroups {
 function isFull({ blocks, characters, isShown }: IGroup): boolean {
   const factor = isShown ? 2 : 1
   return blocks.length >= factor * MAX_BLOCKS || characters >= factor * MAX_CHARACTERS
+}
+
+/** The last item that begins above a line, found by halving. */
+function itemAt(items: readonly Parent[], line: number): Parent | null {
+  let low = 0
+  let high = items.length - 1
+  while (low < high) {
+    const middle = (low + high + 1) >> 1
+    if ((items[middle]?.domNode.getBoundingClientRect().top ?? 0) <= line) low = middle
+    else high = middle - 1
+  }
+  return items[low] ?? null
 }
 
 function topOf({ element }: IGroup): number {

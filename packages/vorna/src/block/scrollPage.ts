@@ -159,6 +159,7 @@ export class ScrollPage extends Parent<Parent> {
     // What is drawn around it now is not as high as it was estimated.
     this.settle()
     node.domNode.scrollIntoView(options)
+    this.#groups.aim(node)
   }
 
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */

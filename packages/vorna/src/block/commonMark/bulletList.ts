@@ -1,11 +1,11 @@
 import { CLASS_NAMES } from '../../config'
 import type { IBulletListState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { List } from '../base/list'
 import { loadBlock } from '../registry'
 import type { ListItem } from './listItem'
 
-export class BulletList extends IContainerQueryBlock<ListItem> {
+export class BulletList extends List<ListItem> {
   static override blockName = 'bullet-list'
 
   static create(vorna: Vorna, state: IBulletListState): BulletList {
@@ -23,7 +23,7 @@ export class BulletList extends IContainerQueryBlock<ListItem> {
     return 'ul'
   }
   override get classList() {
-    return [CLASS_NAMES.VN_BULLET_LIST, ...(this.meta.loose ? [] : ['vn-tight-list'])]
+    return [CLASS_NAMES.VN_BULLET_LIST, ...super.classList]
   }
   override get datasets() {
     return { marker: this.meta.marker }

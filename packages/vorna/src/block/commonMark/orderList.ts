@@ -1,11 +1,11 @@
 import { CLASS_NAMES } from '../../config'
 import type { IOrderListState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { List } from '../base/list'
 import { loadBlock } from '../registry'
 import type { ListItem } from './listItem'
 
-export class OrderList extends IContainerQueryBlock<ListItem> {
+export class OrderList extends List<ListItem> {
   static override blockName = 'order-list'
 
   static create(vorna: Vorna, state: IOrderListState): OrderList {
@@ -23,7 +23,7 @@ export class OrderList extends IContainerQueryBlock<ListItem> {
     return 'ol'
   }
   override get classList() {
-    return [CLASS_NAMES.VN_ORDER_LIST, ...(this.meta.loose ? [] : ['vn-tight-list'])]
+    return [CLASS_NAMES.VN_ORDER_LIST, ...super.classList]
   }
   override get attributes() {
     return { start: this.meta.start }

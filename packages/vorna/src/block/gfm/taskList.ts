@@ -1,11 +1,11 @@
 import { CLASS_NAMES } from '../../config'
 import type { ITaskListState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { List } from '../base/list'
 import { loadBlock } from '../registry'
 import type { TaskListItem } from './taskListItem'
 
-export class TaskList extends IContainerQueryBlock<TaskListItem> {
+export class TaskList extends List<TaskListItem> {
   static override blockName = 'task-list'
 
   static create(vorna: Vorna, state: ITaskListState): TaskList {
@@ -23,7 +23,7 @@ export class TaskList extends IContainerQueryBlock<TaskListItem> {
     return 'ul'
   }
   override get classList() {
-    return [CLASS_NAMES.VN_TASK_LIST, ...(this.meta.loose ? [] : ['vn-tight-list'])]
+    return [CLASS_NAMES.VN_TASK_LIST, ...super.classList]
   }
   override get datasets() {
     return { marker: this.meta.marker }

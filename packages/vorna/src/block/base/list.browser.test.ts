@@ -1,0 +1,96 @@
+import { afterEach, expect, it } from 'vitest'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+
+afterEach(unmountAll)
+
+const SENTENCE = 'Some words that fill a line and a little more than that, so that it wraps. '
+const item = (index: number) => `Item ${index}. ${SENTENCE.repeat(index % 4)}`.trim()
+const list = (count: number, marker = '-') => Array.from({ length: count }, (_, i) => `${marker} ${item(i)}`).join('\n')
+
+const pageOf = (editor: TestEditor) => {
+  const { scrollPage } = editor.vorna.editor
+  if (!scrollPage) throw new Error('The engine did not start')
+  return scrollPage
+}
+async function frames(count = 6) {
+  for (let left = count; left > 0; left--) await nextFrame()
+}
+const items = (editor: TestEditor) => [...editor.vorna.domNode.querySelectorAll('li')]
+const isLaidOut = (element: Element) => element.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
+
+it('lays out only what is near the window, also in a list that has grown', async () => {
+  const editor = mount(`${list(1000)}|`)
+  await frames()
+  expect(items(editor).filter(isLaidOut).length).toBeLessThan(200)
+  const short = mount(`${list(59)}|`)
+  expect(short.vorna.domNode.querySelector('.vn-long-list')).toBeNull()
+  await short.press('{Enter}x')
+  expect(short.vorna.domNode.querySelector('.vn-long-list')).not.toBeNull()
+  expect(short.disagreement()).toBeNull()
+})
+
+it('leads a jump to its place, although the heights above were expected ones', async () => {
+  const editor = mount(`First|\n\n${list(800)}\n\nLast`)
+  const page = pageOf(editor)
+  const { domNode } = editor.vorna
+  const { top, bottom } = domNode.getBoundingClientRect()
+  for (const text of ['Item 402.', 'Item 33.', 'Item 799.']) {
+    const target = page.drawnContents().find((content) => content.text.startsWith(text))
+    if (!target) throw new Error(`${text} is missing`)
+    page.jumpTo(target)
+    await frames()
+    const box = target.domNode.getBoundingClientRect()
+    expect(Math.abs((box.top + box.bottom - top - bottom) / 2), text).toBeLessThan(text === 'Item 799.' ? 250 : 3)
+  }
+  await editor.press('{Control>}{Home}{/Control}')
+  await frames()
+  await editor.press('{Control>}{End}{/Control}')
+  await frames()
+  const last = page.lastChild?.domNode.getBoundingClientRect()
+  expect(last?.bottom).toBeLessThan(bottom + 1)
+  expect(last?.bottom).toBeGreaterThan(top)
+})
+
+it('keeps the reader at his item', async () => {
+  const editor = mount(list(1000))
+  const { domNode } = editor.vorna
+  const page = pageOf(editor)
+  await frames()
+  domNode.scrollTop = domNode.scrollHeight / 2
+  await frames()
+  const read = () => {
+    const { top } = domNode.getBoundingClientRect()
+    const first = items(editor).find((element) => element.getBoundingClientRect().bottom > top + 5)
+    return first?.textContent?.slice(0, 9)
+  }
+  const before = read()
+  const place = page.readPlace()
+  editor.vorna.setContent('other')
+  editor.vorna.setContent(list(1000))
+  if (place) page.showPlace(place)
+  await frames()
+  expect(read()).toBe(before)
+  domNode.style.width = '400px'
+  await frames()
+  expect(read()).toBe(before)
+  editor.vorna.setOptions({ codeBlockLineNumbers: true }, true)
+  await frames()
+  expect(read()).toBe(before)
+})
+
+it('lets the caret go through as through a short one', async () => {
+  const walk = async (isLong: boolean) => {
+    const editor = mount(`|${list(100, '1.')}`)
+    if (!isLong) editor.vorna.domNode.querySelector('.vn-long-list')?.classList.remove('vn-long-list')
+    await frames()
+    const way: string[] = []
+    for (const key of ['ArrowDown', 'ArrowUp', 'PageDown', 'PageDown', 'ArrowDown', 'PageUp', 'End', 'ArrowRight']) {
+      for (let times = key.startsWith('Page') ? 1 : 30; times > 0; times--) await editor.press(`{${key}}`)
+      const { anchor } = editor.vorna.editor.selection.getSelection() ?? {}
+      way.push(`${key} ${anchor?.block.text.slice(0, 8)} ${anchor?.offset}`)
+    }
+    editor.destroy()
+    return way
+  }
+  expect(await walk(true)).toEqual(await walk(false))
+})
