@@ -35,6 +35,10 @@ test.for([
   ['its close icon', true, '.close', 'closed'],
 ] as const)('a click on %s', async ([, showConfirm, selector, expected]) => {
   const { card, outcome } = show({ title: 'Title', message: 'Message', showConfirm })
+  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true })
+  card.querySelector(selector)?.dispatchEvent(press)
+  // Else the document would lose the focus to a card that goes.
+  expect(press.defaultPrevented).toBe(expected !== 'open')
   click(card, selector)
   await wait(0)
   expect(outcome.value).toBe(expected)

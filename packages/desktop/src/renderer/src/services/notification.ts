@@ -134,7 +134,9 @@ class Notification {
 
     const result = new Promise<void>((resolve, reject) => {
       const { signal } = handlers
-      const settleBy = (element: HTMLElement, settle: () => void) =>
+      const settleBy = (element: HTMLElement, settle: () => void) => {
+        // The writer goes on in the document.
+        element.addEventListener('mousedown', (event) => event.preventDefault(), { signal })
         element.addEventListener(
           'click',
           (event) => {
@@ -145,6 +147,7 @@ class Notification {
           },
           { signal },
         )
+      }
       settleBy(find(card, '.close'), reject)
       settleBy(showConfirm ? find(card, '.confirm') : card, resolve)
       card.addEventListener(
