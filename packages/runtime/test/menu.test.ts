@@ -55,11 +55,14 @@ beforeEach(async (test) => {
   await click(win, '#text')
 })
 
-/** Open menus close when the page hears that its window has another size, which is later than the window has it. */
-async function resize(height: number): Promise<void> {
-  await evaluate(win, `void addEventListener('resize', () => (window.heardOf = innerHeight))`)
-  await win.setBounds({ height })
-  await waitFor(() => evaluate(win, `window.heardOf === innerHeight && Math.abs(innerHeight - ${height}) < 10`))
+/** Gives the page another height, waits until it has heard of that, which closes open menus, and tells the old one. */
+async function resize(height: number): Promise<number> {
+  const hear = `addEventListener('resize', () => { window.heardOf = innerHeight })`
+  const before = await evaluate<number>(win, `${hear}, innerHeight`)
+  const bounds = await win.getBounds()
+  await win.setBounds({ height: bounds.height + height - before })
+  await waitFor(() => evaluate(win, `window.heardOf === ${height}`))
+  return before
 }
 
 test.each([
@@ -112,8 +115,7 @@ test('by mouse, and items change in place while they show', async () => {
 })
 
 test('a menu that is taller than the window scrolls, and chooses nothing by opening', async () => {
-  const { height } = await win.getBounds()
-  await resize(120)
+  const height = await resize(120)
   await clickDrawn(win, 'File')
   await clickDrawn(win, 'Print')
   await waitFor(() => chosen.length)
