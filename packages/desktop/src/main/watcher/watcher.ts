@@ -262,7 +262,7 @@ export class Watcher {
         (candidate) => candidate.type === 'file' && candidate.win === win && candidate.pathname === pathname,
       )
       const stats = await stat(pathname).catch(() => undefined)
-      if (entry?.seen === undefined || !stats) return false
+      if (entry?.seen === undefined || !stats?.isFile()) return false
       if (describe(stats) === entry.seen || this.isEcho(entry, pathname, stats)) return false
       await this.change(entry, pathname)
       return true
