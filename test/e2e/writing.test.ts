@@ -100,6 +100,11 @@ it('finds and replaces by keys, far from the window too', async () => {
       return top > 0 && top < innerHeight
     })()`),
   )
+  // A closed bar goes on where it was closed.
+  await write(application, '{Escape}{F3}')
+  await counts('1 / 3')
+  await write(application, '{Escape}{Shift+F3}')
+  await counts('3 / 3')
   // The match stays selected: typing goes over it.
   await write(application, '{Escape}pear')
   expect(await application.save(file)).toBe(text.replace('last apple', 'last pear'))

@@ -34,6 +34,8 @@ export interface SearchOption {
   isRegexp?: boolean
   /** Closing the find bar: the match that was active becomes the selection. */
   selectHighlight?: boolean
+  /** The match to begin with, else the first one. */
+  highlightIndex?: number
 }
 export interface ReplaceOption extends SearchOption {
   isSingle: boolean
