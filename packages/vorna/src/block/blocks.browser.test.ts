@@ -200,9 +200,8 @@ it('finds the reference of a footnote however far away', async () => {
   domNode.scrollTop = domNode.scrollHeight / 2
   await new Promise((resolve) => setTimeout(resolve, 150))
   domNode.scrollTop = domNode.scrollHeight
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  const backlink = domNode.querySelector('.vn-footnote-backlink')
-  if (!backlink) throw new Error('The footnote has no link back')
-  await userEvent.click(backlink)
+  const backlink = () => domNode.querySelector('.vn-footnote-backlink')
+  await expect.poll(backlink).not.toBeNull()
+  await userEvent.click(backlink() ?? domNode)
   await expect.poll(() => domNode.scrollTop).toBeLessThan(200)
 })

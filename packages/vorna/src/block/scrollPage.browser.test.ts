@@ -83,9 +83,8 @@ it('draws a window first and its surroundings a moment later', async () => {
   const drawn = () => [...page.children].filter((block) => block.isDrawn).length
   const atFirst = drawn()
   expect(atFirst).toBeLessThan(40)
-  await surroundings()
-  expect(drawn()).toBeGreaterThan(atFirst)
-  expect(page.lastChild?.isDrawn).toBe(true)
+  await expect.poll(drawn).toBeGreaterThan(atFirst)
+  await expect.poll(() => page.lastChild?.isDrawn).toBe(true)
 })
 
 it('keeps the reader in place when all lines break anew', async () => {

@@ -92,8 +92,8 @@ describe('an image beside the caret', () => {
     [`ab|${IMAGE}cd`, '{ArrowRight}xy', `ab${IMAGE}xy|cd`],
   ])('%s with %s', async (before, keys, after) => {
     const editor = mount(before)
-    await nextFrame()
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await expect.poll(() => editor.vorna.domNode.querySelector('.vn-image-success')).not.toBeNull()
+    await expect.poll(() => editor.vorna.domNode.querySelector('.vn-image-loading')).toBeNull()
     await editor.press(keys)
     expect(editor.marked()).toBe(after)
     expect(editor.disagreement()).toBeNull()

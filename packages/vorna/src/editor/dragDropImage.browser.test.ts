@@ -64,7 +64,7 @@ test.each([
   const editor = mount('one')
   drag(editor, 'drop', transfer([], texts))
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(editor.markdown).toBe(address ? `one\n\n![](${address})\n` : 'one\n')
+  await expect.poll(() => editor.markdown).toBe(address ? `one\n\n![](${address})\n` : 'one\n')
 })
 
 test('other drags are left to the page, and pictures of the text stay in it', () => {
