@@ -17,6 +17,7 @@ function drop({ vorna }: TestEditor, letter: string, dataTransfer: DataTransfer,
   const at = { clientX: left + 1, clientY: top + height / 2 }
   const event = new DragEvent('drop', { dataTransfer, ctrlKey, bubbles: true, cancelable: true, ...at })
   node.parentElement?.dispatchEvent(event)
+  document.dispatchEvent(new DragEvent('dragend'))
   return event
 }
 
@@ -53,7 +54,7 @@ test('with Ctrl it stays, and within itself nothing happens', () => {
   expect(data.getData('text/plain')).toBe('**b** c')
   drop(editor, 'b', data)
   expect(editor.marked()).toBe('a |**b** c| d')
-  drop(editor, 'd', data, true)
+  drop(editor, 'd', drag(editor), true)
   expect(editor.marked()).toBe('a **b** c **b** c|d')
 })
 

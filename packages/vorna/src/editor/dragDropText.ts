@@ -11,16 +11,24 @@ import type { IOrderedRange, Vorna } from '../vorna'
 export function attachDragDropTextHandlers(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
   let isOwn = false
+  let move: (() => void) | null = null
 
   eventCenter.attachDOMEvent(domNode, 'dragstart', (event) => {
     isOwn = true
+    move = null
     const { text } = vorna.editor.clipboard.getClipboardData()
     if (!text || !event.dataTransfer) return
     // Other fields and programs get what they would get by the clipboard.
     event.dataTransfer.clearData()
     event.dataTransfer.setData('text/plain', text)
   })
+  // Text that is drawn anew before hears nothing of the end.
   eventCenter.attachDOMEvent(document, 'dragend', () => {
+    isOwn = false
+    move?.()
+    move = null
+  })
+  eventCenter.attachDOMEvent(document, 'pointerdown', () => {
     isOwn = false
   })
 
@@ -31,8 +39,10 @@ export function attachDragDropTextHandlers(vorna: Vorna) {
     const place = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
     if (!place) return
     event.preventDefault()
-    if (isOwn) moveSelection(vorna.editor.clipboard, place, isOsx ? event.altKey : event.ctrlKey)
-    else pasteAt(vorna.editor.clipboard, place, dataTransfer)
+    const { clipboard } = vorna.editor
+    const isCopy = isOsx ? event.altKey : event.ctrlKey
+    if (isOwn) move = () => moveSelection(clipboard, place, isCopy)
+    else pasteAt(clipboard, place, dataTransfer)
   })
 }
 
