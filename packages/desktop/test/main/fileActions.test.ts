@@ -141,7 +141,7 @@ describe('a link', () => {
     for (const href of ['update.vbs', 'tool', 'tool']) await follow(href)
     expect(done).toEqual([['openPath', at('tool')]])
     await follow('My Link.md')
-    await follow('gone.md')
+    for (const href of ['mailto:ada@example.org', 'gone.md']) await follow(href)
     expect(win.sent).toMatchObject([
       ['ov::show-notification', { title: 'Links cannot contain spaces' }],
       ['ov::show-notification', { title: 'File not found', message: at('gone.md') }],

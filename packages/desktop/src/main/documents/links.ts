@@ -40,7 +40,8 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)
     if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
-    if (!existsSync(path)) tellMissing(win, path)
+    // "mailto:" and its like never meant a file.
+    if (!existsSync(path) && !/^[a-z][a-z0-9+.-]+:/i.test(target)) tellMissing(win, path)
   }
 }
 
