@@ -41,3 +41,15 @@ it('loads no highlighter for prose', async () => {
   await new Promise((resolve) => setTimeout(resolve, 1000))
   expect(await application.evaluate('typeof Prism')).toBe('undefined')
 })
+
+it('keeps a formula in view while it is typed at the end of the window', async () => {
+  const application = await open(`${'Text.\n\n'.repeat(40)}$$\n\\frac{a}{b}\n$$\n`)
+  await application.until(() => application.evaluate(`document.querySelector('.vn-content') !== null`))
+  await application.press('Control+End')
+  const below = `document.querySelector('.vn-active > .vn-math-preview:has(.katex)').getBoundingClientRect().bottom`
+  const isInView = `${below} < document.querySelector('.vn-editor').getBoundingClientRect().bottom + 1`
+  await application.until(async () => {
+    await application.type('+c')
+    return application.evaluate(isInView)
+  }, 10_000)
+})

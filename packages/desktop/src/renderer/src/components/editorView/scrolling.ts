@@ -5,6 +5,7 @@ import { animatedScrollTo } from '../../util/scroll'
 /** Where a place comes that somebody asked for; in a low window its middle. */
 const STANDAR_Y = 320
 const CARET_MARGIN = 100
+const PREVIEW_MARGIN = 12
 /** Typewriter mode does not follow the caret for less. */
 const DEAD_BAND = 2
 const TYPEWRITER_DURATION = 100
@@ -52,7 +53,8 @@ export function scrollToHeading(engine: Vorna, index: number): void {
 }
 
 /** A caret near an edge moves the document, so that its next lines are in view; typewriter mode holds its height. */
-export function followCaret({ domNode }: Vorna, change: ISelectionChange, isTypewriter: boolean): void {
+export function followCaret(engine: Vorna, change: ISelectionChange, isTypewriter: boolean): void {
+  const { domNode } = engine
   const y = 'cursorCoords' in change ? change.cursorCoords?.top : undefined
   if (y === undefined) return
   if (isTypewriter) {
@@ -62,7 +64,14 @@ export function followCaret({ domNode }: Vorna, change: ISelectionChange, isType
   }
   const { top, bottom } = domNode.getBoundingClientRect()
   const highest = Math.max(CARET_MARGIN, top)
-  const lowest = bottom - CARET_MARGIN
-  const distance = y > lowest ? y - lowest : Math.min(0, y - highest)
+  const below = Math.max(y - (bottom - CARET_MARGIN), (findPreviewEnd(engine) ?? 0) - bottom)
+  const distance = Math.min(Math.max(0, below), y - highest)
   if (distance !== 0) domNode.scrollTop += distance / domNode.currentCSSZoom
+}
+
+/** What a formula or a diagram looks like hangs below its source, and should be seen while that is typed. */
+function findPreviewEnd({ editor }: Vorna): number | null {
+  const block = editor.activeContentBlock?.domNode.closest(':is(.vn-math-block, .vn-diagram-block).vn-active')
+  const preview = block?.querySelector('.vn-math-preview, .vn-diagram-preview')
+  return preview ? preview.getBoundingClientRect().bottom + PREVIEW_MARGIN : null
 }
