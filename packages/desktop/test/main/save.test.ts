@@ -133,6 +133,7 @@ describe('closing with unsaved documents', () => {
     const sent = win.sent.filter(([channel]) => channel === 'ov::force-close-tabs-by-id')
     expect(sent).toEqual(closed ? [['ov::force-close-tabs-by-id', closed]] : [])
     expect(existsSync(at('old.md'))).toBe(button === 0)
+    expect(asked[0]?.options).toMatchObject({ message: 'Save changes', title: 'Untitled-1, Untitled-1' })
   })
 
   it.each([

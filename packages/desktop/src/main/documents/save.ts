@@ -103,6 +103,8 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
   const count = documents.length
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
+    // The tab may be any, also one that nobody sees.
+    title: documents.map(({ filename }) => filename).join(', '),
     message: t('dialog.saveChanges', {
       count,
       type: t(count === 1 ? 'dialog.file' : 'dialog.files'),
