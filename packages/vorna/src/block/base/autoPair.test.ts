@@ -84,6 +84,7 @@ describe('typed pairs', () => {
     'from $5 to $10, or 5 $ each',
     '~/notes and ~5 km',
     'see (*) and 5" pipes',
+    'ls *.md **/*.txt, _.map and $.ajax, *...so he thought*',
     'all `*.md` and `__init__` files',
     "п'ять об'єктів, Ağrı'da",
     '**重要**です',

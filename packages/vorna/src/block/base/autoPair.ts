@@ -124,7 +124,7 @@ const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
 
 /**
  * "*" was given its partner, and then comes something that no emphasis begins with: "3 * 4", "* item", "$5",
- * "~/notes", the sign "*". It was a plain character, and the partner would be left over.
+ * "~/notes", "*.md", "_.map", the sign "*". It was a plain character, and the partner would be left over.
  */
 function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
   const run = /([*_~$])\1*$/.exec(head)?.[0] ?? ''
@@ -132,9 +132,9 @@ function withoutIdlePartner(head: string, tail: string, typed: string, { superSu
   if (!run || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
   const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
   const isPlain =
-    /[\s)\]},;]/.test(typed) ||
+    /[\s)\]},;./]/.test(typed) ||
     (/["']/.test(typed) && typed === tail[run.length]) ||
-    (run === '$' && /\d/.test(typed)) ||
+    (run === '$' && /[\d{]/.test(typed)) ||
     (run === '~' && superSubScript === false)
   return isOpening && isPlain ? tail.slice(run.length) : tail
 }
