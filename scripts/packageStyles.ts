@@ -1,5 +1,14 @@
 import type { CSSOptions } from 'vite'
 
+/**
+ * With a selector for parts of class names in front of another one, each change of a class makes the browser match all
+ * elements below again: a second for a list of some thousand items.
+ */
+const withClassNames = (selector: string) =>
+  selector
+    .replace(/\[class\*=(large|small)\]/g, '.el-input-number--$1')
+    .replace(/\[class\*=(increase|decrease)\]/g, '.el-input-number__$1')
+
 /** What is changed in the style sheets of packages, so that ours can stay as they are. */
 export const packageStyles: CSSOptions['postcss'] = {
   plugins: [
@@ -8,6 +17,9 @@ export const packageStyles: CSSOptions['postcss'] = {
       /** The control kit's styles arrive with the first view that needs them. In a layer they never win over ours. */
       Once(root, { AtRule }) {
         if (!root.source?.input.file?.includes('/element-plus/')) return
+        root.walkRules(/\[class\*=(?:large|small)\] /, (rule) => {
+          rule.selector = withClassNames(rule.selector)
+        })
         const layer = new AtRule({ name: 'layer', params: 'kit', nodes: [] })
         layer.append(root.nodes.filter((node) => node.type !== 'atrule' || node.name !== 'charset'))
         root.removeAll()
