@@ -39,13 +39,13 @@ describe.skipIf(!hasKeys)('each default key', () => {
   const frames = () => x('search', '--onlyvisible', '--class', 'folivane').split('\n')
 
   const start = async () => {
+    writeFileSync(join(folder, 'notes.md'), 'one two\n')
     application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
   }
 
   beforeAll(async () => {
     endDisplay = await startDisplay()
     folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
-    writeFileSync(join(folder, 'notes.md'), 'one two\n')
     await start()
   })
   beforeEach(async ({ task }) => {
@@ -79,10 +79,8 @@ describe.skipIf(!hasKeys)('each default key', () => {
     return 0
   }
 
-  const isReady = (windowId?: number) =>
-    application.until(() =>
-      application.evaluate('document.hasFocus() && document.activeElement.matches("[contenteditable]")', windowId),
-    )
+  const IN_TEXT = 'document.hasFocus() && document.activeElement.matches("[contenteditable]")'
+  const isReady = (windowId?: number) => application.until(() => application.evaluate(IN_TEXT, windowId))
 
   /** What a test begins with: the first window, and a second one where it needs that. */
   const haveWindows = async (count: 1 | 2) => {
@@ -205,7 +203,7 @@ describe.skipIf(!hasKeys)('each default key', () => {
   })
 
   test('ends the application', async () => {
-    await application.until(inFront)
+    await application.until(async () => application.evaluate(IN_TEXT, await inFront()))
     press('Ctrl+Q')
     expect(await application.exited).toMatchObject({ code: 0, stderr: '' })
   })
