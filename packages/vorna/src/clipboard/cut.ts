@@ -1,5 +1,6 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
+import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange } from '../vorna'
@@ -16,13 +17,22 @@ export function cutSelection(hub: Clipboard) {
     if (!cutTableStructure(hub)) selection.table.clearSelectedCells()
     return
   }
-  const range = vorna._liveSelectionRange()
-  if (!range) return
+  const selected = vorna._liveSelectionRange()
+  if (!selected) return
+  const range = withMarkers(selected)
   const { first, firstOffset, last, lastOffset } = range
   if (first !== last) return cutSpan(hub, range)
   if (firstOffset === lastOffset) return
   replaceRange(first, firstOffset, lastOffset, '')
   settleText(first)
+}
+
+/** What a cut removes: a formatted word goes with its format. */
+export function withMarkers(range: IOrderedRange): IOrderedRange {
+  const { first, firstOffset, last, lastOffset } = range
+  if (first !== last || !isFormat(first)) return range
+  const { start, end } = first.withMarkers({ start: firstOffset, end: lastOffset })
+  return { ...range, firstOffset: start, lastOffset: end }
 }
 
 function cutSpan(hub: Clipboard, range: IOrderedRange) {

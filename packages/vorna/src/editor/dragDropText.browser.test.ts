@@ -31,6 +31,7 @@ function drag({ vorna }: TestEditor): DataTransfer {
 test.each([
   ['a ‸b ‸c d', 'd', 'a c b ‸d'],
   ['a ‸b ‸c d', 'a', 'b ‸a c d'],
+  ['a **‸b‸** c d', 'd', 'a  c **b**‸d'],
   ['a ‸b‸ c\n\nd', 'd', 'a  c\n\nb‸d'],
   ['a‸b\n\nc‸d e', 'e', 'ad b\n\nc‸e'],
   ['x a‸b\n\nc‸d', 'a', 'x b\n\nc‸ad'],

@@ -1,5 +1,6 @@
 /** Text that is dragged: what is selected here moves, or is copied with Ctrl; text from elsewhere is pasted. */
 import type { Clipboard } from '../clipboard'
+import { withMarkers } from '../clipboard/cut'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
@@ -55,10 +56,14 @@ function pasteAt(hub: Clipboard, { block, offset }: ISelectionEndpoint, data: Da
 }
 
 function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolean) {
-  const range = hub.vorna._liveSelectionRange()
-  const { text, blocks } = hub.getClipboardData()
+  const selected = hub.vorna._liveSelectionRange()
+  const payload = hub.getClipboardData()
   // A link or a picture can be dragged without being selected.
-  if (!range || !text || isWithin(range, place)) return
+  if (!selected || !payload.text) return
+  const range = withMarkers(selected)
+  if (isWithin(range, place)) return
+  const { blocks } = payload
+  const text = blocks ? payload.text : range.first.text.slice(range.firstOffset, range.lastOffset)
   hub.vorna.editor.history.asOneStep(() => {
     const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
     block.setCursor(offset, offset, true)

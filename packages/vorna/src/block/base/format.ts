@@ -16,6 +16,10 @@ export type { IFormatsInRange }
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
+type MarkedToken = Extract<IInlineToken, { type: 'strong' | 'em' | 'del' | 'inline_code' | 'inline_math' }>
+const MARKED = ['strong', 'em', 'del', 'inline_code', 'inline_math']
+const isMarked = (token: IInlineToken): token is MarkedToken => MARKED.includes(token.type)
+
 /** The editable leaf of a block whose text is inline Markdown. */
 export abstract class Format extends Content {
   static override blockName = 'format'
@@ -185,12 +189,37 @@ export abstract class Format extends Content {
   override backspaceHandler(event: Event) {
     const cursor = this._typedFormats ? this.getCursor() : null
     const gone = cursor && this._typedFormats?.isUntouched(cursor.end.offset) ? this._abandonTypedFormats() : null
-    if (!gone) return deleteBackward(this, event)
+    if (!gone) return this._deleteFormatted(event) || deleteBackward(this, event)
     event.preventDefault()
     this.setCursor(gone.start, gone.start, true)
   }
   override deleteHandler(event: Event) {
-    deleteForward(this, event)
+    if (!this._deleteFormatted(event)) deleteForward(this, event)
+  }
+
+  /** A selected word that is deleted takes the markers along that were around it alone. */
+  private _deleteFormatted(event: Event): boolean {
+    const cursor = this.vorna.suggestInitials ? null : this.getCursor()
+    if (!cursor || cursor.isCollapsed) return false
+    const { start, end } = this.withMarkers({ start: cursor.start.offset, end: cursor.end.offset })
+    if (start === cursor.start.offset) return false
+    event.preventDefault()
+    this.text = this.text.slice(0, start) + this.text.slice(end)
+    this.setCursor(start, start, true)
+    this.checkInlineUpdate()
+    return true
+  }
+
+  /** A part of the text with the markers that would have nothing between them without it. */
+  withMarkers(range: IRange): IRange {
+    if (range.start === range.end) return range
+    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
+    const around = tokens.find((token) => {
+      if (!isMarked(token)) return false
+      const { length } = token.marker
+      return token.range.start + length === range.start && token.range.end - length === range.end
+    })
+    return around ? this.withMarkers(around.range) : range
   }
   override enterHandler(event: Event) {
     this.endTypedText()

@@ -31,3 +31,20 @@ test.each([
   for (let count = 0; count < 20; count++) editor.vorna.undo()
   expect(editor.markdown.trim()).toBe('')
 })
+
+test.each([
+  ['a **‸b‸** c', 'a ‸ c'],
+  ['a ~~**`‸b‸`**~~ c', 'a ‸ c'],
+  ['a **‸b‸ c**', 'a **‸ c**'],
+  ['a *‸b* c‸', 'a *‸'],
+])('what is selected in %j is deleted or cut with the markers that only it had', async (text, expected) => {
+  for (const keys of ['{Backspace}', '{Delete}', '{Control>}x{/Control}']) {
+    const editor = mount(text, { caret: '‸' })
+    const { markdown } = editor
+    await editor.press(keys)
+    expect(editor.marked()).toBe(expected)
+    editor.vorna.undo()
+    expect(editor.markdown).toBe(markdown)
+    expect(editor.disagreement()).toBeNull()
+  }
+})
