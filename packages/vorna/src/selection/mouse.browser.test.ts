@@ -50,6 +50,27 @@ it.each([
   },
 )
 
+it.each([
+  ['see [it](a.b)', 'see [it](a.b)x|'],
+  ['a **b**\nc', 'a **b**x|\nc'],
+  ['a $b$', 'a $b$x|'],
+  ['one  \ntwo', 'onex|  \ntwo'],
+  ['*one*  \ntwo', '*one*x|  \ntwo'],
+])('what is typed after a click behind a line comes last in it: %j', async (text, after) => {
+  const editor = mount(`|first\n\n${text}`)
+  await userEvent.click(content(editor, 1), { position: { x: 300, y: 14 } })
+  await nextFrame()
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe(`first\n\n${after}`)
+})
+
+it('End leads before the spaces that break a line', async () => {
+  const editor = mount('|one  \ntwo')
+  await editor.press('{End}x{Home}{Shift>}{End}{/Shift}y')
+  expect(editor.marked()).toBe('y|  \ntwo')
+})
+
 it('a drag into the blank below selects to the end and adds nothing', async () => {
   const editor = mount('one\n\ntwo\n\nthree')
   const page = editor.vorna.editor.scrollPage?.domNode

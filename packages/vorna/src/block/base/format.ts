@@ -1,7 +1,7 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
 import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
-import { getCursorReference, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import { getCursorReference, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { closesAt, partnersAt } from './autoPair'
@@ -239,14 +239,43 @@ export abstract class Format extends Content {
     requestAnimationFrame(() => {
       const { anchorBlock } = this.selection
       if (event.shiftKey && anchorBlock && anchorBlock !== this) return
-      const cursor = this.getCursor()
-      if (cursor) this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
+      const live = this.getCursor()
+      if (!live) return
+      const cursor = this._beforeBreak(live)
+      const offset = cursor.isCollapsed ? this._endOfClickedLine(event, cursor.focus.offset) : null
+      if (offset === null) {
+        this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
+      } else {
+        const place = { ...cursor.anchor, offset }
+        this._follow({ ...cursor, anchor: place, focus: place }, true)
+      }
     })
   }
 
-  override keyupHandler(_event: Event) {
-    const cursor = this.isComposed ? null : this.getCursor()
-    if (!cursor) return
+  /** The page puts the caret behind the last letter that shows, which may lie in a link: what is typed is to follow it. */
+  private _endOfClickedLine(event: MouseEvent, offset: number): number | null {
+    const tokens = this.inlineRenderer.tokensOf(this)
+    const token = tokens.find(({ range }) => range.start <= offset && offset < range.end)
+    const isSyntax = token && token.type !== 'text' && !token.type.endsWith('_line_break')
+    const isLast = isSyntax && /^[ \\]*(?:\n|$)/.test(this.text.slice(token.range.end))
+    return isLast && isBehindLine(this.domNode, token.range.end, event) ? token.range.end : null
+  }
+
+  /** The spaces that break a line are hidden: what is typed at its end must not come behind them. */
+  private _beforeBreak(cursor: IContentCursor): IContentCursor {
+    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
+    const breaks = tokens.filter(({ type }) => type === 'hard_line_break')
+    const [anchor, focus] = [cursor.anchor, cursor.focus].map((end) => {
+      const found = breaks.find(({ range }) => range.start < end.offset && end.offset < range.end)
+      return found ? { ...end, offset: found.range.start } : end
+    })
+    return anchor && focus ? { ...cursor, anchor, focus } : cursor
+  }
+
+  override keyupHandler(event: Event) {
+    const live = this.isComposed ? null : this.getCursor()
+    if (!live) return
+    const cursor = isKeyboardEvent(event) && event.key === 'End' ? this._beforeBreak(live) : live
     if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
       this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
     } else {
