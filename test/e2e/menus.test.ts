@@ -88,6 +88,7 @@ test('leave the document alone under a dialog', async () => {
 })
 
 test('act on their own window, and are checked after what stands there', async () => {
+  await application.click('[contenteditable] p')
   await runLauncher({ args: ['--new-window', at('plain.md')], userData: at('data') })
   await application.until(async () => (await application.windows()).length === 2)
   const [first, second] = (await application.windows()).map(({ id }) => id) as [number, number]
