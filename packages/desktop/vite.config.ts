@@ -22,11 +22,6 @@ export default defineConfig({
     assetsInlineLimit: (file) => (/\.woff2?$/.test(file) ? false : undefined),
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
-      output: {
-        codeSplitting: {
-          groups: [{ name: 'engine', test: /packages\/vorna\/src\/(?:block|editor|selection|state|inlineRenderer)/ }],
-        },
-      },
       onLog(level, log, handle) {
         // It reads files when it is run as a program, which never happens here.
         if (!/"(?:fs|path)" .*js-sequence-diagrams/.test(log.message)) handle(level, log)

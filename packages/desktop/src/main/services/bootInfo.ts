@@ -27,7 +27,7 @@ export const pickEnv = (env: NodeJS.ProcessEnv = process.env): Record<string, st
     }),
   )
 
-/** Its package tells the path only to modules that wait for it, and has no program for some systems: there may be one on the path. */
+/** Asked here and not of its package, which has to be waited for. Where it has no program there may be one on the path. */
 function findRipgrep(): string {
   const name = process.platform === 'win32' ? 'rg.exe' : 'rg'
   try {
@@ -37,9 +37,12 @@ function findRipgrep(): string {
     return 'rg'
   }
 }
-const shippedRipgrep = findRipgrep()
+let shippedRipgrep: string | undefined
 
-export const resolveRipgrepBinary = (): string => process.env.ORVELLA_RIPGREP_PATH || shippedRipgrep
+export function resolveRipgrepBinary(): string {
+  shippedRipgrep ??= findRipgrep()
+  return process.env.ORVELLA_RIPGREP_PATH || shippedRipgrep
+}
 
 /** Only builds that were installed by an installer with an update feed can replace themselves. */
 export function computeIsUpdatable(resources: string = applicationFolder, platform = process.platform): boolean {
@@ -54,7 +57,10 @@ export const buildBootInfo = (userData: string): BootInfo => ({
   versions: { 'Node.js': process.versions.node },
   env: pickEnv(),
   paths: {
-    ripgrepBinary: resolveRipgrepBinary(),
+    /** Looked for when the first page is written, which is after the browser was launched. */
+    get ripgrepBinary() {
+      return resolveRipgrepBinary()
+    },
     resources: applicationFolder,
     userData,
     cwd: process.cwd(),
