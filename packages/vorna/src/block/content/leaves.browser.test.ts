@@ -78,6 +78,10 @@ describe('headings', () => {
   ])
 })
 
+describe('notes', () => {
+  testKeys([['[^1]: a|', '{Enter}b{Enter}{Enter}c', '[^1]: a\n\n    b\n\nc|']], { footnote: true })
+})
+
 test('the caret before a heading has a place in the source', async () => {
   const editor = mount('a\n\n## b|')
   await editor.press('{Home}')

@@ -59,7 +59,9 @@ export class ParagraphContent extends Format {
     if (event.shiftKey) return this.shiftEnterHandler(event)
     if (this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
-    if (container.is('block-quote') && this.text === '') return this._leaveQuote(event, paragraph)
+    // A note goes on after an empty line, but not when a second one follows.
+    const isEndOfNote = container.is('footnote') && !paragraph.next && !paragraph.isOnlyChild()
+    if (this.text === '' && (container.is('block-quote') || isEndOfNote)) return this._leaveContainer(event, paragraph)
     super.enterHandler(event)
   }
 
@@ -93,7 +95,7 @@ export class ParagraphContent extends Format {
     return true
   }
 
-  private _leaveQuote(event: Event, paragraph: Parent) {
+  private _leaveContainer(event: Event, paragraph: Parent) {
     event.preventDefault()
     event.stopPropagation()
     const outside = createBlock(this.vorna, { name: 'paragraph', text: '' })
