@@ -11,7 +11,7 @@ const root = import.meta.dirname
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   base: './',
-  plugins: [vue(), themeSheets(), quickStart(['components/mainWindowRoot.vue'])],
+  plugins: [vue(), themeSheets(), quickStart('components/mainWindowRoot.vue')],
   css: { postcss: packageStyles },
   build: {
     outDir: resolve(root, 'dist/renderer'),

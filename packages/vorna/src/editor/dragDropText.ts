@@ -5,7 +5,6 @@ import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
 import { type ISelectionEndpoint, PasteType } from '../types'
-
 import type { IOrderedRange, Vorna } from '../vorna'
 
 /** To be attached behind the handlers of pictures, which take what is theirs. */

@@ -2,6 +2,7 @@
 import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
 import typingConversions from '../../data/typing-conversions.json'
 import type { DiagramType, IBlockState, ITableCellState, ITableRowState } from '../../types'
+import { CLOSING_DOLLARS, CLOSING_FENCE } from './codeText'
 
 export type BlockConversion =
   { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
@@ -90,7 +91,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
   switch (conversion.kind) {
     case 'math': {
       const [, formula] = /^\$\$(.+)\$\$\s*$/.exec(opener) ?? []
-      const { source, isClosed } = readSource(lines, /^\s*\$\$\s*$/)
+      const { source, isClosed } = readSource(lines, CLOSING_DOLLARS)
       const state = (text: string): IBlockState => ({ name: 'math-block', meta: { mathStyle: '' }, text })
       return formula === undefined
         ? { state: state(source), rest: '', caret: isClosed ? null : atStart }
@@ -98,7 +99,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     }
     case 'code': {
       const { lang } = conversion
-      const { source, isClosed } = readSource(lines, /^ {0,3}(?:`{3,}|~{3,})\s*$/)
+      const { source, isClosed } = readSource(lines, CLOSING_FENCE)
       const state: IBlockState = isDiagramType(lang)
         ? { name: 'diagram', meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' }, text: source }
         : { name: 'code-block', meta: { type: 'fenced', lang }, text: source }

@@ -30,10 +30,12 @@ export function breakLine(text: string, offset: number, tabSize: number): IEdite
   return { text: `${text.slice(0, offset)}\n${inner}${closing}${text.slice(offset)}`, start: caret, end: caret }
 }
 
+export const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
+export const CLOSING_DOLLARS = /^\s*\$\$\s*$/
 const CLOSING_LINES: Readonly<Record<string, RegExp>> = {
-  'code-block': /^ {0,3}(?:`{3,}|~{3,})[ \t]*$/,
-  diagram: /^ {0,3}(?:`{3,}|~{3,})[ \t]*$/,
-  'math-block': /^ *\$\$[ \t]*$/,
+  'code-block': CLOSING_FENCE,
+  diagram: CLOSING_FENCE,
+  'math-block': CLOSING_DOLLARS,
 }
 
 /**
