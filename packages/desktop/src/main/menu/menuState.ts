@@ -57,9 +57,13 @@ export function updateSelectionMenus(menu: Menu, state: SelectionMenuState, isEd
     item.enabled = isEditingEnabled ?? isParagraphEnabled(item.id, state)
   }
   for (const item of formatItems(menu)) item.enabled = isEditingEnabled ?? isFormatEnabled(item.id, state)
-  for (const id of table.enabledInRenderedDocuments) {
+  enable(menu, table.enabledInRenderedDocuments, isEditingEnabled ?? true)
+}
+
+function enable(menu: Menu, ids: readonly string[], enabled: boolean): void {
+  for (const id of ids) {
     const item = menu.getMenuItemById(id)
-    if (item) item.enabled = isEditingEnabled ?? true
+    if (item) item.enabled = enabled
   }
 }
 
@@ -111,6 +115,8 @@ export function showReports(menu: Menu, reports: PageReports): void {
   const { view, selection = {}, formats = {}, isEditingEnabled, lineEnding, isAlwaysOnTop = false } = reports
   viewLayoutChanged(menu, view)
   updateSelectionMenus(menu, selection, isEditingEnabled)
+  // Plain text is a document that the rendered editor has not got.
+  enable(menu, table.enabledWithDocument, isEditingEnabled !== false || Boolean(view.sourceCode))
   updateFormatMenu(menu, formats)
   if (lineEnding) updateLineEnding(menu, lineEnding)
   setChecked(menu, 'alwaysOnTopMenuItem', isAlwaysOnTop)
