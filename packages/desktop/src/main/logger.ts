@@ -44,4 +44,11 @@ export function initializeLogger({ paths }: Pick<AppEnvironment, 'paths'>): void
   log.transports.file.level = getLogLevel()
   // The last lines before a crash must reach the disk.
   log.transports.file.sync = true
+  log.errorHandler.startCatching({
+    showDialog: false,
+    onError: ({ error }) => {
+      log.error('Uncaught Exception:', error.stack)
+      return false
+    },
+  })
 }

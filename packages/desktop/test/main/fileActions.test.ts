@@ -201,8 +201,9 @@ describe('pandoc', () => {
     const long = 'x'.repeat(1_000_000)
     await expect(pandocMarkdownToFile(long, 'docx', at('out'))).rejects.toThrow('Pandoc exited with code 3')
 
+    writeFileSync(at('r.docx'), 'old')
     await expect(pandocWriteDefaultReferenceDocx(at('r.docx'))).rejects.toThrow('Pandoc exited with code 3')
-    expect(existsSync(at('r.docx'))).toBe(false)
+    expect(readFileSync(at('r.docx'), 'utf8')).toBe('old')
     vi.stubEnv('ORVELLA_PANDOC', script('printf "\\377\\000PK"'))
     await pandocWriteDefaultReferenceDocx(at('r.docx'))
     expect(readFileSync(at('r.docx')).toString('hex')).toBe('ff00504b')

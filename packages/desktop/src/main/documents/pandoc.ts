@@ -1,14 +1,11 @@
 /** Pandoc converts other formats to Markdown and back. It is a program of its own that users install. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
-import { createWriteStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
-import { pipeline } from 'node:stream/promises'
+import { buffer, text } from 'node:stream/consumers'
 import type { Win } from 'runtime'
 import which from 'which'
 import { applicationFolder } from '../environment'
-import { isFile2 } from '../filesystem'
+import { isFile2, writeFile } from '../filesystem'
 import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
@@ -89,13 +86,9 @@ export async function pandocMarkdownToFile(
 export async function pandocWriteDefaultReferenceDocx(outputPath: string): Promise<void> {
   const child = start(['--print-default-data-file', 'reference.docx'])
   child.stdin.end()
-  try {
-    await Promise.all([pipeline(child.stdout, createWriteStream(outputPath)), finish(child)])
-  } catch (error) {
-    child.kill()
-    await rm(outputPath, { force: true })
-    throw error
-  }
+  const [document] = await Promise.all([buffer(child.stdout), finish(child)])
+  // The user may have chosen a document of their own, which a failure must not take away.
+  await writeFile(outputPath, document)
 }
 
 export async function verifyPandocBinary(path: string): Promise<boolean> {
