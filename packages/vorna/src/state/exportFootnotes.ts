@@ -9,8 +9,9 @@ export function transformFootnotes(html: string): string {
   const codes: string[] = []
   const numbers = new Map<string, number>()
   const guarded = text.replace(CODE, (code) => `_VORNA_FN_GUARD_${codes.push(code) - 1}_`)
-  const referring = guarded.replace(/\[\^([^[\]\s]+)\]/g, (reference, identifier: string) => {
-    if (!definitions.has(identifier)) return reference
+  // In a tag it belongs to an attribute: the words for a picture or a link's title.
+  const referring = guarded.replace(/<[^<>]*>|\[\^([^[\]\s]+)\]/g, (reference, identifier?: string) => {
+    if (identifier === undefined || !definitions.has(identifier)) return reference
     const number = numbers.get(identifier) ?? numbers.size + 1
     numbers.set(identifier, number)
     return `<sup class="footnote-ref"><a href="#fn-${number}" id="fnref-${number}">${number}</a></sup>`

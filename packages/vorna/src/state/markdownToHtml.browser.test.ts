@@ -29,6 +29,8 @@ test('numbers footnotes as the text refers to them', async () => {
     ['fn-2', 'A. ↩'],
   ])
   expect(notes[1]?.querySelector('p a')?.getAttribute('href')).toBe('#fnref-2')
+  const picture = await render('![b [^b]](b.png) [^b]\n\n[^b]: B', { footnote: true })
+  expect(picture.querySelector('img')?.alt).toBe('b [^b]')
 })
 
 test('draws diagrams, and marks those that cannot be drawn', async () => {

@@ -26,6 +26,7 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
     '{~~a~>b~~} {>>c<d<<}',
     '<p><del class="critic">a</del><ins class="critic">b</ins> <span class="critic-note">[c&lt;d]</span></p>\n',
   ],
+  ['a[^1]\n\n[^1]: b\n\n[c]\n\n[c]: d', '<p>a[^1]</p>\n<p>[^1]: b</p>\n<p><a href="d">c</a></p>\n'],
   [
     '- a\n[^1]: b\n\n    c',
     '<ul>\n<li>a</li>\n</ul>\n<div class="footnote-block" data-identifier="1"><p>b</p>\n<p>c</p>\n</div>\n',

@@ -34,6 +34,11 @@ export function getHighlightHtml(markdown: string, options: IDialectOptions = {}
   return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(typeset))
 }
 
+/** Where footnotes are off, their definitions are text. The lexer would take one of a single word for a link's. */
+const PLAIN_FOOTNOTES: MarkedExtension = {
+  tokenizer: { def: (src) => (/^ {0,3}\[\^/.test(src) ? undefined : false) },
+}
+
 /** A key that is there overrides its default even without a value. */
 function render(markdown: string, options: IDialectOptions, extensions: MarkedExtension[], mathRules: MarkedExtension) {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, superSubScript } = {
@@ -45,7 +50,7 @@ function render(markdown: string, options: IDialectOptions, extensions: MarkedEx
   marked.use(...extensions, criticMarkupExtension())
   if (math) marked.use(mathRules)
   if (superSubScript) marked.use(superSubScriptExtension())
-  if (footnote) marked.use(footnoteExtension())
+  marked.use(footnote ? footnoteExtension() : PLAIN_FOOTNOTES)
   marked.use({
     hooks: {
       provideLexer:
