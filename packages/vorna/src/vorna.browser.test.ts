@@ -214,6 +214,15 @@ it('loses focus, selection and tools when it is blurred', async () => {
   expect(editor.marked()).toBe('one|')
 })
 
+it('comes back to what was selected, over several blocks too', () => {
+  for (const text of ['first |para|graph\n\nsecond', 'first |paragraph\n\nsec|ond']) {
+    const editor = mount(text)
+    editor.vorna.blur(true, true)
+    editor.vorna.focus()
+    expect(editor.marked()).toBe(text)
+  }
+})
+
 it('takes the keyboard in a page that does not have it', () => {
   const editor = mount('text')
   const frame = document.body.appendChild(document.createElement('iframe'))

@@ -221,10 +221,16 @@ export class Editor {
     // In a window that has not got the focus yet, a selection alone does not bring the keyboard here.
     const { domNode } = this.vorna
     if (!domNode.contains(document.activeElement)) domNode.focus({ preventScroll: true })
-    const { anchor, focus, anchorBlock, anchorPath } = this.selection
+    const { anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
     if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
-      anchorBlock.setCursor(anchor.offset, focus.offset, true)
-      return
+      if (focusBlock === anchorBlock) return anchorBlock.setCursor(anchor.offset, focus.offset, true)
+      // The other end's offset means nothing here: what is typed next would take the place of words nobody selected.
+      const isWhole = focusBlock && scrollPage.queryBlock([...focusPath]) === focusBlock
+      if (!isWhole) return anchorBlock.setCursor(anchor.offset, anchor.offset, true)
+      return this.selection.setSelection(
+        { ...anchor, block: anchorBlock, path: anchorPath },
+        { ...focus, block: focusBlock, path: focusPath },
+      )
     }
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
