@@ -54,9 +54,9 @@ export class Frame {
   }
 
   async setState(windowState: WindowState): Promise<void> {
-    // The browser goes between two of the other states only by way of the normal one.
-    if (windowState !== 'normal' && this.state !== 'normal' && windowState !== this.state)
-      await this.#set({ windowState: 'normal' })
+    // Out of these two the browser goes only by way of the state that the window had before.
+    const isAway = this.state === 'minimized' || this.state === 'fullscreen'
+    if (isAway && windowState !== 'normal' && windowState !== this.state) await this.#set({ windowState: 'normal' })
     await this.#set({ windowState })
   }
 

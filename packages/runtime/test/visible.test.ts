@@ -29,8 +29,17 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
 
   test('each window has its place, its state and the focus in turn', async () => {
     await expect.poll(() => win.getBounds()).toEqual(bounds)
-    for (const state of ['maximized', 'fullscreen', 'minimized', 'normal'] as const) {
-      await win.setState(state)
+    // Out of full screen and out of the task bar a window comes back as it was.
+    const steps = [
+      ['maximized', 'maximized'],
+      ['fullscreen', 'fullscreen'],
+      ['normal', 'maximized'],
+      ['minimized', 'minimized'],
+      ['normal', 'maximized'],
+      ['normal', 'normal'],
+    ] as const
+    for (const [asked, state] of steps) {
+      await win.setState(asked)
       await waitFor(async () => (await win.getBounds()) && win.state === state)
     }
     const second = await started.open({ x: 400, y: 200, width: 500, height: 300 })

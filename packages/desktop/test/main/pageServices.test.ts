@@ -49,6 +49,7 @@ describe('a page', () => {
     const setState = async (state: WindowState) => void Object.assign(win, { state })
     Object.assign(win, { state: 'normal', setState })
     await receive(win, 'ov::win::toggle-maximize')
+    await receive(win, 'ov::win::set-fullscreen', false)
     expect(await receive(win, 'ov::win::is-maximized')).toBe(true)
     await receive(win, 'ov::win::toggle-maximize')
     await receive(win, 'ov::win::set-fullscreen', true)

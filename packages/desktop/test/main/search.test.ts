@@ -98,7 +98,8 @@ it('can be cancelled once, and ends with its window', async () => {
   for (const page of [win, other]) expect(page.sent).toEqual([['ov::rg::cancelled', { searchId: 'rg-1' }]])
 })
 
-it('fails when there is no ripgrep', async () => {
+it('fails when ripgrep cannot be started', async () => {
+  expect((await search('a\0b')).channels).toEqual(['error'])
   vi.stubEnv('ORVELLA_RIPGREP_PATH', '/nowhere/rg')
   expect((await search('needle')).channels).toEqual(['error'])
   vi.unstubAllEnvs()

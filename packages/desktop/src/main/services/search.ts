@@ -52,7 +52,12 @@ class Search {
   start(): void {
     const { directories } = this.request
     if (directories.length === 0) this.end(() => push(this.win, 'ov::rg::done', this.id))
-    for (const folder of directories) this.searchFolder(folder)
+    try {
+      for (const folder of directories) this.searchFolder(folder)
+    } catch (error) {
+      // No program takes an argument with a NUL in it.
+      this.fail(error instanceof Error ? error.message : String(error))
+    }
   }
 
   cancel(): void {
@@ -76,10 +81,13 @@ class Search {
     child.stderr.setEncoding('utf8').on('data', (piece: string) => {
       complaint += piece
     })
-    child.stdout.setEncoding('utf8').on('data', readLines(this.createReader()))
+    const read = readLines(this.createReader())
+    child.stdout.setEncoding('utf8').on('data', read)
     child.on('error', (error) => this.fail(error.message))
     child.on('close', (code) => {
       this.children.delete(child)
+      // The last message may lack its line feed; half a path is none.
+      if (this.request.mode !== 'files' && !this.hasEnded) read('\n')
       if ((code ?? 0) > 1 && !this.hasEnded) {
         if (this.request.mode === 'files') this.fail(complaint)
         else if (complaint) log.warn(`Ripgrep finished with errors (exit code ${code}): ${complaint}`)

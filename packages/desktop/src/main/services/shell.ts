@@ -46,12 +46,13 @@ export function registerShellHandlers(): void {
 /** `getApplicationMenu` gives the menu that the title bar's menu button opens. */
 export function registerWindowHandlers(getApplicationMenu: () => Menu | null): void {
   const setState = (win: Win, state: WindowState) => attempt('window state', () => win.setState(state), undefined)
-  const toggle = (win: Win, state: WindowState) => setState(win, win.state === state ? 'normal' : state)
+  const leave = (win: Win, state: WindowState) => (win.state === state ? setState(win, 'normal') : undefined)
+  const toggle = (win: Win, state: WindowState) => leave(win, state) ?? setState(win, state)
   onMessage('ov::win::minimize', (win) => setState(win, 'minimized'))
   onMessage('ov::win::maximize', (win) => setState(win, 'maximized'))
-  onMessage('ov::win::unmaximize', (win) => setState(win, 'normal'))
+  onMessage('ov::win::unmaximize', (win) => leave(win, 'maximized'))
   onMessage('ov::win::toggle-maximize', (win) => toggle(win, 'maximized'))
-  onMessage('ov::win::set-fullscreen', (win, on) => setState(win, on ? 'fullscreen' : 'normal'))
+  onMessage('ov::win::set-fullscreen', (win, on) => (on ? setState(win, 'fullscreen') : leave(win, 'fullscreen')))
   onMessage('ov::win::toggle-fullscreen', (win) => toggle(win, 'fullscreen'))
   onMessage('ov::win::close', (win) => win.close())
   handleMessage('ov::win::is-maximized', (win) => !win.isDestroyed && win.state === 'maximized')
