@@ -67,7 +67,7 @@ function edit(node: TreeNode | null, operation: NonNullable<JSONOpComponent['es'
     const align = applyText(node.align, operation)
     node.align = align === 'left' || align === 'center' || align === 'right' ? align : 'none'
   } else if (node?.is('code-block')) {
-    node.meta.type = applyText(node.meta.type, operation) === 'fenced' ? 'fenced' : 'indented'
+    node.setType(applyText(node.meta.type, operation) === 'fenced' ? 'fenced' : 'indented')
   } else if (node?.isContent()) {
     // Past the setter, which would record the edit.
     node._text = applyText(node._text, operation)

@@ -40,9 +40,16 @@ export class CodeBlock extends Parent {
     this.lastContentInDescendant()?.update()
     const { type } = this.meta
     if (type === 'fenced') return
-    this.meta.type = 'fenced'
+    this.setType('fenced')
     this.jsonState.editOperation([...this.path, 'meta', 'type'], diffToTextOp(diff(type, 'fenced')))
-    if (this.isDrawn) this.domNode.classList.replace('vn-indented-code', 'vn-fenced-code')
+  }
+
+  /** Records nothing. */
+  setType(type: ICodeBlockState['meta']['type']) {
+    this.meta.type = type
+    if (!this.isDrawn) return
+    this.domNode.classList.toggle('vn-fenced-code', type === 'fenced')
+    this.domNode.classList.toggle('vn-indented-code', type === 'indented')
   }
 
   protected override build(state: ICodeBlockState) {

@@ -41,6 +41,8 @@ describe('keys in code', () => {
       [code('a|'), '{Enter}```{Enter}b', `${code('a')}\n\nb|`],
       ['~~~|', '{Enter}a{Enter}~~~{Enter}b', '```\na\n```\n\nb|'],
       ['````md\n```\na|\n````', '{Enter}```{Enter}b', '````md\n```\na\n```\nb|\n````'],
+      // Indented code has none.
+      ['    a|', '{Enter}```{Enter}b', '    a\n    ```\n    b|'],
       ['$$|', '{Enter}a{Enter}$${Enter}b', '$$\na\n$$\n\nb|'],
       [html('a|'), '{Enter}</div>{Enter}b', `${html('a')}\n\nb|`],
       [html('div#a.b|'), '{Tab}', html('<div id="a" class="b">|</div>')],
@@ -57,6 +59,19 @@ describe('keys in code', () => {
     editor.vorna.undo()
     expect(editor.markdown).toBe('```js\na = 1\n```\n')
   })
+})
+
+test('a language makes indented code a fenced block, until that is taken back', async () => {
+  const editor = mount('a\n\n    b|')
+  const classes = () => editor.vorna.domNode.querySelector('.vn-code-block')?.classList
+  await editor.press('{ArrowUp}js')
+  expect(editor.marked()).toBe('a\n\n```js|\nb\n```')
+  expect(classes()).toContain('vn-fenced-code')
+  while (editor.markdown.includes('js')) editor.vorna.undo()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('a\n\n    b\n')
+  expect(classes()).toContain('vn-indented-code')
+  expect(classes()).not.toContain('vn-fenced-code')
 })
 
 const kinds = (editor: TestEditor) =>

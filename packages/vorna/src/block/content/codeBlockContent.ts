@@ -249,8 +249,11 @@ export class CodeBlockContent extends Content {
       return
     }
     const { outContainer: block } = this
+    const hasFences = !block?.is('code-block') || block.meta.type === 'fenced'
     const source =
-      cursor.isCollapsed && block ? withoutClosingLine(this.text, cursor.start.offset, block.blockName) : null
+      cursor.isCollapsed && block && hasFences
+        ? withoutClosingLine(this.text, cursor.start.offset, block.blockName)
+        : null
     if (block && source !== null) return this.#leave(block, source)
     this.#edit(breakLine(this.text, cursor.start.offset, this.vorna.options.tabSize), 'insertText', '\n')
   }
