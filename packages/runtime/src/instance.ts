@@ -31,7 +31,10 @@ function isSecondLaunch(value: unknown): value is SecondLaunch {
   return Array.isArray(argv) && argv.every((entry) => typeof entry === 'string') && typeof cwd === 'string'
 }
 
-function listen(path: string, onSecond: (launch: SecondLaunch) => void): Promise<Server | null> {
+/** Answers whether the launch is taken over; one that is not waits until this instance has gone. */
+type Takeover = (launch: SecondLaunch) => boolean
+
+function listen(path: string, onSecond: Takeover): Promise<Server | null> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       let text = ''
@@ -46,9 +49,8 @@ function listen(path: string, onSecond: (launch: SecondLaunch) => void): Promise
         } catch {
           launch = null
         }
-        if (!isSecondLaunch(launch)) return socket.destroy()
-        socket.end('ok')
-        onSecond(launch)
+        if (isSecondLaunch(launch) && onSecond(launch)) socket.end('ok')
+        else socket.destroy()
       })
     })
     server.on('error', (error: NodeJS.ErrnoException) => {
@@ -59,7 +61,7 @@ function listen(path: string, onSecond: (launch: SecondLaunch) => void): Promise
   })
 }
 
-/** Resolves to false when nobody answers. */
+/** Resolves to false when nobody takes it. */
 function handOver(path: string, launch: SecondLaunch): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = createConnection(path)
@@ -111,11 +113,7 @@ async function removeStale(path: string): Promise<void> {
 }
 
 /** Null when another instance has taken the launch over. */
-export async function takeLock(
-  userData: string,
-  launch: SecondLaunch,
-  onSecond: (launch: SecondLaunch) => void,
-): Promise<Server | null> {
+export async function takeLock(userData: string, launch: SecondLaunch, onSecond: Takeover): Promise<Server | null> {
   mkdirSync(userData, { recursive: true })
   const path = socketPath(userData)
   for (let attempt = 0; attempt < 100; attempt++) {

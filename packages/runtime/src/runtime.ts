@@ -58,7 +58,12 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
 
   async lock(userData: string, onSecond: (argv: string[], cwd: string) => void): Promise<boolean> {
     const launch = { argv: process.argv, cwd: process.cwd() }
-    this.#lock = await takeLock(userData, launch, ({ argv, cwd }) => onSecond(argv, cwd))
+    this.#lock = await takeLock(userData, launch, ({ argv, cwd }) => {
+      // No window can open here any more.
+      if (this.#isQuitting) return false
+      onSecond(argv, cwd)
+      return true
+    })
     return this.#lock !== null
   }
 
