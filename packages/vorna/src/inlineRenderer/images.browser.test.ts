@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
+import { userEvent } from 'vitest/browser'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
 import imageUrl from './icons/image.png?inline'
 
 afterEach(unmountAll)
@@ -31,4 +32,16 @@ test('an image without a source, and a tag with an alignment and a size', () => 
   expect(wrapper(mount('![]()'))?.matches('.vn-empty-image')).toBe(true)
   const aligned = wrapper(mount('a <img src="/a.png" data-align="center" width="0300" height="50%">'))
   expect(aligned?.matches('.center')).toBe(true)
+})
+
+test('a selected picture stays marked when its paragraph is drawn again', async () => {
+  const editor = mount(`a| **b** ![](${imageUrl}) ![](${imageUrl})`)
+  const { selection } = editor.vorna.editor
+  const wrappers = () => [...editor.vorna.domNode.querySelectorAll('.vn-inline-image')]
+  await expect.poll(() => wrappers().every((image) => image.matches('.vn-image-success'))).toBe(true)
+  await userEvent.click(wrappers()[0]?.querySelector('img') ?? document.body)
+  await nextFrame()
+  selection.image?.block.update()
+  expect(wrappers().map((image) => image.matches('.vn-inline-image-selected'))).toEqual([true, false])
+  expect(selection.image?.imageId).toBe(wrappers()[0]?.id)
 })

@@ -19,6 +19,7 @@ const { VN_INLINE_IMAGE, VN_IMAGE_CONTAINER, VN_IMAGE_LOADING, VN_IMAGE_SUCCESS,
 
 const FILE_REG = /^file:\/\//i
 const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
+const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
 /** Pictures smaller than this are too small for the tools that lie over them. */
 const SMALL_SIZE = 100
 
@@ -56,11 +57,9 @@ export interface ILoadedImage {
   height: number
 }
 
-export function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
+export async function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
+  if (detectContentType && (await checkImageContentType(url)) === false) throw new Error('not an image.')
   return new Promise((resolve, reject) => {
-    // Not waited for: a picture shows as soon as it is there.
-    const type = detectContentType ? checkImageContentType(url) : Promise.resolve(undefined)
-    type.then((isImage) => isImage === false && reject(new Error('not an image.')))
     const image = new Image()
     image.onload = () => resolve({ url, width: image.naturalWidth, height: image.naturalHeight })
     image.onerror = () => reject(new Error(`The image did not load: ${url}`))
@@ -68,12 +67,20 @@ export function loadImage(url: string, detectContentType = false): Promise<ILoad
   })
 }
 
-/** Nothing when it cannot be told, as by a server that answers its own pages only: then the picture itself shows. */
+function isSameOrigin(url: string): boolean {
+  return !URL.canParse(url, location.href) || new URL(url, location.href).origin === location.origin
+}
+
+/**
+ * Nothing when it cannot be told: then the picture itself shows. Other servers are not asked: a picture that they
+ * send under a general type is one all the same.
+ */
 export async function checkImageContentType(url: string): Promise<boolean | undefined> {
-  const response = await fetch(url, { method: 'HEAD', credentials: 'omit' }).catch(() => null)
+  if (!isSameOrigin(url)) return
+  const response = await fetch(url, { method: 'HEAD' }).catch(() => null)
   const type = response?.status === 200 && response.headers.get('content-type')
   if (!type) return
-  return type.startsWith('image/')
+  return IMAGE_TYPES.includes(type.split(';')[0]?.trim() ?? '')
 }
 
 /** A load under way has only its id, a failed one is tried again by the next render. */
@@ -179,6 +186,9 @@ export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: I
   if (load && interim && shouldSyncSelectedImageId(selected, src, load.id)) selected.imageId = load.id
 
   const id = load && (load.isSuccess ? `${load.id}_${token.range.start}` : load.id)
+  const isSelected = isImageSelected(selected, token, block)
+  // The wrapper that was selected may have had the id of the load that filled it.
+  if (isSelected && id) selected.imageId = id
   const { i18n } = renderer.vorna
   return [
     h(
@@ -188,7 +198,7 @@ export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: I
         attrs['data-align'],
         isUploading ? CLASS_NAMES.VN_IMAGE_UPLOADING : undefined,
         ...stateClasses(load, isLoaded),
-        isImageSelected(selected, token, block, load) ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
+        isSelected ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
       ],
       [
         renderIcon('vn-image-icon-success', ImageIcon),
@@ -229,16 +239,14 @@ function shouldSyncSelectedImageId(
 
 function isImageSelected(
   selected: ISelectedImage | null,
-  { range }: IImageToken | IHtmlTagToken,
+  { range, raw }: IImageToken | IHtmlTagToken,
   block: ISelectedImage['block'],
-  load: IImageLoad | null,
-): boolean {
+): selected is ISelectedImage {
   return (
     selected !== null &&
-    selected.imageId === `${load?.id}_${range.start}` &&
     selected.block === block &&
     selected.token.range.start === range.start &&
-    selected.token.range.end === range.end
+    selected.token.raw === raw
   )
 }
 

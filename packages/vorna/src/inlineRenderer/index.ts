@@ -128,10 +128,8 @@ export class InlineRenderer {
   invalidateImageCache() {
     this.renderer.loadImageMap.clear()
     this.renderer.urlMap.clear()
-    this.vorna.editor.scrollPage?.breadthFirstTraverse((node) => {
-      // What is not drawn loads its images when it is.
-      if (node.isContent() && node.isDrawn) node.update()
-    })
+    // What is not drawn loads its images when it is.
+    for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.update()
   }
 }
 

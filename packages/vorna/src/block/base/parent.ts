@@ -250,7 +250,8 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     const queue: TreeNode[] = [this]
     for (const node of queue) {
       callback(node)
-      if (node.isParent()) queue.push(...node.children)
+      // One by one: a document can have more blocks than a call takes arguments.
+      if (node.isParent()) for (const child of node.children) queue.push(child)
     }
   }
   depthFirstTraverse(callback: (node: TreeNode) => void) {
