@@ -60,14 +60,16 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
     clipboardData.setData('text/plain', text)
   }
   const { image } = hub.selection
-  if (image) return write(image.token.raw, image.token.raw)
+  // The button of a code block leaves the selection alone.
+  if (image && hub.copyType !== CopyType.COPY_CODE_CONTENT) return write(image.token.raw, image.token.raw)
 
   const payload = getClipboardData(hub)
   if (!payload.text) return
   rememberCopy(payload.text, payload.blocks)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
-      return write(sanitize(payload.html, EXPORT_PROFILE))
+      // That of one cell is no table, but HTML was asked for.
+      return write(sanitize(rendered(hub, payload.text).html, EXPORT_PROFILE))
     case CopyType.COPY_AS_RICH:
       return write(payload.text, payload.html)
     default:

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { copy, paste } from '../../test/support/clipboard'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
-import type { IImageSource, IVornaOptions } from '../types'
+import { CopyType, type IImageSource, type IVornaOptions } from '../types'
 
 afterEach(unmountAll)
 
@@ -171,6 +171,10 @@ describe('a selected picture', () => {
     const editor = await select(`a ${source}\n\nb`)
     const copied = copy(editor)
     expect(copied).toEqual({ text: source, html: source })
+    const { clipboard } = editor.vorna.editor
+    Object.assign(clipboard, { copyType: CopyType.COPY_CODE_CONTENT, copyInfo: 'let a' })
+    expect(copy(editor).text).toBe('let a')
+    clipboard.copyType = CopyType.NORMAL
     editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1)
     editor.vorna.editor.selection.clearImage()
     await paste(editor, copied)

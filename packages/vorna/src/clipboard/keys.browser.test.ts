@@ -3,6 +3,7 @@ import { cdp, userEvent } from 'vitest/browser'
 import { testKeys } from '../../test/support/cases'
 import { copy, paste } from '../../test/support/clipboard'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+import { CopyType } from '../types'
 
 afterEach(unmountAll)
 
@@ -77,6 +78,8 @@ describe('cells', () => {
     editor.vorna.editor.scrollPage?.find(1)?.firstContentInDescendant()?.setCursor(0, 0)
     editor.vorna.selectAll()
     expect(copy(editor).text).toBe('a')
+    editor.vorna.editor.clipboard.copyType = CopyType.COPY_AS_HTML
+    expect(copy(editor).text).toBe('<p>a</p>\n')
   })
 
   test('are emptied by the first key, and removed by the next one', async () => {

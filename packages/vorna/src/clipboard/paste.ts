@@ -223,7 +223,8 @@ function applyPlainTextBlockHtml({ anchorBlock, wrapperBlock, start, end }: IPas
   if (rest.length > 0) insertHtmlBlock(wrapperBlock, rest.join('\n'))
 }
 
-function applyHtmlBlockPaste({ anchorBlock, wrapperBlock }: IPasteContext, text: string) {
+function applyHtmlBlockPaste({ anchorBlock, wrapperBlock, start, end }: IPasteContext, text: string) {
+  if (start < end) replaceRange(anchorBlock, start, end, '')
   const content = insertHtmlBlock(wrapperBlock, text)?.lastContentInDescendant()
   if (!anchorBlock.text && (wrapperBlock.is('paragraph') || wrapperBlock.blockName.endsWith('-heading')))
     wrapperBlock.remove()

@@ -65,7 +65,7 @@ describe('addresses', () => {
     respond('Bees &amp; &lt;b&gt;honey&lt;/b&gt;')
     const editor = mount('see |')
     await paste(editor, { text: address })
-    expect(editor.marked()).toBe(`see [Bees & <b>honey</b>](${address})|`)
+    expect(editor.marked()).toBe(`see [Bees & \\<b>honey\\</b>](${address})|`)
   })
 
   test('stay addresses without one', async () => {
@@ -152,7 +152,8 @@ test('the source of a table is one, that of a paragraph is an HTML block', async
   const editor = mount('|')
   await paste(editor, { text: '<table><tr><td>a</td></tr><tr><td>b</td></tr></table>' })
   expect(editor.markdown).toBe('| a   |\n| --- |\n| b   |\n')
-  const other = mount('|')
+  const other = mount('old')
+  other.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(0, 3, true)
   await paste(other, { text: '<p>a b</p>' })
   expect(other.vorna.getState()).toEqual([{ name: 'html-block', text: '<p>a b</p>' }])
   const plain = mount('x|')

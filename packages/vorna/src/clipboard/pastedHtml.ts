@@ -1,5 +1,6 @@
 /** Brings HTML from other programs into the shape that is turned into Markdown. Nothing of it ever runs or loads. */
 import { PREVIEW_PROFILE, URL_REG } from '../config'
+import { tokenizer } from '../inlineRenderer/tokenizer'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { sanitize } from '../utils'
@@ -38,7 +39,7 @@ export async function normalizePastedHTML(
   await Promise.all(
     bareLinks.map(async (link, index) => {
       const title = index < MAX_TITLES ? await titleInTime(link.textContent) : ''
-      if (title) link.textContent = title
+      if (title) link.textContent = escapeMarks(title)
       else if (!preserveBareUrlLinks) rename(link, 'span')
     }),
   )
@@ -53,6 +54,13 @@ function showsItsAddress(link: HTMLAnchorElement): boolean {
 function titleInTime(address: string): Promise<string> {
   const nothing = new Promise<string>((resolve) => setTimeout(resolve, TIMEOUT, ''))
   return Promise.race([getPageTitle(address), nothing])
+}
+
+/** The title of a page is text, even if it is "<input>: The Input Element". */
+function escapeMarks(title: string): string {
+  const isPlain = tokenizer(title, { hasBeginRules: false }).every(({ type }) => type === 'text')
+  const hasLoneBrackets = /[[\]]/.test(title.replace(/\[[^[\]]*\]/g, ''))
+  return isPlain && !hasLoneBrackets ? title : title.replace(/[\\`*_[\]{<~$]/g, '\\$&')
 }
 
 export const getPlainText = (html: string) => parse(html).textContent.trim()

@@ -97,9 +97,11 @@ export class Search {
     const isWritten = this._write(isSingle ? [active] : this.matches, (match) =>
       isRegexp ? buildRegexValue(match, replacement) : replacement,
     )
-    // The next match takes the place of the one that is gone.
-    const next = isWritten ? this.index : this.index + 1
-    const highlightIndex = isSingle ? Math.min(next, this.matches.length - (isWritten ? 2 : 1)) : -1
+    // The next match takes the place of the one that is gone, behind those that the new text brings along.
+    const pattern = compileSearch(this._value, { ...this._options, ...options, isRegexp })
+    const written = isRegexp ? buildRegexValue(active, replacement) : replacement
+    const added = isWritten ? matchString(written, pattern).length : 1
+    const highlightIndex = isSingle ? Math.min(this.index + added, this.matches.length - 2 + added) : -1
     this.search(this._value, { ...options, isRegexp, highlightIndex })
     history.cutoff()
     return this

@@ -46,6 +46,13 @@ test('replaces one, then the next, then all; each is one step', () => {
   expect(editor.markdown).toBe('# cat\n\ncat cat\n\n- cat\n')
 })
 
+test('goes on behind what it has written, though that holds the searched text', () => {
+  const editor = mount('cat cat cat')
+  editor.vorna.search('cat')
+  for (const index of [1, 2]) expect(editor.vorna.replace('cats').index).toBe(index)
+  expect(editor.markdown).toBe('cats cats cat\n')
+})
+
 test('expands groups for each match, and leaves a heading its marker', () => {
   const editor = mount('## Ann Lee, Bo Kim')
   editor.vorna.search('(\\w+) (\\w+)', { isRegexp: true })
