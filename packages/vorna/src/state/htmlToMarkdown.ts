@@ -161,10 +161,9 @@ function heading(content: string, node: HTMLElement, { headingStyle }: Converter
 function listItem(content: string, node: HTMLElement, { bulletListMarker }: ConverterOptions): string {
   const list = node.parentElement
   let prefix = `${bulletListMarker} `
-  if (list?.localName === 'ol') {
-    const start = list.getAttribute('start')
-    const index = [...list.children].indexOf(node)
-    prefix = `${start === null ? index + 1 : Number(start) + index}. `
+  // Markdown counts from 0 at least.
+  if (list instanceof HTMLOListElement) {
+    prefix = `${Math.max(list.start, 0) + [...list.children].indexOf(node)}. `
   }
   const isTask = [...node.querySelectorAll('input')].some((input) => isCheckbox(input) && input.closest('li') === node)
   const text = content.replace(/^\n+|\n+$/g, '').replace(/\n(?!\n)/g, `\n${' '.repeat(prefix.length)}`)
