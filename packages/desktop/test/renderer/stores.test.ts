@@ -287,6 +287,23 @@ describe('the open folder', () => {
     expect(store.currentFile).toMatchObject({ pathname: '/root/notes.md', isSaved: true })
   })
 
+  test('a copy never takes the place of another file', async () => {
+    openWindow()
+    main.push('ov::open-directory', '/root')
+    const project = useProjectStore()
+    const copied = vi.fn()
+    main.invoke['ov::fs::copy'] = copied
+    for (const exists of [true, false]) {
+      main.invoke['ov::fs::path-exists'] = () => exists
+      project.CHANGE_ACTIVE_ITEM(project.projectTree!)
+      project.CHANGE_CLIPBOARD({ type: 'copy', src: '/elsewhere/a.md' })
+      bus.emit('SIDEBAR::paste')
+      await vi.waitFor(() => expect(exists ? notification.notify : copied).toHaveBeenCalled())
+      expect(copied).toHaveBeenCalledTimes(exists ? 0 : 1)
+    }
+    expect(copied).toHaveBeenCalledWith('/elsewhere/a.md', '/root/a.md')
+  })
+
   test('renaming a folder takes the tabs of its files along', async () => {
     const { store, open } = openWindow()
     open('/root/old/a.md', 'a')

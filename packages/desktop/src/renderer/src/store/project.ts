@@ -158,6 +158,11 @@ export const useProjectStore = defineStore('project', () => {
       return
     }
     try {
+      // A copy would take the place of what is there; a move refuses by itself.
+      if (type === 'copy' && (await fileUtils.pathExists(dest))) {
+        warn('Error while pasting', `"${path.basename(dest)}" already exists in this folder.`)
+        return
+      }
       await paste({ type, src, dest })
       clipboard.value = null
     } catch (error) {
