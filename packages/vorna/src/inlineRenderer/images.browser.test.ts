@@ -20,6 +20,12 @@ test('a picture loads once, and is there at once the next time', async () => {
   expect(wrapper(editor)?.matches('.vn-image-loading')).toBe(true)
 })
 
+test('loading all pictures again leaves the caret in its place', () => {
+  const editor = mount('a **b|** c')
+  editor.vorna.invalidateImageCache()
+  expect(editor.marked()).toBe('a **b|** c')
+})
+
 test('a picture that is missing says so, and is tried again', async () => {
   const editor = mount('a| ![b](/missing.png)')
   await expect.poll(() => wrapper(editor)?.matches('.vn-image-fail')).toBe(true)

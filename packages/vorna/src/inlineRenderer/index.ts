@@ -129,7 +129,7 @@ export class InlineRenderer {
     this.renderer.loadImageMap.clear()
     this.renderer.urlMap.clear()
     // What is not drawn loads its images when it is.
-    for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.update()
+    for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.refresh()
   }
 }
 
