@@ -62,7 +62,9 @@ export function createTable(vorna: Vorna, size: { rows: number; columns: number 
     })),
   }
   const table = createBlock(vorna, state)
-  if (replace || isBlank(block)) block.replaceWith(table)
+  // A whole table or a block of code never goes for one that was asked for inside it.
+  const isOwn = contentAtCursor(vorna)?.parent === block
+  if ((replace && isOwn) || isBlank(block)) block.replaceWith(table)
   else block.parent?.insertAfter(table, block)
   loosenAround(table)
   table.firstContentInDescendant()?.setCursor(0, 0, true)

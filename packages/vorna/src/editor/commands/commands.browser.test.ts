@@ -131,6 +131,9 @@ test('a table replaces an empty paragraph and stands below a full one', () => {
   empty.vorna.createTable({ rows: 3, columns: 2 })
   empty.vorna.flush()
   expect(empty.vorna.getState()).toMatchObject([{ name: 'table', children: [{}, {}, {}] }])
+  const code = mount('```\nco|de\n```')
+  code.vorna.createTable({ rows: 2, columns: 2 }, { replace: true })
+  expect(code.markdown).toContain('code')
 })
 
 test('a command is a step of its own, and undo finds the caret where it began', async () => {
