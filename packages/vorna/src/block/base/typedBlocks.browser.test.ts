@@ -41,6 +41,16 @@ describe('typed text becomes the block that it spells', () => {
     ['- a\n\n|b', '* ', '- a\n* |b'],
   ])
 
+  // Lines of a paragraph that only look like markers stay as they are while others are written.
+  testKeys([
+    ['in|\n1986. Then', 'x', 'inx|\n1986. Then'],
+    ['in\n1986. Then|', 'x', 'in\n1986. Thenx|'],
+    ['in\n1986. Then|', '{Shift>}{Enter}{/Shift}- a', 'in\n1986. Then\n\n- a|'],
+    ['a|', '{Shift>}{Enter}{/Shift}14. b', 'a\n\n14. b|'],
+    ['words|\n--- Ada', 'x', 'wordsx|\n--- Ada'],
+    ['a|\n14. b\n--- c\n===', 'x', 'ax|\n14. b\n--- c\n==='],
+  ])
+
   // Tab is for the eye: it makes no code of what is typed behind it, and hides no marker.
   testKeys([
     ['a|', '{Enter}{Tab}b{Enter}c', 'a\n\nb\n\nc|'],

@@ -35,6 +35,12 @@ const UNDERLINE_REG = /^ {0,3}(?:={3,}|-{3,})(?= |$)/
 const QUOTE_LINE_REG = /^ {0,3}> */
 const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
 
+/**
+ * What looks like a marker inside a paragraph, but is text there: the number in "in\n1986. Then", the dashes in
+ * "a saying\n--- Ada".
+ */
+const TEXT_MARKER_REG = /(?<=\n) {0,3}(?:(?!1[.)])\d{1,9}[.)] {1,4}|(?:-{3,}|={3,})(?= .*[^\s=-]))/g
+
 /** A place in a content that outlives the blocks around it. */
 interface IPlace {
   content: Content
@@ -100,13 +106,21 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
 }
 
+/** The text with dots in place of such markers, but for a number that the caret shows to be just typed. */
+function spelledText({ content: { text }, start }: IPlace): string {
+  return text.replace(TEXT_MARKER_REG, (marker, at: number) => {
+    const isTyped = /\d/.test(marker) && at < start && start <= at + marker.length
+    return isTyped ? marker : '.'.repeat(marker.length)
+  })
+}
+
 function convertOnce(place: IPlace): IPlace | null {
   const { content } = place
   const block = content.parent
   if (!block || content.autoPairType !== 'format') return null
 
   const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
-  const [, ...groups] = (canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG).exec(content.text) ?? []
+  const [, ...groups] = (canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG).exec(spelledText(place)) ?? []
   const index = groups.findIndex((group) => group !== undefined)
   const marker = groups[index] ?? ''
   const construct = fragments[index]?.construct as Construct | undefined
@@ -170,9 +184,11 @@ function checkText(block: Parent | null) {
 }
 
 /** The lines before and after the first one that a pattern accepts. */
-function around(text: string, pattern: RegExp) {
-  const lines = text.split('\n')
-  const index = lines.findIndex((line) => pattern.test(line))
+function around(place: IPlace, pattern: RegExp) {
+  const lines = place.content.text.split('\n')
+  const index = spelledText(place)
+    .split('\n')
+    .findIndex((line) => pattern.test(line))
   const before = lines.slice(0, index)
   const line = lines[index] ?? ''
   const start = before.reduce((length, { length: own }) => length + own + 1, 0)
@@ -184,7 +200,7 @@ function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlac
   const isSame = old.name === 'atx-heading' && old.meta.level === level
   // A heading has one line, but a text of several may have joined it.
   if (isSame && !old.text.includes('\n')) return null
-  const { before, line, after, start, rest } = around(place.content.text, HEADING_LINE_REG)
+  const { before, line, after, start, rest } = around(place, HEADING_LINE_REG)
   return rebuild(place, block, {
     state: { name: 'atx-heading', meta: { level }, text: line },
     before,
@@ -196,7 +212,7 @@ function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlac
 
 function convertToThematicBreak(place: IPlace, block: Parent): IPlace | null {
   if (block.blockName === 'thematic-break') return null
-  const { before, line, after, start, rest } = around(place.content.text, BREAK_LINE_REG)
+  const { before, line, after, start, rest } = around(place, BREAK_LINE_REG)
   return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start, rest })
 }
 
@@ -204,7 +220,7 @@ function convertToSetextHeading(place: IPlace, block: Parent, underline: string)
   const level = underline.startsWith('=') ? 1 : 2
   const old = block.getState()
   if (old.name === 'setext-heading' && old.meta.level === level) return null
-  const { before, after } = around(place.content.text, UNDERLINE_REG)
+  const { before, after } = around(place, UNDERLINE_REG)
   const text = before.join('\n')
   const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text }
   return rebuild({ ...place, start: text.length, end: text.length }, block, { state, after })
@@ -214,7 +230,9 @@ function convertToSetextHeading(place: IPlace, block: Parent, underline: string)
 function convertToList(place: IPlace, block: Parent): IPlace {
   const { vorna, text } = place.content
   const lines = text.split('\n')
-  const index = lines.findLastIndex((line) => LIST_LINE_REG.test(line))
+  const index = spelledText(place)
+    .split('\n')
+    .findLastIndex((line) => LIST_LINE_REG.test(line))
   const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
   const item: IListItemState = {
     name: 'list-item',
@@ -263,7 +281,7 @@ function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
 }
 
 function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
-  const { before, line, after, start } = around(place.content.text, QUOTE_LINE_REG)
+  const { before, line, after, start } = around(place, QUOTE_LINE_REG)
   const rest = line.replace(QUOTE_LINE_REG, '')
   const lines = [rest, ...after]
   const old = block.getState()
