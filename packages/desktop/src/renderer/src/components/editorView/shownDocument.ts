@@ -167,6 +167,7 @@ export class ShownDocument {
     this.tabId = id
     this.#coveredSelection = null
     this.#coveredText = markdown
+    engine.hideAllFloatTools()
     engine.setContent(markdown)
     this.#text = markdown
     this.#givenForms.give(id, markdown)
