@@ -10,6 +10,7 @@ import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
+import { isInPlace } from '../selection/imageSelection'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
@@ -184,7 +185,12 @@ export class Editor {
    * with the next key.
    */
   private _holdsOther(): boolean {
-    if (this.selection.type === SelectionType.TEXT) return false
+    const { selection } = this
+    if (selection.type === SelectionType.TEXT) return false
+    if (selection.isLeftForText) {
+      selection.activate(SelectionType.TEXT)
+      return false
+    }
     document.getSelection()?.removeAllRanges()
     return true
   }
@@ -221,7 +227,12 @@ export class Editor {
     // In a window that has not got the focus yet, a selection alone does not bring the keyboard here.
     const { domNode } = this.vorna
     if (!domNode.contains(document.activeElement)) domNode.focus({ preventScroll: true })
-    const { anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
+    const { image, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
+    if (image && !anchor && isInPlace(image)) {
+      // There was no caret, and the start of a long document is far away.
+      this.selection.activate(SelectionType.TEXT)
+      return image.block.setCursor(image.token.range.end, image.token.range.end, true)
+    }
     if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
       if (focusBlock === anchorBlock) return anchorBlock.setCursor(anchor.offset, focus.offset, true)
       // The other end's offset means nothing here: what is typed next would take the place of words nobody selected.
@@ -299,6 +310,7 @@ export class Editor {
   private _restoreSelection(selection: IHistorySelection | null, isRebuilt = false) {
     const { scrollPage } = this
     if (!selection || !scrollPage) return
+    this.selection.activate(SelectionType.TEXT)
     const { anchor, focus } = selection
     const anchorBlock = scrollPage.queryBlock([...anchor.path])
     const focusBlock = scrollPage.queryBlock([...focus.path])

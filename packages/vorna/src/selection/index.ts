@@ -1,10 +1,13 @@
 import type { Content } from '../block/base/content'
 import {
   type ICaretOffset,
+  type IHistorySelection,
   type ISelectedImage,
   type ISelection,
   type ISelectionEndpoint,
   type JSONPath,
+  SelectionCaretType,
+  SelectionDirection,
   SelectionType,
 } from '../types'
 import type { Vorna } from '../vorna'
@@ -45,6 +48,10 @@ export class Selection {
     if (this._image.selected) return this._image
     return this._table.hasSelection ? this._table : this._text
   }
+  /** An undo, a search or the host has put a caret into some text since the image or the cells were selected. */
+  get isLeftForText(): boolean {
+    return this._image.selected ? this.anchor !== null : this._table.isLeftForText
+  }
   get image(): ISelectedImage | null {
     return this._image.selected
   }
@@ -77,6 +84,25 @@ export class Selection {
 
   getSelection(): ISelection | null {
     return this._text.getSelection()
+  }
+
+  /**
+   * What an undo step brings back. An image or cells have no caret, whatever the browser makes of that, but what is
+   * done to them happens there.
+   */
+  getPlace(): IHistorySelection | null {
+    const { image } = this
+    const block = image ? image.block : this._table.cells[0]?.firstChild
+    if (!block?.outMostBlock || this.isLeftForText) return this.getSelection()
+    const caret = { offset: image?.token.range.start ?? 0, path: block.path }
+    return {
+      anchor: caret,
+      focus: caret,
+      isCollapsed: true,
+      isSelectionInSameBlock: true,
+      direction: SelectionDirection.BACKWARD,
+      type: SelectionCaretType.CARET,
+    }
   }
 
   finishExtending(isForward: boolean) {

@@ -55,8 +55,8 @@ describe('links', () => {
 })
 
 describe('images', () => {
-  async function mountImage() {
-    const editor = mount(`|one ![p](${PICTURE}) two`)
+  async function mountImage(text = `|one ![p](${PICTURE}) two`) {
+    const editor = mount(text)
     await expect.poll(() => editor.vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
     find(editor, '.vn-inline-image img').style.cssText = 'width: 40px; height: 40px'
     return editor
@@ -100,6 +100,26 @@ describe('images', () => {
     await userEvent.click(image)
     await editor.press('x{Enter}')
     expect(editor.markdown).toBe('# first\n\none  two\n')
+  })
+
+  it.each([
+    ['the document gets the focus back', () => {}, 'first\n\none ![p]()x| two'],
+    ['there is another document', ({ vorna }: TestEditor) => vorna.setContent('other'), 'x|other'],
+  ])('give the keys back when %s', async (_name, change, after) => {
+    const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    change(editor)
+    editor.vorna.focus()
+    await editor.press('x')
+    expect(editor.marked().replace(PICTURE, '')).toBe(after)
+  })
+
+  it('come back with the caret where they were', async () => {
+    const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    await editor.press('{Backspace}')
+    editor.vorna.undo()
+    expect(editor.marked().replace(PICTURE, '')).toBe('first\n\none |![p]() two')
   })
 
   it('are let go by a click elsewhere', async () => {
@@ -148,6 +168,20 @@ describe('a rectangle of cells', () => {
     expect(selection.table.emptySelectedCells()).toBe(false)
     expect(editor.markdown).toContain('|     |     | f   |\n|     |     | i   |')
     expect(editor.disagreement()).toBeNull()
+  })
+
+  it('gives way to a caret that is put elsewhere, by an undo too', async () => {
+    const editor = mount(TABLE, { caret: '‸' })
+    const { vorna } = editor
+    expect(await drag(editor, 'd', 'f')).toBe(3)
+    await editor.press('{Backspace}')
+    vorna.undo()
+    await editor.press('x')
+    expect(editor.marked()).toContain('| x‸d  | e   | f   |')
+    expect(await drag(editor, 'e', 'f')).toBe(2)
+    vorna.setCursor({ start: { offset: 0 }, path: [1, 'text'] })
+    await editor.press('y')
+    expect(editor.marked()).toContain('y‸below')
   })
 
   it('ends outside the table, inside one cell, and with the next click', async () => {

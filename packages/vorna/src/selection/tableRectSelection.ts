@@ -1,7 +1,7 @@
 import type { Table } from '../block/gfm/table'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import { CLASS_NAMES } from '../config'
-import type { ITableState } from '../types'
+import type { ICaretOffset, ITableState } from '../types'
 import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
@@ -37,6 +37,8 @@ export class TableRectSelection {
   private _focus: TableBodyCell | null = null
   /** The rectangle is shown; before that a press is only the start of one. */
   private _isSelecting = false
+  /** The caret that was committed before: each commit makes another. */
+  private _formerCaret: ICaretOffset | null = null
   private _dragEventIds: string[] = []
 
   constructor(public vorna: Vorna) {}
@@ -60,6 +62,9 @@ export class TableRectSelection {
   }
   get hasSelection(): boolean {
     return this.rectangle !== null
+  }
+  get isLeftForText(): boolean {
+    return this._isSelecting && this.vorna.editor.selection.anchor !== this._formerCaret
   }
   get isSingleCellSelected(): boolean {
     return this.hasSelection && this._anchor === this._focus
@@ -193,6 +198,7 @@ export class TableRectSelection {
     this._suppressNativeRange()
     this.vorna.editor.activeContentBlock = null
     this.vorna.ui.hideAllFloatTools()
+    this._formerCaret = this.vorna.editor.selection.anchor
   }
 
   private _suppressNativeRange() {

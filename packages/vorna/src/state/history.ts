@@ -111,7 +111,7 @@ export class History {
   }
 
   #currentSelection(): IHistorySelection | null {
-    return withoutBlocks(this.vorna.editor.selection.getSelection())
+    return withoutBlocks(this.vorna.editor.selection.getPlace())
   }
 
   undo() {

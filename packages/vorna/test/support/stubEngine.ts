@@ -13,7 +13,7 @@ export class StubEngine {
     jsonState: JSONState
     history: History
     scrollPage: { map(read: (block: { getState(): IBlockState }) => IBlockState): IBlockState[] } | null
-    selection: { getSelection(): IHistorySelection | null }
+    selection: { getPlace(): IHistorySelection | null }
     updateContents(operation: IStateOperation, selection: IHistorySelection | null, source: 'user' | 'api'): void
     rebuildContents(operation: IStateOperation, selection: IHistorySelection | null, source: 'user' | 'api'): void
   }
@@ -42,7 +42,7 @@ export class StubEngine {
       jsonState,
       history: new History(vorna, historyOptions),
       scrollPage: null,
-      selection: { getSelection: () => this.selection },
+      selection: { getPlace: () => this.selection },
       updateContents: apply(false),
       rebuildContents: apply(true),
     }
