@@ -120,6 +120,7 @@ export class Editor {
   }
 
   private _route(event: Event) {
+    if (event.type === 'keydown' && isKeyboardEvent(event) && this.vorna.ui.handleKeydown(event)) return
     // A click on a typeset formula moves no caret: the one that is there may be in another text, or none.
     const isClick = event.type === 'click' && isElement(event.target)
     const written = getBlock(findContentDOM(isClick ? event.target.closest(PREVIEW_SELECTOR) : null))

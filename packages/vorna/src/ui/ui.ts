@@ -5,6 +5,8 @@ export interface IFloatTool {
   hide(): void
   /** The tool handles the keys of `CONTENT_NAV_KEYS` itself while it is shown. */
   capturesContentKeydown?: boolean
+  /** A key pressed in the text while the tool is shown: true when the tool has used it. */
+  keydownHandler?(event: KeyboardEvent): boolean
 }
 
 export const CONTENT_NAV_KEYS = new Set(['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown'])
@@ -29,6 +31,20 @@ export class Ui {
   hideAllFloatTools() {
     // Hiding a tool takes it out of its set, so walk over a copy.
     for (const tool of [...this.shownFloat, ...this.shownButton]) tool.hide()
+  }
+
+  /**
+   * The open tools come first on the road of a key: true when it was theirs, and nothing else sees it then. Escape
+   * closes them all. A key that an input method is using is its own.
+   */
+  handleKeydown(event: KeyboardEvent): boolean {
+    if (this.shownFloat.size === 0 || event.isComposing) return false
+    const isExtending = event.shiftKey && event.key.startsWith('Arrow')
+    const isTaken = !isExtending && [...this.shownFloat].some((tool) => tool.keydownHandler?.(event))
+    if (event.key === 'Escape') for (const tool of [...this.shownFloat]) tool.hide()
+    else if (!isTaken) return this.handleContentKeydown(event)
+    event.preventDefault()
+    return true
   }
 
   /** True when the key belongs to a shown tool: the content then leaves it alone. */

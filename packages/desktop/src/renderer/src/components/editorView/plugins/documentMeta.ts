@@ -1,6 +1,8 @@
 /** The state of the document in words, as an attribute of its column for style sheets to show. */
 import type { Vorna } from 'vorna'
-import { useEditorStore } from '../../store/editor'
+import { watch } from 'vue'
+import { useEditorStore } from '../../../store/editor'
+import type { ViewPlugin } from '../view'
 
 const REFRESH_INTERVAL = 30_000
 
@@ -39,4 +41,15 @@ export class DocumentMeta {
   stop(): void {
     clearInterval(this.#timer)
   }
+}
+
+export const documentMeta: ViewPlugin = ({ vorna }) => {
+  const meta = new DocumentMeta(vorna)
+  vorna.on('json-change', () => meta.edited())
+  watch(
+    () => useEditorStore().currentFile,
+    () => meta.edited(),
+    { flush: 'post' },
+  )
+  return () => meta.stop()
 }

@@ -1,11 +1,11 @@
 /** What the find bar asks of the rendered document. */
 import type { Vorna } from 'vorna'
-import { useEditorStore } from '../../store/editor'
-import type { BusListeners } from '../busListeners'
-import { scrollElementIntoView } from './scrolling'
-import type { SuggestGuard } from './suggestGuard'
+import { useEditorStore } from '../../../store/editor'
+import { listenToBus } from '../../busListeners'
+import { scrollElementIntoView } from '../scrolling'
+import type { ViewPlugin } from '../view'
 
-export function findCommands(engine: Vorna, { refuseWhileSuggesting }: SuggestGuard): BusListeners {
+export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { refuseWhileSuggesting } }) => {
   const editor = useEditorStore()
 
   /** The tab keeps the places, not the live blocks. */
@@ -25,9 +25,12 @@ export function findCommands(engine: Vorna, { refuseWhileSuggesting }: SuggestGu
     scrollElementIntoView(engine, engine.domNode.querySelector('.vn-highlight'), isFar ? 0 : undefined)
   }
 
-  return {
+  return listenToBus({
+    // The bar comes later and asks for what is selected now.
+    find: () => menuState.push(),
+    replace: () => menuState.push(),
     searchValue: ({ value, opt }) => show(engine.search(value, opt)),
     'find-action': (action) => show(engine.find(action)),
     replaceValue: ({ value, opt }) => refuseWhileSuggesting(() => keep(engine.replace(value, opt))),
-  }
+  })
 }

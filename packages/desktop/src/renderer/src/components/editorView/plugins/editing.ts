@@ -1,25 +1,19 @@
 /** What menus, palette and toolbar ask of the rendered document. In source mode the plain text answers instead. */
-import type { Vorna } from 'vorna'
-import { usePreferencesStore } from '../../store/preferences'
-import type { BusListeners } from '../busListeners'
-import { pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../focusedField'
-import type { SuggestGuard } from './suggestGuard'
+import { usePreferencesStore } from '../../../store/preferences'
+import { listenToBus } from '../../busListeners'
+import { pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
+import type { ViewPlugin } from '../view'
 
-interface Surroundings extends SuggestGuard {
-  askForTableSize(): void
-  /** The menus follow a block's new kind without waiting for the caret. */
-  pushMenuState(): void
-}
-
-export function editingCommands(engine: Vorna, surroundings: Surroundings): BusListeners {
-  const { refuseWhileSuggesting, showSuggestBlocked, askForTableSize, pushMenuState } = surroundings
+export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, askForTableSize }) => {
+  const { refuseWhileSuggesting, showSuggestBlocked } = suggestGuard
   const preferences = usePreferencesStore()
   const unlessSource = (command: () => void) => () => {
     if (!preferences.sourceCode) command()
   }
   const editStructure = (command: () => void) => refuseWhileSuggesting(unlessSource(command))
 
-  return {
+  engine.on('suggest-blocked', showSuggestBlocked)
+  return listenToBus({
     undo: unlessSource(() => revertFocusedField('undo') || engine.undo()),
     redo: unlessSource(() => revertFocusedField('redo') || engine.redo()),
     selectAll: unlessSource(() => {
@@ -33,7 +27,8 @@ export function editingCommands(engine: Vorna, surroundings: Surroundings): BusL
           return
         }
         engine.updateParagraph(type)
-        pushMenuState()
+        // The menus follow a block's new kind without waiting for the caret.
+        menuState.push()
       }),
     duplicate: () => editStructure(() => engine.duplicate()),
     createParagraph: () => editStructure(() => engine.insertParagraph('after', '', true)),
@@ -43,13 +38,11 @@ export function editingCommands(engine: Vorna, surroundings: Surroundings): BusL
     copyAsRich: unlessSource(() => engine.copyAsRich()),
     copyAsHtml: unlessSource(() => engine.copyAsHtml()),
     pasteAsPlainText: unlessSource(() => pasteIntoFocusedField() || engine.pasteAsPlainText()),
-    'screenshot-captured': (path) => path && engine.pasteImage(path),
     'suggest-blocked': showSuggestBlocked,
-    'invalidate-image-cache': () => engine.invalidateImageCache(),
     'editor-blur': () => engine.blur(false, true),
     'editor-focus': unlessSource(() => engine.focus()),
     'show-command-palette': () => {
       if (engine.hasFocus()) engine.blur(true, true)
     },
-  }
+  })
 }

@@ -1,0 +1,30 @@
+/** The caret keeps in view, and is remembered for its tab and the menus. */
+import { watch } from 'vue'
+import { useEditorStore } from '../../../store/editor'
+import { usePreferencesStore } from '../../../store/preferences'
+import { serializeCursor } from '../../carets'
+import { followCaret, scrollToCursor } from '../scrolling'
+import type { ViewPlugin } from '../view'
+
+/** Milliseconds that may lie between its clicks. */
+const DOUBLE_CLICK = 500
+
+export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
+  const editor = useEditorStore()
+  const preferences = usePreferencesStore()
+  watch(
+    () => preferences.typewriter,
+    (on) => on && scrollToCursor(vorna),
+  )
+  // The text must not move away under the second click of a double click.
+  let pressedAt = Number.NEGATIVE_INFINITY
+  vorna.domNode.addEventListener('pointerdown', () => {
+    pressedAt = performance.now()
+  })
+  vorna.on('selection-change', (change) => {
+    if (performance.now() - pressedAt > DOUBLE_CLICK) followCaret(vorna, change, preferences.typewriter)
+    editor.PERSIST_CURSOR(shown.tabId, serializeCursor(vorna.getSelection()))
+    menuState.follow(change)
+  })
+  return () => menuState.stop()
+}

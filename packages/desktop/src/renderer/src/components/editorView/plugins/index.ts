@@ -1,0 +1,21 @@
+/** Everything that connects the engine with the window. A new capability is a file here and a line below. */
+import type { ViewPlugin } from '../view'
+import { caret } from './caret'
+import { documentMeta } from './documentMeta'
+import { documents } from './documents'
+import { editing } from './editing'
+import { find } from './find'
+import { language } from './language'
+import { links } from './links'
+import { pictures } from './pictures'
+
+export const VIEW_PLUGINS: readonly ViewPlugin[] = [
+  language,
+  documentMeta,
+  documents,
+  caret,
+  links,
+  pictures,
+  editing,
+  find,
+]

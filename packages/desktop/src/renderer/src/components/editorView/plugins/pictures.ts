@@ -1,0 +1,11 @@
+/** Pictures that are looked at or loaded again. */
+import { listenToBus } from '../../busListeners'
+import type { ViewPlugin } from '../view'
+
+export const pictures: ViewPlugin = ({ vorna, viewImage }) => {
+  vorna.on('preview-image', ({ data }) => viewImage(data))
+  return listenToBus({
+    'screenshot-captured': (path) => path && vorna.pasteImage(path),
+    'invalidate-image-cache': () => vorna.invalidateImageCache(),
+  })
+}

@@ -1,0 +1,19 @@
+/** The engine's floating tools, in the order in which they are made. They belong to the page, not to one engine. */
+import { type IUiPlugin, Vorna } from 'vorna'
+
+interface Tool {
+  plugin: IUiPlugin
+  options?: Record<string, unknown>
+}
+
+/** Options may reach the stores, but nothing of a view: that can be gone. */
+const TOOLS: readonly Tool[] = []
+
+let areRegistered = false
+
+/** Before the page's first engine. */
+export function registerTools(): void {
+  if (areRegistered) return
+  areRegistered = true
+  for (const { plugin, options } of TOOLS) Vorna.use(plugin, options)
+}

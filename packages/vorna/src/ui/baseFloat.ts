@@ -1,0 +1,144 @@
+import { autoUpdate, computePosition, flip, type OffsetOptions, offset, type Placement } from '@floating-ui/dom'
+import type { IFloatReference, IUiPluginInstance } from '../types'
+import { findScrollContainer } from '../utils'
+import type { Vorna } from '../vorna'
+import type { IFloatTool } from './ui'
+
+export type FloatReference = Element | IFloatReference
+
+export interface IFloatOptions {
+  placement: Placement
+  offsetOptions: Exclude<OffsetOptions, number | ((...args: never[]) => unknown)>
+}
+
+export const DEFAULT_FLOAT_OPTIONS: IFloatOptions = {
+  placement: 'bottom-start',
+  offsetOptions: { mainAxis: 10, crossAxis: 0, alignmentAxis: 0 },
+}
+
+/** These report themselves as buttons: they go when all tools are hidden, and take no keys. */
+export const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-button']
+
+/** Pixels by which the text may scroll under a tool. */
+const SCROLL_LIMIT = 50
+
+/**
+ * A tool that floats beside the text: one box at the end of the page's body, kept beside its reference while it is
+ * shown. A concrete tool calls `listen` as the last step of its constructor. Its elements enter the page when it is
+ * first shown; until then it costs nothing.
+ */
+export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUiPluginInstance {
+  options: IFloatOptions
+  /** True while the tool is shown. */
+  status = false
+  /** While the tool is shown, the text leaves it Enter, Escape, Tab and the vertical arrows. */
+  capturesContentKeydown = false
+  floatBox = document.createElement('div')
+  container = document.createElement('div')
+  /** Called with the user's choice. */
+  cb: (...choice: Choice) => void = () => {}
+  private _scrolledFrom: number | null = null
+  private _cleanup: (() => void) | null = null
+  private _resizeObserver: ResizeObserver | null = null
+
+  constructor(
+    public vorna: Vorna,
+    public name: string,
+    options: Partial<IFloatOptions> = {},
+  ) {
+    this.options = { ...DEFAULT_FLOAT_OPTIONS, ...options }
+    this.init()
+  }
+
+  init() {
+    this.floatBox.classList.add('vn-float-wrapper')
+    this.container.classList.add(this.name, 'vn-float-container')
+    this.floatBox.append(this.container)
+  }
+
+  /** What goes on in the text, such as its keys, reaches the tool through `Ui`. */
+  listen() {
+    const { eventCenter, domNode } = this.vorna
+    // A press would take the focus, and with it the caret, out of the text. Fields of the tool are meant to have it.
+    this.floatBox.addEventListener('mousedown', (event) => {
+      const isField = event.target instanceof Element && event.target.closest('input, textarea, select')
+      if (!isField) event.preventDefault()
+    })
+    // No tool hears of a click inside another one.
+    this.floatBox.addEventListener('click', (event) => {
+      event.stopPropagation()
+      event.preventDefault()
+    })
+    eventCenter.attachDOMEvent(document, 'click', () => this.hide())
+    eventCenter.attachDOMEvent(findScrollContainer(domNode), 'scroll', (event) => this._scrolled(event), {
+      passive: true,
+    })
+  }
+
+  /** Counted from where the tool was shown, so that one scrolled to a far place does not vanish at the first touch. */
+  private _scrolled({ target }: Event) {
+    if (!this.status || this._scrolledFrom === null || !(target instanceof Element)) return
+    if (Math.abs(target.scrollTop - this._scrolledFrom) > SCROLL_LIMIT) this.hide()
+  }
+
+  /** Review tools say yes: what the others change cannot be recorded as a suggestion. */
+  get availableWhileSuggesting(): boolean {
+    return false
+  }
+
+  show(reference: FloatReference, cb: (...choice: Choice) => void = () => {}) {
+    if (this.vorna.suggestInitials && !this.availableWhileSuggesting) return
+    this._cleanup?.()
+    this._enterPage()
+    this.cb = cb
+    this._scrolledFrom = findScrollContainer(this.vorna.domNode).scrollTop
+    let isCurrent = true
+    const stop = autoUpdate(reference, this.floatBox, async () => {
+      const { placement, offsetOptions } = this.options
+      const middleware = [offset(offsetOptions), flip()]
+      const { x, y } = await computePosition(reference, this.floatBox, { placement, middleware })
+      if (isCurrent) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })
+    })
+    this._cleanup = () => {
+      isCurrent = false
+      stop()
+    }
+    this.status = true
+    this._report(true)
+  }
+
+  /** The box takes the container's size, one frame later: never while sizes are being observed. */
+  private _enterPage() {
+    if (this._resizeObserver) return
+    document.body.append(this.floatBox)
+    this._resizeObserver = new ResizeObserver(() => {
+      requestAnimationFrame(() => {
+        const { offsetWidth, offsetHeight } = this.container
+        Object.assign(this.floatBox.style, { width: `${offsetWidth}px`, height: `${offsetHeight}px` })
+      })
+    })
+    this._resizeObserver.observe(this.container)
+  }
+
+  hide() {
+    if (!this.status) return
+    this.status = false
+    this._cleanup?.()
+    this._cleanup = null
+    Object.assign(this.floatBox.style, { left: '-9999px', top: '-9999px', opacity: '0' })
+    this.cb = () => {}
+    this._scrolledFrom = null
+    this._report(false)
+  }
+
+  private _report(isShown: boolean) {
+    const event = BUTTON_GROUP.includes(this.name) ? 'vorna-float-button' : 'vorna-float'
+    this.vorna.eventCenter.emit(event, this, isShown)
+  }
+
+  destroy() {
+    this._resizeObserver?.disconnect()
+    this._cleanup?.()
+    this.floatBox.remove()
+  }
+}
