@@ -40,9 +40,11 @@ it('from the end of a text Up leads to an end and Down to a start', async () => 
 })
 
 it('from the start of a wrapped line Up leads to the line before it', async () => {
-  const editor = mount(`above\n\n${WORDS}|`)
+  // Two lines in any font.
+  const words = WORDS.slice(0, 110)
+  const editor = mount(`above\n\n${words}|`)
   await editor.press('{Home}{ArrowUp}')
-  expect(editor.marked()).toBe(`above\n\n|${WORDS}`)
+  expect(editor.marked()).toBe(`above\n\n|${words}`)
 })
 
 it('from the start of a line behind a break Up leads to the line before it', async () => {
