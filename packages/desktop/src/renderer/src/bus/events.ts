@@ -4,7 +4,15 @@
  */
 import type { IBlockState, IIndexCursor, SuggestBlockedReason } from 'vorna'
 import type { EditAction, ReviewAction } from '../../../common/channels'
-import type { ExportType, LineEnding, TabCursor, TabHistory, TrailingNewline, ViewMode } from '../../../common/records'
+import type {
+  ExportType,
+  LineEnding,
+  RawDocument,
+  TabCursor,
+  TabHistory,
+  TrailingNewline,
+  ViewMode,
+} from '../../../common/records'
 
 /** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
 export interface FileChange {
@@ -160,6 +168,11 @@ export type BusEvents = EditActionEvents & {
   'SIDEBAR::rename': Nothing
   'SIDEBAR::show-new-input': Nothing
   'SIDEBAR::show-rename-input': Nothing
+  /** A file that the side bar made, and that is to be shown. */
+  'project:file-created': RawDocument
+  'project:file-removed': { pathname: string }
+  /** A file, or a folder with all that is in it. */
+  'project:renamed': { src: string; dest: string }
   'TABS::close-this': string
   'TABS::close-others': string
   'TABS::close-saved': Nothing

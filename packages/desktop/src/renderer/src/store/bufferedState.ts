@@ -1,11 +1,11 @@
 /**
  * The buffered window state: tabs, texts, folder and layout, kept by the main process, so that a window
- * comes back after a restart or a crash with everything that was in it.
+ * comes back after a restart or a crash with everything that was in it. Layout and folder are watched; the
+ * documents stand above this file, hand in their part and say when it has changed.
  */
-import { toRaw } from 'vue'
+import { toRaw, watch } from 'vue'
 import type { BufferedRestoreWarning, BufferedState, BufferedTabState, IFileState } from '../../../common/records'
 import { ipc } from '../services/bridge'
-import { useEditorStore } from './editor'
 import { forgetKnownTexts, withoutKnownTexts } from './knownTexts'
 import { useLayoutStore } from './layout'
 import { useProjectStore } from './project'
@@ -16,7 +16,7 @@ export const BUFFERED_STATE_DEBOUNCE_MS = 1000
 /** Text that exists only in this page leaves it after this time, however long the writer goes on typing. */
 const TEXT_AT_RISK_MS = 700
 
-type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
+export type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
 /** Either the editor store's own state or what was stored of one: any field of a stored one may be missing. */
 interface EditorStateSource {
   currentFileId?: string | null
@@ -73,8 +73,13 @@ export function createBufferedEditorState(state: EditorStateSource | null | unde
   }
 }
 
+let createDocumentsPart: () => EditorPart | null = () => null
+export function keepDocuments(createPart: () => EditorPart | null): void {
+  createDocumentsPart = createPart
+}
+
 export function createBufferedState(): BufferedState | null {
-  const editor = useEditorStore().CREATE_BUFFERED_STATE()
+  const editor = createDocumentsPart()
   if (!editor) return null
   return {
     version: BUFFERED_STATE_VERSION,
@@ -131,5 +136,14 @@ export function debouncedSendBufferedState({ textAtRiskSince }: { textAtRiskSinc
       sendOrLog()
     },
     Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - Date.now()),
+  )
+}
+
+export function listenForLayoutAndProject(): void {
+  const layout = useLayoutStore()
+  const project = useProjectStore()
+  watch(
+    () => JSON.stringify([layout.CREATE_BUFFERED_STATE(), project.CREATE_BUFFERED_STATE()]),
+    () => debouncedSendBufferedState(),
   )
 }

@@ -4,7 +4,6 @@ import type { BufferedState, RightColumn } from '../../../common/records'
 import { bus } from '../bus'
 import { ipc } from '../services/bridge'
 import { windowId } from '../services/environment'
-import { debouncedSendBufferedState } from './bufferedState'
 import { usePreferencesStore } from './preferences'
 
 type BufferedLayout = NonNullable<BufferedState['layout']>
@@ -13,9 +12,6 @@ interface Layout {
   showSideBar?: boolean
   showTabBar?: boolean
   sideBarWidth?: number
-}
-interface ScheduleOption {
-  scheduleBufferUpdate?: boolean
 }
 
 const DEFAULT_SIDE_BAR_WIDTH = 244
@@ -62,7 +58,7 @@ export const useLayoutStore = defineStore('layout', {
   },
 
   actions: {
-    SET_LAYOUT(layout: Layout, { scheduleBufferUpdate = true }: ScheduleOption = {}) {
+    SET_LAYOUT(layout: Layout) {
       const { rightColumn, showSideBar, showTabBar, sideBarWidth } = layout
       if (showSideBar !== undefined) {
         ipc.send('ov::update-sidebar-menu', windowId(), Boolean(showSideBar))
@@ -72,7 +68,6 @@ export const useLayoutStore = defineStore('layout', {
       if (rightColumn !== undefined) this.rightColumn = rightColumn
       if (showTabBar !== undefined) this.showTabBar = Boolean(showTabBar)
       if (sideBarWidth !== undefined) this.sideBarWidth = sideBarWidth
-      if (scheduleBufferUpdate) debouncedSendBufferedState()
     },
 
     TOGGLE_LAYOUT_ENTRY(entry: 'showSideBar' | 'showTabBar') {
@@ -80,13 +75,11 @@ export const useLayoutStore = defineStore('layout', {
         this.showSideBar = !this.showSideBar
         usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: this.showSideBar })
       } else if (entry === 'showTabBar') this.showTabBar = !this.showTabBar
-      debouncedSendBufferedState()
     },
 
-    SET_SIDE_BAR_WIDTH(width: unknown, { scheduleBufferUpdate = true }: ScheduleOption = {}) {
+    SET_SIDE_BAR_WIDTH(width: unknown) {
       this.sideBarWidth = normalizeSideBarWidth(width)
       localStorage.setItem(WIDTH_KEY, String(this.sideBarWidth))
-      if (scheduleBufferUpdate) debouncedSendBufferedState()
     },
     CHANGE_SIDE_BAR_WIDTH(width: number) {
       this.SET_SIDE_BAR_WIDTH(width)
@@ -128,9 +121,9 @@ export const useLayoutStore = defineStore('layout', {
     RESTORE_BUFFERED_STATE(stored: Layout | null | undefined) {
       const layout = createBufferedLayoutState(stored)
       if (!layout) return
-      this.SET_SIDE_BAR_WIDTH(layout.sideBarWidth, { scheduleBufferUpdate: false })
+      this.SET_SIDE_BAR_WIDTH(layout.sideBarWidth)
       const { rightColumn, showSideBar, showTabBar } = layout
-      this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar }, { scheduleBufferUpdate: false })
+      this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar })
       this.DISPATCH_LAYOUT_MENU_ITEMS()
     },
   },

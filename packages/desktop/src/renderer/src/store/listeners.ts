@@ -3,6 +3,7 @@
  * mounts: what the main process sends first would find nobody later.
  */
 import type { PaletteCommand } from '../bus'
+import { listenForLayoutAndProject } from './bufferedState'
 import { useEditorStore } from './editor'
 import { useLayoutStore } from './layout'
 import { useMainStore } from './main'
@@ -27,6 +28,7 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   project.LISTEN_FOR_UPDATE_PROJECT()
   project.LISTEN_FOR_LOAD_PROJECT()
   project.LISTEN_FOR_SIDEBAR_CONTEXT_MENU()
+  listenForLayoutAndProject()
   useAutoUpdatesStore().LISTEN_FOR_UPDATE()
   preferences.ASK_FOR_USER_PREFERENCE()
   preferences.LISTEN_TOGGLE_VIEW()
@@ -39,6 +41,7 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   editor.LISTEN_FOR_SET_PATHNAME()
   editor.LISTEN_FOR_BOOTSTRAP_WINDOW(createDocumentCommands)
   editor.LISTEN_FOR_SAVE_CLOSE()
+  editor.LISTEN_FOR_PROJECT_FILES()
   editor.LISTEN_FOR_RENAME()
   editor.LISTEN_FOR_SET_LINE_ENDING()
   editor.LISTEN_FOR_SET_ENCODING()

@@ -1,4 +1,7 @@
-/** The folder that the window has open, and what the side bar does with the files in it. */
+/**
+ * The folder that the window has open, and what the side bar does with the files in it. It knows nothing of
+ * documents: what happens to a file is told on the bus, and the editor store lets its tabs follow.
+ */
 import { defineStore } from 'pinia'
 import { escapeHTML } from 'vorna/utils'
 import { ref, shallowRef, watch } from 'vue'
@@ -19,11 +22,8 @@ import {
   unlinkFile,
   updateFileMtime,
 } from '../util/projectTree'
-import { debouncedSendBufferedState } from './bufferedState'
-import { useEditorStore } from './editor'
 import { useLayoutStore } from './layout'
 import { usePreferencesStore } from './preferences'
-import { getFileStateFromData } from './tabs'
 
 interface Clipboard {
   type: 'copy' | 'cut'
@@ -75,13 +75,13 @@ export const useProjectStore = defineStore('project', () => {
         if (file.isMarkdown && file.pathname === newFileNameCache.value && data) {
           newFileNameCache.value = ''
           ipc.send('ov::window-add-file-path', file.pathname)
-          useEditorStore().UPDATE_CURRENT_FILE(getFileStateFromData(data))
+          bus.emit('project:file-created', data)
         }
         break
       }
       case 'unlink':
         unlinkFile(tree, event.change)
-        useEditorStore().SET_SAVE_STATUS_WHEN_REMOVE(event.change)
+        bus.emit('project:file-removed', event.change)
         break
       case 'addDir':
         addDirectory(tree, event.change)
@@ -113,15 +113,14 @@ export const useProjectStore = defineStore('project', () => {
     }, REPORT_PAUSE_MS)
   }
 
-  function OPEN_PROJECT(folder: string, { scheduleBufferUpdate = true } = {}): void {
+  function OPEN_PROJECT(folder: string): void {
     const root = createProjectRoot(folder)
     if (!root) return
     projectTree.value = root
     const layout = useLayoutStore()
-    layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true }, { scheduleBufferUpdate })
+    layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true })
     layout.DISPATCH_LAYOUT_MENU_ITEMS()
     applyPendingEvents(root)
-    if (scheduleBufferUpdate) debouncedSendBufferedState()
   }
 
   const rootDirectory = (): string => (projectTree.value ? path.normalize(projectTree.value.pathname) : '')
@@ -131,7 +130,7 @@ export const useProjectStore = defineStore('project', () => {
     if (root === '') {
       projectTree.value = null
       pendingTreeEvents.value = []
-    } else if (root !== rootDirectory()) OPEN_PROJECT(root, { scheduleBufferUpdate: false })
+    } else if (root !== rootDirectory()) OPEN_PROJECT(root)
   }
 
   /** The folder that the side bar's menu was opened on, or in. */
@@ -196,7 +195,7 @@ export const useProjectStore = defineStore('project', () => {
     const dest = `${path.dirname(src)}${PATH_SEPARATOR}${name}`
     try {
       await rename(src, dest)
-      useEditorStore().RENAME_IF_NEEDED({ src, dest })
+      bus.emit('project:renamed', { src, dest })
     } catch (error) {
       warn('Error in Side Bar', messageOf(error))
     }

@@ -5,7 +5,9 @@ import { onTwin } from '../../services/twins'
 import {
   createBufferedEditorState,
   debouncedSendBufferedState,
+  type EditorPart,
   hasUnsentTexts,
+  keepDocuments,
   sendBufferedState,
   sendTextsBeforeSaving,
 } from '../bufferedState'
@@ -17,8 +19,6 @@ import { projectFolder, waitsForDecision } from './autoSave'
 import type { Opening } from './opening'
 import { createSaveRequest, findSentText } from './sentTexts'
 import type { EditorState } from './state'
-
-type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
 
 export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
@@ -96,6 +96,7 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
       tabs: tabs.value,
       restoreWarnings: openQuestions(),
     })
+  keepDocuments(CREATE_BUFFERED_STATE)
 
   /** The stored tabs take the place of all others but those that came to be used while they were loading. */
   function RESTORE_BUFFERED_STATE(stored: BufferedState): void {

@@ -11,7 +11,7 @@ import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { onTwin } from '../../services/twins'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
-import { getOptionsFromState, isBlankText, nextUntitledName } from '../tabs'
+import { getFileStateFromData, getOptionsFromState, isBlankText, nextUntitledName } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
@@ -185,6 +185,11 @@ export function createSaving(
     LISTEN_FOR_SAVE_AS: () => onTwin('ov::editor-ask-file-save-as', FILE_SAVE_AS),
     LISTEN_FOR_MOVE_TO: () => onTwin('ov::editor-move-file', MOVE_FILE_TO),
     LISTEN_FOR_RENAME: () => onTwin('ov::editor-rename-file', RESPONSE_FOR_RENAME),
+    LISTEN_FOR_PROJECT_FILES() {
+      bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(getFileStateFromData(document)))
+      bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
+      bus.on('project:renamed', RENAME_IF_NEEDED)
+    },
     LISTEN_FOR_SET_PATHNAME() {
       ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
       ipc.on('ov::tab-saved', (_event, requestId) => confirmSaved(requestId))
