@@ -1,4 +1,4 @@
-import { autoUpdate, computePosition, flip, type OffsetOptions, offset, type Placement } from '@floating-ui/dom'
+import { autoUpdate, computePosition, flip, type OffsetOptions, offset, type Placement, shift } from '@floating-ui/dom'
 import type { IFloatReference, IUiPluginInstance } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
@@ -33,6 +33,8 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   status = false
   /** While the tool is shown, the text leaves it Enter, Escape, Tab and the vertical arrows. */
   capturesContentKeydown = false
+  /** A tool that has to lie exactly along its reference says no. */
+  staysInWindow = true
   floatBox = document.createElement('div')
   container = document.createElement('div')
   /** Called with the user's choice. */
@@ -91,11 +93,12 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     this._cleanup?.()
     this._enterPage()
     this.cb = cb
-    this._scrolledFrom = findScrollContainer(this.vorna.domNode).scrollTop
+    const boundary = findScrollContainer(this.vorna.domNode)
+    this._scrolledFrom = boundary.scrollTop
     let isCurrent = true
     const stop = autoUpdate(reference, this.floatBox, async () => {
       const { placement, offsetOptions } = this.options
-      const middleware = [offset(offsetOptions), flip()]
+      const middleware = [offset(offsetOptions), flip({ boundary }), this.staysInWindow && shift({ padding: 4 })]
       const { x, y } = await computePosition(reference, this.floatBox, { placement, middleware })
       if (isCurrent) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })
     })

@@ -1,5 +1,5 @@
 /** The engine's floating tools, in the order in which they are made. They belong to the page, not to one engine. */
-import { type IUiPlugin, Vorna } from 'vorna'
+import { InlineFormatToolbar, type IUiPlugin, Vorna } from 'vorna'
 
 interface Tool {
   plugin: IUiPlugin
@@ -7,7 +7,7 @@ interface Tool {
 }
 
 /** Options may reach the stores, but nothing of a view: that can be gone. */
-const TOOLS: readonly Tool[] = []
+const TOOLS: readonly Tool[] = [{ plugin: InlineFormatToolbar }]
 
 let areRegistered = false
 

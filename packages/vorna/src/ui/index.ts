@@ -1,0 +1,1 @@
+export { InlineFormatToolbar } from './inlineFormatToolbar'

@@ -1,0 +1,125 @@
+import {
+  Bold,
+  Code,
+  Eraser,
+  Highlighter,
+  type IconNode,
+  Image,
+  Italic,
+  Link,
+  Sigma,
+  Strikethrough,
+  Underline,
+} from 'lucide'
+import type { Content } from '../block/base/content'
+import { Format } from '../block/base/format'
+import { isOsx } from '../config'
+import toolbar from '../data/format-toolbar.json'
+import type { IInlineToken } from '../types'
+import type { Vorna } from '../vorna'
+import { BaseBar, type IBarButton } from './baseBar'
+import type { IFloatOptions } from './baseFloat'
+
+const ICONS: Readonly<Record<string, IconNode>> = {
+  strong: Bold,
+  em: Italic,
+  u: Underline,
+  del: Strikethrough,
+  mark: Highlighter,
+  inline_code: Code,
+  inline_math: Sigma,
+  link: Link,
+  image: Image,
+  clear: Eraser,
+}
+
+const DEFAULT_OPTIONS: IFloatOptions = {
+  placement: 'top',
+  offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
+}
+
+/** The bar over selected words. */
+export class InlineFormatToolbar extends BaseBar {
+  static pluginName = 'formatPicker'
+
+  private _block: Content | null = null
+  /** Those that hold the whole selection. */
+  private _formats: readonly IInlineToken[] = []
+  private _frame = 0
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-format-picker', { ...DEFAULT_OPTIONS, ...options })
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    const { eventCenter } = this.vorna
+    eventCenter.subscribe('vorna-format-picker', (event) => {
+      if (event.reference === null) return this.hide()
+      const { reference, block } = event
+      this._block = block
+      this._readFormats()
+      cancelAnimationFrame(this._frame)
+      this._frame = requestAnimationFrame(() => {
+        this.show(reference)
+        this.render()
+      })
+    })
+    eventCenter.subscribe('selection-change', (change) => {
+      if (!this.status || !('isCollapsed' in change)) return
+      // What it was shown for is gone, as after undo.
+      if (change.isCollapsed) return this.hide()
+      if (!change.isSelectionInSameBlock) return
+      this._formats = change.formats
+      this.render()
+    })
+  }
+
+  override hide() {
+    cancelAnimationFrame(this._frame)
+    super.hide()
+  }
+
+  private _readFormats() {
+    this._formats = this._block instanceof Format ? this._block.getFormatsInRange().formats : []
+  }
+
+  render() {
+    const { i18n } = this.vorna
+    const buttons = toolbar.items.flatMap(({ type, tooltip, shortcut }) => {
+      const icon = ICONS[type]
+      const label = i18n.t(tooltip)
+      const keys = [isOsx ? '⌘' : 'Ctrl', shortcut.key]
+      if (shortcut.shift) keys.unshift('⇧')
+      return icon ? [{ type, icon, label, title: `${label}\n${keys.join('+')}`, isActive: this._isActive(type) }] : []
+    })
+    this.draw(buttons)
+  }
+
+  /** Underlined and highlighted words stand in HTML tags. */
+  private _isActive(type: string): boolean {
+    return this._formats.some((token) => (token.type === 'html_tag' ? token.tag === type : token.type === type))
+  }
+
+  override selectItem(_event: Event, { type }: IBarButton) {
+    const { selection } = this.vorna.editor
+    const { anchor, focus, anchorBlock, focusBlock, anchorPath, focusPath } = selection
+    if (!anchor || !focus || !anchorBlock || !focusBlock) return
+    selection.setSelection(
+      { ...anchor, block: anchorBlock, path: anchorPath },
+      { ...focus, block: focusBlock, path: focusPath },
+    )
+    this.vorna.format(type)
+    // The caret waits where the address goes.
+    if (type === 'link' || type === 'image') return this.hide()
+    this._readFormats()
+    this.render()
+  }
+
+  /** Whatever changes the text or moves the caret ends it. */
+  keydownHandler({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    if (!ctrlKey && !metaKey && !toolbar.keysThatKeepItOpen.includes(key)) this.hide()
+    return false
+  }
+}
