@@ -8,9 +8,8 @@ import { format } from './editor/commands/format'
 import { resetToParagraph, updateParagraph } from './editor/commands/paragraph'
 import { type EngineEventName, type EngineListener, EventCenter } from './eventCenter'
 import { I18n } from './i18n'
-import { normalizeInitials, type ReviewScope } from './inlineRenderer/critic'
-import * as review from './review/commands'
-import type { Decision } from './review/decide'
+import { findCriticAt, normalizeInitials, summarizeCritics } from './inlineRenderer/critic'
+import { tokenizer } from './inlineRenderer/tokenizer'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
@@ -21,6 +20,7 @@ import {
   type IHistorySelection,
   type IHistorySnapshot,
   type IIndexCursor,
+  type IInlineToken,
   type ILocale,
   type IPublicCursorInput,
   type ISelection,
@@ -334,30 +334,24 @@ export class Vorna {
 
   /** The review marks of all formatted texts in document order; `index` is what selects one. */
   getCriticMarks(): ICriticMark[] {
-    return review.getCriticMarks(this)
+    const marks: ICriticMark[] = []
+    let content = this.editor.scrollPage?.firstContentInDescendant()
+    for (; content; content = content.nextContentInContext()) {
+      // Most texts hold none, and reading inline syntax is what costs.
+      if (!isFormat(content) || !content.text.includes('{')) continue
+      for (const mark of summarizeCritics(this._tokensOf(content))) marks.push({ ...mark, index: marks.length })
+    }
+    return marks
   }
-  /** Brings a mark into view and the caret behind it. False when there is none with that index. */
-  selectCriticMark(index: number): boolean {
-    return review.selectCriticMark(this, index)
-  }
+
   hasCriticAtCursor(): boolean {
-    return review.hasCriticAtCursor(this)
+    const range = this._liveSelectionRange() ?? this._orderedSelectionRange()
+    if (!range || !isFormat(range.last)) return false
+    return findCriticAt(this._tokensOf(range.last), range.lastOffset) !== null
   }
-  /** Decides the mark at the caret, if there is one. */
-  resolveCriticAtCursor(decision: Decision): boolean {
-    return review.resolveCriticAtCursor(this, decision)
-  }
-  /** Decides the mark that starts at an offset of a text, wherever the caret is. */
-  resolveCriticInBlock(content: Content, start: number, decision: Decision): boolean {
-    return review.resolveCriticInBlock(content, start, decision)
-  }
-  /** The number of texts that changed. */
-  resolveAllCritics(decision: Decision, scope: ReviewScope): number {
-    return review.resolveAllInDocument(this, decision, scope)
-  }
-  /** An empty note at the selection, for the reviewer to write. */
-  addComment(initials: string): boolean {
-    return review.addComment(this, initials)
+
+  private _tokensOf({ text }: Content): IInlineToken[] {
+    return tokenizer(text, { options: this.options })
   }
 
   /** The live selection in document order. */
@@ -386,6 +380,8 @@ export class Vorna {
     this.editor.inlineRenderer.invalidateImageCache()
   }
 }
+
+const isFormat = (content: Content) => content.autoPairType === 'format'
 
 /** Two ends in document order. */
 export interface IOrderedRange {

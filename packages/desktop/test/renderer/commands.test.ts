@@ -1,13 +1,20 @@
 import './fakeBridge'
-import { expect, it } from 'vitest'
-import commands from '../../src/common/data/commands.json'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import allCommands from '../../src/common/data/commands.json'
+import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
+import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
+import { FileEncodingCommand, LineEndingCommand, TrailingNewlineCommand } from '../../src/renderer/src/commands/choices'
 import { getEncodingName } from '../../src/renderer/src/commands/encodings'
 import { COMMAND_KEY_MAP, getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
+import { matchCommands } from '../../src/renderer/src/commands/match'
+import { commands } from '../../src/renderer/src/commands/table'
 import { acceleratorToTokens } from '../../src/renderer/src/util/accelerator'
+import { main } from './fakeBridge'
+import { openWindow } from './window'
 
 it('names every command that can have a shortcut', () => {
   expect(Object.keys(COMMAND_KEY_MAP)).toHaveLength(127)
-  for (const id of [...Object.keys(COMMAND_KEY_MAP), ...commands.map((command) => command.id)])
+  for (const id of [...Object.keys(COMMAND_KEY_MAP), ...allCommands.map((command) => command.id)])
     expect(getCommandDescriptionById(id), id).not.toMatch(/\w\.\w/)
   expect(getCommandDescriptionById('file.close')).toBe(getCommandDescriptionById('file.close-tab'))
   expect(getCommandDescriptionById('made.up')).toBe('made.up')
@@ -28,4 +35,104 @@ it('writes shortcuts as the platform does', () => {
 it('names encodings, and those that it does not know by their key', () => {
   expect(getEncodingName({ encoding: 'utf8', isBom: true })).toBe('UTF-8 with BOM')
   expect(getEncodingName({ encoding: 'macintosh', isBom: false })).toBe('macintosh')
+})
+
+describe('the palette', () => {
+  beforeEach(() => {
+    vi.useFakeTimers()
+    vi.stubGlobal('document', { activeElement: null })
+    openWindow()
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+
+  /** What the stores and views hear, and what the main process is sent. */
+  async function consequencesOf(act: () => unknown): Promise<unknown[][]> {
+    const heard: unknown[][] = []
+    const note = (event: string, payload: unknown) => heard.push([event, payload])
+    main.sent = []
+    bus.on('*', note)
+    await act()
+    await vi.advanceTimersByTimeAsync(200)
+    bus.off('*', note)
+    return [...heard, ...main.sent]
+  }
+
+  it('has something happen for each command and each choice', async () => {
+    const openExternal = vi.fn()
+    Object.assign(desktop.shell, { openExternal })
+    expect(commands).toHaveLength(80)
+    expect(commands.flatMap(({ subcommands = [] }) => subcommands)).toHaveLength(25)
+    for (const { id, execute, subcommands = [], executeSubcommand } of commands) {
+      const actions = subcommands.map((entry) => entry.execute ?? (() => executeSubcommand?.(entry.id, entry.value)))
+      for (const act of execute ? [execute] : actions) {
+        const consequences = await consequencesOf(act)
+        expect(consequences.length + openExternal.mock.calls.length, id).toBeGreaterThan(0)
+        openExternal.mockClear()
+      }
+    }
+  })
+
+  it('does what the menu does, in a document that has its focus back', async () => {
+    const heading = commands.find(({ id }) => id === 'paragraph.heading-3')
+    const fromMenu = await consequencesOf(() => main.push('ov::editor-paragraph-action', { type: 'heading 3' }))
+    expect(fromMenu).toEqual([['paragraph', 'heading 3']])
+    expect(await consequencesOf(() => heading?.execute?.())).toEqual([['editor-focus', undefined], ...fromMenu])
+  })
+
+  it.for([
+    ['un', ['Undo', 'Underline']],
+    ['fi', ['Find', 'Find in Folder', 'Export File']],
+    [' SAV ', ['Save', 'Save As', 'Toggle Auto Save']],
+    ['zz', []],
+  ] as const)('finds by %j what is meant', ([query, labels]) => {
+    useCommandCenterStore().TRANSLATE_COMMANDS()
+    const found = matchCommands(commands, query).map(({ description }) => description)
+    expect(found.filter((label) => (labels as readonly unknown[]).includes(label))).toEqual(labels)
+    expect(found.slice(0, 1)).toEqual(labels.slice(0, 1))
+  })
+})
+
+describe('choices for the current file', () => {
+  let openTabs: ReturnType<typeof openWindow>
+  beforeEach(() => {
+    vi.useFakeTimers()
+    openTabs = openWindow()
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+  })
+  const listOf = async (command: PaletteCommand) => {
+    await command.run?.()
+    return [command.subcommandSelectedIndex, ...(command.subcommands ?? []).map(({ description }) => description)]
+  }
+
+  it('puts the encoding of the file first', async () => {
+    const command = new FileEncodingCommand(openTabs.store)
+    const tab = openTabs.open('/a.md', 'a')
+    expect(await listOf(command)).toMatchObject({ length: 37, 0: 0, 1: 'UTF-8 - current', 2: 'UTF-16 BE' })
+    tab.encoding = { encoding: 'utf8', isBom: true }
+    expect(await listOf(command)).toMatchObject({ length: 38, 0: 0, 1: 'UTF-8 with BOM - current', 2: 'UTF-8' })
+    await command.executeSubcommand('utf8-bom')
+    expect(tab.encoding).toEqual({ encoding: 'utf8', isBom: true })
+    tab.encoding = { encoding: 'macintosh', isBom: false }
+    expect(await listOf(command)).toMatchObject({ length: 37, 0: -1, 1: 'UTF-8' })
+    await command.executeSubcommand('cp1252')
+    expect(tab.encoding.encoding).toBe('cp1252')
+  })
+
+  it('marks the line ending and the rule for trailing newlines', async () => {
+    const tab = openTabs.open('/a.md', 'a')
+    const endings = new LineEndingCommand(openTabs.store)
+    const newlines = new TrailingNewlineCommand(openTabs.store)
+    expect(await listOf(endings)).toEqual([1, 'Carriage return and line feed (CRLF)', 'Line feed (LF) - current'])
+    expect(await listOf(newlines)).toMatchObject([2, 'Trim all trailing newlines', {}, 'Disabled - current'])
+    await endings.executeSubcommand('', 'crlf')
+    await newlines.executeSubcommand('', 1)
+    expect([tab.lineEnding, tab.trimTrailingNewline]).toEqual(['crlf', 1])
+    expect((await listOf(endings))[0]).toBe(0)
+    expect((await listOf(newlines))[0]).toBe(1)
+  })
 })

@@ -21,6 +21,7 @@ export class ImageSelection {
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
     eventCenter.attachDOMEvent(document, 'click', () => this.clear())
+    eventCenter.attachDOMEvent(document, 'keydown', (event) => this._keydownHandler(event))
   }
 
   get selected(): ISelectedImage | null {
@@ -75,9 +76,9 @@ export class ImageSelection {
     }
   }
 
-  keydownHandler(event: KeyboardEvent) {
+  private _keydownHandler(event: KeyboardEvent) {
     const { selected } = this
-    if (!selected) return
+    if (!selected || this._isAimedElsewhere(event.target)) return
     switch (event.key) {
       case ' ': {
         event.preventDefault()
@@ -115,6 +116,11 @@ export class ImageSelection {
     if (!this.vorna.suggestInitials) return false
     this.vorna.eventCenter.emit('suggest-blocked', 'structure')
     return true
+  }
+
+  /** At a field of the host or of a floating tool. Without a focused element, keys go to the body. */
+  private _isAimedElsewhere(target: EventTarget | null): boolean {
+    return target instanceof Node && target !== document.body && !this.vorna.domNode.contains(target)
   }
 
   /** Removes the image from its text, where the caret goes. */

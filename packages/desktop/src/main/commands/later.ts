@@ -8,8 +8,8 @@ import commands from '../../common/data/commands.json'
  * item that sends it.
  */
 const LATER: Readonly<Record<string, readonly string[]>> = {
-  'command palette': ['ov::show-command-palette', 'ov::execute-command-by-id'],
   'export and print': ['ov::show-export-dialog'],
+  review: ['ov::editor-review-action', 'format.add-comment'],
   'side bar': ['view.toggle-sidebar', 'view.toggle-toc', 'edit.find-in-folder'],
   'spell checker': ['ov::spelling-show-switch-language', 'app-create-settings-window'],
   toolbar: ['showToolbar'],

@@ -61,6 +61,9 @@ export interface PaletteCommand {
   /** -1 when none is preselected. */
   subcommandSelectedIndex?: number
   value?: unknown
+  /** Without it the entry can always be chosen. */
+  isEnabled?(): boolean
+  /** Makes the list ready that is about to be shown. Without a message a failure is no news. */
   run?(): Promise<void>
   execute?(): Promise<void>
   search?(query: string): Promise<PaletteCommand[]>

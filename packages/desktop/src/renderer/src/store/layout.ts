@@ -1,6 +1,6 @@
 /** How an editor window is laid out: side bar, its column and width, tab bar. */
 import { defineStore } from 'pinia'
-import type { BufferedState, RightColumn } from '../../../common/records'
+import type { BufferedState, RightColumn, ViewLayout } from '../../../common/records'
 import { bus } from '../bus'
 import { ipc } from '../services/bridge'
 import { windowId } from '../services/environment'
@@ -89,18 +89,20 @@ export const useLayoutStore = defineStore('layout', {
       localStorage.setItem(COLLAPSED_KEY, this.sidebarCollapsed ? '1' : '0')
     },
 
+    /** As the menu does: choosing the column that is shown closes it. */
+    CHANGE_LAYOUT(layout: ViewLayout) {
+      if (layout.rightColumn)
+        this.SET_LAYOUT({
+          ...layout,
+          rightColumn: layout.rightColumn === this.rightColumn ? '' : layout.rightColumn,
+          showSideBar: true,
+        })
+      else this.SET_LAYOUT(layout)
+      this.DISPATCH_LAYOUT_MENU_ITEMS()
+    },
+
     LISTEN_FOR_LAYOUT() {
-      ipc.on('ov::set-view-layout', (_event, layout) => {
-        // Choosing the column that is shown closes it.
-        if (layout.rightColumn)
-          this.SET_LAYOUT({
-            ...layout,
-            rightColumn: layout.rightColumn === this.rightColumn ? '' : layout.rightColumn,
-            showSideBar: true,
-          })
-        else this.SET_LAYOUT(layout)
-        this.DISPATCH_LAYOUT_MENU_ITEMS()
-      })
+      ipc.on('ov::set-view-layout', (_event, layout) => this.CHANGE_LAYOUT(layout))
       ipc.on('ov::toggle-view-layout-entry', (_event, entry) => {
         this.TOGGLE_LAYOUT_ENTRY(entry)
         this.DISPATCH_LAYOUT_MENU_ITEMS()

@@ -3,6 +3,7 @@ import { defineStore } from 'pinia'
 import type { EditAction } from '../../../common/channels'
 import type { NotificationOptions } from '../../../common/records'
 import { bus } from '../bus'
+import { perform } from '../commands/run'
 import { t } from '../i18n'
 import { ipc } from '../services/bridge'
 import { notification } from '../services/notification'
@@ -13,16 +14,6 @@ const show = (options: NotificationOptions): void => {
   notification.notify(options).catch(() => {})
 }
 
-/** What a text field does for itself. */
-const FIELD_ACTIONS: readonly EditAction[] = ['undo', 'redo', 'selectAll', 'pasteAsPlainText']
-
-/** Keys and menus stay alive while a dialog of the page is open; the document under it must not follow them. */
-function isMeantForDialog(type?: EditAction): boolean {
-  const { activeElement } = document
-  if (!activeElement?.closest('[aria-modal="true"]')) return false
-  return !(type && FIELD_ACTIONS.includes(type) && activeElement.matches('input, textarea'))
-}
-
 export const useListenForMainStore = defineStore('listenForMain', {
   actions: {
     EDITOR_EDIT_ACTION(type: EditAction) {
@@ -30,17 +21,17 @@ export const useListenForMainStore = defineStore('listenForMain', {
       bus.emit(type, type)
     },
     LISTEN_FOR_EDIT() {
-      ipc.on('ov::editor-edit-action', (_event, type) => isMeantForDialog(type) || this.EDITOR_EDIT_ACTION(type))
+      ipc.on('ov::editor-edit-action', (_event, type) => perform('ov::editor-edit-action', type))
       bus.on('ov::editor-edit-action', (type) => this.EDITOR_EDIT_ACTION(type))
     },
     LISTEN_FOR_SHOW_DIALOG() {
       ipc.on('ov::about-dialog', () => bus.emit('aboutDialog'))
-      ipc.on('ov::show-export-dialog', (_event, type) => bus.emit('showExportDialog', type))
+      ipc.on('ov::show-export-dialog', (_event, type) => perform('ov::show-export-dialog', type))
     },
     LISTEN_FOR_PARAGRAPH_INLINE_STYLE() {
-      ipc.on('ov::editor-paragraph-action', (_event, { type }) => isMeantForDialog() || bus.emit('paragraph', type))
-      ipc.on('ov::editor-format-action', (_event, { type }) => isMeantForDialog() || bus.emit('format', type))
-      ipc.on('ov::editor-review-action', (_event, { action }) => isMeantForDialog() || bus.emit('review', action))
+      ipc.on('ov::editor-paragraph-action', (_event, request) => perform('ov::editor-paragraph-action', request))
+      ipc.on('ov::editor-format-action', (_event, request) => perform('ov::editor-format-action', request))
+      ipc.on('ov::editor-review-action', (_event, request) => perform('ov::editor-review-action', request))
     },
   },
 })

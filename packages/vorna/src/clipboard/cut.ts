@@ -3,24 +3,25 @@
 import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { createBlock } from '../block/registry'
-import type { IOrderedRange, Vorna } from '../vorna'
+import type { IOrderedRange } from '../vorna'
+import type { Clipboard } from '.'
 import { cutTableStructure } from './cutCells'
 import { appendText, replaceRange, setLanguage, settleText } from './joinText'
 import { readMarkdown } from './readMarkdown'
 import { removeBlocks } from './removeBlocks'
 
-export function cutSelection(vorna: Vorna) {
-  const { selection } = vorna.editor
+export function cutSelection(hub: Clipboard) {
+  const { selection, vorna } = hub
   if (selection.image) return selection.deleteImage()
   if (selection.table.hasSelection) {
-    if (!cutTableStructure(vorna)) selection.table.clearSelectedCells()
+    if (!cutTableStructure(hub)) selection.table.clearSelectedCells()
     return
   }
   const selected = vorna._liveSelectionRange()
   if (!selected) return
   const range = withMarkers(selected)
   const { first, firstOffset, last, lastOffset } = range
-  if (first !== last) return cutSpan(vorna, range)
+  if (first !== last) return cutSpan(hub, range)
   if (firstOffset === lastOffset) return
   replaceRange(first, firstOffset, lastOffset, '')
   settleText(first)
@@ -34,9 +35,9 @@ export function withMarkers(range: IOrderedRange): IOrderedRange {
   return { ...range, firstOffset: start, lastOffset: end }
 }
 
-function cutSpan(vorna: Vorna, range: IOrderedRange) {
+function cutSpan(hub: Clipboard, range: IOrderedRange) {
   const { first, firstOffset, last, lastOffset } = range
-  if (isSelectAll(vorna, range)) return resetToEmptyParagraph(vorna)
+  if (isSelectAll(hub, range)) return resetToEmptyParagraph(hub)
   const head = first.text.slice(0, firstOffset)
   const rest = takeRest(last, lastOffset)
   removeBlocks(first, last)
@@ -70,10 +71,7 @@ function replaceByParagraph(content: Content): Content {
   return paragraph.firstContentInDescendant() ?? content
 }
 
-function isSelectAll(
-  { editor: { scrollPage } }: Vorna,
-  { first, firstOffset, last, lastOffset }: IOrderedRange,
-): boolean {
+function isSelectAll({ scrollPage }: Clipboard, { first, firstOffset, last, lastOffset }: IOrderedRange): boolean {
   return (
     firstOffset === 0 &&
     lastOffset === last.text.length &&
@@ -83,8 +81,7 @@ function isSelectAll(
 }
 
 /** The document never stays without a block. */
-function resetToEmptyParagraph(vorna: Vorna) {
-  const { scrollPage } = vorna.editor
+function resetToEmptyParagraph({ vorna, scrollPage }: Clipboard) {
   if (!scrollPage) return
   vorna.editor.jsonState.removeOperations([0], scrollPage.length())
   scrollPage.empty()

@@ -1,0 +1,94 @@
+/** Everything that the palette offers, in the user's language and with the user's shortcuts. */
+import { defineStore } from 'pinia'
+import { markRaw, watch } from 'vue'
+import type { Keybindings } from '../../../common/records'
+import { bus, type PaletteCommand } from '../bus'
+import { locale, t } from '../i18n'
+import { ipc } from '../services/bridge'
+import { normalizeAccelerator } from '../util/accelerator'
+import { COMMAND_KEY_MAP, getCommandDescriptionById } from './labels'
+import { commands } from './table'
+
+const THEME_LABEL_KEYS: Readonly<Record<string, string>> = {
+  light: 'menu.theme.rarezazLight',
+  dark: 'menu.theme.dark',
+  graphite: 'menu.theme.graphiteLight',
+  'material-dark': 'menu.theme.materialDark',
+  'one-dark': 'menu.theme.oneDark',
+  ulysses: 'menu.theme.ulyssesLight',
+}
+
+export class RootCommand implements PaletteCommand {
+  readonly id = '#'
+  readonly description = '#'
+  readonly subcommandSelectedIndex = -1
+
+  constructor(readonly subcommands: PaletteCommand[] = []) {}
+
+  async run(): Promise<void> {}
+  async execute(): Promise<void> {
+    throw new Error('Root command.')
+  }
+  unload(): void {}
+}
+
+/** Runs an entry of the root list. Those of its lists belong to their owners. */
+export function executeCommand({ subcommands = [] }: PaletteCommand, commandId: string): void {
+  const command = subcommands.find(({ id }) => id === commandId)
+  if (!command) {
+    const message = `Cannot execute command "${commandId}" because it's missing.`
+    console.error(message)
+    throw new Error(message)
+  }
+  void command.execute?.()
+}
+
+function describe(entries: PaletteCommand[]): void {
+  for (const entry of entries) {
+    if (COMMAND_KEY_MAP[entry.id] !== undefined) entry.description = getCommandDescriptionById(entry.id)
+    if (entry.id === 'window.change-theme')
+      for (const theme of entry.subcommands ?? []) {
+        const key = THEME_LABEL_KEYS[String(theme.value)]
+        if (key) theme.description = t(key)
+      }
+    describe(entry.subcommands ?? [])
+  }
+}
+
+export const useCommandCenterStore = defineStore('commandCenter', {
+  state: () => ({
+    /** The palette reads its list anew each time, so nobody needs to watch it. */
+    rootCommand: markRaw(new RootCommand(commands)),
+  }),
+
+  actions: {
+    REGISTER_COMMAND(command: PaletteCommand) {
+      this.rootCommand.subcommands.push(command)
+    },
+    SORT_COMMANDS() {
+      this.rootCommand.subcommands.sort((a, b) => (a.description ?? '').localeCompare(b.description ?? ''))
+    },
+    TRANSLATE_COMMANDS() {
+      describe(this.rootCommand.subcommands)
+      this.SORT_COMMANDS()
+    },
+    SET_SHORTCUTS(keybindings: Keybindings) {
+      for (const entry of this.rootCommand.subcommands) {
+        const accelerator = keybindings[entry.id]
+        if (accelerator) entry.shortcut = normalizeAccelerator(accelerator)
+      }
+    },
+
+    LISTEN_COMMAND_CENTER_BUS() {
+      this.TRANSLATE_COMMANDS()
+      // Later than "language-changed", which does not wait for the texts.
+      watch(locale, () => this.TRANSLATE_COMMANDS(), { flush: 'sync' })
+      bus.on('cmd::sort-commands', () => this.SORT_COMMANDS())
+      ipc.on('ov::keybindings-response', (_event, keybindings) => this.SET_SHORTCUTS(keybindings))
+      bus.on('cmd::register-command', (command) => this.REGISTER_COMMAND(command))
+      const execute = (id: string) => executeCommand(this.rootCommand, String(id))
+      bus.on('cmd::execute', execute)
+      ipc.on('ov::execute-command-by-id', (_event, id) => execute(id))
+    },
+  },
+})

@@ -1,0 +1,180 @@
+/** The commands that the palette offers: what the menus do, and a few choices that have no menu of their own. */
+import type { SendChannels } from '../../../common/channels'
+import { docsUrl } from '../../../common/product'
+import { bus, type PaletteCommand } from '../bus'
+import { desktop, ipc, isUpdatable } from '../services/bridge'
+import { useEditorStore } from '../store/editor'
+import { usePreferencesStore } from '../store/preferences'
+import { getCommandDescriptionById } from './labels'
+import { runCommand } from './run'
+
+const isOsx = desktop.process.platform === 'darwin'
+
+const hasDocument = (): boolean => useEditorStore().currentFile !== null
+const isRendered = (): boolean => hasDocument() && !usePreferencesStore().sourceCode
+
+/** The document has the focus and its selection back when the action arrives. */
+export function focusEditorAndExecute(action: () => void): void {
+  setTimeout(() => bus.emit('editor-focus'), 10)
+  setTimeout(action, 150)
+}
+
+const command = (id: string, action: () => void, isEnabled?: () => boolean): PaletteCommand => ({
+  id,
+  isEnabled,
+  async execute() {
+    action()
+  },
+})
+const inWindow = (id: string): PaletteCommand => command(id, () => runCommand(id))
+const onFile = (id: string): PaletteCommand => command(id, () => runCommand(id), hasDocument)
+const inDocument = (id: string, isEnabled = isRendered): PaletteCommand =>
+  command(id, () => focusEditorAndExecute(() => runCommand(id)), isEnabled)
+
+/** Dialogs and bars take the focus, which must have arrived in the document before. */
+const afterFocus = (id: string, wait: number, isEnabled?: () => boolean): PaletteCommand =>
+  command(id, () => setTimeout(() => runCommand(id), wait), isEnabled)
+
+type PlainRequest = {
+  [Channel in keyof SendChannels]: SendChannels[Channel] extends [] ? Channel : never
+}[keyof SendChannels]
+const inMainProcess = (id: string, channel: PlainRequest): PaletteCommand => command(id, () => ipc.send(channel))
+const onPage = (id: string, page: string): PaletteCommand =>
+  command(id, () => void desktop.shell.openExternal(docsUrl(page)))
+
+const exportAs = (type: 'styledHtml' | 'pdf' | 'docx' | 'rtf' | 'odt', name: string, label: string) => ({
+  ...command(`file.export-file-${name}`, () => setTimeout(() => bus.emit('showExportDialog', type), 50), hasDocument),
+  description: label,
+})
+
+/** A list whose choice becomes a preference. */
+const preference = (id: string, key: 'theme' | 'textDirection', choices: Record<string, string>): PaletteCommand => ({
+  id,
+  subcommands: Object.entries(choices).map(([value, description]) => ({ id: `${id}-${value}`, description, value })),
+  async executeSubcommand(_id, value) {
+    ipc.send('ov::set-user-preference', { [key]: value })
+  },
+})
+
+const ZOOM_FACTORS = Array.from({ length: 12 }, (_, step) => 0.625 + step * 0.125)
+
+export const commands: PaletteCommand[] = [
+  inWindow('file.new-tab'),
+  onFile('file.save'),
+  onFile('file.save-as'),
+  onFile('file.close-tab'),
+  onFile('file.move-file'),
+  afterFocus('file.rename-file', 50, hasDocument),
+  afterFocus('file.print', 50, hasDocument),
+  inWindow('tabs.cycleForward'),
+  inWindow('tabs.cycleBackward'),
+  inWindow('view.source-code-mode'),
+  inDocument('view.typewriter-mode'),
+  inDocument('view.focus-mode'),
+  inWindow('view.toggle-sidebar'),
+  inWindow('view.toggle-tabbar'),
+  afterFocus('edit.find', 150, isRendered),
+  afterFocus('edit.replace', 150, isRendered),
+  afterFocus('edit.find-in-folder', 150),
+  inDocument('edit.undo', hasDocument),
+  inDocument('edit.redo', hasDocument),
+  ...[
+    'edit.duplicate',
+    'edit.create-paragraph',
+    'edit.delete-paragraph',
+    'paragraph.heading-1',
+    'paragraph.heading-2',
+    'paragraph.heading-3',
+    'paragraph.heading-4',
+    'paragraph.heading-5',
+    'paragraph.heading-6',
+    'paragraph.upgrade-heading',
+    'paragraph.degrade-heading',
+    'paragraph.table',
+    'paragraph.code-fence',
+    'paragraph.quote-block',
+    'paragraph.math-formula',
+    'paragraph.html-block',
+    'paragraph.order-list',
+    'paragraph.bullet-list',
+    'paragraph.task-list',
+    'paragraph.loose-list-item',
+    'paragraph.paragraph',
+    'paragraph.horizontal-line',
+    'paragraph.front-matter',
+    'format.strong',
+    'format.emphasis',
+    'format.underline',
+    'format.highlight',
+    'format.superscript',
+    'format.subscript',
+    'format.inline-code',
+    'format.inline-math',
+    'format.strike',
+    'format.add-comment',
+    'format.hyperlink',
+    'format.image',
+    'format.clear-format',
+    'review.toggle-suggest',
+    'review.accept-change',
+    'review.reject-change',
+    'review.accept-all',
+    'review.reject-all',
+    'review.delete-comments',
+    'review.finalize',
+  ].map((id) => inDocument(id)),
+  command(
+    'paragraph.reset-paragraph',
+    () => focusEditorAndExecute(() => bus.emit('paragraph', 'reset-to-paragraph')),
+    isRendered,
+  ),
+  inMainProcess('file.new-window', 'ov::cmd-new-editor-window'),
+  inMainProcess('file.open-file', 'ov::cmd-open-file'),
+  inMainProcess('file.open-folder', 'ov::cmd-open-folder'),
+  inMainProcess('file.import-file', 'ov::cmd-import-file'),
+  inMainProcess('file.close-window', 'ov::cmd-close-window'),
+  inMainProcess('file.toggle-auto-save', 'ov::cmd-toggle-autosave'),
+  inMainProcess('window.toggle-always-on-top', 'ov::window-toggle-always-on-top'),
+  inMainProcess('window.minimize', 'ov::win::minimize'),
+  inMainProcess('window.toggle-full-screen', 'ov::win::toggle-fullscreen'),
+  inMainProcess('file.preferences', 'ov::open-setting-window'),
+  inMainProcess('file.quit', 'ov::app-try-quit'),
+  onPage('docs.user-guide', 'basics'),
+  onPage('docs.markdown-syntax', 'markdown-syntax'),
+  {
+    id: 'file.export-file',
+    isEnabled: hasDocument,
+    subcommands: [
+      exportAs('styledHtml', 'html', 'Export as HTML'),
+      exportAs('pdf', 'pdf', 'Export as PDF'),
+      exportAs('docx', 'docx', 'Export as Word (.docx)'),
+      exportAs('rtf', 'rtf', 'Export as RTF'),
+      exportAs('odt', 'odt', 'Export as ODT'),
+    ],
+  },
+  {
+    id: 'file.zoom',
+    shortcut: [isOsx ? 'Cmd' : 'Ctrl', 'Scroll'],
+    subcommands: ZOOM_FACTORS.map((value, step) => ({
+      id: `file.zoom-${step}`,
+      description: `${value * 100}%`,
+      value,
+    })),
+    async executeSubcommand(_id, value) {
+      bus.emit('ov::window-zoom', Number(value))
+    },
+  },
+  preference('window.change-theme', 'theme', {
+    light: 'Zuduvez Light',
+    dark: 'Dark',
+    graphite: 'Graphite',
+    'material-dark': 'Material Dark',
+    'one-dark': 'One Dark',
+    ulysses: 'Ulysses',
+  }),
+  preference('view.text-direction', 'textDirection', { ltr: 'Left to Right', rtl: 'Right to Left' }),
+]
+if (isUpdatable()) commands.push(inMainProcess('file.check-update', 'ov::check-for-update'))
+if (isOsx) commands.push(inMainProcess('edit.screenshot', 'ov::make-screenshot'))
+
+for (const entry of commands) entry.description ??= getCommandDescriptionById(entry.id)
