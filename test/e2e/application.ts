@@ -172,6 +172,16 @@ export class Application {
   async drag(from: string, to: string | { x: number; y: number }, windowId?: number): Promise<void> {
     await this.ask('drag', await this.window(windowId), from, to)
   }
+  async hover(at: string | { x: number; y: number }, windowId?: number): Promise<void> {
+    await this.ask('hover', await this.window(windowId), at)
+  }
+  async holdMouse(
+    step: 'press' | 'move' | 'release',
+    at: string | { x: number; y: number },
+    windowId?: number,
+  ): Promise<void> {
+    await this.ask('holdMouse', await this.window(windowId), step, at)
+  }
   async drop(files: string[], selector: string, windowId?: number): Promise<void> {
     await this.ask('drop', await this.window(windowId), selector, files)
   }

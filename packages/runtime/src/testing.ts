@@ -238,6 +238,14 @@ export async function hover(win: Win, at: string | { x: number; y: number }): Pr
   await asPage(win).session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
 }
 
+/** One step of a drag whose pace matters: presses the left button, moves with it or releases it. */
+export async function holdMouse(win: Win, step: 'press' | 'move' | 'release', at: string | Point): Promise<void> {
+  const point = typeof at === 'string' ? await findMiddle(win, at) : at
+  const type = ({ press: 'mousePressed', move: 'mouseMoved', release: 'mouseReleased' } as const)[step]
+  const buttons = step === 'release' ? 0 : 1
+  await asPage(win).session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', buttons, clickCount: 1 })
+}
+
 /** Drops files of the disk, as from the file manager. */
 export async function dropFiles(win: Win, at: string | { x: number; y: number }, files: string[]): Promise<void> {
   const point = typeof at === 'string' ? await findMiddle(win, at) : at

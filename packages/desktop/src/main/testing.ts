@@ -16,6 +16,8 @@ import {
   evaluate,
   type Holdings,
   holdings,
+  holdMouse,
+  hover,
   press,
   screenshot,
   setSystemDark,
@@ -32,6 +34,12 @@ export interface TestRequests {
   click: { args: [windowId: number, selector: string, options?: ClickOptions]; answer: void }
   /** From the middle of one element to that of another, or to a place in the window. */
   drag: { args: [windowId: number, from: string, to: string | { x: number; y: number }]; answer: void }
+  hover: { args: [windowId: number, at: string | { x: number; y: number }]; answer: void }
+  /** One step of a drag whose pace matters. */
+  holdMouse: {
+    args: [windowId: number, step: 'press' | 'move' | 'release', at: string | { x: number; y: number }]
+    answer: void
+  }
   /** Files of the disk, as from the file manager. */
   drop: { args: [windowId: number, selector: string, files: string[]]; answer: void }
   /** What the page holds once its garbage is collected. */
@@ -88,6 +96,8 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
     type: (id, text) => type(findWindow(id), text),
     click: (id, selector, options) => click(findWindow(id), selector, options ?? {}),
     drag: (id, from, to) => drag(findWindow(id), from, to),
+    hover: (id, at) => hover(findWindow(id), at),
+    holdMouse: (id, step, at) => holdMouse(findWindow(id), step, at),
     drop: (id, selector, files) => dropFiles(findWindow(id), selector, files),
     screenshot: async (id, file) => {
       await screenshot(findWindow(id), file)

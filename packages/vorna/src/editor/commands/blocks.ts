@@ -15,8 +15,12 @@ const newParagraph = (vorna: Vorna, text = '') => createBlock(vorna, { ...emptyS
 
 export function duplicate(vorna: Vorna) {
   const block = outmostBlockAtCursor(vorna)
+  if (block) duplicateBlock(block)
+}
+
+export function duplicateBlock(block: Parent) {
   // Front matter stands once, at the very start.
-  if (!block || block.is('frontmatter')) return
+  if (block.is('frontmatter')) return
   const copy = block.clone()
   block.parent?.insertAfter(copy, block)
   const content = copy.lastContentInDescendant()
@@ -27,18 +31,24 @@ export function duplicate(vorna: Vorna) {
 
 export function insertParagraph(vorna: Vorna, location: string, text: string, outMost: boolean) {
   const block = outMost ? outmostBlockAtCursor(vorna) : immediateBlockAtCursor(vorna)
-  if (!block?.parent) return
-  const paragraph = newParagraph(vorna, text)
-  if (location === 'before' && !block.is('frontmatter')) block.parent.insertBefore(paragraph, block)
-  else block.parent.insertAfter(paragraph, block)
+  if (block) insertParagraphBeside(block, location, text)
+}
+
+export function insertParagraphBeside(block: Parent, location = 'after', text = '') {
+  const paragraph = newParagraph(block.vorna, text)
+  if (location === 'before' && !block.is('frontmatter')) block.parent?.insertBefore(paragraph, block)
+  else block.parent?.insertAfter(paragraph, block)
   loosenAround(paragraph)
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
 }
 
 export function deleteParagraph(vorna: Vorna) {
   const block = outmostBlockAtCursor(vorna)
-  if (!block) return
-  const { prev, next } = block
+  if (block) deleteBlock(block)
+}
+
+export function deleteBlock(block: Parent) {
+  const { prev, next, vorna } = block
   const neighbor = prev?.isParent()
     ? prev.lastContentInDescendant()
     : next?.isParent() && next.firstContentInDescendant()

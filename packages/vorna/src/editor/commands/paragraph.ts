@@ -88,6 +88,20 @@ function convertOrInsertBelow(vorna: Vorna, block: Parent, label: string) {
   else insertBlockBelowByLabel({ block, vorna, label })
 }
 
+/** For a label that `canTurnInto` lets through, wherever the caret is. A list's own kind takes the list away. */
+export function turnBlockInto(vorna: Vorna, block: Parent, label: string) {
+  const isSame = label === (block.is('atx-heading') ? `atx-heading ${block.meta.level}` : block.blockName)
+  if (isList(block)) {
+    if (isSame) resetToParagraph(vorna, block)
+    else convertList(vorna, block, label)
+    return
+  }
+  if (isSame) return
+  // The table will stand where the caret is.
+  if (label === 'table') block.firstContentInDescendant()?.setCursor(0, 0, true)
+  replaceBlockByLabel({ block, vorna, label, text: leadingText(block) })
+}
+
 // ---------------------------------------------------------------------------------------------
 // Back to paragraphs
 

@@ -1,5 +1,12 @@
 /** The engine's floating tools, in the order in which they are made. They belong to the page, not to one engine. */
-import { InlineFormatToolbar, type IUiPlugin, Vorna } from 'vorna'
+import {
+  InlineFormatToolbar,
+  type IUiPlugin,
+  ParagraphFrontButton,
+  ParagraphFrontMenu,
+  ParagraphQuickInsertMenu,
+  Vorna,
+} from 'vorna'
 
 interface Tool {
   plugin: IUiPlugin
@@ -7,7 +14,12 @@ interface Tool {
 }
 
 /** Options may reach the stores, but nothing of a view: that can be gone. */
-const TOOLS: readonly Tool[] = [{ plugin: InlineFormatToolbar }]
+const TOOLS: readonly Tool[] = [
+  { plugin: ParagraphQuickInsertMenu },
+  { plugin: InlineFormatToolbar },
+  { plugin: ParagraphFrontButton },
+  { plugin: ParagraphFrontMenu },
+]
 
 let areRegistered = false
 

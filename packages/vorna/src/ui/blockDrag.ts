@@ -1,0 +1,125 @@
+import { throttle } from 'es-toolkit'
+import { joinNeighborLists } from '../block/base/lists'
+import type { Parent } from '../block/base/parent'
+import { settle } from '../block/turnInto'
+import { h } from '../inlineRenderer/elements'
+import { findScrollContainer, verticalPositionInRect } from '../utils'
+import type { IDrag } from './holdDrag'
+import { findTopBlock } from './underPointer'
+
+/** Milliseconds between two looks at what lies under the pointer. */
+const PAUSE = 100
+
+interface IDropPlace {
+  target: Parent
+  position: 'up' | 'down'
+}
+
+/** A top-level block on its way to another place among its like. */
+export class BlockDrag implements IDrag {
+  scrolls = true
+  private _place: IDropPlace | null = null
+  private _shadow: HTMLElement
+  private _line = h('div', ['vn-line-ghost'], [])
+  private _look = throttle((event: MouseEvent) => this._aim(event), PAUSE)
+
+  constructor(private block: Parent) {
+    const { domNode } = block
+    const copy = domNode.cloneNode(true)
+    const text = getComputedStyle(domNode)
+    this._shadow = h('div', ['vn-shadow'], [copy], { inert: '' })
+    const { left, top, width } = domNode.getBoundingClientRect()
+    const zoom = domNode.currentCSSZoom
+    Object.assign(this._shadow.style, {
+      left: `${left / zoom}px`,
+      top: `${top / zoom}px`,
+      width: `${width / zoom}px`,
+      font: text.font,
+      color: text.color,
+    })
+    document.body.append(this._shadow)
+    document.body.style.cursor = 'grabbing'
+  }
+
+  move(event: MouseEvent) {
+    this._shadow.style.top = `${event.clientY / this._shadow.currentCSSZoom}px`
+    this._look(event)
+  }
+
+  private _aim(event: MouseEvent) {
+    this._place = this._findPlace(event)
+    if (!this._place) return this._line.remove()
+    const { target, position } = this._place
+    if (!this._line.isConnected) document.body.append(this._line)
+    const { left, top, bottom, width } = target.domNode.getBoundingClientRect()
+    const zoom = this._line.currentCSSZoom
+    Object.assign(this._line.style, {
+      left: `${left / zoom}px`,
+      width: `${width / zoom}px`,
+      top: `${(position === 'up' ? top : bottom) / zoom}px`,
+    })
+  }
+
+  private _findPlace(event: MouseEvent): IDropPlace | null {
+    const target = findTopBlock(this.block.vorna, event) ?? this._nearest(event)
+    // Nothing stands above front matter, or it would be none.
+    if (!target || target === this.block || target.is('frontmatter')) return null
+    return { target, position: verticalPositionInRect(event, target.domNode.getBoundingClientRect()) }
+  }
+
+  /** Between the blocks, and below the last one. */
+  private _nearest({ clientX, clientY }: MouseEvent): Parent | null {
+    const { vorna, parent } = this.block
+    const { left, right, top, bottom } = findScrollContainer(vorna.domNode).getBoundingClientRect()
+    if (clientX < left || clientX > right || clientY < top || clientY > bottom) return null
+    const distance = ({ domNode }: Parent) => {
+      const { top, bottom } = domNode.getBoundingClientRect()
+      return Math.max(top - clientY, clientY - bottom)
+    }
+    const blocks = [...(parent?.children ?? [])].filter(
+      (block): block is Parent => block.isParent() && block.isDrawn && !block.is('frontmatter'),
+    )
+    return blocks.reduce<Parent | null>(
+      (nearest, block) => (nearest && distance(nearest) <= distance(block) ? nearest : block),
+      null,
+    )
+  }
+
+  drop() {
+    // The line shows where the button was released, even after a quick move.
+    this._look.flush()
+    const { _place: place, block } = this
+    this.cancel()
+    if (place?.target.parent && place.target.parent === block.parent) moveBlock(block, place)
+  }
+
+  cancel() {
+    this._look.cancel()
+    this._line.remove()
+    this._shadow.remove()
+    document.body.style.cursor = ''
+  }
+}
+
+function moveBlock(block: Parent, { target, position }: IDropPlace) {
+  const { vorna, parent, prev } = block
+  if (!parent) return
+  const reference = position === 'up' ? target : parent.children.after(target)
+  if (reference === block || parent.children.after(block) === reference) return
+  const selection = vorna.getSelection()
+  vorna.editor.history.asOneStep(() => {
+    block.insertInto(parent, reference)
+    // What stood apart because of the block reads as one list now.
+    joinNeighborLists(prev)
+    settle(block)
+  })
+  if (!selection) return
+  const { anchor, focus, isSelectionInSameBlock } = selection
+  // The page has forgotten the caret that went along.
+  if (isSelectionInSameBlock) {
+    const [start, end] = [anchor.offset, focus.offset].sort((a, b) => a - b)
+    if (anchor.block.isInBlock(block)) anchor.block.setCursor(start ?? 0, end ?? 0)
+  } else if (anchor.block.isInBlock(block) || focus.block.isInBlock(block)) {
+    anchor.block.setCursor(anchor.offset, anchor.offset)
+  }
+}

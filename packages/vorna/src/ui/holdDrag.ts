@@ -1,0 +1,121 @@
+import { findScrollContainer } from '../utils'
+import type { Vorna } from '../vorna'
+import type { IFloatTool } from './ui'
+
+/** Milliseconds after which a press is no click any more. */
+const HOLD = 300
+/** Pixels from the edge of the text within which it scrolls, and the most that it does so in one frame. */
+const EDGE = 50
+const SPEED = 16
+
+/** What a drag does. Exactly one of `drop` and `cancel` ends it. */
+export interface IDrag {
+  /** The mouse has moved, or the text under it has. */
+  move(event: MouseEvent): void
+  drop(): void
+  cancel(): void
+  /** The text scrolls when the mouse comes near its upper or lower edge. */
+  scrolls?: boolean
+}
+
+/**
+ * A handle that is held starts a drag; a short press stays a click. Escape, and whatever closes all tools, gives the
+ * drag up: so while it lasts it counts as an open tool.
+ */
+export class HoldDrag implements IFloatTool {
+  capturesContentKeydown = true
+  /** Whether the last press was held, so that the click at its end means nothing. */
+  wasHeld = false
+  private _timer: ReturnType<typeof setTimeout> | null = null
+  private _drag: IDrag | null = null
+  private _last: MouseEvent | null = null
+  private _frame: number | null = null
+  private _events: string[] = []
+
+  constructor(
+    private vorna: Vorna,
+    handle: HTMLElement,
+    private start: (press: MouseEvent) => IDrag | null,
+  ) {
+    vorna.eventCenter.attachDOMEvent(handle, 'mousedown', (event) => this._press(event))
+  }
+
+  /** From the press on. */
+  get isPressed(): boolean {
+    return this._events.length > 0
+  }
+
+  private _press(event: MouseEvent) {
+    // The caret and the focus stay where they are.
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.button !== 0) return
+    this.hide()
+    this.wasHeld = false
+    const { eventCenter } = this.vorna
+    this._events = [
+      eventCenter.attachDOMEvent(document, 'mousemove', (move) => this._move(move)),
+      // Wherever the button is released, outside the window too.
+      eventCenter.attachDOMEvent(document, 'mouseup', (release) => this._release(release), true),
+    ]
+    this._last = event
+    this._timer = setTimeout(() => this._begin(event), HOLD)
+  }
+
+  private _begin(press: MouseEvent) {
+    this._timer = null
+    this.wasHeld = true
+    this._drag = this.start(press)
+    if (!this._drag) return this._end()
+    this.vorna.eventCenter.emit('vorna-float', this, true)
+    if (this._drag.scrolls) this._frame = requestAnimationFrame(() => this._scroll())
+    if (this._last && this._last !== press) this._drag.move(this._last)
+  }
+
+  private _move(event: MouseEvent) {
+    // The release went to another window.
+    if (event.buttons === 0) return this.hide()
+    this._last = event
+    if (!this._drag) return
+    event.preventDefault()
+    this._drag.move(event)
+  }
+
+  private _release(event: MouseEvent) {
+    const drag = this._drag
+    if (drag) event.preventDefault()
+    this._end()
+    drag?.drop()
+  }
+
+  private _scroll() {
+    const { _last: last, _drag: drag } = this
+    if (!last || !drag) return
+    this._frame = requestAnimationFrame(() => this._scroll())
+    const scroller = findScrollContainer(this.vorna.domNode)
+    const { top, bottom } = scroller.getBoundingClientRect()
+    const beyond = Math.min(last.clientY - top - EDGE, 0) + Math.max(last.clientY - bottom + EDGE, 0)
+    if (beyond === 0) return
+    const before = scroller.scrollTop
+    scroller.scrollTop += Math.max(-1, Math.min(beyond / EDGE, 1)) * SPEED
+    if (scroller.scrollTop !== before) drag.move(last)
+  }
+
+  /** Gives up what is under way. */
+  hide() {
+    const drag = this._drag
+    this._end()
+    drag?.cancel()
+  }
+
+  private _end() {
+    if (this._timer !== null) clearTimeout(this._timer)
+    this._timer = null
+    if (this._frame !== null) cancelAnimationFrame(this._frame)
+    this._frame = null
+    for (const id of this._events) this.vorna.eventCenter.detachDOMEvent(id)
+    this._events = []
+    if (this._drag) this.vorna.eventCenter.emit('vorna-float', this, false)
+    this._drag = null
+  }
+}

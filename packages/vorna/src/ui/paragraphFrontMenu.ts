@@ -1,0 +1,114 @@
+import { Copy, type IconNode, Pilcrow, Trash2 } from 'lucide'
+import type { Parent } from '../block/base/parent'
+import { canTurnInto } from '../block/turnInto'
+import actions from '../data/front-menu.json'
+import { deleteBlock, duplicateBlock, insertParagraphBeside } from '../editor/commands/blocks'
+import { turnBlockInto } from '../editor/commands/paragraph'
+import { h } from '../inlineRenderer/elements'
+import type { Vorna } from '../vorna'
+import type { IFloatOptions } from './baseFloat'
+import { BaseMenu } from './baseMenu'
+import { iconOfLabel, labelOf } from './blockIcons'
+import { drawIcon } from './icons'
+import { ALL_MENU_CONFIG, type IBlockItem, shortcutText } from './quickInsertItems'
+
+export const FRONT_MENU = actions
+
+interface IAction {
+  icon: IconNode
+  run(block: Parent): void
+}
+const ACTIONS: Readonly<Record<string, IAction>> = {
+  duplicate: { icon: Copy, run: duplicateBlock },
+  new: { icon: Pilcrow, run: (block) => insertParagraphBeside(block) },
+  delete: { icon: Trash2, run: deleteBlock },
+}
+
+export const canTurnIntoMenu = (block: Parent): IBlockItem[] =>
+  ALL_MENU_CONFIG.filter(({ label }) => canTurnInto(block, label))
+
+/** The menu of the block beside its handle, wherever the caret is. */
+export class ParagraphFrontMenu extends BaseMenu {
+  static pluginName = 'frontMenu'
+
+  private _block: Parent | null = null
+  private _labels: readonly string[] = []
+  private _timer: ReturnType<typeof setTimeout> | null = null
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-front-menu', options)
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    const { eventCenter } = this.vorna
+    eventCenter.subscribe('vorna-front-menu', (event) => {
+      if (event.reference === null) return this.hide()
+      const { reference, block } = event
+      // The click that asks for the menu closes all tools when it reaches the page.
+      this._timer = setTimeout(() => {
+        this._block = block
+        this.render()
+        this.show(reference)
+      })
+    })
+    eventCenter.attachDOMEvent(this.container, 'mouseleave', () => this.hide())
+  }
+
+  render() {
+    const { _block: block } = this
+    if (!block) return
+    const kinds = canTurnIntoMenu(block)
+    const offered = FRONT_MENU.filter(({ label }) => label !== 'duplicate' || !block.is('frontmatter'))
+    this._labels = [...kinds, ...offered].map(({ label }) => label)
+    const current = labelOf(block)
+    const row = kinds.map((kind) => this._drawKind(kind, kind.label === current))
+    const items = offered.map((item) => {
+      const { label, text } = item
+      const icon = drawIcon(ACTIONS[label]?.icon ?? Pilcrow)
+      const name = h('span', ['text'], [this.vorna.i18n.t(text)])
+      const keys = h('div', ['short-cut'], [h('span', [], [shortcutText(item)])])
+      return h('li', ['item', label], [icon, name, keys], { role: 'menuitem' })
+    })
+    const kindsAndLine = [
+      h('li', ['turn-into-menu'], row, { role: 'group' }),
+      h('li', ['divider'], [], { role: 'separator' }),
+    ]
+    this.container.replaceChildren(h('ul', [], [...(row.length > 0 ? kindsAndLine : []), ...items], { role: 'none' }))
+  }
+
+  private _drawKind({ label, title, subTitle }: IBlockItem, isCurrent: boolean): HTMLElement {
+    const name = this.vorna.i18n.t(title)
+    const icon = drawIcon(iconOfLabel(label))
+    icon.title = `${name}\n${subTitle}`
+    return h('div', ['turn-into-item', label, isCurrent ? 'active' : ''], [icon], {
+      role: 'menuitem',
+      'aria-label': name,
+      'aria-current': isCurrent ? 'true' : undefined,
+    })
+  }
+
+  protected override choose(index: number) {
+    const { vorna, _block: block, _labels: labels } = this
+    const label = labels[index]
+    this.hide()
+    // It may have gone since the menu was opened.
+    if (!label || !block?.parent) return
+    vorna.editor.history.asOneStep(() => {
+      const action = ACTIONS[label]
+      if (action) action.run(block)
+      else turnBlockInto(vorna, block, label)
+    })
+  }
+
+  override hide() {
+    super.hide()
+    this._block = null
+  }
+
+  override destroy() {
+    if (this._timer !== null) clearTimeout(this._timer)
+    super.destroy()
+  }
+}

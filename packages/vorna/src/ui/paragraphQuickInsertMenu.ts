@@ -1,0 +1,137 @@
+import type { Content } from '../block/base/content'
+import { replaceBlockByLabel } from '../block/turnInto'
+import type { I18n } from '../i18n'
+import { h } from '../inlineRenderer/elements'
+import { morph } from '../inlineRenderer/morph'
+import { isElement } from '../utils'
+import type { Vorna } from '../vorna'
+import { BaseScrollFloat } from './baseScrollFloat'
+import { iconOfLabel } from './blockIcons'
+import { misfit } from './findItems'
+import { drawIcon } from './icons'
+import { ALL_MENU_CONFIG, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
+
+/** A slash, or what its key writes with a Chinese input method, and a keyword: the whole text of the paragraph. */
+const TRIGGER = /^[/、](\S*)$/
+
+/** "/" in an empty paragraph offers every kind of block, and the letters behind it search among them. */
+export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
+  static pluginName = 'quickInsert'
+
+  private _sections: readonly IBlockSection[] = MENU_CONFIG
+  private _block: Content | null = null
+  /** Escape was pressed there: the menu does not come back with the next letter. */
+  private _dismissed: Content | null = null
+
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-quick-insert')
+    this.scrollElement.addEventListener('click', ({ target }) => {
+      const label = isElement(target) ? target.closest<HTMLElement>('.item')?.dataset.label : null
+      const item = ALL_MENU_CONFIG.find((item) => item.label === label)
+      if (item) this.selectItem(item)
+    })
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    this.vorna.eventCenter.subscribe('content-change', ({ block }) => {
+      if (block.is('paragraph.content')) this._follow(block)
+    })
+  }
+
+  private _follow(block: Content) {
+    const { text } = block
+    if (text === '/' || text === '、') block.domNode.setAttribute('placeholder', this.vorna.i18n.t('Search keyword...'))
+    else block.domNode.removeAttribute('placeholder')
+
+    const keyword = TRIGGER.exec(text)?.[1]
+    if (keyword === undefined) {
+      this._dismissed = null
+      return this.hide()
+    }
+    if (this._dismissed === block) return
+    this._block = block
+    this.show(block.domNode)
+    if (this.status) this._search(keyword)
+  }
+
+  private _search(keyword: string) {
+    const { i18n, options } = this.vorna
+    const paragraph = this._block?.parent
+    const isFirst = paragraph?.isOutMostBlock && paragraph.isFirstChild()
+    const offered = MENU_CONFIG.map(({ name, children }) => ({
+      name,
+      children: children.filter(({ label }) => label !== 'frontmatter' || (isFirst && options.frontMatter)),
+    }))
+    this._sections = keyword ? best(offered, keyword, i18n) : offered
+    this.renderArray = this._sections.flatMap(({ children }) => children)
+    this.activeItem = this.renderArray[0] ?? null
+    this.render()
+    this.activeEleScrollIntoView(this.activeItem && this.getItemElement(this.activeItem))
+  }
+
+  override render() {
+    const { i18n } = this.vorna
+    const sections = this._sections.map(({ name, children }) => {
+      const title = h('div', ['title'], [i18n.t(name).toLocaleUpperCase(i18n.lang)])
+      return h('section', [], [title, ...children.map((item) => this._drawItem(item))], {
+        role: 'group',
+        'aria-label': i18n.t(name),
+      })
+    })
+    const nothing = h('div', ['no-result'], [i18n.t('No result')], { role: 'status' })
+    morph(this.scrollElement, h('div', [], [h('div', [], sections.length > 0 ? sections : [nothing])]))
+  }
+
+  private _drawItem(item: IBlockItem): HTMLElement {
+    const { label, title, subTitle } = item
+    const isActive = item === this.activeItem
+    const name = h('div', ['big-title'], [this.vorna.i18n.t(title)], { title: subTitle })
+    return h(
+      'div',
+      ['item', isActive ? 'active' : ''],
+      [
+        drawIcon(iconOfLabel(label)),
+        h('div', ['description'], [name]),
+        h('div', ['short-cut'], [h('span', [], [shortcutText(item)])]),
+      ],
+      { 'data-label': label, role: 'option', 'aria-selected': String(isActive) },
+    )
+  }
+
+  override getItemElement({ label }: IBlockItem): Element | null {
+    return this.scrollElement.querySelector(`[data-label="${label}"]`)
+  }
+
+  override keydownHandler(event: KeyboardEvent): boolean {
+    if (event.key === 'Escape') this._dismissed = this._block
+    // There is nothing to choose: the text was not meant for the menu.
+    if (event.key === 'Enter' && !this.activeItem) this.hide()
+    return this.status && super.keydownHandler(event)
+  }
+
+  /** Goes first, so that a second Enter in the same moment is the new block's. */
+  override selectItem({ label }: IBlockItem) {
+    const { vorna } = this
+    const block = this._block?.parent
+    this.hide()
+    if (block?.outMostBlock) vorna.editor.history.asOneStep(() => replaceBlockByLabel({ block, vorna, label }))
+  }
+}
+
+/** Sections and their items, the best first. */
+function best(sections: readonly IBlockSection[], keyword: string, i18n: I18n): IBlockSection[] {
+  const misfitOf = ({ title }: IBlockItem) =>
+    Math.min(...[i18n.t(title), title].map((text) => misfit(text, keyword) ?? Number.POSITIVE_INFINITY))
+  return sections
+    .map(({ name, children }) => {
+      const found = children
+        .map((item) => ({ item, score: misfitOf(item) }))
+        .filter(({ score }) => score < Number.POSITIVE_INFINITY)
+      found.sort((a, b) => a.score - b.score)
+      return { name, children: found.map(({ item }) => item), score: found[0]?.score ?? Number.POSITIVE_INFINITY }
+    })
+    .filter(({ children }) => children.length > 0)
+    .sort((a, b) => a.score - b.score)
+}

@@ -1,0 +1,25 @@
+import type { Parent } from '../block/base/parent'
+import type { TreeNode } from '../block/base/treeNode'
+import { getBlock } from '../utils'
+import type { Vorna } from '../vorna'
+
+/** Pixels to the right of the pointer where the text is looked for, so that the margin beside it counts too. */
+const LEFT_OFFSET = 100
+
+/** The topmost node of a kind among all elements that lie at a point of the window. */
+export function findAt<Node extends TreeNode>(
+  x: number,
+  y: number,
+  isWanted: (node: TreeNode) => node is Node,
+): Node | null {
+  for (const element of document.elementsFromPoint(x, y)) {
+    const node = getBlock(element)
+    if (node && isWanted(node)) return node
+  }
+  return null
+}
+
+export function findTopBlock({ domNode, editor }: Vorna, { clientX, clientY }: MouseEvent): Parent | null {
+  const isTop = (node: TreeNode): node is Parent => node.parent === editor.scrollPage
+  return findAt(clientX, clientY, isTop) ?? findAt(clientX + LEFT_OFFSET * domNode.currentCSSZoom, clientY, isTop)
+}
