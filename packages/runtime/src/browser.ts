@@ -275,7 +275,8 @@ export class Browser {
     }
     if (!expected) {
       // Any program of this user could ask the browser for a window; a page's own `window.open` is
-      // reported to the application, which decides. Neither may run here.
+      // reported to the application, which decides. Neither may run here, nor ask for anything until it is gone.
+      pipe.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }, sessionId).catch(ignore)
       pipe.send('Target.closeTarget', { targetId }).catch(ignore)
       // A page that called `window.open` waits for its answer until the new window runs.
       if (targetInfo.openerId) pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(ignore)

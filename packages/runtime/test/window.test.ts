@@ -1,6 +1,9 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Win } from '../src'
-import { asPage, evaluate, waitFor } from '../src/testing'
+import { asPage, click, evaluate, waitFor } from '../src/testing'
 import { listen, loaded, once, pageUrl, type Started, start } from './harness'
 
 let started: Started
@@ -90,6 +93,31 @@ test('new windows of a page are refused and reported, and the page goes on', asy
   await waitFor(() => asked.length === 2)
   expect(asked).toEqual(['new-window-request https://example.org/a', 'new-window-request https://example.org/b'])
   expect(started.runtime.windows).toEqual([win])
+})
+
+test('a click on a link or a form loads nothing, whatever the button and the keys', async () => {
+  const heard: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    heard.push(url)
+    response.end()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await evaluate(
+    win,
+    `document.body.insertAdjacentHTML('afterbegin', \`<div id="leads"><a href="${address}/link">link</a>
+      <form action="${address}/form"><button>form</button></form>
+      <svg width="50" height="50"><a href="${address}/svg"><rect width="50" height="50" /></a></svg></div>\`)`,
+  )
+  for (const target of ['#leads a', '#leads button', '#leads rect']) {
+    await click(win, target, { button: 'middle' })
+    for (const modifiers of [[], ['Shift'], ['Control']]) await click(win, target, { modifiers })
+  }
+  await sleep(500)
+  expect(heard).toEqual([])
+  expect(started.runtime.windows).toEqual([win])
+  await evaluate(win, `document.querySelector('#leads').remove()`)
+  server.close()
 })
 
 test('a window is never smaller than its minimum', async () => {

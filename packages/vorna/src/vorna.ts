@@ -8,8 +8,9 @@ import { format } from './editor/commands/format'
 import { resetToParagraph, updateParagraph } from './editor/commands/paragraph'
 import { type EngineEventName, type EngineListener, EventCenter } from './eventCenter'
 import { I18n } from './i18n'
-import { findCriticAt, normalizeInitials, summarizeCritics } from './inlineRenderer/critic'
-import { tokenizer } from './inlineRenderer/tokenizer'
+import { normalizeInitials, type ReviewScope } from './inlineRenderer/critic'
+import * as review from './review/commands'
+import type { Decision } from './review/decide'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
@@ -20,7 +21,6 @@ import {
   type IHistorySelection,
   type IHistorySnapshot,
   type IIndexCursor,
-  type IInlineToken,
   type ILocale,
   type IPublicCursorInput,
   type ISelection,
@@ -334,24 +334,30 @@ export class Vorna {
 
   /** The review marks of all formatted texts in document order; `index` is what selects one. */
   getCriticMarks(): ICriticMark[] {
-    const marks: ICriticMark[] = []
-    let content = this.editor.scrollPage?.firstContentInDescendant()
-    for (; content; content = content.nextContentInContext()) {
-      // Most texts hold none, and reading inline syntax is what costs.
-      if (!isFormat(content) || !content.text.includes('{')) continue
-      for (const mark of summarizeCritics(this._tokensOf(content))) marks.push({ ...mark, index: marks.length })
-    }
-    return marks
+    return review.getCriticMarks(this)
   }
-
+  /** Brings a mark into view and the caret behind it. False when there is none with that index. */
+  selectCriticMark(index: number): boolean {
+    return review.selectCriticMark(this, index)
+  }
   hasCriticAtCursor(): boolean {
-    const range = this._liveSelectionRange() ?? this._orderedSelectionRange()
-    if (!range || !isFormat(range.last)) return false
-    return findCriticAt(this._tokensOf(range.last), range.lastOffset) !== null
+    return review.hasCriticAtCursor(this)
   }
-
-  private _tokensOf({ text }: Content): IInlineToken[] {
-    return tokenizer(text, { options: this.options })
+  /** Decides the mark at the caret, if there is one. */
+  resolveCriticAtCursor(decision: Decision): boolean {
+    return review.resolveCriticAtCursor(this, decision)
+  }
+  /** Decides the mark that starts at an offset of a text, wherever the caret is. */
+  resolveCriticInBlock(content: Content, start: number, decision: Decision): boolean {
+    return review.resolveCriticInBlock(content, start, decision)
+  }
+  /** The number of texts that changed. */
+  resolveAllCritics(decision: Decision, scope: ReviewScope): number {
+    return review.resolveAllInDocument(this, decision, scope)
+  }
+  /** An empty note at the selection, for the reviewer to write. */
+  addComment(initials: string): boolean {
+    return review.addComment(this, initials)
   }
 
   /** The live selection in document order. */
@@ -380,8 +386,6 @@ export class Vorna {
     this.editor.inlineRenderer.invalidateImageCache()
   }
 }
-
-const isFormat = (content: Content) => content.autoPairType === 'format'
 
 /** Two ends in document order. */
 export interface IOrderedRange {

@@ -1,4 +1,15 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -140,6 +151,10 @@ describe('a link', () => {
     answers.message.push(0, 0, 1)
     for (const href of ['update.vbs', 'tool', 'tool']) await follow(href)
     expect(done).toEqual([['openPath', at('tool')]])
+    done.length = 0
+    symlinkSync(at('update.vbs'), at('report.pdf'))
+    for (const href of ['update.vbs/', 'update.vbs/.', '<update.vbs//>', 'report.pdf']) await follow(href)
+    expect(done).toEqual([])
     await follow('My Link.md')
     for (const href of ['mailto:ada@example.org', 'gone.md']) await follow(href)
     expect(win.sent).toMatchObject([
@@ -163,7 +178,7 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', paths)
     expect(emitted).toEqual([
       ['app-open-file-by-id', win.id, at('a.md')],
-      ['app-open-markdown-by-id', win.id, `-s|${at('b.docx')}|-t|markdown|`],
+      ['app-open-markdown-by-id', win.id, `+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`],
     ])
     emitted.length = 0
     vi.stubEnv('ORVELLA_PANDOC', script('echo half; echo "no such format" >&2; exit 21'))
@@ -171,6 +186,41 @@ describe('pandoc', () => {
     expect(emitted).toEqual([])
     const toast = { title: 'Import warning', type: 'error', message: 'no such format' }
     expect(win.sent).toEqual([['ov::show-notification', toast]])
+  })
+
+  it.runIf(pandoc.exists())(
+    'brings no other file into a document, nor what a server of this machine says',
+    async () => {
+      const heard: string[] = []
+      const server = createServer(({ url = '' }, response) => {
+        heard.push(url)
+        response.end('secret')
+      })
+      await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+      const { port } = server.address() as AddressInfo
+      file('secret.txt', 'secret')
+      file(
+        'a.rst',
+        `Text\n\n.. include:: ${at('secret.txt')}\n\n.. csv-table::\n   :url: http://127.0.0.1:${port}/rst\n`,
+      )
+      file('a.org', `Text\n#+INCLUDE: "${at('secret.txt')}"\n`)
+      file(
+        'a.html',
+        `<p>Text</p><iframe src="${at('secret.txt')}"></iframe><iframe src="http://127.0.0.1:${port}/html">`,
+      )
+      for (const name of ['a.rst', 'a.org', 'a.html']) {
+        const markdown = await pandoc(at(name), 'markdown')().catch(String)
+        expect(markdown).not.toMatch(/\bsecret\b(?!\.txt)/)
+      }
+      server.close()
+      expect(heard).toEqual([])
+    },
+  )
+
+  it('works without the options that an old one does not know', async () => {
+    const refuse = 'case "$*" in *--sandbox*) echo "Unknown option --sandbox." >&2; exit 6;; esac'
+    vi.stubEnv('ORVELLA_PANDOC', script(`${refuse}; printf "%s|" "$@"`))
+    expect(await pandoc('a', 'b')()).toBe('+RTS|-M1g|-RTS|-s|a|-t|b|')
   })
 
   it('is looked for in four places', async () => {

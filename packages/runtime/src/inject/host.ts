@@ -126,11 +126,25 @@ function start(tell: (message: FromHost) => void): void {
     },
     true,
   )
+  for (const type of ['click', 'auxclick', 'submit']) addEventListener(type, keepPage, true)
   // The main process decides whether the window closes: the question reaches it, never the user.
   addEventListener('beforeunload', (event) => {
     event.preventDefault()
     event.returnValue = 'x'
   })
+}
+
+/**
+ * Where a link or a form leads, the page decides. The browser would open a window of its own for a middle click and
+ * for one with Shift or Ctrl, and load it before anybody can look at it.
+ */
+function keepPage(event: Event): void {
+  if (event.isTrusted && (event.type === 'submit' || event.composedPath().some(isLink))) event.preventDefault()
+}
+
+/** Also in a drawing, and an area of a picture. */
+function isLink(node: EventTarget): boolean {
+  return node instanceof Element && /^(?:a|area)$/i.test(node.localName)
 }
 
 /** An empty dialog makes the page inert while a dialog of the system is open for its window. */

@@ -1,6 +1,7 @@
 /** Pictures that are pasted: a copied file, a screenshot, or one whose source the host names. */
 import type { Content } from '../block/base/content'
 import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
+import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
 import { isInPlace, showImageTools } from '../selection/imageSelection'
 import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
@@ -51,7 +52,7 @@ const asImage = (src: string): IImageSource => ({ src, alt: '', title: '' })
 /** In place of the selection, whatever it spans. */
 export async function insertImageSrc(hub: Clipboard, src: string) {
   const { history } = hub.vorna.editor
-  await hub.uploads.add(asImage(src), (reference) => history.asOneStep(() => hub.replaceSelection(reference)))
+  await hub.uploads.add(asImage(src), (reference) => history.asOneStep(() => replaceSelection(hub.vorna, reference)))
 }
 
 /** In place of the selected image. Its alternative text and title were about another picture. */

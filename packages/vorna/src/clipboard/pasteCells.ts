@@ -1,6 +1,6 @@
 /** A table that is pasted into another one, such as cells of a spreadsheet, or those that were just cut. */
 import type { Content } from '../block/base/content'
-import { readMarkdown } from './readMarkdown'
+import { readMarkdown } from '../editor/readMarkdown'
 
 /**
  * Fills the cells from the given one on, and makes the table wider or longer where they do not suffice. False when

@@ -1,6 +1,6 @@
 import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from '../block/base/lists'
+import { insertStatesAfter } from '../editor/insertStates'
 import type { IBlockState, IBulletListState, IOrderListState, ITaskListState } from '../types'
-import { insertStatesAfter } from './insertStates'
 import type { ISeam } from './pasteMarkdown'
 import { sewTail } from './sewTail'
 

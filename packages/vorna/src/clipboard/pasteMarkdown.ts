@@ -1,13 +1,13 @@
 /** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
 import { isList, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
+import { insertBlocksAfter } from '../editor/insertStates'
+import { replaceRange, settleText } from '../editor/joinText'
+import { readMarkdown } from '../editor/readMarkdown'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
-import { insertBlocksAfter } from './insertStates'
-import { replaceRange, settleText } from './joinText'
 import type { IPasteContext } from './paste'
 import { tryMergeListPaste } from './pasteList'
-import { readMarkdown } from './readMarkdown'
 import { sewTail } from './sewTail'
 
 /** `head` and `tail` are the texts before and after the place. The caret ends between what was pasted and the tail. */

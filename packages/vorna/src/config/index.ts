@@ -87,6 +87,8 @@ export const isWin = /win32|wow32|win64|wow64/i.test(userAgent)
 /** For HTML that the editor itself shows: HTML blocks, diagrams, pasted HTML. */
 export const PREVIEW_PROFILE: SanitizerProfile = {
   FORBID_ATTR: ['contenteditable'],
+  // A sheet applies to the whole window, not only to the text that it came with.
+  FORBID_TAGS: ['style'],
   ALLOW_DATA_ATTR: false,
   USE_PROFILES: { html: true, svg: true, svgFilters: true, mathMl: false },
   RETURN_TRUSTED_TYPE: false,

@@ -114,6 +114,30 @@ describe('nothing in a document runs:', () => {
   })
 })
 
+describe('styles of a document stay inside its text:', () => {
+  const cover = 'position: fixed !important; inset: 0; background: red; z-index: 99999'
+  test.each([
+    ['a sheet', '<div>a<style>.beside { display: none }</style x></div>'],
+    ['a sheet in a drawing', '<div><svg><style>.beside { display: none }</style></svg>a</div>'],
+    ['a sheet without an end', '<div>a<style>.beside { display: none }</div>'],
+    ['a block', `<div><p style="${cover}">a</p></div>`],
+    ['a class of the window', '<b class="cover">a</b>'],
+    ['a tag', `<b style="${cover}">a</b>`],
+    ['ruby', `<ruby>a<rt style="${cover}">b</rt></ruby>`],
+  ])('%s', (_, markdown) => {
+    const page = document.createElement('div')
+    page.innerHTML = `<style>.cover { ${cover.replace('!important', '')} }</style><p class="beside">beside</p>`
+    document.body.prepend(page)
+    const { vorna } = mount(`first\n\n${markdown}\n\n|last`)
+    for (const element of [page.querySelector('.beside'), vorna.domNode.querySelector('.vn-content')]) {
+      element?.scrollIntoView()
+      const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {}
+      expect(element?.contains(document.elementFromPoint(left + 5, top + 5))).toBe(true)
+    }
+    page.remove()
+  })
+})
+
 describe('a formula', () => {
   test('follows its source, and says what is wrong with it', async () => {
     const editor = mount('$$\nx^|2\n$$')

@@ -1,11 +1,11 @@
 /** Text that is dragged: what is selected here moves, or is copied with Ctrl; text from elsewhere is pasted. */
 import type { Clipboard } from '../clipboard'
-import { withMarkers } from '../clipboard/cut'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
 import { type ISelectionEndpoint, PasteType } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
+import { withMarkers } from './cut'
 
 /** To be attached behind the handlers of pictures, which take what is theirs. */
 export function attachDragDropTextHandlers(vorna: Vorna) {

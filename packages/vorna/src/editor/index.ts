@@ -6,12 +6,10 @@ import { ScrollPage } from '../block/scrollPage'
 import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
-import { attachSuggestGuard } from '../inlineRenderer/suggest'
 import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { isInPlace } from '../selection/imageSelection'
-import { movePage, moveToEdge } from '../selection/pageKeys'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import {
@@ -28,6 +26,7 @@ import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachDragDropImageHandlers } from './dragDropImage'
 import { attachDragDropTextHandlers } from './dragDropText'
+import { listenToKeyboard } from './keyboard'
 import { attachLinkMouseHandlers } from './linkMouseEvents'
 
 const debug = namespace('editor:')
@@ -39,9 +38,6 @@ export interface IPendingSuggestRange {
   to: number
 }
 
-const PAGE_EDITS =
-  /^(?:insert(?:Text|CompositionText|FromComposition|ReplacementText|Transpose|FromYank)$|delete(?!ByDrag))/
-
 /** Characters that are read in one go. */
 const STRETCH = 50_000
 /** Milliseconds for the first window to be painted, then of reading, and those that are left for frames and keys. */
@@ -51,7 +47,7 @@ const READING_PAUSE = 10
 
 const PREVIEWED = new Set(['html-block', 'math-block', 'diagram'])
 
-const ROUTED_EVENTS = ['click', 'input', 'keydown', 'keyup', 'compositionend', 'compositionstart'] as const
+const ROUTED_EVENTS = ['click', 'input', 'keyup', 'compositionend', 'compositionstart'] as const
 
 /**
  * The core: owns the document state, the live tree and everything that works on them, hands the page's events
@@ -87,7 +83,6 @@ export class Editor {
     this._readOnSoon()
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
-    attachSuggestGuard(this.vorna)
     attachDragDropImageHandlers(this.vorna)
     attachDragDropTextHandlers(this.vorna)
     this.focus()
@@ -111,8 +106,8 @@ export class Editor {
    */
   private _routeEvents() {
     const { domNode } = this.vorna
+    listenToKeyboard(this.vorna)
     for (const name of ROUTED_EVENTS) domNode.addEventListener(name, (event) => this._route(event))
-    domNode.addEventListener('beforeinput', (event) => this._guardInput(event))
     // Before every listener of the editor, its tools and the page's own menus.
     const note = () => this.history.noteSelection()
     this.vorna.eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
@@ -120,20 +115,13 @@ export class Editor {
   }
 
   private _route(event: Event) {
-    if (event.type === 'keydown' && isKeyboardEvent(event) && this.vorna.ui.handleKeydown(event)) return
     // A click on a typeset formula moves no caret: the one that is there may be in another text, or none.
     const isClick = event.type === 'click' && isElement(event.target)
     const written = getBlock(findContentDOM(isClick ? event.target.closest(PREVIEW_SELECTOR) : null))
     if (written?.isContent()) return written.clickHandler(event)
 
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
-    if (event.type !== 'click' && this._holdsOther()) return
-    if (
-      event.type === 'keydown' &&
-      isKeyboardEvent(event) &&
-      (movePage(this.vorna, event) || moveToEdge(this.vorna, event))
-    )
-      return
+    if (event.type !== 'click' && this.selection.holdsOther()) return
     if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
       this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
 
@@ -145,19 +133,12 @@ export class Editor {
     }
     const { block } = selection.anchor
     this.activeContentBlock = block
-    const { column } = this.selection
     switch (event.type) {
       case 'click':
-        column.end()
+        this.selection.column.end()
         return block.clickHandler(event)
       case 'input':
         return block.inputHandler(event)
-      case 'keydown':
-        if (!isKeyboardEvent(event)) return
-        // A key that is held down is not released in between: the syntax at the caret follows all the same.
-        if (event.repeat) this._moved(event, selection.anchor)
-        column.begin(event, block, selection.anchor.offset)
-        return block.keydownHandler(event)
       case 'keyup':
         return this._moved(event, selection.anchor)
       default:
@@ -175,25 +156,18 @@ export class Editor {
       })
   }
 
+  /** A key that nobody but the text under the caret wants. */
+  keyInText(event: KeyboardEvent, place: ISelectionEndpoint) {
+    // A key that is held down is not released in between: the syntax at the caret follows all the same.
+    if (event.repeat) this._moved(event, place)
+    this.selection.column.begin(event, place.block, place.offset)
+    place.block.keydownHandler(event)
+  }
+
   /** The page may have moved the caret. */
   private _moved(event: Event, { block, offset }: ISelectionEndpoint) {
     if (isKeyboardEvent(event)) this.selection.column.correct(event, block, offset)
     block.keyupHandler(event)
-  }
-
-  /**
-   * While an image or cells are selected there is no caret, but the browser makes one at the start of the document
-   * with the next key.
-   */
-  private _holdsOther(): boolean {
-    const { selection } = this
-    if (selection.type === SelectionType.TEXT) return false
-    if (selection.isLeftForText) {
-      selection.activate(SelectionType.TEXT)
-      return false
-    }
-    document.getSelection()?.removeAllRanges()
-    return true
   }
 
   /** Firefox sets no caret in an empty inline element. */
@@ -203,23 +177,6 @@ export class Editor {
     if (!block?.isContent()) return false
     block.setCursor(0, 0, true)
     return true
-  }
-
-  /**
-   * The browser types and deletes inside one content and does nothing else: an edit across contents, a new
-   * line or its own undo would change the page behind the tree's back.
-   */
-  private _guardInput(event: InputEvent) {
-    const selection = this._holdsOther() ? null : this.selection.getSelection()
-    const isInOneContent =
-      selection?.isSelectionInSameBlock &&
-      // A deletion at the edge of a text reaches beyond it.
-      event
-        .getTargetRanges()
-        .every((range) => findContentDOM(range.startContainer) === findContentDOM(range.endContainer))
-    if (!isInOneContent || !PAGE_EDITS.test(event.inputType)) event.preventDefault()
-    // In suggest mode the guard that follows refuses or records the edit.
-    else if (!this.vorna.suggestInitials) selection.anchor.block.beforeInputHandler(event)
   }
 
   focus() {

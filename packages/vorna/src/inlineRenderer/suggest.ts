@@ -3,8 +3,7 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 import data from '../data/review-marks.json'
-import type { ICriticToken, SuggestBlockedReason } from '../types'
-import { isInputEvent } from '../utils'
+import type { ICriticToken, ISelection, SuggestBlockedReason } from '../types'
 import type { Vorna } from '../vorna'
 import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './critic'
 import { tokenizer } from './tokenizer'
@@ -182,24 +181,20 @@ export function stepPast(text: string, mark: ICriticToken, direction: DeletionDi
 }
 
 /** Refuses what cannot be recorded, and notes the selection that every other edit is about to replace. */
-export function attachSuggestGuard(vorna: Vorna) {
-  vorna.eventCenter.attachDOMEvent(vorna.domNode, 'beforeinput', (event) => {
-    if (!vorna.suggestInitials || !isInputEvent(event)) return
-    if (event.inputType === 'historyUndo' || event.inputType === 'historyRedo') return
-    const selection = vorna.editor.selection.getSelection()
-    const reason = refusal(selection?.isSelectionInSameBlock ? selection.anchor.block : null, event.inputType)
-    if (reason || !selection) {
-      event.preventDefault()
-      vorna.eventCenter.emit('suggest-blocked', reason ?? 'cross-paragraph')
-      return
-    }
-    const { anchor, focus } = selection
-    vorna.editor.pendingSuggestRange = {
-      block: anchor.block,
-      from: Math.min(anchor.offset, focus.offset),
-      to: Math.max(anchor.offset, focus.offset),
-    }
-  })
+export function guardSuggestion(vorna: Vorna, event: InputEvent, selection: ISelection | null) {
+  if (event.inputType === 'historyUndo' || event.inputType === 'historyRedo') return
+  const reason = refusal(selection?.isSelectionInSameBlock ? selection.anchor.block : null, event.inputType)
+  if (reason || !selection) {
+    event.preventDefault()
+    vorna.eventCenter.emit('suggest-blocked', reason ?? 'cross-paragraph')
+    return
+  }
+  const { anchor, focus } = selection
+  vorna.editor.pendingSuggestRange = {
+    block: anchor.block,
+    from: Math.min(anchor.offset, focus.offset),
+    to: Math.max(anchor.offset, focus.offset),
+  }
 }
 
 function refusal(content: { acceptsSuggestions: boolean } | null, inputType: string): SuggestBlockedReason | null {

@@ -21,7 +21,6 @@ export class ImageSelection {
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
     eventCenter.attachDOMEvent(document, 'click', () => this.clear())
-    eventCenter.attachDOMEvent(document, 'keydown', (event) => this._keydownHandler(event))
   }
 
   get selected(): ISelectedImage | null {
@@ -76,9 +75,9 @@ export class ImageSelection {
     }
   }
 
-  private _keydownHandler(event: KeyboardEvent) {
+  keydownHandler(event: KeyboardEvent) {
     const { selected } = this
-    if (!selected || this._isAimedElsewhere(event.target)) return
+    if (!selected) return
     switch (event.key) {
       case ' ': {
         event.preventDefault()
@@ -116,11 +115,6 @@ export class ImageSelection {
     if (!this.vorna.suggestInitials) return false
     this.vorna.eventCenter.emit('suggest-blocked', 'structure')
     return true
-  }
-
-  /** At a field of the host or of a floating tool. Without a focused element, keys go to the body. */
-  private _isAimedElsewhere(target: EventTarget | null): boolean {
-    return target instanceof Node && target !== document.body && !this.vorna.domNode.contains(target)
   }
 
   /** Removes the image from its text, where the caret goes. */

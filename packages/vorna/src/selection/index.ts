@@ -52,6 +52,19 @@ export class Selection {
   get isLeftForText(): boolean {
     return this._image.selected ? this.anchor !== null : this._table.isLeftForText
   }
+  /**
+   * While an image or cells are selected there is no caret, but the browser makes one at the start of the document
+   * with the next key.
+   */
+  holdsOther(): boolean {
+    if (this.type === SelectionType.TEXT) return false
+    if (this.isLeftForText) {
+      this.activate(SelectionType.TEXT)
+      return false
+    }
+    document.getSelection()?.removeAllRanges()
+    return true
+  }
   get image(): ISelectedImage | null {
     return this._image.selected
   }
@@ -143,6 +156,10 @@ export class Selection {
     this._text.collapse()
     this._table.clear()
     this._image.clear()
+  }
+
+  keyOverImage(event: KeyboardEvent) {
+    this._image.keydownHandler(event)
   }
 
   /** The caret goes to where the image was. */

@@ -5,7 +5,7 @@ import { escapeHTML } from './text'
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
 export function escapeInBlockHtml(html: string): string {
   return html.replace(
-    /(<(style|script|title)(?=[\s/>])[^<>]*>)([\s\S]*?)(<\/\2\s*>)/gi,
+    /(<(style|script|title)(?=[\s/>])[^<>]*>)([\s\S]*?)(<\/\2(?=[\s/>])[^<>]*>)/gi,
     (_, open: string, _tag: string, content: string, close: string) =>
       `${escapeHTML(open)}${content}${escapeHTML(close)}`,
   )

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { basename, isAbsolute, join, normalize } from 'node:path'
+import { existsSync, realpathSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
 import type { LinkClickRequest } from '../../common/records'
 import { isMarkdownFile } from '../filesystem'
@@ -45,12 +45,9 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   }
 }
 
-/** Null when the escapes of the link do not decode. */
+/** Null when the escapes of the link do not decode. Without "/" at its end: that would hide the name of the file. */
 function findPath(target: string, dirname: string): string | null {
-  const locate = (link: string): string => {
-    const path = decodeURIComponent(link)
-    return normalize(dirname && !isAbsolute(path) ? join(dirname, path) : path)
-  }
+  const locate = (link: string): string => resolve(dirname, decodeURIComponent(link))
   try {
     const path = locate(target)
     const fragment = target.indexOf('#')
@@ -61,9 +58,19 @@ function findPath(target: string, dirname: string): string | null {
   }
 }
 
+function findTarget(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}
+
 /** A document from elsewhere may link to a program; nobody expects a click on text to run one. */
 async function isAccepted(win: Win, path: string): Promise<boolean> {
-  if (!isDangerousExecutableFile(path) && !isNamelessProgram(path)) return true
+  // A symbolic link that came along may have a harmless name.
+  const names = [path, findTarget(path)]
+  if (!names.some((name) => isDangerousExecutableFile(name) || isNamelessProgram(name))) return true
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
     title: t('dialog.unsafeFileTitle'),

@@ -21,6 +21,14 @@ const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'winget install --id JohnMacFarlane.Pandoc',
 }
 
+/** Milliseconds after which an import is given up. */
+const IMPORT_TIMEOUT = 120_000
+/** Not every pandoc knows them. It says so first of all, where no text of the file can stand. */
+const IMPORT_GUARDS = [
+  { args: ['+RTS', '-M1g', '-RTS'], refusal: /^\S+ Most RTS options are disabled/ },
+  { args: ['--sandbox'], refusal: /^(?:\S+ )?un\w+ option [`'"]?--sandbox/i },
+]
+
 let getConfiguredPath = (): string => ''
 
 /** The preferences are made after this module, and their path may change at any time. */
@@ -49,20 +57,33 @@ function start(
 /** Fails with what the program said. Its output has to be read by somebody, else it never ends. */
 async function finish(child: ChildProcessWithoutNullStreams): Promise<void> {
   const [code, complaint] = await Promise.all([
-    new Promise<number | null>((resolve, reject) => child.once('error', reject).once('close', resolve)),
+    new Promise<number | string | null>((resolve, reject) =>
+      child.once('error', reject).once('close', (code, signal) => resolve(code ?? signal)),
+    ),
     text(child.stderr),
   ])
   if (code !== 0) throw new Error(complaint.trim() || `Pandoc exited with code ${code}`)
 }
 
-/** The conversion of a file to a format. Calling it runs pandoc once and yields what it wrote. */
+/**
+ * The conversion of a file to a format. Calling it runs pandoc once and yields what it wrote. The file may be a
+ * stranger's: it brings neither other files nor the answers of servers along, and ends what it takes too much of.
+ */
 export function pandoc(input: string, format: string, ...args: string[]): () => Promise<string> {
-  return async () => {
-    const child = start(['-s', input, '-t', format, ...args])
+  const convert = async (guards: typeof IMPORT_GUARDS): Promise<string> => {
+    const options = guards.flatMap(({ args }) => args)
+    const child = start([...options, '-s', input, '-t', format, ...args], { timeout: IMPORT_TIMEOUT })
     child.stdin.end()
-    const [output] = await Promise.all([text(child.stdout), finish(child)])
-    return output
+    try {
+      const [output] = await Promise.all([text(child.stdout), finish(child)])
+      return output
+    } catch (error) {
+      const known = guards.filter(({ refusal }) => !(error instanceof Error && refusal.test(error.message)))
+      if (known.length === guards.length) throw error
+      return convert(known)
+    }
   }
+  return () => convert(IMPORT_GUARDS)
 }
 
 /** Whether some pandoc can be run. */

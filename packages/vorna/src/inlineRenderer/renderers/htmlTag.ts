@@ -38,16 +38,20 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
 
   const tagName = elementName(token.tag)
   const allowed = Object.entries(attrs).filter(([name, value]) => value !== '' && isSafeAttribute(tagName, name, value))
-  return [
-    tag(start, start + openTag.length),
-    h(tagName, [VN_INLINE_RULE, VN_RAW_HTML, ...classes.split(/\s+/)], renderer.dispatchAll(children, context), {
-      ...Object.fromEntries(allowed),
-      id: id || undefined,
-      spellcheck: tagName === 'code' || tagName === 'kbd' ? 'false' : undefined,
-      ...linkData(token),
-    }),
-    tag(end - closeTag.length, end),
-  ]
+  const content = renderer.dispatchAll(children, context)
+  const element = h(tagName, [VN_INLINE_RULE, VN_RAW_HTML, ...classes.split(/\s+/)], content, {
+    ...Object.fromEntries(allowed),
+    id: id || undefined,
+    spellcheck: tagName === 'code' || tagName === 'kbd' ? 'false' : undefined,
+    ...linkData(token),
+  })
+  keepInLine(element)
+  return [tag(start, start + openTag.length), element, tag(end - closeTag.length, end)]
+}
+
+/** A style of the document may colour its text, but not lay it over other text. */
+function keepInLine({ style }: HTMLElement) {
+  if (/fixed|absolute|sticky/.test(style.position)) style.removeProperty('position')
 }
 
 const elementNames = new Map<string, string>()
@@ -66,7 +70,9 @@ function elementName(tag: string): string {
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [parseHtml(sanitize(token.raw, PREVIEW_PROFILE))], {
+  const annotated = parseHtml(sanitize(token.raw, PREVIEW_PROFILE))
+  annotated.querySelectorAll<HTMLElement>('[style]').forEach(keepInLine)
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotated], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,

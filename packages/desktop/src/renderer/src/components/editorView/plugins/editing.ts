@@ -34,7 +34,10 @@ export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, as
     createParagraph: () => editStructure(() => engine.insertParagraph('after', '', true)),
     deleteParagraph: () => editStructure(() => engine.deleteParagraph()),
     insertParagraph: (location) => editStructure(() => engine.insertParagraph(location)),
-    format: (type) => unlessSource(() => refuseWhileSuggesting(() => engine.format(type)))(),
+    format: (type) => {
+      // A reviewer's note is no change of the text.
+      if (type !== 'critic-comment') unlessSource(() => refuseWhileSuggesting(() => engine.format(type)))()
+    },
     copyAsRich: unlessSource(() => engine.copyAsRich()),
     copyAsHtml: unlessSource(() => engine.copyAsHtml()),
     pasteAsPlainText: unlessSource(() => pasteIntoFocusedField() || engine.pasteAsPlainText()),

@@ -8,6 +8,7 @@ import { find } from './find'
 import { language } from './language'
 import { links } from './links'
 import { pictures } from './pictures'
+import { review } from './review'
 
 export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   language,
@@ -18,4 +19,5 @@ export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   pictures,
   editing,
   find,
+  review,
 ]

@@ -3,25 +3,24 @@
 import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { createBlock } from '../block/registry'
-import type { IOrderedRange } from '../vorna'
-import type { Clipboard } from '.'
+import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
 import { appendText, replaceRange, setLanguage, settleText } from './joinText'
 import { readMarkdown } from './readMarkdown'
 import { removeBlocks } from './removeBlocks'
 
-export function cutSelection(hub: Clipboard) {
-  const { selection, vorna } = hub
+export function cutSelection(vorna: Vorna) {
+  const { selection } = vorna.editor
   if (selection.image) return selection.deleteImage()
   if (selection.table.hasSelection) {
-    if (!cutTableStructure(hub)) selection.table.clearSelectedCells()
+    if (!cutTableStructure(vorna)) selection.table.clearSelectedCells()
     return
   }
   const selected = vorna._liveSelectionRange()
   if (!selected) return
   const range = withMarkers(selected)
   const { first, firstOffset, last, lastOffset } = range
-  if (first !== last) return cutSpan(hub, range)
+  if (first !== last) return cutSpan(vorna, range)
   if (firstOffset === lastOffset) return
   replaceRange(first, firstOffset, lastOffset, '')
   settleText(first)
@@ -35,9 +34,9 @@ export function withMarkers(range: IOrderedRange): IOrderedRange {
   return { ...range, firstOffset: start, lastOffset: end }
 }
 
-function cutSpan(hub: Clipboard, range: IOrderedRange) {
+function cutSpan(vorna: Vorna, range: IOrderedRange) {
   const { first, firstOffset, last, lastOffset } = range
-  if (isSelectAll(hub, range)) return resetToEmptyParagraph(hub)
+  if (isSelectAll(vorna, range)) return resetToEmptyParagraph(vorna)
   const head = first.text.slice(0, firstOffset)
   const rest = takeRest(last, lastOffset)
   removeBlocks(first, last)
@@ -71,7 +70,10 @@ function replaceByParagraph(content: Content): Content {
   return paragraph.firstContentInDescendant() ?? content
 }
 
-function isSelectAll({ scrollPage }: Clipboard, { first, firstOffset, last, lastOffset }: IOrderedRange): boolean {
+function isSelectAll(
+  { editor: { scrollPage } }: Vorna,
+  { first, firstOffset, last, lastOffset }: IOrderedRange,
+): boolean {
   return (
     firstOffset === 0 &&
     lastOffset === last.text.length &&
@@ -81,7 +83,8 @@ function isSelectAll({ scrollPage }: Clipboard, { first, firstOffset, last, last
 }
 
 /** The document never stays without a block. */
-function resetToEmptyParagraph({ vorna, scrollPage }: Clipboard) {
+function resetToEmptyParagraph(vorna: Vorna) {
+  const { scrollPage } = vorna.editor
   if (!scrollPage) return
   vorna.editor.jsonState.removeOperations([0], scrollPage.length())
   scrollPage.empty()

@@ -1,0 +1,50 @@
+/** What cutting and deleting do to a rectangle of table cells. */
+import type { Vorna } from '../vorna'
+
+/** False when there was nothing but text to take: the cells are emptied instead. */
+export function cutTableStructure(vorna: Vorna): boolean {
+  const { table } = vorna.editor.selection
+  if (table.isWholeTableSelected) return removeWholeTable(vorna)
+  return table.cells.every((cell) => !cell.firstChild?.text) && removeEmptyTableStructure(vorna)
+}
+
+/** A key pressed over selected cells: only deletions do anything to them. */
+export function keyOverCells(vorna: Vorna, event: KeyboardEvent) {
+  const { key, metaKey } = event
+  if ((key !== 'Backspace' && key !== 'Delete') || metaKey) return
+  event.preventDefault()
+  if (vorna.suggestInitials) vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
+  else vorna.editor.history.asOneStep(() => deleteTableSelection(vorna))
+}
+
+/** The first press empties the cells, the next one removes the rows, the columns or the table that they fill. */
+export function deleteTableSelection(vorna: Vorna) {
+  const { table } = vorna.editor.selection
+  if (!table.emptySelectedCells() && !removeEmptyTableStructure(vorna)) table.clear()
+}
+
+function removeWholeTable({ editor: { selection } }: Vorna): boolean {
+  const { table } = selection.table
+  if (!table) return false
+  selection.table.clear()
+  table.removeAll()?.setCursor(0, 0, true)
+  return true
+}
+
+/** True when the rectangle spans whole rows or columns. The last one first, so that the offsets of the others hold. */
+function removeEmptyTableStructure(vorna: Vorna): boolean {
+  const { rectangle, table, isWholeTableSelected } = vorna.editor.selection.table
+  if (!rectangle || !table) return false
+  if (isWholeTableSelected) return removeWholeTable(vorna)
+
+  const { top, bottom, left, right } = rectangle
+  const hasAllRows = top === 0 && bottom === table.rowCount - 1
+  const hasAllColumns = left === 0 && right === table.columnCount - 1
+  if (!hasAllRows && !hasAllColumns) return false
+  vorna.editor.selection.table.clear()
+  let neighbor = null
+  for (let column = right; hasAllRows && column >= left; column--) neighbor = table.removeColumn(column)
+  for (let row = bottom; hasAllColumns && row >= top; row--) neighbor = table.removeRow(row)
+  neighbor?.setCursor(0, 0, true)
+  return true
+}

@@ -1,0 +1,66 @@
+/**
+ * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
+ * selection over several blocks, the text under the caret. The first that takes the event ends it.
+ */
+import { guardSuggestion } from '../inlineRenderer/suggest'
+import { findContentDOM } from '../selection/dom'
+import { movePage, moveToEdge } from '../selection/pageKeys'
+import type { Vorna } from '../vorna'
+import { keyOverCells } from './cutCells'
+import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
+
+/** What the browser types and deletes by itself. */
+const PAGE_EDITS =
+  /^(?:insert(?:Text|CompositionText|FromComposition|ReplacementText|Transpose|FromYank)$|delete(?!ByDrag))/
+
+export function listenToKeyboard(vorna: Vorna) {
+  const { domNode, eventCenter } = vorna
+  eventCenter.attachDOMEvent(document, 'keydown', (event) => {
+    if (isMeantHere(vorna, event.target)) handleKeydown(vorna, event)
+  })
+  eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
+  // Before the text hears of it.
+  eventCenter.attachDOMEvent(domNode, 'compositionstart', () => composeOverBlocks(vorna))
+}
+
+/** Not at a field of the host or of a floating tool. With a picture selected nothing may have the focus. */
+function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): boolean {
+  return target instanceof Node && (domNode.contains(target) || (target === document.body && !!editor.selection.image))
+}
+
+function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
+  const { editor, ui } = vorna
+  const { selection } = editor
+  if (ui.handleKeydown(event)) return
+  if (selection.holdsOther()) {
+    if (selection.image) selection.keyOverImage(event)
+    else keyOverCells(vorna, event)
+    return
+  }
+  if (movePage(vorna, event) || moveToEdge(vorna, event)) return
+
+  const selected = selection.getSelection()
+  editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null
+  if (!selected) return
+  if (selected.isSelectionInSameBlock) editor.keyInText(event, selected.anchor)
+  else keyOverBlocks(vorna, event)
+}
+
+/**
+ * The browser types and deletes inside one content and does nothing else: an edit across contents, a new
+ * line or its own undo would change the page behind the tree's back.
+ */
+function handleInput(vorna: Vorna, event: InputEvent) {
+  const { selection } = vorna.editor
+  const selected = selection.holdsOther() ? null : selection.getSelection()
+  const isInOneContent =
+    selected?.isSelectionInSameBlock &&
+    // A deletion at the edge of a text reaches beyond it.
+    event
+      .getTargetRanges()
+      .every((range) => findContentDOM(range.startContainer) === findContentDOM(range.endContainer))
+  if (!isInOneContent || !PAGE_EDITS.test(event.inputType)) event.preventDefault()
+  if (vorna.suggestInitials) guardSuggestion(vorna, event, selected)
+  else if (isInOneContent) selected.anchor.block.beforeInputHandler(event)
+  else if (selected && !selected.isSelectionInSameBlock) inputOverBlocks(vorna, event)
+}

@@ -1,0 +1,116 @@
+/** What is pressed and typed over a selection of several blocks, which no text can handle. */
+import { isFormat } from '../block/base/breakText'
+import { isListItem } from '../block/base/lists'
+import type { Parent } from '../block/base/parent'
+import { indentItem, unindentItem } from '../block/content/listItems'
+import { isOsx } from '../config'
+import type { ISelectionEndpoint } from '../types'
+import type { Vorna } from '../vorna'
+import { cutSelection } from './cut'
+import { replaceRange } from './joinText'
+
+export const isDeletion = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete'
+
+/** Whether the key gives a character. AltGr reports itself as Ctrl and Alt, and Option gives characters too. */
+function isTyping(event: KeyboardEvent): boolean {
+  const { key, altKey, ctrlKey, metaKey } = event
+  const isShortcut = ctrlKey || metaKey || (altKey && !isOsx)
+  return [...key].length === 1 && (!isShortcut || event.getModifierState('AltGraph'))
+}
+
+/** Only what gives text, Enter and deletions take the selection away. */
+export function keyOverBlocks(vorna: Vorna, event: KeyboardEvent) {
+  const isEnter = event.key === 'Enter'
+  const isEdit = isEnter || isDeletion(event) || isTyping(event)
+  // It would leave the editor.
+  if (event.key === 'Tab') event.preventDefault()
+  if (vorna.suggestInitials) {
+    if (!isEdit && event.key !== 'Tab') return
+    event.preventDefault()
+    vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
+  } else if (event.key === 'Tab') {
+    moveItems(vorna, event.shiftKey ? unindentItem : indentItem)
+  } else if (isEnter) {
+    event.preventDefault()
+    breakOver(vorna, event)
+  } else if (isEdit) {
+    cutAsStep(vorna)
+    if (isDeletion(event)) event.preventDefault()
+    else vorna.editor.history.continueStep()
+  }
+}
+
+function cutAsStep(vorna: Vorna) {
+  vorna.editor.history.asOneStep(() => cutSelection(vorna))
+}
+
+/** Enter joins what is left and splits it again; with Shift it only joins. */
+function breakOver(vorna: Vorna, event: KeyboardEvent) {
+  const { editor } = vorna
+  editor.history.asOneStep(() => {
+    cutSelection(vorna)
+    const content = editor.activeContentBlock
+    if (!event.shiftKey && content && isFormat(content)) content.enterHandler(event)
+  })
+}
+
+/** Moves the selected items one level in or out, with those inside them. The selection stays. */
+function moveItems(vorna: Vorna, move: (item: Parent) => boolean) {
+  const selected = vorna.editor.selection.getSelection()
+  const items = selectedItems(vorna)
+  // The first item of a list has none to go into, and the others are not to go into it.
+  const [first] = items
+  if (!selected || !first || (move === indentItem && !first.prev)) return
+  vorna.editor.history.asOneStep(() => {
+    for (const item of items) move(item)
+    const here = ({ block, offset }: ISelectionEndpoint) => ({ block, offset, path: block.path })
+    vorna.editor.selection.setSelection(here(selected.anchor), here(selected.focus))
+  })
+}
+
+/** The outermost ones that begin in the selection. */
+function selectedItems(vorna: Vorna): Parent[] {
+  const range = vorna._liveSelectionRange()
+  const items: Parent[] = []
+  for (let content = range?.first ?? null; content; content = content.nextContentInContext()) {
+    const item = content.getAncestors().find(isListItem)
+    if (item && !items.some((known) => known === item || item.isInBlock(known))) items.push(item)
+    if (content === range?.last) break
+  }
+  return items
+}
+
+/** Dictation, character pickers and editing commands come without a key. */
+export function inputOverBlocks(vorna: Vorna, event: InputEvent) {
+  if (!event.cancelable) return
+  const { inputType } = event
+  const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? ''
+  if (/^insert(?:Text|ReplacementText|FromYank)$/.test(inputType)) {
+    vorna.editor.history.asOneStep(() => replaceSelection(vorna, text))
+  } else if (/^delete(?!ByDrag)|^insert(?:Paragraph|LineBreak)$/.test(inputType)) {
+    cutAsStep(vorna)
+  }
+}
+
+/** Puts text where the selection is, whatever that spans. */
+export function replaceSelection(vorna: Vorna, text: string) {
+  const { selection } = vorna.editor
+  if (selection.getSelection()?.isSelectionInSameBlock === false) cutSelection(vorna)
+  const content = vorna.editor.activeContentBlock
+  const cursor = content?.getCursor()
+  if (content && cursor) replaceRange(content, cursor.start.offset, cursor.end.offset, text)
+}
+
+/** What an input method composes cannot be cancelled. */
+export function composeOverBlocks(vorna: Vorna) {
+  const selected = vorna.editor.selection.getSelection()
+  if (!selected || selected.isSelectionInSameBlock) return
+  const { focus } = selected
+  if (vorna.suggestInitials) {
+    focus.block.setCursor(focus.offset, focus.offset)
+    vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
+  } else {
+    cutAsStep(vorna)
+    vorna.editor.history.continueStep()
+  }
+}

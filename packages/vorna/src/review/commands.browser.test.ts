@@ -1,0 +1,62 @@
+import { afterEach, expect, test } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const MARKS = 'Keep {++this++}{>>AB<<} and {==that==}{>>XY: why?<<}.'
+
+test('marks are decided one by one, each as a step that undo takes back', () => {
+  const editor = mount(`|one\n\n- ${MARKS}`)
+  const { vorna } = editor
+  expect(vorna.resolveCriticAtCursor('accept')).toBe(false)
+  expect(vorna.selectCriticMark(2)).toBe(false)
+  expect(vorna.selectCriticMark(0)).toBe(true)
+  expect(editor.marked()).toBe('one\n\n- Keep {++this++}{>>AB<<}| and {==that==}{>>XY: why?<<}.')
+  expect(vorna.resolveCriticAtCursor('reject')).toBe(true)
+  expect(editor.marked()).toBe('one\n\n- Keep| and {==that==}{>>XY: why?<<}.')
+  const content = vorna.editor.activeContentBlock
+  if (!content) throw new Error('No caret')
+  expect(vorna.resolveCriticInBlock(content, 4, 'accept')).toBe(false)
+  expect(vorna.resolveCriticInBlock(content, 9, 'accept')).toBe(true)
+  expect(editor.markdown).toBe('one\n\n- Keep and that.\n')
+  expect(editor.disagreement()).toBeNull()
+  vorna.undo()
+  expect(editor.markdown).toBe('one\n\n- Keep and {==that==}{>>XY: why?<<}.\n')
+  vorna.undo()
+  expect(editor.markdown).toBe(`one\n\n- ${MARKS}\n`)
+
+  // A button of a tool that outlives its document.
+  vorna.setContent(MARKS)
+  expect(vorna.resolveCriticInBlock(content, 9, 'accept')).toBe(false)
+  expect(editor.markdown).toBe(`${MARKS}\n`)
+})
+
+test('all marks are one step; far texts and code are no exception', () => {
+  const documentWith = (text: string) =>
+    `| a |\n| --- |\n| ${text} |\n\n\`\`\`\n${MARKS}\n\`\`\`\n\n${'word\n\n'.repeat(900)}${text}\n`
+  const editor = mount(documentWith(MARKS), { caret: '¦' })
+  const { vorna } = editor
+  const before = editor.markdown
+  expect(vorna.resolveAllCritics('accept', 'changes')).toBe(2)
+  expect(vorna.resolveAllCritics('accept', 'changes')).toBe(0)
+  const after = mount(documentWith('Keep this and {==that==}{>>XY: why?<<}.'), { caret: '¦' })
+  expect(editor.markdown).toBe(after.markdown)
+  expect(editor.disagreement()).toBeNull()
+  vorna.undo()
+  expect(editor.markdown).toBe(before)
+  vorna.undo()
+  expect(editor.markdown).toBe(before)
+})
+
+test.each([
+  ['The |court| held', 'The {==court==}{>>AB: x|<<} held'],
+  ['|# Title', '# {>>AB: x|<<}Title'],
+  ['o|ne\n\ntw|o', 'one\n\ntw{>>AB: x|<<}o'],
+])('a comment on %s', async (before, after) => {
+  const editor = mount(before)
+  expect(editor.vorna.addComment('a1')).toBe(false)
+  expect(editor.vorna.addComment('ab')).toBe(true)
+  await editor.press('x')
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+})

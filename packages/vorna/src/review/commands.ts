@@ -1,0 +1,124 @@
+/** Deciding and selecting the review marks of the whole document. */
+
+import type { Content } from '../block/base/content'
+import { Format } from '../block/base/format'
+import { headingMarkerLength } from '../editor/commands/target'
+import {
+  criticStartingAt,
+  findCriticAt,
+  normalizeInitials,
+  type ReviewScope,
+  summarizeCritics,
+} from '../inlineRenderer/critic'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
+import type { IOrderedRange, Vorna } from '../vorna'
+import { type Decision, insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
+
+const tokensOf = ({ vorna: { options }, text }: Content): IInlineToken[] => tokenizer(text, { options })
+
+/** The live selection; a trip into a menu or a dialog leaves the stored one. */
+const selectedRange = (vorna: Vorna): IOrderedRange | null =>
+  vorna._liveSelectionRange() ?? vorna._orderedSelectionRange()
+
+const mayHoldMarks = (state: IBlockState): boolean =>
+  ('text' in state && state.text.includes('{')) || ('children' in state && state.children.some(mayHoldMarks))
+
+/** The formatted texts that can hold marks, in document order. Most hold none, and reading them is what costs. */
+function* markedContents({ editor }: Vorna): Generator<Format> {
+  for (const block of editor.scrollPage?.children ?? []) {
+    if (!block.isParent() || !mayHoldMarks(block.peekState())) continue
+    const last = block.lastContentInDescendant()
+    let content = block.firstContentInDescendant()
+    for (; content; content = content === last ? null : content.nextContentInContext()) {
+      if (content instanceof Format && content.text.includes('{')) yield content
+    }
+  }
+}
+
+/** The review marks of the whole document; `index` is what selects one. */
+export function getCriticMarks(vorna: Vorna): ICriticMark[] {
+  const marks: ICriticMark[] = []
+  for (const content of markedContents(vorna)) {
+    for (const mark of summarizeCritics(tokensOf(content))) marks.push({ ...mark, index: marks.length })
+  }
+  return marks
+}
+
+/** False when there is no such mark. The caret goes behind it, where a decision finds it. */
+export function selectCriticMark(vorna: Vorna, index: number): boolean {
+  let before = 0
+  for (const content of markedContents(vorna)) {
+    const marks = summarizeCritics(tokensOf(content))
+    const mark = marks[index - before]
+    before += marks.length
+    if (!mark) continue
+    content.setCursor(mark.end, mark.end, true)
+    vorna.editor.scrollPage?.jumpTo(content)
+    return true
+  }
+  return false
+}
+
+function criticAtCursor(vorna: Vorna): { content: Format; mark: ICriticToken } | null {
+  const range = selectedRange(vorna)
+  if (!(range?.last instanceof Format) || !range.last.outMostBlock) return null
+  const mark = findCriticAt(tokensOf(range.last), range.lastOffset)
+  return mark && { content: range.last, mark }
+}
+
+export const hasCriticAtCursor = (vorna: Vorna): boolean => criticAtCursor(vorna) !== null
+
+/** False when the caret is not on a mark. */
+export function resolveCriticAtCursor(vorna: Vorna, decision: Decision): boolean {
+  const found = criticAtCursor(vorna)
+  if (found) decide(found.content, found.mark, decision)
+  return found !== null
+}
+
+/** False when no mark starts there any more, or the content has left the document. */
+export function resolveCriticInBlock(content: Content, start: number, decision: Decision): boolean {
+  if (!(content instanceof Format) || !content.outMostBlock) return false
+  const mark = criticStartingAt(tokensOf(content), start)
+  if (mark) decide(content, mark, decision)
+  return mark !== null
+}
+
+function decide(content: Format, mark: ICriticToken, decision: Decision) {
+  content.vorna.editor.history.asOneStep(() => {
+    const { text, caret } = resolveCritic(content.text, mark, decision)
+    content.text = text
+    content.setCursor(caret, caret, true)
+    if (decision === 'accept') content.checkInlineUpdate()
+  })
+}
+
+/** The number of texts that changed. All of them are one undo step. */
+export function resolveAllInDocument(vorna: Vorna, decision: Decision, scope: ReviewScope): number {
+  let count = 0
+  vorna.editor.history.asOneStep(() => {
+    for (const content of [...markedContents(vorna)]) {
+      const text = resolveAllCritics(content.text, decision, scope, tokensOf(content))
+      if (text === content.text) continue
+      count++
+      content.text = text
+      content.refresh()
+    }
+  })
+  return count
+}
+
+/** Puts a note for the reviewer to write at the selection. False when there is no text to comment. */
+export function addComment(vorna: Vorna, input: string): boolean {
+  const initials = normalizeInitials(input)
+  const range = selectedRange(vorna)
+  const content = range?.last
+  if (!initials || !range || !(content instanceof Format) || !content.outMostBlock) return false
+  const marker = headingMarkerLength(content)
+  const end = Math.max(range.lastOffset, marker)
+  const start = range.first === content ? Math.max(range.firstOffset, marker) : end
+  const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content))
+  content.text = text
+  content.setCursor(caret, caret, true)
+  return true
+}

@@ -1,0 +1,63 @@
+import { describe, expect, test } from 'vitest'
+import { criticStartingAt } from '../inlineRenderer/critic'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import { insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
+
+const decideFirst = (text: string, decision: 'accept' | 'reject') => {
+  const mark = criticStartingAt(tokenizer(text), text.indexOf('{'))
+  if (!mark) throw new Error(`No mark in ${text}`)
+  const { text: result, caret } = resolveCritic(text, mark, decision)
+  return `${result.slice(0, caret)}|${result.slice(caret)}`
+}
+
+test.each([
+  ['The {++big++}{>>AB<<} dog', 'The big| dog', 'The| dog'],
+  ['word {--x--}{>>AB<<}.', 'word|.', 'word x|.'],
+  ['{--x--}{>>AB<<} rest', '|rest', 'x| rest'],
+  ['a {~~b~>c~~}{>>AB<<} d', 'a c| d', 'a b| d'],
+  ['{==Held X.==}{>>XY: cite?<<}', 'Held X.|', 'Held X.|'],
+  ['a{>>AB: why?<<} b', 'a| b', 'a| b'],
+  ['{++a++} b', 'a| b', '|b'],
+])('%s', (text, accepted, rejected) => {
+  expect(decideFirst(text, 'accept')).toBe(accepted)
+  expect(decideFirst(text, 'reject')).toBe(rejected)
+})
+
+describe('all marks', () => {
+  const decideAll = (text: string, decision: 'accept' | 'reject', scope: 'all' | 'changes' | 'comments') =>
+    resolveAllCritics(text, decision, scope, tokenizer(text))
+
+  test.each([
+    ['The {++big++}{>>AB<<} dog {--very--}{>>XY<<} slowly ran.', 'accept', 'all', 'The big dog slowly ran.'],
+    ['{++a++}{>>AB: no<<} {==b==}{>>CD<<} {>>c<<}', 'accept', 'changes', 'a {==b==}{>>CD<<} {>>c<<}'],
+    ['{++a++}{>>AB: no<<} {==b==}{>>CD<<} {>>c<<}', 'accept', 'comments', '{++a++}{>>AB: no<<} b'],
+    // Marks inside others.
+    ['x {++a {--b--} c++} y', 'accept', 'all', 'x a c y'],
+    ['x {++a {--b --}++}y', 'accept', 'all', 'x a y'],
+    ['x {++a {--b--} c++} y', 'reject', 'all', 'x y'],
+    ['{==a {++b++}==}{>>AB<<}', 'reject', 'changes', '{==a ==}{>>AB<<}'],
+    ['{~~old~>a {++b++}~~}', 'accept', 'all', 'a b'],
+    ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
+  ] as const)('%s, %s %s', (text, decision, scope, result) => {
+    expect(decideAll(text, decision, scope)).toBe(result)
+  })
+})
+
+test.each([
+  ['held [court] that', 'held {==court==}{>>AB: |<<} that'],
+  ['held[ court ]that', 'held {==court==}{>>AB: |<<} that'],
+  ['held[  ]that', 'held  {>>AB: |<<}that'],
+  ['{++b[]ig++}{>>AB<<} dog', '{++big++}{>>AB<<}{>>AB: |<<} dog'],
+  ['{++big++}[]{>>AB<<} dog', '{++big++}{>>AB<<}{>>AB: |<<} dog'],
+  ['a [b {++c++} d] e', 'a b {++c++}{>>AB: |<<} d e'],
+  // A mark is text in code, and breaks an address.
+  ['a `co[de]` b', 'a {==`code`==}{>>AB: |<<} b'],
+  ['a `co[]de` b', 'a `code`{>>AB: |<<} b'],
+  ['**b[ol]d** [a](http://xy)', '**b{==ol==}{>>AB: |<<}d** [a](http://xy)'],
+])('a comment on %s', (marked, result) => {
+  const start = marked.indexOf('[')
+  const end = marked.indexOf(']') - 1
+  const text = marked.replace('[', '').replace(']', '')
+  const { text: commented, caret } = insertCriticComment(text, start, end, 'AB', tokenizer(text))
+  expect(`${commented.slice(0, caret)}|${commented.slice(caret)}`).toBe(result)
+})
