@@ -142,7 +142,7 @@ Object.assign(globalThis, {
     process: { platform: 'linux', env: {} },
     paths: {},
     isUpdatable: false,
-    shell: { showItemInFolder: () => {} },
+    shell: { showItemInFolder: () => {}, openExternal: (address: string) => main.sent.push(['open', address]) },
     clipboard: { writeText: () => {} },
     frame: { setZoomFactor: () => {} },
     windowControl: {
@@ -160,6 +160,8 @@ Object.assign(globalThis, {
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),
   },
   uploader: { uploadImage: (request: UploadRequest) => ipc.invoke('ov::uploader::upload', request) },
+  fonts: { list: () => ipc.invoke('ov::fonts::list') },
+  commandExists: { exists: (name: string) => ipc.invoke('ov::cmd::exists', name) },
   i18nUtils: { loadTranslations: (language: string) => ipc.invoke('ov::i18n::load', language) },
   orvella: {},
 })
