@@ -21,6 +21,14 @@ export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
   vorna.domNode.addEventListener('pointerdown', () => {
     pressedAt = performance.now()
   })
+  // A dialog that closes gives the focus back, and the browser sets the caret at the start of the document.
+  vorna.on('focus', () => {
+    const { selection } = vorna.editor
+    const isPressed = performance.now() - pressedAt < DOUBLE_CLICK
+    const live = vorna.getSelection()
+    const isLost = live && selection.anchorBlock?.outMostBlock && !selection.isAt(live.anchor, live.focus)
+    if (isLost && !isPressed && selection.type === 'text') vorna.focus()
+  })
   vorna.on('selection-change', (change) => {
     if (performance.now() - pressedAt > DOUBLE_CLICK) followCaret(vorna, change, preferences.typewriter)
     editor.PERSIST_CURSOR(shown.tabId, serializeCursor(vorna.getSelection()))
