@@ -6,6 +6,7 @@ import { ScrollPage } from '../block/scrollPage'
 import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
+import { attachCriticMouseHandlers } from '../review/mouse'
 import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
@@ -83,6 +84,7 @@ export class Editor {
     this._readOnSoon()
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
+    attachCriticMouseHandlers(this.vorna)
     attachDragDropImageHandlers(this.vorna)
     attachDragDropTextHandlers(this.vorna)
     this.focus()

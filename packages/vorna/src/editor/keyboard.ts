@@ -2,7 +2,7 @@
  * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
  * selection over several blocks, the text under the caret. The first that takes the event ends it.
  */
-import { guardSuggestion } from '../inlineRenderer/suggest'
+import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import type { Vorna } from '../vorna'

@@ -3,17 +3,11 @@
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { headingMarkerLength } from '../editor/commands/target'
-import {
-  criticStartingAt,
-  findCriticAt,
-  normalizeInitials,
-  type ReviewScope,
-  summarizeCritics,
-} from '../inlineRenderer/critic'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { type Decision, insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
+import { criticStartingAt, findCriticAt, normalizeInitials, type ReviewScope, summarizeCritics } from './marks'
 
 const tokensOf = ({ vorna: { options }, text }: Content): IInlineToken[] => tokenizer(text, { options })
 

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
-import { criticStartingAt } from '../inlineRenderer/critic'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
+import { criticStartingAt } from './marks'
 
 const decideFirst = (text: string, decision: 'accept' | 'reject') => {
   const mark = criticStartingAt(tokenizer(text), text.indexOf('{'))

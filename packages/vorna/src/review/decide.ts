@@ -1,15 +1,7 @@
 /** Deciding review marks and adding comments in one text. Pure. */
-import {
-  body,
-  collectCritics,
-  criticTarget,
-  inScope,
-  isAttribution,
-  newSide,
-  type ReviewScope,
-  span,
-} from '../inlineRenderer/critic'
+
 import type { ICriticToken, IInlineToken, IRange } from '../types'
+import { body, collectCritics, criticTarget, inScope, isAttribution, newSide, type ReviewScope, span } from './marks'
 
 export type Decision = 'accept' | 'reject'
 

@@ -1,6 +1,6 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
-import { editRegion, type IEditRegion, suggestEdit } from '../../inlineRenderer/suggest'
+import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getCursorReference, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'

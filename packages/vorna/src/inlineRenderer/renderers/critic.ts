@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../../config'
+import { authorColor, criticTarget, isAttribution, isCriticComment, noteOf } from '../../review/marks'
 import type { CriticKind, ICriticToken } from '../../types'
-import { authorColor, criticTarget, isAttribution, isCriticComment, noteOf } from '../critic'
 import { h, type Piece } from '../elements'
 import type { IRenderContext } from '../renderer'
 

@@ -1,6 +1,6 @@
 import type { MarkedExtension } from 'marked'
-import { authorColor, parseCriticNote } from '../../inlineRenderer/critic'
 import { criticMarkupRules } from '../../inlineRenderer/rules'
+import { authorColor, parseCriticNote } from '../../review/marks'
 import { escapeHTML } from '../../utils/text'
 import { inlineStart } from './inlineStart'
 

@@ -5,6 +5,7 @@ import {
   ParagraphFrontButton,
   ParagraphFrontMenu,
   ParagraphQuickInsertMenu,
+  ReviewTools,
   Vorna,
 } from 'vorna'
 
@@ -19,6 +20,7 @@ const TOOLS: readonly Tool[] = [
   { plugin: InlineFormatToolbar },
   { plugin: ParagraphFrontButton },
   { plugin: ParagraphFrontMenu },
+  { plugin: ReviewTools },
 ]
 
 let areRegistered = false

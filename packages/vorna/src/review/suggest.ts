@@ -3,10 +3,10 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 import data from '../data/review-marks.json'
+import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, ISelection, SuggestBlockedReason } from '../types'
 import type { Vorna } from '../vorna'
-import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './critic'
-import { tokenizer } from './tokenizer'
+import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './marks'
 
 /** An edit as one replacement at an offset of the old text. */
 export interface IEditRegion {

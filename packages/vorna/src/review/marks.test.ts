@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { authorColor, criticTarget, findCriticAt, normalizeInitials, parseCriticNote, summarizeCritics } from './critic'
-import { tokenizer } from './tokenizer'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import { authorColor, criticTarget, findCriticAt, normalizeInitials, parseCriticNote, summarizeCritics } from './marks'
 
 const summarize = (text: string) => summarizeCritics(tokenizer(text))
 
