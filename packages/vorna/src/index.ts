@@ -1,4 +1,5 @@
 export * from './i18n'
+export { authorColor } from './inlineRenderer/critic'
 export { GivenText } from './state/givenText'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'
 export type * from './types'

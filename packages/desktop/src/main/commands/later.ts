@@ -9,7 +9,6 @@ import commands from '../../common/data/commands.json'
  */
 const LATER: Readonly<Record<string, readonly string[]>> = {
   'export and print': ['ov::show-export-dialog'],
-  'side bar': ['view.toggle-sidebar', 'view.toggle-toc', 'edit.find-in-folder'],
   'spell checker': ['ov::spelling-show-switch-language', 'app-create-settings-window'],
   toolbar: ['showToolbar'],
   'update check': ['file.check-update'],

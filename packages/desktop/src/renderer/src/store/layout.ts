@@ -15,9 +15,9 @@ interface Layout {
 }
 
 const DEFAULT_SIDE_BAR_WIDTH = 244
-const MIN_SIDE_BAR_WIDTH = 220
+export const MIN_SIDE_BAR_WIDTH = 220
 /** A side bar without a column shows its icons only. */
-const RAIL_WIDTH = 45
+export const RAIL_WIDTH = 45
 const WIDTH_KEY = 'side-bar-width'
 const COLLAPSED_KEY = 'side-bar-collapsed'
 

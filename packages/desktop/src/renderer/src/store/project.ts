@@ -33,6 +33,8 @@ interface Clipboard {
 type EntryType = 'file' | 'directory'
 type TreeItem = ProjectTree | FolderEntry | FileEntry
 
+/** How long reports may hold up the page at a time, and how long the views then get to follow. */
+const REPORT_STEP_MS = 10
 const REPORT_PAUSE_MS = 50
 
 export const create = (pathname: string, type: EntryType): Promise<void> =>
@@ -40,6 +42,9 @@ export const create = (pathname: string, type: EntryType): Promise<void> =>
 export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
   type === 'cut' ? fileUtils.move(src, dest) : fileUtils.copy(src, dest)
 export const rename = (src: string, dest: string): Promise<void> => fileUtils.move(src, dest)
+
+/** One that the system takes, and that stays in its folder. */
+const isName = (name: string): boolean => name.trim() !== '' && !/[\\/]/.test(name) && name !== '.' && name !== '..'
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
@@ -80,6 +85,7 @@ export const useProjectStore = defineStore('project', () => {
         break
       }
       case 'unlink':
+        endRenaming(event.change)
         unlinkFile(tree, event.change)
         bus.emit('project:file-removed', event.change)
         break
@@ -87,6 +93,7 @@ export const useProjectStore = defineStore('project', () => {
         addDirectory(tree, event.change)
         break
       case 'unlinkDir':
+        endRenaming(event.change)
         unlinkDirectory(tree, event.change)
         break
       case 'change':
@@ -95,10 +102,24 @@ export const useProjectStore = defineStore('project', () => {
     }
   }
 
+  /** What was renamed is gone under its old name. */
+  function endRenaming({ pathname }: { pathname: string }): void {
+    if (renameCache.value === pathname) renameCache.value = null
+  }
+
+  /** In their order, as far as one step goes. */
   function applyPendingEvents(tree: ProjectTree): void {
     const events = pendingTreeEvents.value
-    pendingTreeEvents.value = []
-    for (const event of events) applyTreeEvent(tree, event)
+    const end = performance.now() + REPORT_STEP_MS
+    let count = 0
+    try {
+      while (count < events.length && performance.now() < end) {
+        const event = events[count++]
+        if (event) applyTreeEvent(tree, event)
+      }
+    } finally {
+      events.splice(0, count)
+    }
   }
 
   let isPausing = false
@@ -120,7 +141,7 @@ export const useProjectStore = defineStore('project', () => {
     const layout = useLayoutStore()
     layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true })
     layout.DISPATCH_LAYOUT_MENU_ITEMS()
-    applyPendingEvents(root)
+    takeReports()
   }
 
   const rootDirectory = (): string => (projectTree.value ? path.normalize(projectTree.value.pathname) : '')
@@ -147,6 +168,17 @@ export const useProjectStore = defineStore('project', () => {
     }
   }
 
+  /** Moves a file or a folder into another folder; the tabs go along. */
+  async function MOVE_INTO(src: string, folder: string): Promise<void> {
+    const dest = `${folder}${PATH_SEPARATOR}${path.basename(src)}`
+    try {
+      await paste({ type: 'cut', src, dest })
+      bus.emit('project:renamed', { src, dest })
+    } catch (error) {
+      warn('Error while moving', messageOf(error))
+    }
+  }
+
   async function pasteClipboard(): Promise<void> {
     if (!clipboard.value?.src) return
     const { type, src } = clipboard.value
@@ -164,6 +196,7 @@ export const useProjectStore = defineStore('project', () => {
       }
       await paste({ type, src, dest })
       clipboard.value = null
+      if (type === 'cut') bus.emit('project:renamed', { src, dest })
     } catch (error) {
       warn('Error while pasting', messageOf(error))
     }
@@ -171,6 +204,7 @@ export const useProjectStore = defineStore('project', () => {
 
   async function CREATE_FILE_DIRECTORY(name: string): Promise<void> {
     const { dirname = '', type = 'file' } = createCache.value
+    if (!dirname || !isName(name)) return
     const fullName = type === 'file' && !fileUtils.hasMarkdownExtension(name) ? `${name}.md` : name
     const pathname = `${dirname}${PATH_SEPARATOR}${fullName}`
     if (await fileUtils.pathExists(pathname)) {
@@ -191,8 +225,16 @@ export const useProjectStore = defineStore('project', () => {
 
   async function RENAME_IN_SIDEBAR(name: string): Promise<void> {
     const src = renameCache.value
-    if (!src) return
-    const dest = `${path.dirname(src)}${PATH_SEPARATOR}${name}`
+    if (!src || !isName(name)) return
+    const oldName = path.basename(src)
+    if (name === oldName) {
+      renameCache.value = null
+      return
+    }
+    // Without its extension it would be no document any more, and gone from the tree.
+    const isDocument = !activeItem.value.isDirectory && fileUtils.hasMarkdownExtension(oldName)
+    const newName = isDocument && !fileUtils.hasMarkdownExtension(name) ? name + path.extname(oldName) : name
+    const dest = `${path.dirname(src)}${PATH_SEPARATOR}${newName}`
     try {
       await rename(src, dest)
       bus.emit('project:renamed', { src, dest })
@@ -211,10 +253,11 @@ export const useProjectStore = defineStore('project', () => {
     clipboard,
     OPEN_PROJECT,
     RESTORE_BUFFERED_STATE,
+    MOVE_INTO,
     CREATE_FILE_DIRECTORY,
     RENAME_IN_SIDEBAR,
     CREATE_BUFFERED_STATE: () => ({ rootDirectory: rootDirectory() }),
-    CHANGE_ACTIVE_ITEM(item: TreeItem) {
+    CHANGE_ACTIVE_ITEM(item: Partial<TreeItem>) {
       activeItem.value = item
     },
     CHANGE_CLIPBOARD(record: Clipboard | null) {

@@ -38,3 +38,33 @@ export function listToTree(entries: readonly ITocEntry[]): Node[] {
   }
   return root.children
 }
+
+export interface KeyedNode {
+  /** Made from the headings' texts alone, so that it outlives edits elsewhere and a change of the tab. */
+  key: string
+  label: string
+  slug: string | null
+  children: KeyedNode[]
+}
+
+export function deriveKeyedToc(nodes: readonly Node[]): KeyedNode[] {
+  const taken = new Set<string>()
+  const counts = new Map<string, number>()
+  const keyOf = (slug: string | null): string => {
+    const base = slug || 'heading'
+    let count = counts.get(base) ?? 0
+    // Another heading may be called what a repeated one gets.
+    while (taken.has(count === 0 ? base : `${base}-${count}`)) count++
+    const key = count === 0 ? base : `${base}-${count}`
+    counts.set(base, count + 1)
+    taken.add(key)
+    return key
+  }
+  const derive = ({ label, slug, githubSlug, children }: Node): KeyedNode => ({
+    key: keyOf(githubSlug),
+    label: label ?? '',
+    slug,
+    children: children.map(derive),
+  })
+  return nodes.map(derive)
+}

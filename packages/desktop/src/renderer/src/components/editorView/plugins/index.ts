@@ -1,6 +1,7 @@
 /** Everything that connects the engine with the window. A new capability is a file here and a line below. */
 import type { ViewPlugin } from '../view'
 import { caret } from './caret'
+import { contents } from './contents'
 import { documentMeta } from './documentMeta'
 import { documents } from './documents'
 import { editing } from './editing'
@@ -20,4 +21,5 @@ export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   editing,
   find,
   review,
+  contents,
 ]

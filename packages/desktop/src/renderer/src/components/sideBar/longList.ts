@@ -1,0 +1,108 @@
+/**
+ * A list of many thousand rows, of which only those near the window have elements. The others take their room as
+ * padding. All lengths are pixels of the list, which a zoomed window draws larger.
+ */
+import { computed, nextTick, onBeforeUnmount, onMounted, type Ref, shallowRef, watch } from 'vue'
+
+/** So far outside the window rows are drawn already: what stands above the list may change its height. */
+const MARGIN = 400
+/** The place is read in steps, so that most scrolling concerns nobody. */
+const STEP = 100
+
+interface LongListOptions<Row> {
+  /** The element that scrolls, and the one that holds the rows and nothing else. The list lies in the first. */
+  scroller: Ref<HTMLElement | undefined>
+  list: Ref<HTMLElement | undefined>
+  rows: () => readonly Row[]
+  rowHeight: number
+  /** Rows have heights of their own; what has not been drawn yet counts with `rowHeight`. */
+  isUneven?: () => boolean
+}
+
+export function useLongList<Row extends { key: string }>(options: LongListOptions<Row>) {
+  const { scroller, list, rows, rowHeight, isUneven = () => false } = options
+  const view = shallowRef({ top: 0, bottom: 0 })
+  const heights = new Map<string, number>()
+  const measured = shallowRef(0)
+
+  /** Where each row begins, and where the last one ends. */
+  const tops = computed(() => {
+    // Not reactive by itself: it is written while rows are drawn.
+    measured.value
+    const isEven = !isUneven()
+    const all = rows()
+    const result = new Float64Array(all.length + 1)
+    all.forEach(({ key }, index) => {
+      result[index + 1] = result[index]! + (isEven ? rowHeight : (heights.get(key) ?? rowHeight))
+    })
+    return result
+  })
+  /** The last row that begins at or above this height. */
+  function rowAt(height: number): number {
+    let from = 0
+    let to = tops.value.length - 1
+    while (from < to) {
+      const middle = (from + to + 1) >>> 1
+      if (tops.value[middle]! <= height) from = middle
+      else to = middle - 1
+    }
+    return from
+  }
+  const first = computed(() => rowAt(view.value.top))
+  const end = computed(() => Math.min(rowAt(view.value.bottom) + 1, rows().length))
+  const shown = computed(() => rows().slice(first.value, end.value))
+  const room = computed(() => {
+    const all = tops.value
+    return { paddingTop: `${all[first.value]}px`, paddingBottom: `${all.at(-1)! - all[end.value]!}px` }
+  })
+
+  function look(): void {
+    if (!scroller.value || !list.value) return
+    const top = Math.floor((scroller.value.scrollTop - list.value.offsetTop) / STEP) * STEP
+    const bottom = top + Math.ceil(scroller.value.clientHeight / STEP + 1) * STEP
+    if (top - MARGIN !== view.value.top || bottom + MARGIN !== view.value.bottom)
+      view.value = { top: top - MARGIN, bottom: bottom + MARGIN }
+  }
+
+  function measure(): void {
+    if (!list.value || !isUneven()) return
+    const elements = list.value.children
+    let isNew = false
+    shown.value.forEach(({ key }, index) => {
+      const element = elements[index]
+      const height = element instanceof HTMLElement ? element.offsetHeight : 0
+      if (height === 0 || heights.get(key) === height) return
+      heights.set(key, height)
+      isNew = true
+    })
+    if (isNew) measured.value++
+  }
+
+  async function reveal(index: number): Promise<void> {
+    await nextTick()
+    const container = scroller.value
+    if (!container || !list.value || index < 0) return
+    const top = list.value.offsetTop + tops.value[index]!
+    const bottom = list.value.offsetTop + tops.value[index + 1]!
+    if (top < container.scrollTop) container.scrollTop = top
+    else if (bottom > container.scrollTop + container.clientHeight)
+      container.scrollTop = bottom - container.clientHeight
+    look()
+  }
+
+  const sizes = new ResizeObserver(() => {
+    look()
+    if (isUneven()) heights.clear()
+    measure()
+  })
+  onMounted(() => {
+    if (!scroller.value) return
+    scroller.value.addEventListener('scroll', look, { passive: true })
+    sizes.observe(scroller.value)
+  })
+  onBeforeUnmount(() => sizes.disconnect())
+  watch([shown, list], measure, { flush: 'post' })
+  watch([rows, list], look, { flush: 'post' })
+
+  return { shown, room, reveal }
+}
