@@ -1,5 +1,5 @@
 export * from './i18n'
-export { authorColor } from './inlineRenderer/critic'
+export { authorColor } from './review/marks'
 export { GivenText } from './state/givenText'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'
 export type * from './types'
