@@ -1,4 +1,5 @@
 import { autoUpdate, computePosition, flip, type OffsetOptions, offset, type Placement, shift } from '@floating-ui/dom'
+import formatToolbar from '../data/format-toolbar.json'
 import type { IFloatReference, IUiPluginInstance } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
@@ -18,6 +19,9 @@ export const DEFAULT_FLOAT_OPTIONS: IFloatOptions = {
 
 /** These report themselves as buttons: they go when all tools are hidden, and take no keys. */
 export const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-button']
+
+/** These change neither the text nor the caret. */
+const NON_EDITING_KEYS: readonly string[] = formatToolbar.keysThatKeepItOpen
 
 /** Pixels by which the text may scroll under a tool. */
 const SCROLL_LIMIT = 50
@@ -98,7 +102,13 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     let isCurrent = true
     const stop = autoUpdate(reference, this.floatBox, async () => {
       const { placement, offsetOptions } = this.options
-      const middleware = [offset(offsetOptions), flip({ boundary }), this.staysInWindow && shift({ padding: 4 })]
+      // One that is given, be it 0, would take the place of `crossAxis`.
+      const alignmentAxis = offsetOptions.alignmentAxis || null
+      const middleware = [
+        offset({ ...offsetOptions, alignmentAxis }),
+        flip({ boundary }),
+        this.staysInWindow && shift({ padding: 4 }),
+      ]
       const { x, y } = await computePosition(reference, this.floatBox, { placement, middleware })
       if (isCurrent) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })
     })
@@ -121,6 +131,11 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
       })
     })
     this._resizeObserver.observe(this.container)
+  }
+
+  /** For a tool that belongs to what stands at its place now, and would lie over what is written next. */
+  protected hideOnEditingKey({ key, ctrlKey, metaKey }: KeyboardEvent) {
+    if (!ctrlKey && !metaKey && !NON_EDITING_KEYS.includes(key)) this.hide()
   }
 
   hide() {

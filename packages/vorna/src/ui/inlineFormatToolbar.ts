@@ -117,9 +117,8 @@ export class InlineFormatToolbar extends BaseBar {
     this.render()
   }
 
-  /** Whatever changes the text or moves the caret ends it. */
-  keydownHandler({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-    if (!ctrlKey && !metaKey && !toolbar.keysThatKeepItOpen.includes(key)) this.hide()
+  keydownHandler(event: KeyboardEvent): boolean {
+    this.hideOnEditingKey(event)
     return false
   }
 }

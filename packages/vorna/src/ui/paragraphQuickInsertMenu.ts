@@ -2,14 +2,12 @@ import type { Content } from '../block/base/content'
 import { replaceBlockByLabel } from '../block/turnInto'
 import type { I18n } from '../i18n'
 import { h } from '../inlineRenderer/elements'
-import { morph } from '../inlineRenderer/morph'
-import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { BaseScrollFloat } from './baseScrollFloat'
 import { iconOfLabel } from './blockIcons'
 import { misfit } from './findItems'
 import { drawIcon } from './icons'
-import { ALL_MENU_CONFIG, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
+import { type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
 
 /** A slash, or what its key writes with a Chinese input method, and a keyword: the whole text of the paragraph. */
 const TRIGGER = /^[/、](\S*)$/
@@ -25,11 +23,6 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
 
   constructor(vorna: Vorna) {
     super(vorna, 'vn-quick-insert')
-    this.scrollElement.addEventListener('click', ({ target }) => {
-      const label = isElement(target) ? target.closest<HTMLElement>('.item')?.dataset.label : null
-      const item = ALL_MENU_CONFIG.find((item) => item.label === label)
-      if (item) this.selectItem(item)
-    })
     this.listen()
   }
 
@@ -81,27 +74,22 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
       })
     })
     const nothing = h('div', ['no-result'], [i18n.t('No result')], { role: 'status' })
-    morph(this.scrollElement, h('div', [], [h('div', [], sections.length > 0 ? sections : [nothing])]))
+    this.draw([h('div', [], sections.length > 0 ? sections : [nothing])])
   }
 
   private _drawItem(item: IBlockItem): HTMLElement {
     const { label, title, subTitle } = item
-    const isActive = item === this.activeItem
     const name = h('div', ['big-title'], [this.vorna.i18n.t(title)], { title: subTitle })
     return h(
       'div',
-      ['item', isActive ? 'active' : ''],
+      ['item'],
       [
         drawIcon(iconOfLabel(label)),
         h('div', ['description'], [name]),
         h('div', ['short-cut'], [h('span', [], [shortcutText(item)])]),
       ],
-      { 'data-label': label, role: 'option', 'aria-selected': String(isActive) },
+      { 'data-label': label },
     )
-  }
-
-  override getItemElement({ label }: IBlockItem): Element | null {
-    return this.scrollElement.querySelector(`[data-label="${label}"]`)
   }
 
   override keydownHandler(event: KeyboardEvent): boolean {

@@ -127,7 +127,7 @@ const DIAGRAM_TYPES: ReadonlySet<string> = new Set<DiagramType>([
   'flowchart',
   'sequence',
 ])
-const isDiagramType = (lang: string): lang is DiagramType => DIAGRAM_TYPES.has(lang)
+export const isDiagramType = (lang: string): lang is DiagramType => DIAGRAM_TYPES.has(lang)
 
 /** Whoever wrote the whole block by hand has closed it too. */
 function readSource(lines: readonly string[], closer: RegExp) {

@@ -1,4 +1,3 @@
-import { nameToEmoji } from 'gemoji'
 import { CLASS_NAMES } from '../../config'
 import type {
   IEmojiToken,
@@ -11,6 +10,7 @@ import type {
 import { h, type Piece } from '../elements'
 import type { IRenderContext } from '../renderer'
 import { escapeCharactersMap } from '../rules'
+import { validEmoji } from '../validEmoji'
 
 const { VN_INLINE_RULE, VN_GRAY, VN_WARN, VN_EMOJI_MARKER, VN_EMOJI_MARKED_TEXT } = CLASS_NAMES
 
@@ -82,7 +82,7 @@ export function htmlEscape(token: IHtmlEscapeToken, context: IRenderContext): Pi
 export function emoji(token: IEmojiToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const { start, end } = token.range
-  const character = Object.hasOwn(nameToEmoji, token.content) ? nameToEmoji[token.content] : undefined
+  const character = validEmoji(token.content)?.emoji
   const state = character ? renderer.getClassName(context, token) : VN_WARN
 
   /** A colon is one character: it is marked as a whole. */

@@ -1,5 +1,5 @@
-import { nameToEmoji } from 'gemoji'
 import type { MarkedExtension } from 'marked'
+import { validEmoji } from '../../inlineRenderer/validEmoji'
 import { inlineStart } from './inlineStart'
 
 const SHORTCODE = /^:([a-z0-9_+-]+):/
@@ -17,7 +17,7 @@ export function emojiExtension({ isRenderEmoji = true } = {}): MarkedExtension {
           return match ? { type: 'emoji', raw: match[0], text: match[1], marker: ':' } : undefined
         },
         renderer({ text, raw }) {
-          return isRenderEmoji && Object.hasOwn(nameToEmoji, text) ? nameToEmoji[text] : raw
+          return (isRenderEmoji && validEmoji(text)?.emoji) || raw
         },
       },
     ],

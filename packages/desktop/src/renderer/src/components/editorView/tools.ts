@@ -1,26 +1,42 @@
 /** The engine's floating tools, in the order in which they are made. They belong to the page, not to one engine. */
 import {
+  CodeBlockLanguageSelector,
+  EmojiSelector,
+  FootnoteTool,
+  type ILinkInfo,
   InlineFormatToolbar,
   type IUiPlugin,
+  LinkTools,
   ParagraphFrontButton,
   ParagraphFrontMenu,
   ParagraphQuickInsertMenu,
+  PreviewToolBar,
   ReviewTools,
   Vorna,
 } from 'vorna'
+import { useEditorStore } from '../../store/editor'
 
 interface Tool {
   plugin: IUiPlugin
   options?: Record<string, unknown>
 }
 
+function jumpClick(link: ILinkInfo | null): void {
+  if (link) useEditorStore().FORMAT_LINK_CLICK({ data: { href: link.href }, dirname: globalThis.DIRNAME })
+}
+
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
   { plugin: ParagraphQuickInsertMenu },
+  { plugin: CodeBlockLanguageSelector },
+  { plugin: EmojiSelector },
   { plugin: InlineFormatToolbar },
   { plugin: ParagraphFrontButton },
   { plugin: ParagraphFrontMenu },
+  { plugin: PreviewToolBar },
+  { plugin: LinkTools, options: { jumpClick } },
   { plugin: ReviewTools },
+  { plugin: FootnoteTool },
 ]
 
 let areRegistered = false

@@ -1,0 +1,103 @@
+import type { Parent } from '../block/base/parent'
+import { createBlock } from '../block/registry'
+import { h } from '../inlineRenderer/elements'
+import type { Vorna } from '../vorna'
+import { BaseFloat, type IFloatOptions } from './baseFloat'
+
+const DEFAULT_OPTIONS: IFloatOptions = {
+  placement: 'bottom',
+  offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
+}
+
+const PREVIEW_MAX_LENGTH = 100
+const HIDE_DELAY = 500
+
+/** The beginning of a clicked footnote and the way to it, or the offer to write it. */
+export class FootnoteTool extends BaseFloat {
+  static pluginName = 'footnoteTool'
+
+  private _identifier = ''
+  private _footnotes: ReadonlyMap<string, Parent> = new Map()
+  private _timer: ReturnType<typeof setTimeout> | undefined
+  private _text = h('span', ['text'], [])
+  private _button = h('button', ['btn'], [], { type: 'button' })
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-footnote-tool', { ...DEFAULT_OPTIONS, ...options })
+    this.floatBox.classList.add('vn-footnote-tool-container')
+    this.container.append(h('div', [], [this._text, this._button]))
+    this._button.addEventListener('click', () => this._handleButtonClick())
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    this.vorna.eventCenter.subscribe('vorna-footnote-tool', (event) => {
+      clearTimeout(this._timer)
+      if (event.reference === null) {
+        this._timer = setTimeout(() => this.hide(), HIDE_DELAY)
+        return
+      }
+      const { reference, identifier, footnotes } = event
+      this._identifier = identifier
+      this._footnotes = footnotes
+      // The click that asks for the bar has yet to reach the page, and would close it.
+      this._timer = setTimeout(() => {
+        this._render()
+        this.show(reference)
+      })
+    })
+  }
+
+  private _render() {
+    const footnote = this._footnotes.get(this._identifier)
+    this._text.textContent = footnote
+      ? collectFootnoteText(footnote) || 'Input the footnote definition...'
+      : `Can't find footnote with syntax [^${this._identifier}]:`
+    this._button.textContent = footnote ? 'Go to' : 'Create'
+  }
+
+  private _handleButtonClick() {
+    const footnote = this._footnotes.get(this._identifier)
+    if (footnote) this._goTo(footnote)
+    else this._createDefinition()
+    this.hide()
+  }
+
+  private _goTo(footnote: Parent) {
+    if (!footnote.outMostBlock) return
+    footnote.firstContentInDescendant()?.setCursor(0, 0, true)
+    footnote.domNode.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  }
+
+  private _createDefinition() {
+    const { editor } = this.vorna
+    const { scrollPage } = editor
+    if (!scrollPage) return
+    const footnote = createBlock(this.vorna, {
+      name: 'footnote',
+      meta: { identifier: this._identifier },
+      children: [{ name: 'paragraph', text: '' }],
+    })
+    editor.history.asOneStep(() => scrollPage.append(footnote, 'user'))
+    this._goTo(footnote)
+  }
+
+  keydownHandler(event: KeyboardEvent): boolean {
+    this.hideOnEditingKey(event)
+    return false
+  }
+
+  override destroy() {
+    clearTimeout(this._timer)
+    super.destroy()
+  }
+}
+
+function collectFootnoteText(footnote: Parent): string {
+  let text = ''
+  footnote.depthFirstTraverse((node) => {
+    if (node.isContent()) text += node.text
+  })
+  return text.slice(0, PREVIEW_MAX_LENGTH)
+}
