@@ -10,7 +10,6 @@ import commands from '../../common/data/commands.json'
 const LATER: Readonly<Record<string, readonly string[]>> = {
   'export and print': ['ov::show-export-dialog'],
   'spell checker': ['ov::spelling-show-switch-language', 'app-create-settings-window'],
-  toolbar: ['showToolbar'],
   'update check': ['file.check-update'],
 }
 

@@ -1,4 +1,5 @@
 /** What the formatting toolbar shows: formats and blocks at the caret, and the shortcuts of its tooltips. */
+import { isEqual } from 'es-toolkit'
 import { defineStore } from 'pinia'
 import type { Keybindings, SelectionFormatState } from '../../../common/records'
 
@@ -12,12 +13,13 @@ export const useToolbarStore = defineStore('toolbar', {
     shortcuts: {} as Keybindings,
   }),
 
+  // They are told after every move of the caret: what stays the same must not draw the toolbar again.
   actions: {
     SET_FORMATS(formats: SelectionFormatState) {
-      this.formats = formats
+      if (!isEqual(formats, this.formats)) this.formats = formats
     },
     SET_BLOCKS({ blocks, inCode, inTable }: { blocks: Record<string, true>; inCode: boolean; inTable: boolean }) {
-      this.blocks = blocks
+      if (!isEqual(blocks, this.blocks)) this.blocks = blocks
       this.inCode = inCode
       this.inTable = inTable
     },

@@ -1,0 +1,107 @@
+/** The buttons of the formatting toolbar. What a press does, and which keys do the same, is told by the command. */
+import {
+  Bold,
+  Check,
+  FileOutput,
+  Highlighter,
+  Image,
+  Italic,
+  Link,
+  List,
+  ListChecks,
+  ListOrdered,
+  type LucideIcon,
+  MessageSquarePlus,
+  PanelRight,
+  Redo2,
+  Strikethrough,
+  Table,
+  Underline,
+  Undo2,
+  X,
+} from '@lucide/vue'
+import { bus } from '../../bus'
+import { runCommand } from '../../commands/run'
+import { useLayoutStore } from '../../store/layout'
+
+/** What the caret must allow: formats do not work in a table, and a decision needs a change under the caret. */
+type Need = 'text' | 'blocks' | 'noCode' | 'mark'
+
+export interface ButtonEntry {
+  id: string
+  icon: LucideIcon
+  run(): void
+  /** Its keys are shown in the tooltip. */
+  command?: string
+  needs?: Need
+  /** Pressed while the caret is in it. */
+  format?: string
+  block?: string
+}
+
+const button = (id: string, icon: LucideIcon, command: string, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
+  id,
+  icon,
+  command,
+  run: () => runCommand(command),
+  ...rest,
+})
+const format = (id: string, icon: LucideIcon, command: string, format: string): ButtonEntry =>
+  button(id, icon, command, { needs: 'text', format })
+const list = (id: string, icon: LucideIcon, command: string, block: string): ButtonEntry =>
+  button(id, icon, command, { needs: 'blocks', block })
+
+export const EDIT_BUTTONS: readonly ButtonEntry[] = [
+  button('undo', Undo2, 'edit.undo'),
+  button('redo', Redo2, 'edit.redo'),
+]
+
+export const TEXT_BUTTONS: readonly ButtonEntry[] = [
+  format('bold', Bold, 'format.strong', 'strong'),
+  format('italic', Italic, 'format.emphasis', 'em'),
+  format('underline', Underline, 'format.underline', 'u'),
+  format('strike', Strikethrough, 'format.strike', 'del'),
+  format('highlight', Highlighter, 'format.highlight', 'mark'),
+  format('link', Link, 'format.hyperlink', 'link'),
+]
+
+/** In a narrow window they are found under "More". */
+export const LIST_BUTTONS: readonly ButtonEntry[] = [
+  list('bullets', List, 'paragraph.bullet-list', 'ul'),
+  list('numbering', ListOrdered, 'paragraph.order-list', 'ol'),
+  list('checklist', ListChecks, 'paragraph.task-list', 'task'),
+]
+export const INSERT_BUTTONS: readonly ButtonEntry[] = [
+  button('table', Table, 'paragraph.table', { needs: 'blocks' }),
+  button('image', Image, 'format.image', { needs: 'blocks' }),
+]
+
+export const REVIEW_BUTTONS: readonly ButtonEntry[] = [
+  button('comment', MessageSquarePlus, 'format.add-comment', { needs: 'noCode' }),
+  { id: 'accept', icon: Check, run: () => runCommand('review.accept-change'), needs: 'mark' },
+  { id: 'reject', icon: X, run: () => runCommand('review.reject-change'), needs: 'mark' },
+  {
+    id: 'reviewPanel',
+    icon: PanelRight,
+    run: () => useLayoutStore().SET_LAYOUT({ showSideBar: true, rightColumn: 'review' }),
+  },
+  { id: 'exportWord', icon: FileOutput, run: () => bus.emit('showExportDialog', 'docx') },
+]
+
+/** In the order of the menu. */
+export const STYLES = [
+  { id: 'normal', command: 'paragraph.paragraph' },
+  { id: 'heading1', command: 'paragraph.heading-1' },
+  { id: 'heading2', command: 'paragraph.heading-2' },
+  { id: 'heading3', command: 'paragraph.heading-3' },
+  { id: 'quote', command: 'paragraph.quote-block' },
+] as const
+
+/** A heading in a quote is a heading, and the menu offers no deeper level than the third. */
+export function currentStyle(blocks: Readonly<Record<string, true>>): (typeof STYLES)[number]['id'] {
+  if (blocks.h1) return 'heading1'
+  if (blocks.h2) return 'heading2'
+  if (blocks.h3) return 'heading3'
+  if (blocks.blockquote) return 'quote'
+  return blocks.h4 || blocks.h5 || blocks.h6 ? 'heading3' : 'normal'
+}
