@@ -98,7 +98,16 @@ export class Preference {
   private listen(): void {
     onInternalChannel('set-user-preference', (settings) => this.setItems(settings))
     onMessage('ov::ask-for-user-preference', (win) => push(win, 'ov::user-preference', { ...this.getAll() }))
-    onMessage('ov::set-user-preference', (_win, settings) => this.setItems(settings))
+    onMessage('ov::set-user-preference', (win, settings) => {
+      try {
+        this.setItems(settings)
+      } catch (error) {
+        // The page shows its choice already.
+        const stored = Object.entries(this.getAll()).filter(([key]) => Object.hasOwn(settings, key))
+        push(win, 'ov::user-preference', Object.fromEntries(stored))
+        throw error
+      }
+    })
     onMessage('ov::cmd-toggle-autosave', () => this.setItem('autoSave', !this.getItem('autoSave')))
     onMessage('ov::ask-for-pandoc-path', async (win, path) => {
       if (typeof path === 'string') this.setItem('pandocPath', path)

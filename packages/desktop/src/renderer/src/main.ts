@@ -1,10 +1,10 @@
 import './router/scrollPlaces'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { createApp, watch } from 'vue'
 import { createRouter, createWebHashHistory } from 'vue-router'
 import Main from './App.vue'
 import { DEFAULT_STYLE } from './config'
-import { i18n } from './i18n'
+import { i18n, locale } from './i18n'
 import { routes } from './router'
 import { notification } from './services/notification'
 import { bootstrapRenderer } from './services/startup'
@@ -14,6 +14,8 @@ import { addThemeStyle } from './themes/inject'
 window.orvella = {}
 bootstrapRenderer()
 const themed = addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
+
+watch(locale, (language) => dispatchEvent(new CustomEvent('languageChanged', { detail: { language } })))
 
 const router = createRouter({
   history: createWebHashHistory(),

@@ -1,6 +1,6 @@
 /** The root views and the preference panes. Each is loaded when it is first shown. */
 import { defineComponent, h } from 'vue'
-import { RouterView } from 'vue-router'
+import type { PaneName } from '../prefComponents/panes'
 import { loadDocumentFonts } from '../themes/documentFonts'
 
 /** The window shows its document with the first frame, and in its own fonts. */
@@ -11,14 +11,16 @@ export const MainWindowRoot = async () => {
   return view
 }
 
-/** The router takes a plain function for one that loads a view. */
-const Empty = defineComponent(() => () => null)
+export const PreferenceContainer = () => import('../prefComponents/preferenceContainer.vue')
 
-export const PreferenceContainer = defineComponent(() => () => h(RouterView))
-export const General = () => import('../prefComponents/general.vue')
-export const EditorPane = Empty
-export const Markdown = Empty
-export const SpellingPane = Empty
-export const ThemePane = Empty
-export const ImagePane = Empty
-export const KeybindingsPane = Empty
+const pane = (name: PaneName) => async () => {
+  const { default: Pane } = await import('../prefComponents/pane.vue')
+  return defineComponent(() => () => h(Pane, { name }))
+}
+export const General = pane('general')
+export const EditorPane = pane('editor')
+export const Markdown = pane('markdown')
+export const SpellingPane = pane('spelling')
+export const ThemePane = pane('theme')
+export const ImagePane = pane('image')
+export const KeybindingsPane = pane('general')

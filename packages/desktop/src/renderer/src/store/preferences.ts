@@ -11,7 +11,7 @@ import { desktop, ipc } from '../services/bridge'
 import { windowId } from '../services/environment'
 import { useReviewStore } from './review'
 
-interface UserData {
+export interface UserData {
   imageFolderPath: string
   webImages: unknown[]
   cloudImages: unknown[]
