@@ -558,6 +558,15 @@ export interface IUiPlugin {
   new (vorna: Vorna, options: Record<string, unknown>): IUiPluginInstance
 }
 
+/** A picture or a folder that the host offers for a path that is being typed. */
+export interface IImagePath {
+  file: string
+  type: string
+  iconClass?: string
+  /** What takes the place of the last part of the path. */
+  text: string
+}
+
 /** What a floating tool is placed against. */
 export interface IFloatReference {
   getBoundingClientRect(): DOMRect
@@ -656,8 +665,8 @@ export interface IEngineEvents {
   'vorna-image-picker': [
     {
       reference: Reference | null
-      list: Array<{ file: string; type: string; iconClass: string; text: string }>
-      cb?: (item: { file: string; type: string; iconClass: string; text: string }) => void
+      list: IImagePath[]
+      cb?: (item: IImagePath) => void
     },
   ]
   'vorna-table-picker': [

@@ -2,7 +2,7 @@ import type { Content } from '../block/base/content'
 import { encodeImageSrc, getImageSrc } from '../inlineRenderer/images'
 import { replaceTexts } from '../state/historyTexts'
 import { textsWith } from '../state/textsWith'
-import type { IHistorySnapshot, IImageSource } from '../types'
+import type { IHistorySnapshot, IImageSource, IVornaOptions } from '../types'
 import { getUniqueId, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 
@@ -13,10 +13,22 @@ export function imageReference(alt: string, src: string): string {
   return `![${alt.replace(/[\\[\]]/g, '\\$&')}](${encodeImageSrc(src)})`
 }
 
+const asReference = ({ alt, src }: IImageSource) => imageReference(alt, src)
+
+export interface IUploadOptions {
+  imageAction?: IVornaOptions['imageAction']
+  /** What stands in the text for a picture. */
+  textOf?: (image: IImageSource) => string
+}
+
 /** The source to write for a picture, once the host has stored it. The given one when that fails. */
-export async function persistImage({ options }: Vorna, image: IImageSource): Promise<string> {
+export async function persistImage(
+  { options }: Vorna,
+  image: IImageSource,
+  imageAction = options.imageAction,
+): Promise<string> {
   try {
-    return (await options.imageAction?.(image)) || image.src
+    return (await imageAction?.(image)) || image.src
   } catch (error) {
     debug.error('A picture could not be stored:', error)
     return image.src
@@ -51,20 +63,24 @@ export class ImageUploads {
    * `write` puts a Markdown image into the text. Settles when the final one stands there, and answers whether the
    * caret was still behind it.
    */
-  async add(image: IImageSource, write: (reference: string) => void): Promise<boolean> {
-    const given = imageReference(image.alt, image.src)
-    if (!this.vorna.options.imageAction) {
+  async add(
+    image: IImageSource,
+    write: (text: string) => void,
+    { imageAction = this.vorna.options.imageAction, textOf = asReference }: IUploadOptions = {},
+  ): Promise<boolean> {
+    const given = textOf(image)
+    if (!imageAction) {
       write(given)
       return true
     }
-    const placeholder = imageReference(`loading-${getUniqueId()}`, image.src)
+    const placeholder = textOf({ ...image, alt: `loading-${getUniqueId()}` })
     this.#pending.set(placeholder, given)
     write(placeholder)
-    const src = await persistImage(this.vorna, image)
+    const src = await persistImage(this.vorna, image, imageAction)
     this.#showMeanwhile(src, image.src)
     await this.#untilShown()
     this.#pending.delete(placeholder)
-    return this.#replace(placeholder, imageReference(image.alt, src))
+    return this.#replace(placeholder, textOf({ ...image, src }))
   }
 
   /** The stored picture shows as the given one until it has loaded. */

@@ -1,7 +1,7 @@
 /** From a written image source to a picture in the text, and back from the picture to its source. */
 import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
 import { getOffsetOfParagraph } from '../selection/dom'
-import type { IHtmlTagToken, IImageInfo, IImageToken, ISelectedImage } from '../types'
+import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
 import { getUniqueId } from '../utils'
 import { h, type Piece } from './elements'
 import DeleteIcon from './icons/delete.png?inline'
@@ -272,4 +272,24 @@ export function correctImageSrc(src: string): string {
   if (!isWin) return src
   const path = /^[a-z]:[\\/].+/i.test(src) ? src : /^\\\\\?\\(.+)/.exec(src)?.[1]
   return path ? `file:///${path.replaceAll('\\', '/')}` : src
+}
+
+/** Inline HTML is read up to the first ">", so a value must not hold one either. */
+const escapeAttribute = (value: string) =>
+  value
+    .replace(/&(?=#?\w+;)/g, '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+
+export function imageTag(attrs: Record<string, string>): string {
+  const src = attrs.src ? { src: correctImageSrc(attrs.src) } : {}
+  const written = Object.entries({ ...attrs, ...src }).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
+  return `<img ${written.join(' ')} />`
+}
+
+/** What stands in the text for an image of another source: a tag stays one, and keeps what else it says. */
+export function imageText(token: IImageInfo['token'], { alt, src, title }: IImageSource): string {
+  if (token.type !== 'image') return imageTag({ ...token.attrs, alt, src, title })
+  return `![${alt}](${encodeImageSrc(src)}${title && ` "${title}"`})`
 }

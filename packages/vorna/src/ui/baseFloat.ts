@@ -24,7 +24,7 @@ export const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-b
 const NON_EDITING_KEYS: readonly string[] = formatToolbar.keysThatKeepItOpen
 
 /** Pixels by which the text may scroll under a tool. */
-const SCROLL_LIMIT = 50
+export const SCROLL_LIMIT = 50
 
 /**
  * A tool that floats beside the text: one box at the end of the page's body, kept beside its reference while it is

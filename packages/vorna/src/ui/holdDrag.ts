@@ -36,6 +36,7 @@ export class HoldDrag implements IFloatTool {
     private vorna: Vorna,
     handle: HTMLElement,
     private start: (press: MouseEvent) => IDrag | null,
+    private hold = HOLD,
   ) {
     vorna.eventCenter.attachDOMEvent(handle, 'mousedown', (event) => this._press(event))
   }
@@ -59,7 +60,7 @@ export class HoldDrag implements IFloatTool {
       eventCenter.attachDOMEvent(document, 'mouseup', (release) => this._release(release), true),
     ]
     this._last = event
-    this._timer = setTimeout(() => this._begin(event), HOLD)
+    this._timer = setTimeout(() => this._begin(event), this.hold)
   }
 
   private _begin(press: MouseEvent) {

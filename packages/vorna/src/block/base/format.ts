@@ -1,5 +1,5 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { correctImageSrc, encodeImageSrc, getImageInfo } from '../../inlineRenderer/images'
+import { getImageInfo, imageTag, imageText } from '../../inlineRenderer/images'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getCursorReference, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
@@ -483,11 +483,7 @@ export abstract class Format extends Content {
   }
 
   replaceImage({ token }: IImageInfo, { alt = '', src = '', title = '' }: Partial<IImageSource>) {
-    if (token.type === 'image') {
-      this._replaceRange(token.range, `![${alt}](${encodeImageSrc(src)}${title && ` "${title}"`})`)
-    } else {
-      this._replaceRange(token.range, imageTag({ ...token.attrs, alt, src, title }))
-    }
+    this._replaceRange(token.range, imageText(token, { alt, src, title }))
     this.update()
   }
 
@@ -516,20 +512,6 @@ export abstract class Format extends Content {
     this.vorna.eventCenter.emit('vorna-transformer', { reference: null })
     this.vorna.eventCenter.emit('vorna-image-toolbar', { reference: null })
   }
-}
-
-/** Inline HTML is read up to the first ">", so a value must not hold one either. */
-const escapeAttribute = (value: string) =>
-  value
-    .replace(/&(?=#?\w+;)/g, '&amp;')
-    .replaceAll('"', '&quot;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-
-function imageTag(attrs: Record<string, string>): string {
-  const src = attrs.src ? { src: correctImageSrc(attrs.src) } : {}
-  const written = Object.entries({ ...attrs, ...src }).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
-  return `<img ${written.join(' ')} />`
 }
 
 const PLACE_KEYS = ['start', 'end', 'criticStart'] as const

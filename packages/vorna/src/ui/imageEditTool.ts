@@ -1,0 +1,278 @@
+import type { Content } from '../block/base/content'
+import { isWin, URL_REG } from '../config'
+import { h } from '../inlineRenderer/elements'
+import { imageText } from '../inlineRenderer/images'
+import { isInPlace } from '../selection/imageSelection'
+import type { IImagePath, IImageSource, ISelectedImage, IVornaOptions } from '../types'
+import { namespace } from '../utils'
+import type { Vorna } from '../vorna'
+import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { ImagePathPicker } from './imagePathPicker'
+
+const debug = namespace('imageEditTool:')
+
+export interface IImageEditOptions extends IFloatOptions {
+  /** Stores a picture and answers the source to write. */
+  imageAction?: IVornaOptions['imageAction']
+  /** The host's dialog for picture files; empty when nothing was chosen. */
+  imagePathPicker?: () => Promise<string>
+  /** What the host offers for a path that is being typed. */
+  imagePathAutoComplete?: (src: string) => Promise<IImagePath[]>
+}
+
+const DEFAULT_OPTIONS: IFloatOptions = {
+  placement: 'bottom',
+  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
+}
+
+const TABS = [
+  { label: 'Select', value: 'select' },
+  { label: 'Embed link', value: 'link' },
+] as const
+
+const PLACEHOLDERS: Readonly<Record<keyof IImageSource, string>> = {
+  alt: 'Alt text',
+  src: 'Image link or local path',
+  title: 'Image title',
+}
+
+/** Milliseconds for which a second Enter is taken as a double press and not as a new line of the text. */
+const DOUBLE_PRESS = 500
+
+/** A file address as the path that people know. */
+function withoutFileProtocol(src: string): string {
+  return src.replace(isWin ? /^file:\/\/\/?/ : /^file:\/\//, '')
+}
+
+/** The panel for the source of a picture: an address, a path, or a file that is chosen. */
+export class ImageEditTool extends BaseFloat {
+  static pluginName = 'imageSelector'
+
+  override capturesContentKeydown = true
+  private _host: Partial<IImageEditOptions>
+  private _state: IImageSource = { alt: '', src: '', title: '' }
+  private _tab: (typeof TABS)[number]['value'] = 'link'
+  private _isFullMode = false
+  private _image: ISelectedImage | null = null
+  /** Of the last question for paths: answers to older ones come too late. */
+  private _query = 0
+  private _panel = document.createElement('div')
+  private _returning: ReturnType<typeof setTimeout> | undefined
+  /** Where a picture was written: the characters behind it stay while its source is replaced. */
+  private _written: { block: Content; rest: number } | null = null
+
+  constructor(vorna: Vorna, options: Partial<IImageEditOptions> = {}) {
+    super(vorna, 'vn-image-selector', { ...DEFAULT_OPTIONS, ...options })
+    this._host = options
+    this.floatBox.classList.add('vn-image-selector-wrapper')
+    this.container.append(this._panel)
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    this.vorna.eventCenter.subscribe('vorna-image-selector', (event) => {
+      if (event.reference === null) return this.hide()
+      if (this.vorna.suggestInitials) return
+      const { block, imageInfo, reference } = event
+      const { src = '', alt = '', title = '' }: Record<string, string | undefined> = imageInfo.token.attrs
+      this._image = { ...imageInfo, block }
+      this._state = { alt, src: withoutFileProtocol(src), title }
+      clearTimeout(this._returning)
+      this.show(reference)
+      this._render()
+      this._field('src')?.select()
+    })
+    this.container.addEventListener('keydown', (event) => this._keydown(event))
+  }
+
+  private _field(name: string): HTMLInputElement | null {
+    return this._panel.querySelector<HTMLInputElement>(`input.${name}`)
+  }
+
+  private _render() {
+    this._panel.replaceChildren(this._drawHeader(), this._tab === 'link' ? this._drawLink() : this._drawSelect())
+  }
+
+  private _drawHeader(): HTMLElement {
+    const items = TABS.map(({ label, value }) => {
+      const isActive = value === this._tab
+      const tab = h('span', [], [this.vorna.i18n.t(label)], {
+        role: 'tab',
+        tabindex: 0,
+        'aria-selected': String(isActive),
+      })
+      tab.addEventListener('click', () => {
+        this._tab = value
+        this._render()
+        this._panel.querySelector<HTMLElement>('input.src, button')?.focus()
+      })
+      return h('li', [isActive ? 'active' : ''], [tab], { role: 'presentation' })
+    })
+    return h('ul', ['header'], items, { role: 'tablist' })
+  }
+
+  private _drawSelect(): HTMLElement {
+    const { i18n } = this.vorna
+    const choose = h('button', ['role-button', 'select'], [i18n.t('Choose Image')], { type: 'button' })
+    choose.addEventListener('click', () => this._chooseFile())
+    const hint = h('span', ['description'], [i18n.t('Choose image from your computer.')])
+    return h('div', ['image-select-body'], [choose, hint])
+  }
+
+  private _drawLink(): HTMLElement {
+    const { i18n } = this.vorna
+    const names = this._isFullMode ? (['alt', 'src', 'title'] as const) : (['src'] as const)
+    const fields = names.map((name) => this._drawField(name))
+    const embed = h('button', ['role-button', 'link'], [i18n.t('Embed Image')], { type: 'button' })
+    embed.addEventListener('click', () => this._confirm(this._state))
+    const mode = h('a', [], [i18n.t(this._isFullMode ? 'simple mode' : 'full mode')], { role: 'button', tabindex: 0 })
+    mode.addEventListener('click', () => {
+      this._isFullMode = !this._isFullMode
+      this._render()
+      this._field('src')?.focus()
+    })
+    const hint = h('span', ['description'], [`${i18n.t('Paste web image or local image path. Use')} `, mode, '.'])
+    return h('div', ['image-select-body'], [h('div', ['input-container'], fields), embed, hint])
+  }
+
+  private _drawField(name: keyof IImageSource): HTMLElement {
+    const placeholder = this.vorna.i18n.t(PLACEHOLDERS[name])
+    const field = document.createElement('input')
+    field.className = name
+    field.value = this._state[name]
+    Object.assign(field, { placeholder, ariaLabel: placeholder, spellcheck: false, autocomplete: 'off' })
+    field.addEventListener('input', () => {
+      if (!this.status) return
+      this._state[name] = field.value
+      if (name === 'src') this._complete()
+    })
+    return field
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Keys while the focus is in the panel
+
+  private _keydown(event: KeyboardEvent) {
+    if (event.isComposing) return
+    if (!this.status) return this._keydownAfterwards(event)
+    const { target, key } = event
+    const picker = this._openPicker()
+    if (key === 'Escape') {
+      if (picker) picker.hide()
+      else this._leave()
+    } else if (picker && target === this._field('src') && picker.keydownHandler(event)) {
+      // It was the list's.
+    } else if ((key === 'Enter' || key === ' ') && target instanceof HTMLElement && target.matches('[role]')) {
+      target.click()
+    } else if (key === 'Enter' && target instanceof HTMLInputElement) {
+      this._confirm(this._state, true)
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  /** The panel is closed, but the focus is still in it. */
+  private _keydownAfterwards(event: KeyboardEvent) {
+    if (event.key === 'Enter') event.preventDefault()
+    else this._returnFocus()
+  }
+
+  /** Behind the picture that was written, or to where the caret was. */
+  private _returnFocus() {
+    clearTimeout(this._returning)
+    const written = this._written
+    this._written = null
+    if (!this.container.contains(document.activeElement)) return
+    if (!written?.block.outMostBlock) return this.vorna.focus()
+    const offset = written.block.text.length - written.rest
+    this.vorna.domNode.focus({ preventScroll: true })
+    written.block.setCursor(offset, offset, true)
+  }
+
+  private _leave() {
+    this.hide()
+    this._returnFocus()
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // Paths
+
+  private _openPicker(): ImagePathPicker | undefined {
+    return [...this.vorna.ui.shownFloat].find((tool) => tool instanceof ImagePathPicker)
+  }
+
+  private async _complete() {
+    const { imagePathAutoComplete } = this._host
+    if (!imagePathAutoComplete) return
+    const query = ++this._query
+    const { src } = this._state
+    const list = src ? await imagePathAutoComplete(src) : []
+    const reference = this._field('src')
+    if (query !== this._query || !this.status || !reference) return
+    this.vorna.eventCenter.emit('vorna-image-picker', { reference, list, cb: ({ text }) => this._completeWith(text) })
+  }
+
+  private _completeWith(text: string) {
+    const field = this._field('src')
+    if (!field) return
+    field.value = field.value.replace(/[^/\\]*$/, () => text)
+    this._state.src = field.value
+    field.focus()
+    field.setSelectionRange(field.value.length, field.value.length)
+    // A folder shows what it holds.
+    if (/[/\\]$/.test(text)) this._complete()
+  }
+
+  private async _chooseFile() {
+    const { imagePathPicker } = this._host
+    if (!imagePathPicker) {
+      debug.warn('You need to add a imagePathPicker option')
+      return
+    }
+    const { _image: image, _state: state } = this
+    const src = await imagePathPicker()
+    // Meanwhile another picture may be edited here.
+    if (image === this._image) this._confirm({ ...state, src })
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // The text
+
+  private _confirm(source: IImageSource, isByKey = false) {
+    const { _image: image } = this
+    this._image = null
+    this.hide()
+    if (image && source.src && isInPlace(image)) this._write(image, { ...source })
+    if (isByKey) this._returning = setTimeout(() => this._returnFocus(), DOUBLE_PRESS)
+    else this._returnFocus()
+  }
+
+  private _write({ block, token }: ISelectedImage, source: IImageSource) {
+    const { editor } = this.vorna
+    const attrs: Record<string, string | undefined> = token.attrs
+    this._written = { block, rest: block.text.length - token.range.end }
+    const write = (text: string) =>
+      editor.history.asOneStep(() => {
+        const { start, end } = token.range
+        block.text = block.text.slice(0, start) + text + block.text.slice(end)
+        block.update()
+      })
+    const textOf = (image: IImageSource) => imageText(token, image)
+    const imageAction = this._host.imageAction
+    if (imageAction && !URL_REG.test(source.src)) editor.clipboard.uploads.add(source, write, { imageAction, textOf })
+    else if ((['alt', 'src', 'title'] as const).some((name) => source[name] !== (attrs[name] ?? '')))
+      write(textOf(source))
+  }
+
+  override hide() {
+    this._query++
+    this._openPicker()?.hide()
+    super.hide()
+  }
+
+  override destroy() {
+    clearTimeout(this._returning)
+    super.destroy()
+  }
+}
