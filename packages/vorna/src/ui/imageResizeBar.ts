@@ -108,6 +108,12 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
     setTimeout(() => window.removeEventListener('click', swallow, true))
   }
 
+  /** Undo, or whatever else a key does, leaves another picture than the one that was clicked. */
+  keydownHandler(): boolean {
+    this.hide()
+    return false
+  }
+
   hide() {
     if (!this._cleanup) return
     this._cleanup()

@@ -68,6 +68,12 @@ export class ImageToolBar extends BaseBar {
     this.draw(buttons)
   }
 
+  /** Undo, or whatever else a key does, leaves another picture than the one that was clicked. */
+  keydownHandler(): boolean {
+    this.hide()
+    return false
+  }
+
   override selectItem(_event: Event, { type }: IBarButton) {
     const { _image: image, _reference: reference, vorna } = this
     this.hide()

@@ -1,16 +1,13 @@
 /** The engine's floating tools, in the order in which they are made. They belong to the page, not to one engine. */
 import {
-<<<<<<< HEAD
   CodeBlockLanguageSelector,
   EmojiSelector,
   FootnoteTool,
   type ILinkInfo,
-=======
   ImageEditTool,
   ImagePathPicker,
   ImageResizeBar,
   ImageToolBar,
->>>>>>> 97cd4e4 (Size, lay out, replace and remove a picture with the tools at it; its source is completed as it is typed)
   InlineFormatToolbar,
   type IUiPlugin,
   LinkTools,
@@ -21,12 +18,9 @@ import {
   ReviewTools,
   Vorna,
 } from 'vorna'
-<<<<<<< HEAD
 import { useEditorStore } from '../../store/editor'
-=======
 import { vornaImageAction } from './images/imageAction'
 import { imagePathAutoComplete, imagePathPicker } from './images/imagePaths'
->>>>>>> 97cd4e4 (Size, lay out, replace and remove a picture with the tools at it; its source is completed as it is typed)
 
 interface Tool {
   plugin: IUiPlugin
@@ -40,18 +34,12 @@ function jumpClick(link: ILinkInfo | null): void {
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
   { plugin: ParagraphQuickInsertMenu },
-<<<<<<< HEAD
   { plugin: CodeBlockLanguageSelector },
   { plugin: EmojiSelector },
-=======
   { plugin: ImagePathPicker },
-  {
-    plugin: ImageEditTool,
-    options: { imageAction: vornaImageAction, imagePathPicker, imagePathAutoComplete },
-  },
+  { plugin: ImageEditTool, options: { imageAction: vornaImageAction, imagePathPicker, imagePathAutoComplete } },
   { plugin: ImageResizeBar },
   { plugin: ImageToolBar },
->>>>>>> 97cd4e4 (Size, lay out, replace and remove a picture with the tools at it; its source is completed as it is typed)
   { plugin: InlineFormatToolbar },
   { plugin: ParagraphFrontButton },
   { plugin: ParagraphFrontMenu },
