@@ -1,0 +1,144 @@
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { Vorna } from '../../src'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+import { middleOf, mouse } from '../../test/support/mouse'
+import type { IImagePath } from '../types'
+import { ImageEditTool } from './imageEditTool'
+import { ImagePathPicker } from './imagePathPicker'
+import { ImageResizeBar } from './imageResizeBar'
+import { ImageToolBar } from './imageToolBar'
+
+const PICTURE = 'data:image/svg+xml;utf8,<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100"/>'
+const SOURCE = `data:image/svg+xml;base64,${btoa(PICTURE.split(',')[1] ?? '')}`
+
+const paths: IImagePath[] = [
+  { file: 'a"b[1].png', type: 'image', iconClass: 'icon-image', text: 'a"b[1].png' },
+  { file: 'pics', type: 'directory', iconClass: 'icon-folder', text: 'pics/' },
+]
+const imageAction = vi.fn(async ({ src }: { src: string }) => src)
+const imagePathAutoComplete = vi.fn(async (_src: string) => paths)
+const before = [...Vorna.plugins]
+Vorna.use(ImagePathPicker)
+Vorna.use(ImageEditTool, { imageAction, imagePathAutoComplete, imagePathPicker: async () => '/a/chosen.png' })
+Vorna.use(ImageResizeBar)
+Vorna.use(ImageToolBar)
+afterAll(() => {
+  Vorna.plugins = before
+})
+afterEach(() => {
+  unmountAll()
+  vi.clearAllMocks()
+  imagePathAutoComplete.mockResolvedValue(paths)
+})
+
+const find = (selector: string) => vi.waitUntil(() => document.querySelector<HTMLElement>(selector))
+const click = async (selector: string) => userEvent.click(await find(selector))
+
+async function withPicture(): Promise<TestEditor> {
+  const editor = mount(`x ![say "hi"](${SOURCE}) y|`, { caret: '|' })
+  await click('.vn-inline-image img')
+  await find('.vn-transformer .right')
+  return editor
+}
+
+test('a dragged edge writes the width once; Escape gives the drag up', async () => {
+  const editor = await withPicture()
+  const original = editor.markdown
+  const drag = async (by: number) => {
+    const from = middleOf(await find('.vn-transformer .right'))
+    await mouse('press', from)
+    await nextFrame()
+    await mouse('move', { x: from.x + by / 2, y: from.y })
+    await mouse('move', { x: from.x + by, y: from.y })
+    return { x: from.x + by, y: from.y }
+  }
+  const given = await drag(60)
+  // The runner's page scales the mouse.
+  expect(Math.abs(Number(document.querySelector('.vn-inline-image img')?.getAttribute('width')) - 260)).toBeLessThan(3)
+  await userEvent.keyboard('{Escape}')
+  await mouse('release', given)
+  expect(document.querySelector('.vn-inline-image img')?.getAttribute('width')).toBeNull()
+  expect(editor.markdown).toBe(original)
+
+  await click('.vn-inline-image img')
+  await mouse('release', await drag(-190))
+  expect(editor.markdown).toBe(`x <img src="${SOURCE}" title="" alt="say &quot;hi&quot;" width="50" /> y\n`)
+  // Selected again, with its tools.
+  await find('.vn-transformer .right')
+  expect(editor.vorna.editor.selection.image).not.toBeNull()
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe(original)
+})
+
+test('the bar lays the picture out, and removes it', async () => {
+  const editor = await withPicture()
+  expect((await find('.vn-image-toolbar .inline')).getAttribute('aria-pressed')).toBe('true')
+  await click('.vn-image-toolbar .right')
+  expect(editor.markdown).toContain('alt="say &quot;hi&quot;" data-align="right" />')
+  expect(editor.disagreement()).toBeNull()
+  await vi.waitUntil(() => document.querySelector('.vn-image-toolbar .right.active'))
+  await click('.vn-image-toolbar .delete')
+  expect(editor.marked()).toBe('x | y')
+  editor.vorna.undo()
+  editor.vorna.undo()
+  expect(editor.markdown).toContain('![say "hi"]')
+})
+
+test('a path is completed with the keys, and the picture stands behind the caret', async () => {
+  const editor = mount('x ![]() y|')
+  await click('.vn-empty-image')
+  await find('.vn-image-selector input.src')
+  expect(document.activeElement?.className).toBe('src')
+  await userEvent.keyboard('~/p')
+  await find('.vn-image-picker-wrapper .item')
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(document.activeElement).toHaveProperty('value', '~/pics/')
+  // The folder lists what it holds at once.
+  expect(imagePathAutoComplete).toHaveBeenLastCalledWith('~/pics/')
+  await nextFrame()
+  await userEvent.keyboard('{Enter}')
+  expect(document.activeElement).toHaveProperty('value', '~/pics/a"b[1].png')
+  await userEvent.keyboard('{Enter}{Enter}')
+  await vi.waitUntil(() => editor.vorna.hasFocus())
+  await editor.press('!')
+  expect(editor.marked()).toBe('x ![](~/pics/a"b[1].png)!| y')
+  expect(imageAction).toHaveBeenCalledTimes(1)
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('what is chosen or stored after the document was replaced goes nowhere', async () => {
+  const editor = mount('x ![]() y|')
+  await click('.vn-empty-image')
+  imagePathAutoComplete.mockResolvedValue([])
+  let stored = (_src: string) => {}
+  imageAction.mockImplementationOnce(() => new Promise((resolve) => (stored = resolve)))
+  await userEvent.keyboard('a.png{Enter}')
+  expect(editor.markdown).toBe('x ![](a.png) y\n')
+  editor.vorna.setContent('x ![]() y')
+  stored('b.png')
+  await nextFrame()
+  expect(editor.markdown).toBe('x ![]() y\n')
+})
+
+test('an answer that fails keeps the given source', async () => {
+  const editor = mount('x ![]() y|')
+  imagePathAutoComplete.mockResolvedValue([])
+  imageAction.mockRejectedValueOnce(new Error('offline'))
+  await click('.vn-empty-image')
+  await userEvent.keyboard('a b.png{Enter}')
+  await nextFrame()
+  expect(editor.markdown).toBe('x ![](a%20b.png) y\n')
+  expect(editor.vorna.getState()).toEqual([{ name: 'paragraph', text: 'x ![](a%20b.png) y' }])
+})
+
+test('nothing is offered while suggesting', async () => {
+  const editor = mount(`![](${SOURCE}) ![]()|`)
+  editor.vorna.setSuggestMode('AB')
+  await click('.vn-inline-image img')
+  await click('.vn-empty-image')
+  await nextFrame()
+  expect(editor.vorna.ui.shownFloat.size).toBe(0)
+  expect(editor.vorna.hasFocus()).toBe(true)
+})
