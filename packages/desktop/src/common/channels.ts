@@ -211,7 +211,7 @@ export interface PushChannels {
   'ov::export-success': [{ type: ExportType; filePath: string }]
   'ov::print-service-clearup': []
   'ov::update-file': [change: WatcherChange]
-  'ov::update-object-tree': [change: WatcherChange]
+  'ov::update-object-tree': WatcherChange[]
   'ov::user-preference': [settings: Settings]
   'ov::keybindings-response': [bindings: Keybindings]
   'ov::editor-edit-action': [action: EditAction]

@@ -59,11 +59,12 @@ const replace = (path: string, text: string): void => {
   renameSync(join(folder, 'temporary'), path)
 }
 const reports = (win: FakeWin): string[] =>
-  win.sent.map(([channel, change]) => {
-    const { type, change: about } = change as WatcherChange
-    const text = 'data' in about ? `: ${about.data?.markdown.trim()}` : ''
-    return `${channel === 'ov::update-file' ? '' : 'tree '}${type} ${about.pathname.slice(folder.length + 1)}${text}`
-  })
+  win.sent.flatMap(([channel, ...changes]) =>
+    (changes as WatcherChange[]).map(({ type, change: about }) => {
+      const text = 'data' in about ? `: ${about.data?.markdown.trim()}` : ''
+      return `${channel === 'ov::update-file' ? '' : 'tree '}${type} ${about.pathname.slice(folder.length + 1)}${text}`
+    }),
+  )
 const settle = () => Promise.all(library.ready)
 /** These, and no more. */
 const expectReports = async (win: FakeWin, expected: string[]) => {

@@ -15,6 +15,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { createExclusions } from './exclusions'
 import { type FolderEvent, FolderWatch } from './folderWatch'
+import { TreeReports } from './treeReports'
 
 /** An open document is read again only when its size has been the same for this long, in milliseconds. */
 const WATCHER_STABILITY_THRESHOLD = 1000
@@ -43,6 +44,7 @@ interface WatchEntry {
   /** The first report of a folder is complete. */
   isScanned: boolean
   isDisposed: boolean
+  treeReports: TreeReports
   /** The document as it was last reported; empty without a file. */
   seen?: string
   /** What a patrol has found instead. */
@@ -87,8 +89,10 @@ export class Watcher {
       started: Date.now(),
       isScanned: type === 'file',
       isDisposed: false,
+      treeReports: new TreeReports(win),
       close: () => {
         entry.isDisposed = true
+        entry.treeReports.stop()
         this.entries.delete(entry)
         stop()
       },
@@ -351,8 +355,10 @@ export class Watcher {
     })
   }
 
-  private send({ win, type, isDisposed }: WatchEntry, change: WatcherChange): void {
-    if (!isDisposed) push(win, type === 'file' ? 'ov::update-file' : 'ov::update-object-tree', change)
+  private send({ win, type, isDisposed, treeReports }: WatchEntry, change: WatcherChange): void {
+    if (isDisposed) return
+    if (type === 'file') push(win, 'ov::update-file', change)
+    else treeReports.add(change)
   }
 
   private reportFailure({ win, isDisposed }: WatchEntry, error: unknown): void {

@@ -35,7 +35,7 @@ type TreeItem = ProjectTree | FolderEntry | FileEntry
 
 /** How long reports may hold up the page at a time, and how long the views then get to follow. */
 const REPORT_STEP_MS = 10
-const REPORT_PAUSE_MS = 50
+const REPORT_PAUSE_MS = 10
 
 export const create = (pathname: string, type: EntryType): Promise<void> =>
   type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
@@ -270,8 +270,8 @@ export const useProjectStore = defineStore('project', () => {
       ipc.on('ov::open-directory', (_event, folder) => OPEN_PROJECT(String(folder)))
     },
     LISTEN_FOR_UPDATE_PROJECT() {
-      ipc.on('ov::update-object-tree', (_event, report) => {
-        pendingTreeEvents.value.push(report)
+      ipc.on('ov::update-object-tree', (_event, ...reports) => {
+        for (const report of reports) pendingTreeEvents.value.push(report)
         takeReports()
       })
     },

@@ -98,8 +98,24 @@ function insert<T>(list: readonly T[], item: T, compare: (a: T, b: T) => number)
   return list.toSpliced(from, 0, item)
 }
 
+/** Where each folder of a tree is: most reports are about files of a folder that was just walked to. */
+const foldersByPath = new WeakMap<ProjectTree, Map<string, Directory>>()
+function knownFolders(tree: ProjectTree): Map<string, Directory> {
+  const known = foldersByPath.get(tree) ?? new Map<string, Directory>()
+  foldersByPath.set(tree, known)
+  return known
+}
+function forgetFolder(tree: ProjectTree, pathname: string): void {
+  const known = knownFolders(tree)
+  for (const path of known.keys())
+    if (path.startsWith(pathname) && (path.length === pathname.length || /[\\/]/.test(path.charAt(pathname.length))))
+      known.delete(path)
+}
+
 /** Undefined when a folder on the way is not in the tree. */
 function findFolder(tree: ProjectTree, pathname: string): Directory | undefined {
+  const known = knownFolders(tree).get(pathname)
+  if (known) return known
   let folder: Directory | undefined = tree
   for (const name of getSubdirectoriesFromRoot(tree.pathname, pathname))
     folder = folder?.folders.find((child) => child.name === name)
@@ -107,6 +123,8 @@ function findFolder(tree: ProjectTree, pathname: string): Directory | undefined 
 }
 
 function ensureFolder(tree: ProjectTree, pathname: string): Directory {
+  const known = knownFolders(tree).get(pathname)
+  if (known) return known
   let folder: Directory = tree
   for (const name of getSubdirectoriesFromRoot(tree.pathname, pathname)) {
     let child = folder.folders.find((candidate) => candidate.name === name)
@@ -117,6 +135,7 @@ function ensureFolder(tree: ProjectTree, pathname: string): Directory {
     }
     folder = child
   }
+  knownFolders(tree).set(pathname, folder)
   return folder
 }
 
@@ -156,6 +175,7 @@ export function unlinkFile(tree: ProjectTree, { pathname }: { pathname: string }
 export function unlinkDirectory(tree: ProjectTree, { pathname }: { pathname: string }): void {
   const folder = findFolder(tree, path.dirname(pathname))
   if (folder) folder.folders = folder.folders.filter((child) => child.pathname !== pathname)
+  forgetFolder(tree, pathname)
 }
 
 export function resortTree(folder: Directory, sortBy?: SortKey, sortOrder?: SortOrder): void {
