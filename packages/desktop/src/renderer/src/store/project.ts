@@ -46,7 +46,16 @@ export const rename = (src: string, dest: string): Promise<void> => fileUtils.mo
 /** One that the system takes, and that stays in its folder. */
 const isName = (name: string): boolean => name.trim() !== '' && !/[\\/]/.test(name) && name !== '.' && name !== '..'
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+/** What happened to the file or folder, where the system only gives a code. */
+function explain(error: unknown, pathname: string): string {
+  const message = error instanceof Error ? error.message : String(error)
+  const name = path.basename(pathname)
+  if (message.startsWith('EEXIST')) return `"${name}" already exists in this folder.`
+  if (message.startsWith('ENOENT')) return `"${name}" is no longer there.`
+  if (/^(EACCES|EPERM|EROFS)/.test(message)) return `You have no permission to change "${name}".`
+  if (/EINVAL|subdirectory of self/.test(message)) return `"${name}" cannot be put into itself.`
+  return message
+}
 
 function warn(title: string, message: string, type: 'error' | 'warning' = 'error'): void {
   notification.notify({ title, type, message: escapeHTML(message) }).catch(() => {})
@@ -164,7 +173,7 @@ export const useProjectStore = defineStore('project', () => {
     try {
       await ipc.invoke('ov::fs-trash-item', activeItem.value.pathname ?? '')
     } catch (error) {
-      warn('Error while deleting', messageOf(error))
+      warn('Error while deleting', explain(error, activeItem.value.pathname ?? ''))
     }
   }
 
@@ -175,7 +184,7 @@ export const useProjectStore = defineStore('project', () => {
       await paste({ type: 'cut', src, dest })
       bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error while moving', messageOf(error))
+      warn('Error while moving', explain(error, dest))
     }
   }
 
@@ -191,14 +200,14 @@ export const useProjectStore = defineStore('project', () => {
     try {
       // A copy would take the place of what is there; a move refuses by itself.
       if (type === 'copy' && (await fileUtils.pathExists(dest))) {
-        warn('Error while pasting', `"${path.basename(dest)}" already exists in this folder.`)
+        warn('Error while pasting', explain('EEXIST', dest))
         return
       }
       await paste({ type, src, dest })
       clipboard.value = null
       if (type === 'cut') bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error while pasting', messageOf(error))
+      warn('Error while pasting', explain(error, dest))
     }
   }
 
@@ -219,7 +228,7 @@ export const useProjectStore = defineStore('project', () => {
       createCache.value = {}
     } catch (error) {
       if (type === 'file') newFileNameCache.value = ''
-      warn('Error in Side Bar', messageOf(error))
+      warn('Error in Side Bar', explain(error, pathname))
     }
   }
 
@@ -239,7 +248,7 @@ export const useProjectStore = defineStore('project', () => {
       await rename(src, dest)
       bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error in Side Bar', messageOf(error))
+      warn('Error in Side Bar', explain(error, dest))
     }
   }
 

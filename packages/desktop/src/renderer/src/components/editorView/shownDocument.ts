@@ -129,6 +129,8 @@ export class ShownDocument {
     else if (isReload && id === this.tabId) {
       this.#replace(markdown)
       if (!this.isCovered) applyCursor(engine, cursor, this.#text)
+    } else if (id === this.tabId && this.isCovered) {
+      // A place to go to, in the plain text that lies over this one.
     } else if (id === this.tabId && markdown === this.#text) {
       applyCursor(engine, cursor, this.#text)
       scrollToCursor(engine, 0)

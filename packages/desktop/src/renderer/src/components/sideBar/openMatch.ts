@@ -5,6 +5,7 @@ import type { IFileState, SearchMatch } from '../../../../common/records'
 import { bus } from '../../bus'
 import { fileUtils, ipc } from '../../services/bridge'
 import type { useEditorStore } from '../../store/editor'
+import { listenToBus } from '../busListeners'
 
 type Found = Pick<SearchMatch, 'matchText' | 'range'>
 
@@ -42,6 +43,8 @@ export function locateMatch(text: string, { matchText, range }: Found): IIndexCu
   return { anchor: placeOf(text, start), focus: placeOf(text, start + words.length) }
 }
 
+let stopWaiting = () => {}
+
 export function openMatch(editor: ReturnType<typeof useEditorStore>, filePath: string, match: SearchMatch): void {
   const isMeant = ({ pathname }: IFileState): boolean => fileUtils.isSamePathSync(pathname, filePath)
   const select = (tab: IFileState): void => {
@@ -50,14 +53,25 @@ export function openMatch(editor: ReturnType<typeof useEditorStore>, filePath: s
     const { id, markdown, history } = tab
     tab.cursor = locateMatch(markdown, match)
     bus.emit('file-changed', { id, markdown, cursor: tab.cursor, renderCursor: true, history: toRaw(history) })
+    bus.emit('editor-focus')
   }
 
+  stopWaiting()
   const tab = editor.tabs.find(isMeant)
   if (tab) {
     editor.UPDATE_CURRENT_FILE(tab)
     select(tab)
     return
   }
+  // Only its text tells where the words are.
+  stopWaiting = listenToBus({
+    'file-loaded': () => {
+      const opened = editor.currentFile
+      if (!opened || !isMeant(opened)) return
+      stopWaiting()
+      select(opened)
+    },
+  })
   const [[line, ch], [endLine, endCh]] = match.range
   ipc.send('ov::open-file', filePath, { cursor: { anchor: { line, ch }, focus: { line: endLine, ch: endCh } } })
 }
