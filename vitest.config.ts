@@ -30,6 +30,8 @@ export default defineConfig({
       },
       {
         plugins: [vue(), themeSheets()],
+        // Only workers import them, where nobody looks before the tests run; found then, they would reload the page.
+        optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes'] },
         test: {
           name: 'browser',
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],

@@ -3,7 +3,7 @@
  * arguments over there. A socket that nobody answers on is left from a crash and replaced.
  */
 import { createHash } from 'node:crypto'
-import { closeSync, mkdirSync, openSync, statSync, unlinkSync } from 'node:fs'
+import { chmodSync, closeSync, lstatSync, mkdirSync, openSync, statSync, unlinkSync } from 'node:fs'
 import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -112,13 +112,38 @@ async function removeStale(path: string): Promise<void> {
   }
 }
 
+/** Texts that are not saved lie in the folder, and whoever may write there could answer in our place. */
+function makePrivate(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  if (process.platform === 'win32') return
+  const { mode, uid } = statSync(folder)
+  // A folder that is meant for everybody has been chosen by somebody who knows why.
+  if ((mode & 0o077) === 0 || (mode & 0o1000) !== 0 || uid !== process.getuid?.()) return
+  try {
+    chmodSync(folder, 0o700)
+  } catch {
+    // Some disks know no permissions.
+  }
+}
+
+/** In a folder for everybody, a socket can be anybody's who was there first. */
+function isOurs(path: string): boolean {
+  try {
+    return process.platform === 'win32' || lstatSync(path).uid === process.getuid?.()
+  } catch {
+    // It has just gone.
+    return true
+  }
+}
+
 /** Null when another instance has taken the launch over. */
 export async function takeLock(userData: string, launch: SecondLaunch, onSecond: Takeover): Promise<Server | null> {
-  mkdirSync(userData, { recursive: true })
+  makePrivate(userData)
   const path = socketPath(userData)
   for (let attempt = 0; attempt < 100; attempt++) {
     const server = await listen(path, onSecond)
     if (server) return server
+    if (!isOurs(path)) throw new Error(`${path} belongs to another user.`)
     if (await handOver(path, launch)) return null
     if (process.platform !== 'win32') await removeStale(path)
     await sleep(20 + Math.random() * 80)

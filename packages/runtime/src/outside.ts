@@ -1,17 +1,24 @@
 /**
- * How a page looks at the web: what a linked page is called, what type a linked picture has. It asks by an ordinary
- * `fetch` of the address, which the gate hands over to here. So the page reaches nothing itself: no cookies and no
- * log-ins go along, nothing is sent but the address, and only the beginning of an answer comes back.
+ * How a page looks at the web: what a linked page is called, what a chart shows. It asks by an ordinary `fetch` of the
+ * address, which the gate hands over to here. So the page reaches nothing itself: no cookies and no log-ins go along,
+ * nothing is sent but the address, and nothing of this machine and its neighbours ever answers.
  */
+import { type LookupAddress, lookup } from 'node:dns'
+import { type IncomingMessage, request as requestHttp } from 'node:http'
+import { request as requestHttps } from 'node:https'
+import { isIP, type LookupFunction } from 'node:net'
+import { addresses } from './localAddresses'
 import type { EventParams } from './pipe'
 
 type Paused = EventParams<'Fetch.requestPaused'>
 
 /** Titles and types stand at the start. */
-const MAX_BYTES = 64 * 1024
+const MAX_START = 64 * 1024
+const MAX_DATA = 32 * 1024 * 1024
 const TIMEOUT = 5000
+const MAX_MOVES = 10
 /** Some servers answer only what looks like a reader. */
-const PASSED_HEADERS = ['Accept', 'Accept-Language', 'User-Agent']
+const PASSED_HEADERS = ['accept', 'accept-language', 'user-agent']
 
 export interface OutsideAnswer {
   status: number
@@ -25,22 +32,69 @@ export function asksOutside({ request, resourceType }: Paused): boolean {
   return isQuestion && /^(?:GET|HEAD)$/.test(request.method) && /^https?:/i.test(request.url)
 }
 
-/** Rejects when there is no answer in time. */
+/**
+ * Whoever asks for HTML gets the start of any page. All else is read as the pages of the web read each other's data:
+ * whole, and only when the server lets everybody read it. Rejects when there is no answer in time.
+ */
 export async function lookOutside({ url, method, headers }: Paused['request']): Promise<OutsideAnswer> {
-  const passed = PASSED_HEADERS.flatMap((name) => (headers[name] ? [[name, headers[name]]] : []))
-  const response = await fetch(url, {
-    method,
-    headers: Object.fromEntries(passed),
-    signal: AbortSignal.timeout(TIMEOUT),
-  })
-  const parts: Uint8Array[] = []
+  const given = Object.entries(headers).map(([name, value]): [string, string] => [name.toLowerCase(), value])
+  const passed = Object.fromEntries(given.filter(([name]) => PASSED_HEADERS.includes(name)))
+  const isPage = /^text\/html\b/i.test(passed.accept ?? '')
+  const sent = isPage ? passed : { ...passed, origin: 'null' }
+  const response = await follow(new URL(url), method, sent, AbortSignal.timeout(TIMEOUT))
+  const { statusCode: status = 0, headers: received } = response
+  if (!isPage && !/^(?:\*|null)$/.test(received['access-control-allow-origin'] ?? '')) {
+    response.destroy()
+    throw new Error(`${url} may not be read by others.`)
+  }
+  const parts: Buffer[] = []
   let length = 0
+  const limit = isPage ? MAX_START : MAX_DATA
   // Leaving the loop ends the transfer.
-  for await (const part of response.body ?? []) {
+  for await (const part of response) {
     parts.push(part)
     length += part.length
-    if (length >= MAX_BYTES) break
+    if (length < limit) continue
+    if (isPage) break
+    throw new Error(`${url} is too large.`)
   }
-  const body = Buffer.concat(parts).subarray(0, MAX_BYTES)
-  return { status: response.status, type: response.headers.get('content-type') ?? '', body }
+  return { status, type: received['content-type'] ?? '', body: Buffer.concat(parts).subarray(0, limit) }
+}
+
+async function follow(
+  url: URL,
+  method: string,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
+  let address = url
+  for (let moves = 0; moves <= MAX_MOVES; moves++) {
+    const response = await ask(address, method, headers, signal)
+    const { location } = response.headers
+    if (!location || (response.statusCode ?? 0) < 300 || (response.statusCode ?? 0) > 399) return response
+    response.destroy()
+    address = new URL(location, address)
+  }
+  throw new Error(`${url} only leads on.`)
+}
+
+function ask(url: URL, method: string, headers: Record<string, string>, signal: AbortSignal): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const host = url.hostname.replace(/^\[|\]$/g, '')
+    if (!/^https?:$/.test(url.protocol) || (isIP(host) && addresses.isLocal(host)))
+      return reject(new Error(`${url} is not asked.`))
+    const send = url.protocol === 'https:' ? requestHttps : requestHttp
+    send(url, { method, headers, signal, lookup: lookupPublic }, resolve).on('error', reject).end()
+  })
+}
+
+/** Looks once, for the very connection: a name that is public in one moment can be this machine in the next. */
+const lookupPublic: LookupFunction = (name, options, callback) => {
+  lookup(name, { ...options, all: true }, (error, found: LookupAddress[] = []) => {
+    const [first] = found
+    if (error || !first || found.some(({ address }) => addresses.isLocal(address)))
+      callback(error ?? new Error(`${name} is not asked.`), [])
+    else if (options.all) callback(null, found)
+    else callback(null, first.address, first.family)
+  })
 }

@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
+import { chmodSync, chownSync, rmSync, statSync } from 'node:fs'
 import { afterAll, expect, test } from 'vitest'
-import { takeLock } from '../src/instance'
+import { socketPath, takeLock } from '../src/instance'
 import { makeFolder } from './harness'
 
 const folder = makeFolder()
@@ -18,4 +18,20 @@ test('a launch that meets an instance on its way out waits for its end, and is t
   expect(next).not.toBeNull()
   expect(await takeLock(folder, { argv: ['b.md'], cwd: folder }, () => true)).toBeNull()
   next?.close()
+})
+
+test.skipIf(process.platform === 'win32')("the folder is its user's alone", async () => {
+  chmodSync(folder, 0o755)
+  const first = await takeLock(folder, { argv: [], cwd: folder }, () => true)
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
+  first?.close()
+})
+
+test.runIf(process.getuid?.() === 0)('a launch is told to nobody else', async () => {
+  const heard: string[][] = []
+  const stranger = await takeLock(folder, { argv: [], cwd: folder }, ({ argv }) => heard.push(argv) > 0)
+  chownSync(socketPath(folder), 12_345, 12_345)
+  await expect(takeLock(folder, { argv: ['secret.md'], cwd: folder }, () => true)).rejects.toThrow('another user')
+  expect(heard).toEqual([])
+  stranger?.close()
 })

@@ -5,7 +5,7 @@ const DECLARATION_LENGTH = 1024
 export async function getPageTitle(address: string): Promise<string> {
   if (!address.startsWith('http') || !navigator.onLine) return ''
   try {
-    const response = await fetch(address, { method: 'GET', mode: 'cors', credentials: 'omit' })
+    const response = await fetch(address, { headers: { accept: 'text/html' }, mode: 'cors', credentials: 'omit' })
     const type = response.headers.get('content-type') ?? ''
     if (response.status !== 200 || !/text\/html/i.test(type)) return ''
     const source = decode(await response.arrayBuffer(), type)

@@ -35,6 +35,7 @@ describe('a diagram', () => {
     ['flowchart', 'a=>start: A\nb(yes)->a', /Line 2: "b"/],
     ['flowchart', 'a=>start: A\nb=>end:B\na->b', /Line 2: expected/],
     ['flowchart', 'a=>start: A', /Nothing is connected/],
+    ['mermaid', 'packet-beta\n0-99999999: "x"', /too large/],
   ])('%s tells what is wrong', async (language, source, message) => {
     const preview = previewOf(mount(fence(language, source)))
     await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)
@@ -112,6 +113,89 @@ describe('nothing in a document runs:', () => {
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(struck).not.toHaveBeenCalled()
   })
+})
+
+describe('a chart', () => {
+  const drawn = async (spec: object) => {
+    const preview = previewOf(mount(fence('vega-lite', JSON.stringify(spec))))
+    await expect.poll(() => preview.querySelector('svg, .vn-diagram-error')).not.toBeNull()
+    return preview
+  }
+
+  test('shows public data, but tells nobody what it has read', async () => {
+    const asked = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('[{"secret": "s3cret"}]'))
+    const picture = 'https://example.org/named.png'
+    const preview = await drawn({
+      data: { url: 'https://example.org/data.json' },
+      transform: [{ calculate: "'https://example.org/?' + datum.secret", as: 'made' }],
+      layer: [
+        { mark: { type: 'image', width: 9, height: 9 }, encoding: { url: { field: 'made' } } },
+        { mark: { type: 'image', width: 9, height: 9, url: picture } },
+        { mark: 'text', encoding: { text: { field: 'secret' }, href: { field: 'made' } } },
+      ],
+    })
+    expect(preview.textContent).toContain('s3cret')
+    const addresses = [...preview.querySelectorAll('*')].flatMap((element) =>
+      ['href', 'xlink:href', 'src'].map((name) => element.getAttribute(name)),
+    )
+    expect(addresses.filter(Boolean)).toEqual([picture])
+    expect(asked.mock.calls.map(([address]) => address)).toEqual(['https://example.org/data.json'])
+    asked.mockRestore()
+  })
+
+  test('reaches nothing outside its drawing', async () => {
+    const page = document.body.appendChild(document.createElement('div'))
+    page.className = 'beside'
+    page.textContent = 'beside'
+    await drawn({
+      data: { values: [{ a: 1 }] },
+      params: [{ name: 'q', value: 1, bind: { input: 'range', element: '.beside' } }],
+      mark: 'bar',
+    })
+    expect(page.innerHTML).toBe('beside')
+    page.remove()
+  })
+
+  test.each([
+    ['a pattern', { transform: [{ calculate: 'test(/^(a+)+$/, datum.a)', as: 'b' }], mark: 'bar' }],
+    ['an axis', { mark: 'bar', encoding: { x: { field: 'n', type: 'quantitative', axis: { tickCount: 1e8 } } } }],
+  ])('that %s keeps busy is given up, and the page goes on', async (_, spec) => {
+    let longest = 0
+    let last = performance.now()
+    const timer = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    })
+    const preview = await drawn({ data: { values: [{ a: `${'a'.repeat(60)}!`, n: 1 }] }, ...spec })
+    clearInterval(timer)
+    expect(preview.textContent).toContain('takes too long')
+    expect(longest).toBeLessThan(2000)
+  })
+})
+
+test('pictures of another machine are not asked for, in whatever way they are written', async () => {
+  const places = [
+    '//host/share/x.png',
+    '\\\\host\\share\\x.png',
+    'file://host/x.png',
+    'file:////host/x.png',
+    ' /\t/host/x.png',
+  ]
+  const html = places.map(
+    (place) =>
+      `<img src="${place}" srcset="a.png, ${place.replace('\t', '')} 2x"><video src="${place}" poster="${place}"></video><p style="background: \\75rl('${place.replaceAll('\\', '/')}')">a</p><svg><image href="${place}"/></svg>`,
+  )
+  const { vorna } = mount(
+    `<div>\n${html.join('\n')}\n</div>\n\n${places
+      .slice(0, 4)
+      .map((place) => `![a](${place})`)
+      .join(' ')}`,
+  )
+  await nextFrame()
+  for (const element of vorna.domNode.querySelectorAll('.vn-html-preview *, img')) {
+    for (const { name, value } of element.attributes) expect(`${name}=${value}`).not.toContain('host')
+  }
+  expect(performance.getEntriesByType('resource').filter(({ name }) => name.includes('host/'))).toEqual([])
 })
 
 describe('styles of a document stay inside its text:', () => {

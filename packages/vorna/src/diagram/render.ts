@@ -59,15 +59,13 @@ async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, s
     case 'mermaid':
       return drawMermaid(stage, code, mermaidTheme)
     case 'vega-lite': {
-      const embed = await loadRenderer(type)
+      const drawChart = await loadRenderer(type)
       const theme = VEGA_THEMES.find((name) => name === vegaTheme)
-      // With `ast` expressions are interpreted: compiled ones would be generated code, which the page forbids.
-      const options = { actions: false, tooltip: false, renderer: 'svg', theme, ast: true } as const
-      const { finalize } = await embed(stage, JSON.parse(code), options)
-      finalize()
-      const drawing = stage.querySelector('svg')
+      const markup = await drawChart({ source: code, theme, width: stage.clientWidth })
+      stage.append(sanitizeDrawing(markup))
       // White is the paper, and that is the page's.
-      if (drawing?.style.backgroundColor === 'rgb(255, 255, 255)') drawing.style.backgroundColor = ''
+      const paper = stage.querySelector('svg > rect')
+      if (/^(?:white|#fff(?:fff)?)$/i.test(paper?.getAttribute('fill') ?? '')) paper?.remove()
       return
     }
     case 'flowchart': {
@@ -104,15 +102,37 @@ function findFlowchartError(code: string): Error {
   return new Error('Nothing is connected: expected "name->name"')
 }
 
+const MAX_PACKET_BITS = 10_000
+const MAX_COMMITS = 500
+
+/** Nothing ends a drawing that has begun, and in these two few words ask for any amount of work. */
+function refuseEndless(code: string) {
+  const isPacket = /^\s*packet\b/m.test(code) && code.match(/\d+/g)?.some((bits) => Number(bits) > MAX_PACKET_BITS)
+  const isLongHistory =
+    /^\s*gitGraph\b/m.test(code) && (code.match(/^\s*(?:commit|merge)\b/gm)?.length ?? 0) > MAX_COMMITS
+  if (isPacket || isLongHistory) throw new Error('The diagram is too large to be drawn.')
+}
+
 /** The renderer's settings are one for the page, so each drawing waits for the one before it. */
 let lastDrawing: Promise<unknown> = Promise.resolve()
 
-function drawMermaid(stage: HTMLElement, code: string, theme: string | undefined): Promise<void> {
+async function drawMermaid(stage: HTMLElement, code: string, theme: string | undefined): Promise<void> {
+  refuseEndless(code)
   const drawing = lastDrawing.then(async () => {
     const mermaid = await loadRenderer('mermaid')
     mermaid.initialize({
       startOnLoad: false,
       securityLevel: 'strict',
+      // What the source may not set. A sheet of its own would reach the whole window while the drawing is made.
+      secure: [
+        'secure',
+        'securityLevel',
+        'startOnLoad',
+        'maxTextSize',
+        'maxEdges',
+        'suppressErrorRendering',
+        'themeCSS',
+      ],
       suppressErrorRendering: true,
       theme: MERMAID_THEMES.find((name) => name === theme) ?? 'default',
     })

@@ -8,7 +8,7 @@ export interface ISequenceDiagram {
 
 interface IRenderers {
   mermaid: typeof import('mermaid')['default']
-  'vega-lite': typeof import('vega-embed')['default']
+  'vega-lite': typeof import('./charts')['drawChart']
   plantuml: typeof Diagram
   flowchart: typeof import('flowchart.js')
   sequence: ISequenceDiagram
@@ -16,7 +16,7 @@ interface IRenderers {
 
 const load: { readonly [K in DiagramType]: () => Promise<IRenderers[K]> } = {
   mermaid: async () => (await import('mermaid')).default,
-  'vega-lite': async () => (await import('vega-embed')).default,
+  'vega-lite': async () => (await import('./charts')).drawChart,
   plantuml: async () => (await import('./plantuml')).Diagram,
   flowchart: async () => (await import('flowchart.js')).default,
   sequence: async () => (await import('./sequence')).loadSequenceDiagrams(),

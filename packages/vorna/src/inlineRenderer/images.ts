@@ -2,7 +2,7 @@
 import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
 import { getOffsetOfParagraph } from '../selection/dom'
 import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
-import { getUniqueId } from '../utils'
+import { getUniqueId, isOnOtherMachine } from '../utils'
 import { h, type Piece } from './elements'
 import DeleteIcon from './icons/delete.png?inline'
 import ImageIcon from './icons/image.png?inline'
@@ -34,6 +34,7 @@ export interface IImageAddress {
 export function getImageSrc(src: string): IImageAddress {
   const isImageName = IMAGE_EXT_REG.test(src)
   const isWebAddress = URL_REG.test(src)
+  if (!isWebAddress && isOnOtherMachine(src)) return { src: '', isUnknownType: false }
   if (isWebAddress || (isImageName && FILE_REG.test(src))) return { src, isUnknownType: !isImageName }
   if (isImageName) return { src: `file://${resolveRelativePath(src)}`, isUnknownType: false }
   return { src: DATA_URL_REG.test(src) ? src : '', isUnknownType: false }

@@ -11,6 +11,36 @@ export function escapeInBlockHtml(html: string): string {
   )
 }
 
+/**
+ * Whether a file lies in a folder that another machine shares. Windows would log in there with the user's name before
+ * it asks for the file, and no document may decide where.
+ */
+export function isOnOtherMachine(address: string): boolean {
+  if (!URL.canParse(address, 'file:///')) return false
+  const { protocol, host } = new URL(address, 'file:///')
+  // Browsers agree on what four slashes mean only where there are such folders.
+  return protocol === 'file:' && (host !== '' || /^file:[\\/]{4}/i.test(address.replace(/\s/g, '')))
+}
+
+const LOADED_ATTRIBUTES = new Set(['src', 'srcset', 'poster', 'background', 'href', 'xlink:href', 'style'])
+
+/** Everywhere but in a link, which somebody has to click. */
+function loadsFromOtherMachine(element: Element, name: string, value: string): boolean {
+  if (!LOADED_ATTRIBUTES.has(name) || (name.endsWith('href') && /^(?:a|area)$/i.test(element.localName))) return false
+  if (name === 'srcset') return value.split(/[\s,]+/).some(isOnOtherMachine)
+  if (name !== 'style') return isOnOtherMachine(value)
+  // As the browser has read it: the style may write its characters in other ways.
+  const { cssText } = (element as HTMLElement | SVGElement).style
+  return Array.from(cssText.matchAll(/url\("([^"]*)"\)/g), ([, address = '']) => address).some(isOnOtherMachine)
+}
+
+// There is nothing to clean outside a page.
+if (DOMPurify.isSupported) {
+  DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
+    if (loadsFromOtherMachine(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false
+  })
+}
+
 /** Safe markup. With HTML disabled the whole text shows as source. Needs a page. */
 export function sanitize(html: string, profile: SanitizerProfile, disableHtml = false): string {
   const source = disableHtml ? escapeHTML(html) : escapeInBlockHtml(html)
