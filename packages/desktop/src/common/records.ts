@@ -305,7 +305,8 @@ export type SelectionFormatState = Record<string, true>
 export type Keybindings = Record<string, string>
 export interface KeyboardLayoutInfo {
   layout: Record<string, unknown> | null
-  keymap: Record<string, unknown>
+  /** What each physical key produces. */
+  keymap: Record<string, { value?: string; withShift?: string; withAltGr?: string; withShiftAltGr?: string }>
 }
 
 export interface ViewLayout {
