@@ -4,8 +4,9 @@
  */
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import type { ICriticToken, ISelection, SuggestBlockedReason } from '../types'
+import type { ICriticToken, IInlineToken, ISelection, SuggestBlockedReason } from '../types'
 import type { Vorna } from '../vorna'
+import { resolveAllCritics } from './decide'
 import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './marks'
 
 /** An edit as one replacement at an offset of the old text. */
@@ -22,7 +23,7 @@ interface ISuggestion {
   text: string
   caret: number
 }
-export type SuggestResult = ISuggestion | { blocked: true; reason: 'crosses-mark' | 'locked-mark' }
+export type SuggestResult = ISuggestion | { blocked: true; reason: 'crosses-mark' | 'locked-mark' | 'structure' }
 
 const suggestion = (text: string, caret: number): ISuggestion => ({ blocked: false, text, caret })
 
@@ -46,7 +47,12 @@ export function editRegion(old: string, next: string, caret: number): IEditRegio
   return { at, removed: before.slice(at), inserted: after.slice(at) }
 }
 
-/** What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. */
+type ReadTokens = (text: string) => IInlineToken[]
+
+/**
+ * What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. Refused where the
+ * text could not be had back: a mark is no mark in code or in an address, nor when it holds markers itself.
+ */
 export function suggestEdit(
   old: string,
   next: string,
@@ -54,15 +60,42 @@ export function suggestEdit(
   initials: string,
   direction: DeletionDirection = 'backward',
   region: IEditRegion = editRegion(old, next, caret),
+  read: ReadTokens = tokenizer,
 ): SuggestResult {
-  const { at: lo, removed, inserted } = region
+  const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
+  const original = originalOf(old, read)
+  const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), { initials, direction, read })
+  const isSound = (result: SuggestResult) => result.blocked || originalOf(result.text, read) === original
+
+  const result = record(region)
+  if (isSound(result)) return result
+  // The blank in "Bonjour !" would go with the word that is typed behind it.
+  const isBehindBlank = removed === '' && old.charAt(at - 1) === ' '
+  const wider = isBehindBlank && record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` })
+  return wider && isSound(wider) ? wider : { blocked: true, reason: 'structure' }
+}
+
+/** The text without any mark, but for blanks that nobody sees: one of two goes with the word between them. */
+function originalOf(text: string, read: ReadTokens): string {
+  const original = text.includes('{') ? resolveAllCritics(text, 'reject', 'all', read(text)) : text
+  return original.replace(/ {2,}(?=[^ \n])/g, ' ').trim()
+}
+
+interface IReviewer {
+  initials: string
+  direction: DeletionDirection
+  read: ReadTokens
+}
+
+function recordEdit(old: string, region: IEditRegion, asTyped: ISuggestion, reviewer: IReviewer): SuggestResult {
+  const { at: lo, removed, inserted } = region
+  const { initials, direction, read } = reviewer
   const hi = lo + removed.length
-  const marks = collectCritics(tokenizer(old))
+  const marks = collectCritics(read(old))
   // A mark that the edit only touches from outside is not reached.
   const hit = marks.filter(({ range: { start, end } }) => start < (removed === '' ? lo : hi) && lo < end)
 
-  const asTyped = suggestion(next, caret)
   if (hit.length > 0) return editMarks(old, region, { marks, hit, initials, direction }, asTyped)
 
   const tag = `{>>${initials}<<}`

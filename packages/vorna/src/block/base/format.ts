@@ -1,5 +1,6 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { getImageInfo, imageTag, imageText } from '../../inlineRenderer/images'
+import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getCursorReference, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
@@ -444,7 +445,8 @@ export abstract class Format extends Content {
     }
     const marker = this.is('atxheading.content') ? /^ {0,3}#{1,6}(?:\s+|$)/.exec(text) : null
     if (marker && region.at < marker[0].length) return refuse('structure')
-    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region)
+    const read = (source: string) => tokenizer(source, { options: this.vorna.options })
+    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, read)
     return result.blocked ? refuse(result.reason) : result
   }
 

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { choices } from '../../test/support/choices'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import { resolveAllCritics } from './decide'
+import { type IEditRegion, suggestEdit } from './suggest'
+
+const PIECES = [
+  'word',
+  'été',
+  '**bold words**',
+  '*it*',
+  '`code x`',
+  '[a link](http://a.bc/d)',
+  '![alt](pic.png)',
+  '$x^2$',
+  '~~gone~~',
+  '😀',
+  ' !',
+  'a{b}c',
+  '<u>line</u>',
+  ':smile:',
+  'x--y',
+  '++',
+  'a~>b',
+  '\n',
+  '{',
+  '{>>note<<}',
+  'H~2~O',
+  '[^1]',
+  '\\*',
+]
+const TYPED = [
+  'x',
+  ' ',
+  'two words ',
+  ' more',
+  '*',
+  '`',
+  '{',
+  '}',
+  '+',
+  '~',
+  '-',
+  '>',
+  '=',
+  '😀',
+  '++}',
+  '~>',
+  '$',
+  '(',
+  '"',
+]
+
+const original = (text: string) => resolveAllCritics(text, 'reject', 'changes', tokenizer(text))
+const accepted = (text: string) => resolveAllCritics(text, 'accept', 'all', tokenizer(text))
+
+/** A word that goes takes one of the blanks around it along. */
+const withoutBlanks = (text: string) => text.replace(/ /g, '')
+
+/** What the accepted text becomes when the same is typed there; null for an edit of the marks themselves. */
+function typedInto(text: string, { at, removed, inserted }: IEditRegion): string | null {
+  const end = at + removed.length
+  const marked = accepted(`${text.slice(0, at)}\uE000${removed}\uE000${text.slice(end)}`)
+  const [before, between, after = ''] = marked.split('\uE000')
+  const isInText = between === removed && withoutBlanks(before + removed + after) === withoutBlanks(accepted(text))
+  return isInText ? before + inserted + after : null
+}
+
+test('whatever is suggested, rejecting all of it gives the text back, and accepting all the edited one', () => {
+  const seen = { recorded: 0, compared: 0 }
+  for (let seed = 1; seed <= 300; seed++) {
+    const { below, pick } = choices(seed)
+    const pieces = Array.from({ length: 1 + below(12) }, () => pick(PIECES))
+    const given = pieces.join(' ').replace(/ +/g, ' ').trim()
+    let text = given
+    for (let step = 0; step < 15; step++) {
+      const from = below(text.length + 1)
+      const to = below(2) ? from : Math.min(text.length, from + 1 + below(6))
+      const inserted = from < to && below(2) ? '' : pick(TYPED)
+      const next = text.slice(0, from) + inserted + text.slice(to)
+      const region = { at: from, removed: text.slice(from, to), inserted }
+      const result = suggestEdit(text, next, from + inserted.length, 'AB', below(2) ? 'forward' : 'backward', region)
+      if (result.blocked || result.text === text) continue
+      seen.recorded++
+      const told = JSON.stringify({ seed, text, region, result: result.text })
+      expect(original(result.text), told).toBe(given)
+      const edited = typedInto(text, region)
+      if (edited !== null) {
+        seen.compared++
+        expect(withoutBlanks(accepted(result.text)), told).toBe(withoutBlanks(edited))
+      }
+      text = result.text
+    }
+  }
+  expect(seen.compared).toBeGreaterThan(1000)
+})
