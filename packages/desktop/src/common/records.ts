@@ -216,6 +216,8 @@ export interface SearchRequest {
 export interface SearchMatch {
   matchText: string
   lineText: string
+  /** Where `lineText` begins in its line: of a very long one it is only what stands around the match. */
+  lineStart?: number
   range: [[number, number], [number, number]]
   leadingContextLines: string[]
   trailingContextLines: string[]
@@ -223,6 +225,8 @@ export interface SearchMatch {
 export interface SearchFileResult {
   filePath: string
   matches: SearchMatch[]
+  /** How many more there are. */
+  moreMatches?: number
 }
 
 export interface UploadRequest {

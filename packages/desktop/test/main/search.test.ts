@@ -89,6 +89,44 @@ it('takes what is typed for text, never for an option', () => {
   ])
 })
 
+it('sends of a long document what can be shown, and counts the rest', async () => {
+  const book = mkdtempSync(join(tmpdir(), 'book-'))
+  writeFileSync(join(book, 'book.md'), `${'é word '.repeat(50_000)}needle ${'more '.repeat(50_000)}\n`)
+  const found = async (pattern: string) => {
+    const win = openWindow()
+    await receive(win, 'ov::rg::start', { ...request(pattern), directories: [book] })
+    await expect.poll(() => isClosed(win)).toBe(true)
+    const [, [, message]] = win.sent as [unknown, [string, { payload: SearchFileResult }]]
+    const { payload } = message
+    return { ...payload, size: JSON.stringify(payload).length }
+  }
+  const letters = await found('o')
+  expect(letters.matches.length + (letters.moreMatches ?? 0)).toBe(100_000)
+  expect(letters.size).toBeLessThan(1_000_000)
+  const { matches } = await found('needle')
+  const [{ lineText, lineStart = 0, range }] = matches as [(typeof matches)[0]]
+  expect(range).toEqual([
+    [0, 350_000],
+    [0, 350_006],
+  ])
+  expect(lineText.slice(350_000 - lineStart, 350_006 - lineStart)).toBe('needle')
+  rmSync(book, { recursive: true })
+})
+
+it('goes on in the other folders when one cannot be searched', async () => {
+  const win = openWindow()
+  const directories = [join(folder, 'gone'), folder]
+  await receive(win, 'ov::rg::start', { ...request('needle'), directories })
+  await expect.poll(() => isClosed(win)).toBe(true)
+  expect(win.sent.map(([channel]) => channel)).toEqual([
+    'ov::rg::progress',
+    'ov::rg::match',
+    'ov::rg::progress',
+    'ov::rg::match',
+    'ov::rg::done',
+  ])
+})
+
 it('can be cancelled once, and ends with its window', async () => {
   const [win, other] = [openWindow(), openWindow()]
   for (const page of [win, other]) await receive(page, 'ov::rg::start', request('needle'))

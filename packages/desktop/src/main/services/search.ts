@@ -40,6 +40,8 @@ function startSearch(win: Win, request: SearchRequest): void {
 /** Sends each result as soon as it is there, and exactly one message at the end. */
 class Search {
   private readonly children = new Set<ChildProcessWithoutNullStreams>()
+  /** One for each folder that could not be searched; the others go on. */
+  private readonly failures: string[] = []
   private fileCount = 0
   private hasEnded = false
 
@@ -50,14 +52,15 @@ class Search {
   ) {}
 
   start(): void {
-    const { directories } = this.request
-    if (directories.length === 0) this.end(() => push(this.win, 'ov::rg::done', this.id))
-    try {
-      for (const folder of directories) this.searchFolder(folder)
-    } catch (error) {
-      // No program takes an argument with a NUL in it.
-      this.fail(error instanceof Error ? error.message : String(error))
+    for (const folder of this.request.directories) {
+      try {
+        this.searchFolder(folder)
+      } catch (error) {
+        // No program takes an argument with a NUL in it.
+        this.failures.push(error instanceof Error ? error.message : String(error))
+      }
     }
+    this.endWhenDone()
   }
 
   cancel(): void {
@@ -83,16 +86,21 @@ class Search {
     })
     const read = readLines(this.createReader())
     child.stdout.setEncoding('utf8').on('data', read)
-    child.on('error', (error) => this.fail(error.message))
+    child.on('error', (error) => {
+      // A program that never ran may not close either.
+      if (!this.children.delete(child)) return
+      this.failures.push(error.message)
+      this.endWhenDone()
+    })
     child.on('close', (code) => {
-      this.children.delete(child)
+      if (!this.children.delete(child)) return
       // The last message may lack its line feed; half a path is none.
       if (this.request.mode !== 'files' && !this.hasEnded) read('\n')
       if ((code ?? 0) > 1 && !this.hasEnded) {
-        if (this.request.mode === 'files') this.fail(complaint)
+        if (this.request.mode === 'files') this.failures.push(complaint)
         else if (complaint) log.warn(`Ripgrep finished with errors (exit code ${code}): ${complaint}`)
       }
-      if (this.children.size === 0) this.end(() => push(this.win, 'ov::rg::done', this.id))
+      this.endWhenDone()
     })
   }
 
@@ -115,8 +123,15 @@ class Search {
     push(this.win, 'ov::rg::match', { ...this.id, payload })
   }
 
-  private fail(error: string): void {
-    this.end(() => push(this.win, 'ov::rg::error', { ...this.id, error }))
+  /** It has failed when no folder could be searched. */
+  private endWhenDone(): void {
+    if (this.children.size > 0) return
+    const [error] = this.failures
+    const hasFailed = error !== undefined && this.failures.length === this.request.directories.length
+    this.end(() => {
+      if (hasFailed) push(this.win, 'ov::rg::error', { ...this.id, error })
+      else push(this.win, 'ov::rg::done', this.id)
+    })
   }
 
   private end(tell: () => void): void {

@@ -15,17 +15,32 @@ type RipgrepMessage =
   | { type: 'match'; data: MatchData }
   | { type: 'end' | 'context' | 'summary' }
 
+/**
+ * One letter stands in a book a hundred thousand times, and a document may be a single line: neither all matches nor
+ * the whole of their lines can be shown, and sending them would stop the window.
+ */
+const MAX_MATCHES = 1000
+const MAX_MATCH_LENGTH = 10_000
+const LONG_LINE = 1000
+const CONTEXT_BEFORE = 50
+const CONTEXT_AFTER = 300
+
 const getBytes = (value: RipgrepText): Buffer =>
   'text' in value ? Buffer.from(value.text) : Buffer.from(value.bytes, 'base64')
 const getText = (value: RipgrepText): string => ('text' in value ? value.text : getBytes(value).toString())
 
 /** Cuts what arrives in pieces into whole lines. */
 export function readLines(handle: (line: string) => void): (piece: string) => void {
-  let rest = ''
+  let begun: string[] = []
   return (piece) => {
-    const lines = (rest + piece).split('\n')
-    rest = lines.pop() ?? ''
-    for (const line of lines) if (line) handle(line)
+    const lines = piece.split('\n')
+    const rest = lines.pop() ?? ''
+    for (const end of lines) {
+      const line = begun.join('') + end
+      begun = []
+      if (line) handle(line)
+    }
+    begun.push(rest)
   }
 }
 
@@ -35,8 +50,13 @@ export function readResults(report: (result: SearchFileResult) => void): (line: 
   return (line) => {
     const message: RipgrepMessage = JSON.parse(line)
     if (message.type === 'begin') pending = { filePath: getText(message.data.path), matches: [] }
-    else if (message.type === 'match') pending?.matches.push(...readMatches(message.data))
-    else if (message.type === 'end' && pending) {
+    else if (message.type === 'match' && pending) {
+      const { matches } = pending
+      const { submatches } = message.data
+      const room = MAX_MATCHES - matches.length
+      if (room > 0) matches.push(...readMatches({ ...message.data, submatches: submatches.slice(0, room) }))
+      if (submatches.length > room) pending.moreMatches = (pending.moreMatches ?? 0) + submatches.length - room
+    } else if (message.type === 'end' && pending) {
       report(pending)
       pending = undefined
     }
@@ -52,11 +72,8 @@ function readMatches({ lines, line_number, submatches }: MatchData): SearchMatch
     const to = getPosition(pieces, toColumn(end))
     const firstRow = line_number - 1
     return {
-      matchText: getText(match),
-      lineText: pieces
-        .slice(from[0], to[0] + 1)
-        .join('\n')
-        .replace(/\n$/, ''),
+      matchText: getText(match).slice(0, MAX_MATCH_LENGTH),
+      ...cutLongLine(pieces.slice(from[0], to[0] + 1), from[1]),
       range: [
         [firstRow + from[0], from[1]],
         [firstRow + to[0], to[1]],
@@ -65,6 +82,14 @@ function readMatches({ lines, line_number, submatches }: MatchData): SearchMatch
       trailingContextLines: [],
     }
   })
+}
+
+function cutLongLine(lines: string[], column: number): Pick<SearchMatch, 'lineText' | 'lineStart'> {
+  const text = lines.join('\n')
+  const lineText = text.endsWith('\n') ? text.slice(0, -1) : text
+  if (lineText.length <= LONG_LINE) return { lineText }
+  const lineStart = Math.max(0, column - CONTEXT_BEFORE)
+  return { lineText: lineText.slice(lineStart, column + CONTEXT_AFTER), lineStart }
 }
 
 /** From bytes to UTF-16 units. Offsets have to be asked for in rising order. */
