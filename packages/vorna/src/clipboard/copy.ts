@@ -36,9 +36,10 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
   const range = hub.vorna._liveSelectionRange()
   if (!range) return plain('')
   const { first, last, firstOffset, lastOffset } = range
-  if (first === last) return rendered(hub, first.text.slice(firstOffset, lastOffset))
+  if (first === last) return rendered(hub, first.copyBetween(firstOffset, lastOffset))
   const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0 }
-  return Object.assign(rendered(hub, markdownOf(collectCopyState(range))), { blocks })
+  // Whoever marks nothing but the break between two blocks takes that.
+  return Object.assign(rendered(hub, markdownOf(collectCopyState(range)) || '\n'), { blocks })
 }
 
 /** Null when no cells are selected. One cell is text, not a table. */

@@ -1,7 +1,9 @@
 /** The selected part of the block tree as states of its own, from which a copy is written. */
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
-import type { IBlockState, ILeafState } from '../types'
+import { writePart } from '../block/base/textParts'
+import { isBlockStart, readRange } from '../editor/markedRange'
+import type { IBlockState, IContainerState, ILeafState } from '../types'
 import type { IOrderedRange } from '../vorna'
 
 interface IEnd {
@@ -11,14 +13,20 @@ interface IEnd {
 
 /** Markdown has no word for an empty block at either end. */
 export function collectCopyState(range: IOrderedRange): IBlockState[] {
-  const states = collectRangeState(range)
+  const { last, isTailWhole } = readRange(range)
+  // A selection that only ends in front of a block has nothing of it.
+  const previous = isTailWhole ? last.previousContentInContext() : null
+  const marked = previous ? { ...range, last: previous, lastOffset: previous.text.length } : range
+  const states = collectRangeState(marked)
   return states.filter((state, index) => (index > 0 && index < states.length - 1) || !('text' in state) || state.text)
 }
 
 /** Boundary blocks are cut where the selection ends; a table is copied whole, whichever of its cells are touched. */
-export function collectRangeState({ first, firstOffset, last, lastOffset }: IOrderedRange): IBlockState[] {
-  const start = { content: first, offset: firstOffset }
-  const end = { content: last, offset: lastOffset }
+export function collectRangeState(range: IOrderedRange): IBlockState[] {
+  const { first, last, lastOffset } = range
+  const hasHead = first === last || readRange(range).hasHead
+  const start = { content: first, offset: hasHead ? range.firstOffset : 0 }
+  const end = { content: last, offset: isBlockStart(last, lastOffset) ? 0 : lastOffset }
   const from = first.outMostBlock
   const to = last.outMostBlock
   if (!from || !to) return []
@@ -40,7 +48,7 @@ export function buildRangeContainerState(block: Parent, start: IEnd | null, end:
   if (!('children' in state)) {
     // A language without its code is nothing.
     const isWhole = start?.content.is('language-input') || end?.content.is('language-input')
-    return isWhole ? state : truncateLeafState(state, start?.offset, end?.offset)
+    return isWhole ? state : truncateLeafState(state, start, end)
   }
 
   const blocks = [...block.children].filter((child) => child.isParent())
@@ -52,14 +60,32 @@ export function buildRangeContainerState(block: Parent, start: IEnd | null, end:
     .map((child, index) =>
       buildRangeContainerState(child, index === 0 ? start : null, index === to - from ? end : null),
     )
-  return Object.assign({}, state, { children })
+  const isOpen = start !== null && block.firstContentInDescendant() !== start.content
+  return isOpen ? withoutLostItem(state, children) : Object.assign({}, state, { children })
 }
 
+/** Of an item that had lost its own text, only the bullet would be left in front of the items inside it. */
+function withoutLostItem(state: IContainerState, children: IBlockState[]): IBlockState {
+  const [item, ...following] = children
+  const [inner, ...rest] = item && 'children' in item && isListState(state) ? item.children : []
+  if (!inner || !isListState(inner)) return Object.assign({}, state, { children })
+  if (following.length + rest.length === 0) return inner
+  if (inner.name !== state.name || rest.length > 0) return Object.assign({}, state, { children })
+  return Object.assign({}, state, { children: [...inner.children, ...following] })
+}
+
+const isListState = ({ name }: IBlockState) => name === 'bullet-list' || name === 'order-list' || name === 'task-list'
+
 /** Part of a heading or a break is plain text. */
-function truncateLeafState(state: ILeafState, from = 0, to = state.text.length): IBlockState {
-  const text = state.text.slice(from, to)
+function truncateLeafState(state: ILeafState, start: IEnd | null, end: IEnd | null): IBlockState {
+  const { length } = state.text
+  const { offset: from } = start ?? { offset: 0 }
+  const { offset: to } = end ?? { offset: length }
+  const content = start?.content ?? end?.content
+  const text = content && (from > 0 || to < length) ? writePart(content.partBetween(from, to)) : state.text
   if (text === state.text) return state
-  return state.name === 'atx-heading' || state.name === 'thematic-break'
+  const isCutOff = from > 0 || !text || state.name === 'thematic-break'
+  return isCutOff && (state.name === 'atx-heading' || state.name === 'thematic-break')
     ? { name: 'paragraph', text }
     : { ...state, text }
 }

@@ -10,8 +10,8 @@ test.each([
   ['‸a\n\n‸b\n\nc', '‸c', 'b\n\na\n\n‸c'],
   ['> ‸a\n>\n> b‸\n>\n> c\n>\n> d', 'c‸', '> \n>\n> ca\n>\n> b‸\n>\n> d'],
   ['- x\n- a‸b\n- c‸d\n- e', 'e‸', '- x\n- ad\n- eb\n- c‸'],
-  ['- [ ] ‸a\n- [ ] b‸\n- [x] c', 'c‸', '- [ ] \n- [x] c\n- [ ] a\n- [ ] b‸'],
-  ['a‸b\n\n- c\n\n‸---\n\nd', 'd‸', 'a---\n\ndb\n\n- c‸'],
+  ['- [ ] ‸a\n- [ ] b‸\n- [x] c', 'c‸', '- [x] c\n- [ ] a\n- [ ] b‸'],
+  ['a‸b\n\n- c\n\n‸---\n\nd', 'd‸', 'a\n\n---\n\ndb\n\n- c‸'],
 ])('%j is moved to %s', async (text, place, expected) => {
   const editor = mount(text, { caret: '‸' })
   const { vorna } = editor

@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
+import { cutSelection } from '../editor/cut'
 import { replaceRange, toCellText } from '../editor/joinText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { isInPlace } from '../selection/imageSelection'
@@ -125,7 +126,7 @@ function placeOf({ vorna, selection: { table, image } }: Clipboard): IOrderedRan
 /** Removes what spans several texts, so that the paste meets a caret or a selection in one. */
 function takePlace(hub: Clipboard): IPasteContext | null {
   const place = placeOf(hub)
-  if (place && place.first !== place.last) hub.cutHandler()
+  if (place && place.first !== place.last) cutSelection(hub.vorna, { keepsPlace: true })
   const range = placeOf(hub)
   const wrapperBlock = range?.first.getAnchor()
   if (!range || !wrapperBlock) return null

@@ -1,60 +1,124 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { isListItem } from '../block/base/lists'
+import type { Parent } from '../block/base/parent'
+import { joinParts, writePart } from '../block/base/textParts'
+import { unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
-import { appendText, replaceRange, setLanguage, settleText } from './joinText'
+import { setLanguage, setText, settleText, toCellText, writeText } from './joinText'
+import { type IMarkedRange, readRange, wordsStart } from './markedRange'
 import { readMarkdown } from './readMarkdown'
-import { removeBlocks } from './removeBlocks'
+import { removeBetween, removeBlock, removeBlocks } from './removeBlocks'
 
-export function cutSelection(vorna: Vorna) {
+/** With a place for what is to come, blocks that are marked whole leave an empty one behind. */
+export function cutSelection(vorna: Vorna, { keepsPlace = false } = {}) {
   const { selection } = vorna.editor
   if (selection.image) return selection.deleteImage()
   if (selection.table.hasSelection) {
     if (!cutTableStructure(vorna)) selection.table.clearSelectedCells()
     return
   }
-  const selected = vorna._liveSelectionRange()
-  if (!selected) return
-  const range = withMarkers(selected)
+  const range = vorna._liveSelectionRange()
+  if (!range) return
   const { first, firstOffset, last, lastOffset } = range
-  if (first !== last) return cutSpan(vorna, range)
+  if (first !== last) return cutSpan(vorna, range, keepsPlace)
   if (firstOffset === lastOffset) return
-  replaceRange(first, firstOffset, lastOffset, '')
+  const { text, offset } = first.without({ start: firstOffset, end: lastOffset })
+  writeText(first, text, offset)
   settleText(first)
 }
 
-/** What a cut removes: a formatted word goes with its format. */
-export function withMarkers(range: IOrderedRange): IOrderedRange {
-  const { first, firstOffset, last, lastOffset } = range
-  if (first !== last || !isFormat(first)) return range
-  const { start, end } = first.withMarkers({ start: firstOffset, end: lastOffset })
-  return { ...range, firstOffset: start, lastOffset: end }
+function cutSpan(vorna: Vorna, selected: IOrderedRange, keepsPlace: boolean) {
+  if (isSelectAll(vorna, selected)) return resetToEmptyParagraph(vorna)
+  const range = readRange(selected)
+  const { first, last, hasHead, hasTail, isTailWhole } = range
+  if (hasHead) return hasTail && takesWords(first) && givesWords(last) ? join(range) : leaveBoth(range)
+  if (hasTail && !(isTailWhole && keepsPlace)) return leaveTail(range)
+  const place = replaceByParagraph(first)
+  if (hasTail) removeBetween(place, last)
+  else removeBlocks(place, last)
+  if (keepsPlace) place.setCursor(0, 0, true)
+  else leavePlace(place)
 }
 
-function cutSpan(vorna: Vorna, range: IOrderedRange) {
-  const { first, firstOffset, last, lastOffset } = range
-  if (isSelectAll(vorna, range)) return resetToEmptyParagraph(vorna)
-  const head = first.text.slice(0, firstOffset)
-  const rest = takeRest(last, lastOffset)
-  removeBlocks(first, last)
+const WORDS = ['paragraph', 'atx-heading', 'setext-heading', 'table', 'code-block']
+const takesWords = (content: Content) => WORDS.includes(content.getAnchor()?.blockName ?? '')
+const givesWords = (content: Content) => takesWords(content) && !content.is('language-input')
 
-  const content = isSourceOf(first, head + rest) ? first : replaceByParagraph(first)
-  content.text = head
-  appendText(content, rest)
-  const caret = Math.min(firstOffset, content.text.length)
+/** What is left of the last text goes on in the first one. */
+function join({ first, firstOffset, last, lastOffset }: IMarkedRange) {
+  const head = first.partBetween(0, firstOffset)
+  const tail = last.partBetween(lastOffset, last.text.length)
+  removeBlocks(first, last)
+  const { text, offset } = joinParts(head, first.is('table.cell.content') ? [toCellText(writePart(tail))] : tail)
+  const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
+  setText(content, text)
+  const caret = Math.min(offset, content.text.length)
   content.setCursor(caret, caret, true)
   settleText(content)
 }
 
-/** What follows the selection in its last text. A language stays with its code. */
-function takeRest(last: Content, offset: number): string {
-  const rest = last.text.slice(offset)
-  if (!last.is('language-input')) return rest
-  setLanguage(last, rest)
-  return ''
+/** The first text ends where the selection began, and the last one goes on by itself. */
+function leaveBoth({ first, firstOffset, last, lastOffset, hasTail }: IMarkedRange) {
+  const { text, offset } = joinParts(first.partBetween(0, firstOffset), [])
+  if (hasTail) {
+    removeBetween(first, last)
+    keepTail(last, lastOffset)
+  } else if (first !== last) {
+    removeBlocks(first, last)
+  }
+  const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
+  content.text = text
+  content.setCursor(offset, offset, true)
+  settleText(content)
+}
+
+/** The first block is gone, and what is left of the last one stays what it was. */
+function leaveTail({ first, last, lastOffset, isTailWhole }: IMarkedRange) {
+  removeBetween(first, last)
+  if (!isTailWhole) keepTail(last, lastOffset)
+  removeBlock(first, last)
+  liftItems(last)
+  const caret = wordsStart(last)
+  last.setCursor(caret, caret, true)
+  if (!isTailWhole) settleText(last)
+}
+
+/** An item that has lost its own text leaves its place to those inside it. */
+function liftItems(last: Content) {
+  const item = last.getAncestors().find(isListItem)
+  const list = item?.parent
+  const outer = list?.parent
+  if (!list?.isFirstChild() || !item?.isFirstChild() || outer?.blockName !== item.blockName) return
+  for (const inner of [...list.children]) if (inner.isParent()) unindentItem(inner)
+  liftItems(last)
+}
+
+function keepTail(last: Content, offset: number) {
+  const marker = last.text.slice(0, wordsStart(last))
+  const text = writePart(last.partBetween(offset, last.text.length))
+  if (last.is('language-input')) setLanguage(last, text)
+  else last.text = marker + text
+  last.update()
+}
+
+/** An empty item or quote is nothing that anybody wants to keep. */
+function leavePlace(place: Content) {
+  let block = place.getAnchor()
+  while (block?.isOnlyChild() && block.parent && !block.parent.isScrollPage) block = block.parent
+  const neighbor = isListItem(block) ? (block.next ?? block.prev) : null
+  if (!block || !neighbor?.isParent()) {
+    const content = block && block !== place.getAnchor() ? replaceBlock(block) : place
+    return content?.setCursor(0, 0, true)
+  }
+  const isNext = neighbor === block.next
+  block.remove()
+  const content = isNext ? neighbor.firstContentInDescendant() : neighbor.lastContentInDescendant()
+  const caret = content && (isNext ? wordsStart(content) : content.text.length)
+  content?.setCursor(caret ?? 0, caret ?? 0, true)
 }
 
 /** Without the end of its language a code block is text, and so is an HTML block without its first tag. */
@@ -65,9 +129,14 @@ function isSourceOf(content: Content, text: string): boolean {
 }
 
 function replaceByParagraph(content: Content): Content {
-  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: '' })
-  content.getAnchor()?.replaceWith(paragraph)
-  return paragraph.firstContentInDescendant() ?? content
+  const block = content.getAnchor()
+  return (block && replaceBlock(block)) ?? content
+}
+
+function replaceBlock(block: Parent): Content | null {
+  const paragraph = createBlock(block.vorna, { name: 'paragraph', text: '' })
+  block.replaceWith(paragraph)
+  return paragraph.firstContentInDescendant()
 }
 
 function isSelectAll(
@@ -75,7 +144,7 @@ function isSelectAll(
   { first, firstOffset, last, lastOffset }: IOrderedRange,
 ): boolean {
   return (
-    firstOffset === 0 &&
+    firstOffset <= wordsStart(first) &&
     lastOffset === last.text.length &&
     first === scrollPage?.firstContentInDescendant() &&
     last === scrollPage.lastContentInDescendant()

@@ -1,11 +1,11 @@
 /** Text that is dragged: what is selected here moves, or is copied with Ctrl; text from elsewhere is pasted. */
+import { writePart } from '../block/base/textParts'
 import type { Clipboard } from '../clipboard'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
 import { type ISelectionEndpoint, PasteType } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
-import { withMarkers } from './cut'
 
 /** To be attached behind the handlers of pictures, which take what is theirs. */
 export function attachDragDropTextHandlers(vorna: Vorna) {
@@ -55,14 +55,15 @@ function pasteAt(hub: Clipboard, { block, offset }: ISelectionEndpoint, data: Da
 }
 
 function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolean) {
-  const selected = hub.vorna._liveSelectionRange()
+  const range = hub.vorna._liveSelectionRange()
   const payload = hub.getClipboardData()
   // A link or a picture can be dragged without being selected.
-  if (!selected || !payload.text) return
-  const range = withMarkers(selected)
+  if (!range || !payload.text) return
   if (isWithin(range, place)) return
   const { blocks } = payload
-  const text = blocks ? payload.text : range.first.text.slice(range.firstOffset, range.lastOffset)
+  const text = blocks
+    ? payload.text
+    : writePart(range.first.partBetween(range.firstOffset, range.lastOffset)) || payload.text
   hub.vorna.editor.history.asOneStep(() => {
     const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
     block.setCursor(offset, offset, true)
@@ -79,19 +80,20 @@ function isWithin(
   return !isBefore && !isBehind
 }
 
-/** Where a place has come to lie once the selection is gone, whose two ends are one text then. */
+/** Where a place has come to lie once the selection is gone, whose two ends may be one text then. */
 function cutBeside(
   hub: Clipboard,
-  { first, firstOffset, last, lastOffset }: IOrderedRange,
+  { first, firstOffset, last }: IOrderedRange,
   place: ISelectionEndpoint,
 ): Pick<ISelectionEndpoint, 'block' | 'offset'> {
   const { block, offset } = place
+  const toEnd = block.text.length - offset
   hub.cutHandler()
   const seam = hub.vorna._liveSelectionRange()
   if (!seam) return place
-  const joined = { block: seam.first, offset: seam.firstOffset }
-  if (block === first && offset <= firstOffset) joined.offset -= firstOffset - offset
-  else if (block === last) joined.offset += offset - lastOffset
-  else if (hub.scrollPage?.queryBlock([...block.path]) === block) return place
-  return joined
+  const isThere = hub.scrollPage?.queryBlock([...block.path]) === block
+  const target = isThere ? block : seam.first
+  // What stood before the selection is counted from the start, what stood behind it from the end.
+  if (block === first && offset <= firstOffset) return { block: target, offset }
+  return block === last ? { block: target, offset: Math.max(0, target.text.length - toEnd) } : { block: target, offset }
 }

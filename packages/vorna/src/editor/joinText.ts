@@ -10,11 +10,11 @@ import { readMarkdown } from './readMarkdown'
 export const toCellText = (text: string) => text.replaceAll('\n', '<br/>').replaceAll('\\|', '|')
 
 /**
- * Puts text behind that of the content. What its block cannot hold, such as lines of code behind an empty one,
- * becomes blocks of their own after it. Records and does not render.
+ * Gives the content a text that was joined with another. What its block cannot hold, such as lines of code behind an
+ * empty one, becomes blocks of their own after it. Records and does not render.
  */
-export function appendText(content: Content, text: string) {
-  const [own, others] = divide(content, content.text + (content.is('table.cell.content') ? toCellText(text) : text))
+export function setText(content: Content, text: string) {
+  const [own, others] = divide(content, text)
   content.text = own
   const block = content.getAnchor()
   if (others.length > 0 && block) insertBlocksAfter(block, others)
@@ -42,10 +42,13 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
 /** Puts text in the place of a part of the content's own, with the caret behind it. */
 export function replaceRange(content: Content, start: number, end: number, text: string) {
   const before = content.text.slice(0, start) + text
-  const after = content.text.slice(end)
-  if (content.is('language-input')) content.updateLanguage(before + after)
-  else content.text = before + after
-  content.setCursor(before.length, before.length, true)
+  writeText(content, before + content.text.slice(end), before.length)
+}
+
+export function writeText(content: Content, text: string, caret: number) {
+  if (content.is('language-input')) content.updateLanguage(text)
+  else content.text = text
+  content.setCursor(caret, caret, true)
 }
 
 /** The block becomes what its text spells now. */

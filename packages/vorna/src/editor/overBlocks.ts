@@ -34,21 +34,21 @@ export function keyOverBlocks(vorna: Vorna, event: KeyboardEvent) {
     event.preventDefault()
     breakOver(vorna, event)
   } else if (isEdit) {
-    cutAsStep(vorna)
+    cutAsStep(vorna, !isDeletion(event))
     if (isDeletion(event)) event.preventDefault()
     else vorna.editor.history.continueStep()
   }
 }
 
-function cutAsStep(vorna: Vorna) {
-  vorna.editor.history.asOneStep(() => cutSelection(vorna))
+function cutAsStep(vorna: Vorna, keepsPlace: boolean) {
+  vorna.editor.history.asOneStep(() => cutSelection(vorna, { keepsPlace }))
 }
 
 /** Enter joins what is left and splits it again; with Shift it only joins. */
 function breakOver(vorna: Vorna, event: KeyboardEvent) {
   const { editor } = vorna
   editor.history.asOneStep(() => {
-    cutSelection(vorna)
+    cutSelection(vorna, { keepsPlace: true })
     const content = editor.activeContentBlock
     if (!event.shiftKey && content && isFormat(content)) content.enterHandler(event)
   })
@@ -88,14 +88,14 @@ export function inputOverBlocks(vorna: Vorna, event: InputEvent) {
   if (/^insert(?:Text|ReplacementText|FromYank)$/.test(inputType)) {
     vorna.editor.history.asOneStep(() => replaceSelection(vorna, text))
   } else if (/^delete(?!ByDrag)|^insert(?:Paragraph|LineBreak)$/.test(inputType)) {
-    cutAsStep(vorna)
+    cutAsStep(vorna, inputType.startsWith('insert'))
   }
 }
 
 /** Puts text where the selection is, whatever that spans. */
 export function replaceSelection(vorna: Vorna, text: string) {
   const { selection } = vorna.editor
-  if (selection.getSelection()?.isSelectionInSameBlock === false) cutSelection(vorna)
+  if (selection.getSelection()?.isSelectionInSameBlock === false) cutSelection(vorna, { keepsPlace: true })
   const content = vorna.editor.activeContentBlock
   const cursor = content?.getCursor()
   if (content && cursor) replaceRange(content, cursor.start.offset, cursor.end.offset, text)
@@ -110,7 +110,7 @@ export function composeOverBlocks(vorna: Vorna) {
     focus.block.setCursor(focus.offset, focus.offset)
     vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   } else {
-    cutAsStep(vorna)
+    cutAsStep(vorna, true)
     vorna.editor.history.continueStep()
   }
 }

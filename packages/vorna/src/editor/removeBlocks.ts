@@ -8,16 +8,27 @@ import type { TreeNode } from '../block/base/treeNode'
 import type { Table } from '../block/gfm/table'
 
 /**
- * Everything behind the first content and up to the last one, which goes too: its text is the caller's
- * business. What follows the last one stays where it is. A table keeps its rows and columns, and a code block
- * stays when only its language was reached.
+ * Everything behind the first content and up to the last one, which goes too: its text is the caller's business. What
+ * follows the last one stays where it is. A table of which something is left keeps its rows and columns.
  */
 export function removeBlocks(first: Content, last: Content) {
-  const from = first.getAnchor()
-  const to = last.getAnchor()
+  const [from, to] = [first.getAnchor(), last.getAnchor()]
   if (!from || !to) return
-  if (from.is('table')) emptyCells(from, first, from === to ? last : null)
-  if (from === to) return
+  if (from === to) {
+    if (from.is('table')) emptyCells(from, first, last)
+    return
+  }
+  removeBetween(first, last)
+  if (to.is('table') && to.lastContentInDescendant() !== last) emptyCell(last)
+  else if (!last.is('language-input')) removeBlock(last, first)
+}
+
+/** What lies between two blocks, and the cells that lie between in their tables. Neither of them goes. */
+export function removeBetween(first: Content, last: Content) {
+  const [from, to] = [first.getAnchor(), last.getAnchor()]
+  if (!from || !to || from === to) return
+  if (from.is('table')) emptyCells(from, first, null)
+  if (to.is('table')) emptyCells(to, null, last.previousContentInContext())
 
   let holder = to.parent
   while (holder && !from.isInBlock(holder)) holder = holder.parent
@@ -25,12 +36,22 @@ export function removeBlocks(first: Content, last: Content) {
   const fromBranch = branchIn(holder, from, (block) => removeRow(block.next, null))
   const toBranch = branchIn(holder, to, (block) => removeRow(block.parent?.firstChild, block))
   removeRow(fromBranch.next, toBranch)
+  settleAfter(fromBranch)
+}
 
-  if (to.is('table')) emptyCells(to, null, last)
-  else if (!last.is('language-input')) removeWithEmptyContainers(to)
-  const { next } = fromBranch
+/** One end of what was removed goes as well; what is left of the other one is its neighbor then. */
+export function removeBlock(content: Content, neighbor: Content) {
+  const block = content.getAnchor()
+  if (!block) return
+  removeWithEmptyContainers(block)
+  const other = neighbor.getAnchor()
+  for (let node = other; node && !node.isScrollPage; node = node.parent) settleAfter(node)
+}
+
+function settleAfter(branch: Parent) {
+  const { next } = branch
   if (next?.isParent()) loosenFirst(next)
-  joinNeighborLists(fromBranch)
+  joinNeighborLists(branch)
   joinNeighborLists(next)
 }
 
@@ -58,13 +79,16 @@ function removeRow(first: TreeNode | null | undefined, end: TreeNode | null) {
 function emptyCells(table: Table, start: Content | null, end: Content | null) {
   let content = start ? start.nextContentInContext() : table.firstContentInDescendant()
   while (content?.isInBlock(table)) {
-    if (content.text) {
-      content.text = ''
-      content.update()
-    }
+    emptyCell(content)
     if (content === end) return
     content = content.nextContentInContext()
   }
+}
+
+function emptyCell(content: Content) {
+  if (!content.text) return
+  content.text = ''
+  content.update()
 }
 
 /** An item can be left with a list or code as its first block. */

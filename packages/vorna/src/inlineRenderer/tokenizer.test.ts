@@ -24,6 +24,10 @@ describe('emphasis', () => {
   test.each([
     ['**word**', "strong('word')"],
     ['***a***', "strong(em('a'))"],
+    ['***a***b', "strong(em('a')) 'b'"],
+    ['**a***b*', "strong('a') em('b')"],
+    ['*a***b**', "em('a') strong('b')"],
+    ['**a *b****c*', "strong('a ' em('b')) em('c')"],
     ['a**b**c', "'a' strong('b') 'c'"],
     ['a__b__c', "'a__b__c'"],
     ['snake_case_name', "'snake_case_name'"],

@@ -1,7 +1,7 @@
 import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
-import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
+import { canCloseEmphasis, canOpenEmphasis, findMeeting } from './emphasis'
 import { getAttributes } from './htmlAttributes'
 import { Rivals } from './rivals'
 import {
@@ -215,6 +215,11 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     for (const type of ['strong', 'em'] as const) {
       const marker = rest.slice(0, type === 'strong' ? 2 : 1)
       if (scan.unclosed.has(marker)) continue
+      const met = findMeeting(rest, marker, scan.rules)
+      if (met !== null && validateEmphasize(scan, rest, met, marker)) {
+        const content = rest.slice(marker.length, met - marker.length)
+        return push(scan, met, { type, marker, children: inner(scan, content, marker.length), backlash: '' })
+      }
       const match = scan.rules[type].exec(rest)
       if (!match) {
         const isPair = type === 'em' || marker.charAt(0) === marker.charAt(1)

@@ -6,9 +6,9 @@ import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
-import { outsideMarkup } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
+import { joinParts, writePart } from './textParts'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */
@@ -96,9 +96,8 @@ export function deleteForward(content: Format, event: Event) {
   if (!block || !paragraph || next.blockName !== 'paragraph.content' || content.blockName === 'table.cell.content')
     return
 
-  const offset = content.text.length
   content.markInput('deleteContentForward')
-  content.text += next.text
+  const offset = joinNext(content, next)
   content.setCursor(offset, offset, true)
   // What came with the paragraph stays with it, unless it is what holds this block too.
   if (paragraph.parent && !content.isInBlock(paragraph.parent)) moveAfter(blocksAfter(paragraph), block)
@@ -118,11 +117,18 @@ export function removeWithEmptyContainers(block: Parent) {
 
 /** The texts around the selection, without the line break that a break between blocks stands for. */
 export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
-  const { text } = content
-  const tokens = content.inlineRenderer.tokensOf(content)
-  const from = outsideMarkup(tokens, start.offset)
-  const to = outsideMarkup(tokens, end.offset)
-  return [text.slice(0, from).replace(/ *\n$/, ''), text.slice(to).replace(/^\n/, '')]
+  const before = writePart(content.partBetween(0, start.offset))
+  const after = writePart(content.partBetween(end.offset, content.text.length))
+  return [before.replace(/ *\n$/, ''), after.replace(/^\n/, '')]
+}
+
+/** Text of the next block joins that of a content: equal formats that meet become one. Gives the place where they do. */
+export function joinNext(content: Content, next: Content): number {
+  const cell = content.blockName === 'table.cell.content'
+  const part = cell ? [next.text.replaceAll('\n', '<br/>')] : next.partBetween(0, next.text.length)
+  const { text, offset } = joinParts(content.partBetween(0, content.text.length), part)
+  content.text = text
+  return offset
 }
 
 /** The text behind the selection moves into a new paragraph. The selected text goes. */

@@ -9,6 +9,7 @@ import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
   IHighlight,
+  IRange,
   ISelectionEndpoint,
   JSONPath,
   SelectionCaretType,
@@ -20,6 +21,7 @@ import type { Vorna } from '../../vorna'
 import { createBlock } from '../registry'
 import { pairInput } from './autoPair'
 import type { Parent } from './parent'
+import type { TextPart } from './textParts'
 import { type AttributeValues, TreeNode } from './treeNode'
 import { extractWord } from './words'
 
@@ -104,6 +106,19 @@ export abstract class Content extends TreeNode {
     this._text = text
     const changes = pieces.filter(([, piece]) => piece !== '')
     this.jsonState.editOperation(this.path, diffToTextOp(changes))
+  }
+
+  /** What is seen between two places. */
+  partBetween(start: number, end: number): TextPart {
+    return [this.text.slice(start, end)]
+  }
+  /** The same as a text of its own. */
+  copyBetween(start: number, end: number): string {
+    return this.text.slice(start, end)
+  }
+  /** The text with a part of it taken out, and where that was. */
+  without({ start, end }: IRange): { text: string; offset: number } {
+    return { text: this.text.slice(0, start) + this.text.slice(end), offset: start }
   }
 
   /** Where the document state keeps the text. */

@@ -10,16 +10,13 @@ import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
 import type { Parent } from './parent'
+import { innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
 
 export type { IFormatsInRange }
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
-
-type MarkedToken = Extract<IInlineToken, { type: 'strong' | 'em' | 'del' | 'inline_code' | 'inline_math' }>
-const MARKED = ['strong', 'em', 'del', 'inline_code', 'inline_math']
-const isMarked = (token: IInlineToken): token is MarkedToken => MARKED.includes(token.type)
 
 /** The editable leaf of a block whose text is inline Markdown. */
 export abstract class Format extends Content {
@@ -113,19 +110,26 @@ export abstract class Format extends Content {
     this.checkInlineUpdate()
   }
 
-  /** Beside an image the page types where it likes, such as behind one that begins a line. */
   override beforeInputHandler(event: InputEvent) {
     const { inputType, data } = event
-    const cursor = inputType === 'insertText' && data ? this.getCursor() : null
-    const selection = document.getSelection()
-    if (!data || !cursor?.isCollapsed || !selection) return
+    const cursor = this.getCursor()
+    if (!cursor) return
+    if (!cursor.isCollapsed) return this._editSelected(event, cursor)
+    // Beside an image the page types where it likes, such as behind one that begins a line.
     const { offset } = cursor.start
-    if (!this._imageAt(offset, 'start') && !this._imageAt(offset, 'end')) return
+    if (inputType !== 'insertText' || !data || !(this._imageAt(offset, 'start') || this._imageAt(offset, 'end'))) return
     event.preventDefault()
+    this._type(data)
+  }
+
+  /** What the page would do for a letter. */
+  private _type(data: string) {
+    const selection = document.getSelection()
+    if (!selection) return
     const typed = document.createTextNode(data)
     selection.getRangeAt(0).insertNode(typed)
     selection.collapse(typed, data.length)
-    this.inputHandler(new InputEvent('input', { inputType, data }))
+    this.inputHandler(new InputEvent('input', { inputType: 'insertText', data }))
   }
 
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
@@ -190,38 +194,48 @@ export abstract class Format extends Content {
   override backspaceHandler(event: Event) {
     const cursor = this._typedFormats ? this.getCursor() : null
     const gone = cursor && this._typedFormats?.isUntouched(cursor.end.offset) ? this._abandonTypedFormats() : null
-    if (!gone) return this._deleteFormatted(event) || deleteBackward(this, event)
+    if (!gone) return deleteBackward(this, event)
     event.preventDefault()
     this.setCursor(gone.start, gone.start, true)
   }
   override deleteHandler(event: Event) {
-    if (!this._deleteFormatted(event)) deleteForward(this, event)
+    deleteForward(this, event)
   }
 
-  /** A selected word that is deleted takes the markers along that were around it alone. */
-  private _deleteFormatted(event: Event): boolean {
-    const cursor = this.vorna.suggestInitials ? null : this.getCursor()
-    if (!cursor || cursor.isCollapsed) return false
-    const { start, end } = this.withMarkers({ start: cursor.start.offset, end: cursor.end.offset })
-    if (start === cursor.start.offset) return false
+  override partBetween(start: number, end: number): TextPart {
+    return partOf(this.text, this.inlineRenderer.tokensOf(this), { start, end })
+  }
+
+  /** Without the formats that hold all of it, and as it stands when it is nothing but syntax. */
+  override copyBetween(start: number, end: number): string {
+    const tokens = this.inlineRenderer.tokensOf(this)
+    return writePart(innerPartOf(this.text, tokens, { start, end })) || super.copyBetween(start, end)
+  }
+
+  /** What is left looks as it did. Whoever marks nothing but syntax takes just that. */
+  override without(range: IRange) {
+    if (!writePart(this.partBetween(range.start, range.end))) return super.without(range)
+    return joinParts(this.partBetween(0, range.start), this.partBetween(range.end, this.text.length))
+  }
+
+  /** The page would leave half of a format behind. */
+  private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
+    const range = { start: start.offset, end: end.offset }
+    const { text, offset } = this.without(range)
+    const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
+    if (!event.cancelable || text === super.without(range).text) return
     event.preventDefault()
-    this.text = this.text.slice(0, start) + this.text.slice(end)
-    this.setCursor(start, start, true)
-    this.checkInlineUpdate()
-    return true
+    const { history } = this.vorna.editor
+    history.asOneStep(() => {
+      this.text = text
+      this.setCursor(offset, offset, true)
+      if (!typed) this.checkInlineUpdate()
+    })
+    if (!typed) return
+    history.continueStep()
+    this._type(typed)
   }
 
-  /** A part of the text with the markers that would have nothing between them without it. */
-  withMarkers(range: IRange): IRange {
-    if (range.start === range.end) return range
-    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
-    const around = tokens.find((token) => {
-      if (!isMarked(token)) return false
-      const { length } = token.marker
-      return token.range.start + length === range.start && token.range.end - length === range.end
-    })
-    return around ? this.withMarkers(around.range) : range
-  }
   override enterHandler(event: Event) {
     this.endTypedText()
     splitParagraph(this, event)

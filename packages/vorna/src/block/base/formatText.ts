@@ -38,7 +38,7 @@ export function formatsInRange(tokens: IInlineToken[], { start, end }: IRange): 
 }
 
 /** What leaves the text when a format goes and its visible text stays. */
-function syntaxOf(token: IInlineToken): IRange[] {
+export function syntaxOf(token: IInlineToken): IRange[] {
   const { start, end } = token.range
   const around = (open: number, close: number) => [
     { start, end: start + open },
@@ -55,24 +55,17 @@ function syntaxOf(token: IInlineToken): IRange[] {
       return around(token.openTag.length, (token.closeTag ?? '').length)
     case 'link':
       return around(1, token.raw.length - 1 - token.anchor.length - token.backlash.first.length)
+    case 'reference_link':
+      return around(1, token.raw.length - 1 - token.anchor.length - token.backlash.first.length)
+    case 'super_sub_script':
+      return around(token.marker.length, token.marker.length)
+    case 'critic':
+      return token.separator === undefined ? around(token.openMarker.length, token.closeMarker.length) : []
     case 'image':
       return around(2, token.raw.length - 2 - token.alt.length - token.backlash.first.length)
     default:
       return []
   }
-}
-
-/**
- * Where a text is parted. Beside a marker that means outside of its format: nobody who presses Enter behind the
- * last bold word wants the closing "**" on the next line.
- */
-export function outsideMarkup(tokens: readonly IInlineToken[], offset: number): number {
-  return flattenTokens(tokens).reduceRight((place, token) => {
-    const { start, end } = token.range
-    const [opening, closing] = syntaxOf(token)
-    if (!opening || !closing || place <= start || end <= place) return place
-    return place <= opening.end ? start : place >= closing.start ? end : place
-  }, offset)
 }
 
 /** Without the ranges. An offset inside one of them moves to where it stood. */

@@ -35,9 +35,9 @@ test.each([
 test.each([
   ['a **‸b‸** c', 'a ‸ c'],
   ['a ~~**`‸b‸`**~~ c', 'a ‸ c'],
-  ['a **‸b‸ c**', 'a **‸ c**'],
-  ['a *‸b* c‸', 'a *‸'],
-])('what is selected in %j is deleted or cut with the markers that only it had', async (text, expected) => {
+  ['a **‸b‸ c**', 'a ‸ **c**'],
+  ['a *‸b* c‸', 'a ‸'],
+])('what is selected in %j is deleted or cut with what made it look so', async (text, expected) => {
   for (const keys of ['{Backspace}', '{Delete}', '{Control>}x{/Control}']) {
     const editor = mount(text, { caret: '‸' })
     const { markdown } = editor

@@ -1,8 +1,8 @@
 import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
-import { isFormat, placeCursorIn, removeWithEmptyContainers, splitText } from '../base/breakText'
-import type { Content, IRenderCursor } from '../base/content'
+import { isFormat, joinNext, placeCursorIn, removeWithEmptyContainers, splitText } from '../base/breakText'
+import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
@@ -162,8 +162,7 @@ export class ParagraphContent extends Format {
   private _joinPreviousText(paragraph: Parent) {
     const previous = this.previousContentInContext()
     if (!previous) return
-    const offset = previous.text.length
-    previous.text += textFor(previous, this.text)
+    const offset = joinNext(previous, this)
     removeWithEmptyContainers(paragraph)
     previous.setCursor(offset, offset, true)
     if (isFormat(previous)) previous.checkInlineUpdate()
@@ -189,7 +188,3 @@ export class ParagraphContent extends Format {
     else this.insertTab()
   }
 }
-
-/** A table cell has one line. */
-const textFor = ({ blockName }: Content, text: string) =>
-  blockName === 'table.cell.content' ? text.replaceAll('\n', '<br/>') : text

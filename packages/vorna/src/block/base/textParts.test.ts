@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { joinParts, partOf, writePart } from './textParts'
+
+/** The text with what is marked in it; what is taken; what is left, with the place where it was. */
+test.each([
+  ['some **bol|d words** he|re', '**d words** he', 'some **bol|**re'],
+  ['a **b |c** d *e| f* g', '**c** d *e*', 'a **b** | *f* g'],
+  ['one **two**| x |**three** four', ' x ', 'one **two|three** four'],
+  ['**a *b| c* d|** e', ' ***c* d**', '**a *b|*** e'],
+  ['a [li|nk](b) c|', '[nk](b) c', 'a [li|](b)'],
+  ['a `co|de` b|', '`de` b', 'a `co|`'],
+  ['a |_bc|d_', '_bc_', 'a |_d_'],
+  ['a|b _c|d_', 'b _c_', 'a|*d*'],
+  ['a \\|* b|', '\\* b', 'a |'],
+  ['**|a|** b', '**a**', '| b'],
+  ['*a*| x |**b**', ' x ', '*a*|**b**'],
+  ['***a***| x |*b*', ' x ', '***a***|*b*'],
+  ['**a**| x |*b*', ' x ', '**a**|*b*'],
+  ['**a *b*| x** |*c*', ' **x** ', '**a *b*|***c*'],
+  ['***a***| x |b', ' x ', '***a***|b'],
+  ['x|y **a,| b** c', 'y **a,**', 'x| **b** c'],
+])('%j', (marked, taken, left) => {
+  const [before = '', inside = '', after = ''] = marked.split('|')
+  const text = before + inside + after
+  const tokens = tokenizer(text)
+  const [start, end] = [before.length, before.length + inside.length]
+  expect(writePart(partOf(text, tokens, { start, end }))).toBe(taken)
+  const joined = joinParts(
+    partOf(text, tokens, { start: 0, end: start }),
+    partOf(text, tokens, { start: end, end: text.length }),
+  )
+  expect(`${joined.text.slice(0, joined.offset)}|${joined.text.slice(joined.offset)}`).toBe(left)
+})

@@ -1,0 +1,165 @@
+/**
+ * A part of a formatted text: what is seen between two places, with the syntax that makes it look so. A format that
+ * reaches beyond an end is closed there, and two equal formats that meet become one.
+ */
+import { tokenizer } from '../../inlineRenderer/tokenizer'
+import type { IInlineToken, IRange } from '../../types'
+import { syntaxOf } from './formatText'
+
+/** Source, or a format around other parts. */
+type Part = string | IFormatPart
+export type TextPart = readonly Part[]
+
+interface IFormatPart {
+  open: string
+  close: string
+  /** Emphasis: neither begins nor ends with white space. */
+  isEmphasis: boolean
+  inside: TextPart
+  /** The part ends inside the format, and so does what is typed there. */
+  isOpenEnded: boolean
+}
+
+/** Where two parts meet. No document holds this character: it is replaced when a text is read. */
+const SEAM = '\0'
+
+export function partOf(text: string, tokens: readonly IInlineToken[], { start, end }: IRange): TextPart {
+  const range = { start: beforeEscape(tokens, start), end: beforeEscape(tokens, end) }
+  return partsIn(text, tokens, range)
+}
+
+/** The same without the formats that reach beyond both ends. */
+export function innerPartOf(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {
+  const around = tokens.find((token) => {
+    const inner = formatOf(token)?.inner
+    return inner && inner.start <= range.start && range.end <= inner.end
+  })
+  if (!around) return partOf(text, tokens, range)
+  const children = 'children' in around ? (around.children ?? []) : []
+  return children.length > 0 ? innerPartOf(text, children, range) : [text.slice(range.start, range.end)]
+}
+
+function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {
+  return tokens.flatMap((token): Part[] => {
+    const start = Math.max(range.start, token.range.start)
+    const end = Math.min(range.end, token.range.end)
+    if (start >= end) return []
+    const format = formatOf(token)
+    // Only at its ends can a part meet another one.
+    const isWithin = range.start < token.range.start && token.range.end < range.end
+    if (!format || isWithin) return [text.slice(start, end)]
+    const inner = { start: Math.max(start, format.inner.start), end: Math.min(end, format.inner.end) }
+    if (inner.start > inner.end || (inner.start === inner.end && format.inner.start < format.inner.end)) return []
+    const { open, close, isEmphasis } = format
+    const inside = partsInside(text, token, inner, format.inner)
+    return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < token.range.end }]
+  })
+}
+
+/** Children leave out a backslash that ends the text of their token. */
+function partsInside(text: string, token: IInlineToken, range: IRange, inner: IRange): TextPart {
+  const children = 'children' in token ? (token.children ?? []) : []
+  const last = children.at(-1)?.range.end ?? inner.start
+  const rest = text.slice(Math.max(range.start, last), range.end)
+  const parts = partsIn(text, children, { start: range.start, end: Math.min(range.end, last) })
+  return rest ? [...parts, rest] : parts
+}
+
+function formatOf(
+  token: IInlineToken,
+): (Pick<IFormatPart, 'open' | 'close' | 'isEmphasis'> & { inner: IRange }) | null {
+  const [opening, closing] = syntaxOf(token)
+  if (!opening || !closing || token.type === 'image' || closing.start === closing.end) return null
+  const { raw, range } = token
+  const open = raw.slice(0, opening.end - range.start)
+  const written = raw.slice(closing.start - range.start)
+  // A part of the words that name a definition no longer does.
+  const close = token.type === 'reference_link' && !token.isFullLink ? `][${token.label}]` : written
+  const isEmphasis = token.type === 'strong' || token.type === 'em' || token.type === 'del'
+  return { open, close, isEmphasis, inner: { start: opening.end, end: closing.start } }
+}
+
+/** A backslash belongs to the character behind it. */
+function beforeEscape(tokens: readonly IInlineToken[], offset: number): number {
+  for (const token of tokens) {
+    if (token.type === 'backlash' && token.range.end === offset) return token.range.start
+    if (token.range.start < offset && offset < token.range.end && 'children' in token)
+      return beforeEscape(token.children ?? [], offset)
+  }
+  return offset
+}
+
+/** The two parts as one text, and the offset where they meet. */
+export function joinParts(left: TextPart, right: TextPart): { text: string; offset: number } {
+  const parts = meet(left, right)
+  const text = writeParts(parts)
+  const readable = isRead(text, parts) ? text : withOtherMarkers(parts).find((other) => isRead(other, parts))
+  return { text: (readable ?? text).replaceAll(SEAM, ''), offset: Math.max(0, (readable ?? text).indexOf(SEAM)) }
+}
+
+const isEmphasis = (part: Part | undefined): part is IFormatPart => typeof part === 'object' && part.isEmphasis
+/** The words with the kinds of their formats. */
+const lookOf = (tokens: readonly IInlineToken[]): string =>
+  tokens
+    .map((token) => ('children' in token && token.children ? `<${token.type} ${lookOf(token.children)}>` : token.raw))
+    .join('')
+const lookOfText = (text: string) => lookOf(tokenizer(text.replaceAll(SEAM, ''), { hasBeginRules: false }))
+
+/** Of "*a***b**" nobody knows which stars belong together. */
+function isRead(text: string, parts: TextPart): boolean {
+  const emphases = parts.filter((part) => part !== SEAM)
+  if (!emphases.some((part, index) => isEmphasis(part) && isEmphasis(emphases[index + 1]))) return true
+  return lookOfText(text) === parts.map((part) => lookOfText(writeParts([part]))).join('')
+}
+
+/** With underscores in place of the stars around one of the parts. */
+function withOtherMarkers(parts: TextPart): string[] {
+  return parts.flatMap((part, index) => {
+    if (!isEmphasis(part)) return []
+    const [open, close] = [part.open.replaceAll('*', '_'), part.close.replaceAll('*', '_')]
+    return [writeParts(parts.with(index, { ...part, open, close }))]
+  })
+}
+
+export const writePart = (part: TextPart): string => writeParts(part)
+
+function meet(left: TextPart, right: TextPart): TextPart {
+  const last = left.at(-1)
+  const first = right[0]
+  if (typeof last !== 'object') return [...left, SEAM, ...right]
+  const isSame = typeof first === 'object' && first.open === last.open && first.close === last.close
+  if (!isSame && !last.isOpenEnded) return [...left, SEAM, ...right]
+  const inside = meet(last.inside, isSame ? first.inside : [])
+  return [...left.slice(0, -1), { ...last, inside }, ...right.slice(isSame ? 1 : 0)]
+}
+
+function writeParts(parts: TextPart): string {
+  return parts.reduce<string>((before, part, index) => {
+    if (typeof part === 'string') return before + part
+    const next = parts[index + 1]
+    return before + writeFormat(part, before, typeof next === 'object' ? next.open : (next ?? ''))
+  }, '')
+}
+
+/** White space, and what keeps emphasis beside a letter from being any. */
+const EDGES = {
+  start: [/^(?:\0?\s)*/u, /^(?:\0?[\s\p{P}\p{S}])*/u],
+  end: [/(?:\s\0?)*$/u, /(?:[\s\p{P}\p{S}]\0?)*$/u],
+} as const
+const LETTER = /[\p{L}\p{N}]/u
+
+function writeFormat({ open, close, isEmphasis, inside }: IFormatPart, before: string, after: string): string {
+  const text = writeParts(inside)
+  if (!text.replaceAll(SEAM, '')) return text
+  if (!isEmphasis) return open + text + close
+  const words = inside.filter((part) => part !== SEAM)
+  const isBehindLetter = LETTER.test(before.replace(SEAM, '').slice(-1))
+  const isBeforeLetter = LETTER.test(after.replace(SEAM, '').charAt(0))
+  const [lead = ''] = EDGES.start[isBehindLetter && typeof words[0] === 'string' ? 1 : 0].exec(text) ?? []
+  const rest = text.slice(lead.length)
+  const [trail = ''] = EDGES.end[isBeforeLetter && typeof words.at(-1) === 'string' ? 1 : 0].exec(rest) ?? []
+  const core = rest.slice(0, rest.length - trail.length)
+  if (!core.replaceAll(SEAM, '')) return text
+  const marker = isBehindLetter || isBeforeLetter ? open.replaceAll('_', '*') : open
+  return lead + marker + core + marker + trail
+}
