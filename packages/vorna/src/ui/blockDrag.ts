@@ -17,14 +17,16 @@ interface IDropPlace {
 
 /** A top-level block on its way to another place among its like. */
 export class BlockDrag implements IDrag {
-  scrolls = true
+  readonly axis = 'y'
+  readonly scroller: HTMLElement
   private _place: IDropPlace | null = null
   private _shadow: HTMLElement
   private _line = h('div', ['vn-line-ghost'], [])
   private _look = throttle((event: MouseEvent) => this._aim(event), PAUSE)
 
   constructor(private block: Parent) {
-    const { domNode } = block
+    const { domNode, vorna } = block
+    this.scroller = findScrollContainer(vorna.domNode)
     const copy = domNode.cloneNode(true)
     const text = getComputedStyle(domNode)
     this._shadow = h('div', ['vn-shadow'], [copy], { inert: '' })
@@ -69,8 +71,8 @@ export class BlockDrag implements IDrag {
 
   /** Between the blocks, and below the last one. */
   private _nearest({ clientX, clientY }: MouseEvent): Parent | null {
-    const { vorna, parent } = this.block
-    const { left, right, top, bottom } = findScrollContainer(vorna.domNode).getBoundingClientRect()
+    const { parent } = this.block
+    const { left, right, top, bottom } = this.scroller.getBoundingClientRect()
     if (clientX < left || clientX > right || clientY < top || clientY > bottom) return null
     const distance = ({ domNode }: Parent) => {
       const { top, bottom } = domNode.getBoundingClientRect()

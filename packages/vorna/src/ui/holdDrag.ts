@@ -1,4 +1,3 @@
-import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import type { IFloatTool } from './ui'
 
@@ -14,8 +13,9 @@ export interface IDrag {
   move(event: MouseEvent): void
   drop(): void
   cancel(): void
-  /** The text scrolls when the mouse comes near its upper or lower edge. */
-  scrolls?: boolean
+  /** Scrolls along the axis when the mouse comes near its edge. */
+  scroller?: HTMLElement
+  axis?: 'x' | 'y'
 }
 
 /**
@@ -69,7 +69,7 @@ export class HoldDrag implements IFloatTool {
     this._drag = this.start(press)
     if (!this._drag) return this._end()
     this.vorna.eventCenter.emit('vorna-float', this, true)
-    if (this._drag.scrolls) this._frame = requestAnimationFrame(() => this._scroll())
+    if (this._drag.scroller) this._frame = requestAnimationFrame(() => this._scroll())
     if (this._last && this._last !== press) this._drag.move(this._last)
   }
 
@@ -91,15 +91,17 @@ export class HoldDrag implements IFloatTool {
 
   private _scroll() {
     const { _last: last, _drag: drag } = this
-    if (!last || !drag) return
+    if (!last || !drag?.scroller) return
     this._frame = requestAnimationFrame(() => this._scroll())
-    const scroller = findScrollContainer(this.vorna.domNode)
-    const { top, bottom } = scroller.getBoundingClientRect()
-    const beyond = Math.min(last.clientY - top - EDGE, 0) + Math.max(last.clientY - bottom + EDGE, 0)
+    const { scroller, axis } = drag
+    const { left, top, right, bottom } = scroller.getBoundingClientRect()
+    const [at, start, end] = axis === 'x' ? [last.clientX, left, right] : [last.clientY, top, bottom]
+    const beyond = Math.min(at - start - EDGE, 0) + Math.max(at - end + EDGE, 0)
     if (beyond === 0) return
-    const before = scroller.scrollTop
-    scroller.scrollTop += Math.max(-1, Math.min(beyond / EDGE, 1)) * SPEED
-    if (scroller.scrollTop !== before) drag.move(last)
+    const side = axis === 'x' ? 'scrollLeft' : 'scrollTop'
+    const before = scroller[side]
+    scroller[side] += Math.max(-1, Math.min(beyond / EDGE, 1)) * SPEED
+    if (scroller[side] !== before) drag.move(last)
   }
 
   /** Gives up what is under way. */

@@ -13,7 +13,7 @@ import { iconOfLabel, labelOf } from './blockIcons'
 import { HoldDrag } from './holdDrag'
 import { drawIcon } from './icons'
 import type { IFloatTool } from './ui'
-import { findTopBlock } from './underPointer'
+import { findTopBlock, isOverText } from './underPointer'
 
 /** Milliseconds between two looks at what lies under the pointer. */
 const PAUSE = 300
@@ -35,18 +35,20 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     eventCenter.attachDOMEvent(this._container, 'click', () => {
       const { _block: block, _container: container } = this
       if (!block || this._hold.wasHeld) return
-      const reference = { getBoundingClientRect: () => container.getBoundingClientRect() }
+      const reference = {
+        getBoundingClientRect: () => container.getBoundingClientRect(),
+        contextElement: block.domNode,
+      }
       eventCenter.emit('vorna-front-menu', { reference, block })
     })
   }
 
   private _look(event: MouseEvent) {
-    const { target } = event
-    const { domNode } = this.vorna
-    // An open menu of the handle keeps it.
-    if (this._hold.isPressed || !isElement(target) || target.closest('.vn-float-wrapper')) return
-    const isOverText = domNode.contains(target) || target.contains(domNode) || this._box.contains(target)
-    const block = isOverText ? findTopBlock(this.vorna, event) : null
+    const { target, buttons } = event
+    // An open menu of the handle keeps it, and whoever selects text with the mouse wants no other tool.
+    if (buttons !== 0 || !isElement(target) || target.closest('.vn-float-wrapper')) return
+    const isNear = isOverText(this.vorna, target) || this._box.contains(target)
+    const block = isNear ? findTopBlock(this.vorna, event) : null
     if (!block) return this.hide()
     this.show(block)
     this.render()

@@ -1,4 +1,5 @@
 import type { Content } from '../block/base/content'
+import type { Parent } from '../block/base/parent'
 import { replaceBlockByLabel } from '../block/turnInto'
 import type { I18n } from '../i18n'
 import { h } from '../inlineRenderer/elements'
@@ -7,7 +8,7 @@ import { BaseScrollFloat } from './baseScrollFloat'
 import { iconOfLabel } from './blockIcons'
 import { misfit } from './findItems'
 import { drawIcon } from './icons'
-import { type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
+import { getLabelFromEvent, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
 
 /** A slash, or what its key writes with a Chinese input method, and a keyword: the whole text of the paragraph. */
 const TRIGGER = /^[/、](\S*)$/
@@ -18,8 +19,6 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
 
   private _sections: readonly IBlockSection[] = MENU_CONFIG
   private _block: Content | null = null
-  /** Escape was pressed there: the menu does not come back with the next letter. */
-  private _dismissed: Content | null = null
 
   constructor(vorna: Vorna) {
     super(vorna, 'vn-quick-insert')
@@ -31,6 +30,19 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
     this.vorna.eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._follow(block)
     })
+    this.vorna.ui.shortcuts.push((event) => this._convertEmpty(event))
+  }
+
+  /** The items' shortcuts turn an empty paragraph into their block. */
+  private _convertEmpty(event: KeyboardEvent): boolean {
+    const label = getLabelFromEvent(event)
+    if (!label) return false
+    const selection = this.vorna.getSelection()
+    if (!selection?.isSelectionInSameBlock) return false
+    const { block } = selection.anchor
+    if (!block.is('paragraph.content') || block.text !== '' || !block.parent) return false
+    this._replace(block.parent, label)
+    return true
   }
 
   private _follow(block: Content) {
@@ -40,10 +52,11 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
 
     const keyword = TRIGGER.exec(text)?.[1]
     if (keyword === undefined) {
-      this._dismissed = null
+      this.isDismissed = false
       return this.hide()
     }
-    if (this._dismissed === block) return
+    if (this.isDismissed && this._block === block) return
+    this.isDismissed = false
     this._block = block
     this.show(block.domNode)
     if (this.status) this._search(keyword)
@@ -93,7 +106,6 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   }
 
   override keydownHandler(event: KeyboardEvent): boolean {
-    if (event.key === 'Escape') this._dismissed = this._block
     // There is nothing to choose: the text was not meant for the menu.
     if (event.key === 'Enter' && !this.activeItem) this.hide()
     return this.status && super.keydownHandler(event)
@@ -101,10 +113,14 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
 
   /** Goes first, so that a second Enter in the same moment is the new block's. */
   override selectItem({ label }: IBlockItem) {
-    const { vorna } = this
     const block = this._block?.parent
     this.hide()
-    if (block?.outMostBlock) vorna.editor.history.asOneStep(() => replaceBlockByLabel({ block, vorna, label }))
+    if (block?.outMostBlock) this._replace(block, label)
+  }
+
+  private _replace(block: Parent, label: string) {
+    const { vorna } = this
+    vorna.editor.history.asOneStep(() => replaceBlockByLabel({ block, vorna, label }))
   }
 }
 

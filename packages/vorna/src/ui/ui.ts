@@ -15,6 +15,8 @@ export const CONTENT_NAV_KEYS = new Set(['Enter', 'Escape', 'Tab', 'ArrowUp', 'A
 export class Ui {
   shownFloat = new Set<IFloatTool>()
   private shownButton = new Set<IFloatTool>()
+  /** Asked for keys that no open tool wants, whether their own tool is shown or not: true when the key was theirs. */
+  shortcuts: Array<(event: KeyboardEvent) => boolean> = []
 
   constructor(public vorna: Vorna) {
     const { eventCenter } = vorna
@@ -38,7 +40,15 @@ export class Ui {
    * closes them all. A key that an input method is using is its own.
    */
   handleKeydown(event: KeyboardEvent): boolean {
-    if (this.shownFloat.size === 0 || event.isComposing) return false
+    if (event.isComposing) return false
+    if (this._askOpenTools(event)) return true
+    const isTaken = this.shortcuts.some((shortcut) => shortcut(event))
+    if (isTaken) event.preventDefault()
+    return isTaken
+  }
+
+  private _askOpenTools(event: KeyboardEvent): boolean {
+    if (this.shownFloat.size === 0) return false
     const isExtending = event.shiftKey && event.key.startsWith('Arrow')
     const isTaken = !isExtending && [...this.shownFloat].some((tool) => tool.keydownHandler?.(event))
     if (event.key === 'Escape') for (const tool of [...this.shownFloat]) tool.hide()

@@ -1,6 +1,6 @@
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
-import { getBlock } from '../utils'
+import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 /** Pixels to the right of the pointer where the text is looked for, so that the margin beside it counts too. */
@@ -18,6 +18,10 @@ export function findAt<Node extends TreeNode>(
   }
   return null
 }
+
+/** Not over something of the window that covers the text, such as a dialog. */
+export const isOverText = ({ domNode }: Vorna, target: EventTarget | null): boolean =>
+  isElement(target) && (domNode.contains(target) || target.contains(domNode))
 
 export function findTopBlock({ domNode, editor }: Vorna, { clientX, clientY }: MouseEvent): Parent | null {
   const isTop = (node: TreeNode): node is Parent => node.parent === editor.scrollPage

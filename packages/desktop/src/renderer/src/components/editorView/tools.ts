@@ -16,6 +16,10 @@ import {
   ParagraphQuickInsertMenu,
   PreviewToolBar,
   ReviewTools,
+  TableColumnToolbar,
+  TableDragBar,
+  TablePicker,
+  TableRowColumMenu,
   Vorna,
 } from 'vorna'
 import { useEditorStore } from '../../store/editor'
@@ -33,6 +37,7 @@ function jumpClick(link: ILinkInfo | null): void {
 
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
+  { plugin: TablePicker },
   { plugin: ParagraphQuickInsertMenu },
   { plugin: CodeBlockLanguageSelector },
   { plugin: EmojiSelector },
@@ -47,6 +52,9 @@ const TOOLS: readonly Tool[] = [
   { plugin: LinkTools, options: { jumpClick } },
   { plugin: ReviewTools },
   { plugin: FootnoteTool },
+  { plugin: TableColumnToolbar },
+  { plugin: TableDragBar },
+  { plugin: TableRowColumMenu },
 ]
 
 let areRegistered = false

@@ -1,0 +1,113 @@
+import { throttle } from 'es-toolkit'
+import {
+  BetweenVerticalEnd,
+  BetweenVerticalStart,
+  type IconNode,
+  TextAlignCenter,
+  TextAlignEnd,
+  TextAlignStart,
+  Trash2,
+} from 'lucide'
+import type { TreeNode } from '../block/base/treeNode'
+import type { TableBodyCell } from '../block/gfm/tableBodyCell'
+import tools from '../data/table-tools.json'
+import type { Vorna } from '../vorna'
+import { BaseBar, type IBarButton } from './baseBar'
+import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { CONTENT_NAV_KEYS } from './ui'
+import { findAt, isOverText } from './underPointer'
+
+/** Pixels between the pointer and the cell below it. */
+const OFFSET = 27
+/** Milliseconds between two looks at what lies under the pointer. */
+const PAUSE = 300
+
+const DEFAULT_OPTIONS: IFloatOptions = {
+  placement: 'top',
+  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
+}
+
+const ICONS: Readonly<Record<string, IconNode>> = {
+  left: TextAlignStart,
+  center: TextAlignCenter,
+  right: TextAlignEnd,
+  'insert left': BetweenVerticalStart,
+  'insert right': BetweenVerticalEnd,
+  remove: Trash2,
+}
+
+export const isCell = (node: TreeNode): node is TableBodyCell => node.is('table.cell')
+
+/** The bar of a column, while the pointer rests just above its table. */
+export class TableColumnToolbar extends BaseBar {
+  static pluginName = 'tableColumnTools'
+
+  override capturesContentKeydown = true
+  private _block: TableBodyCell | null = null
+  private _follow = throttle((event: MouseEvent) => this._look(event), PAUSE)
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-table-column-tools', { ...DEFAULT_OPTIONS, ...options })
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
+  }
+
+  private _look({ target, clientX, clientY, buttons }: MouseEvent) {
+    const { vorna } = this
+    // The bar can be wider than its column: on the way to a button it stays with it.
+    if (buttons !== 0 || (target instanceof Node && this.floatBox.contains(target))) return
+    const isFree = isOverText(vorna, target) && !this._isFormatting() && !findAt(clientX, clientY, isCell)
+    const cell = isFree ? findAt(clientX, clientY + OFFSET * vorna.domNode.currentCSSZoom, isCell) : null
+    if (!cell || cell.vorna !== vorna) return this.hide()
+    if (this.status && cell === this._block) return
+    this._block = cell
+    this.render()
+    this.show(cell.domNode)
+  }
+
+  private _isFormatting(): boolean {
+    return [...this.vorna.ui.shownFloat].some((tool) => tool instanceof BaseFloat && tool.name === 'vn-format-picker')
+  }
+
+  render() {
+    const align = this._block?.align
+    this.draw(
+      tools.columnToolbar.flatMap(({ type, tooltip }) => {
+        const icon = ICONS[type]
+        const state = type in { left: 1, center: 1, right: 1 } ? { isActive: type === align } : {}
+        return icon ? [{ type, icon, label: this.vorna.i18n.t(tooltip), ...state }] : []
+      }),
+    )
+  }
+
+  override selectItem(_event: Event, { type }: IBarButton) {
+    const { _block: cell, vorna } = this
+    if (!cell?.outMostBlock) return
+    const { table, columnOffset } = cell
+    vorna.editor.history.asOneStep(() => {
+      if (type === 'left' || type === 'center' || type === 'right') return table.alignColumn(columnOffset, type)
+      const content =
+        type === 'remove'
+          ? table.removeColumn(columnOffset)
+          : table.insertColumn(type === 'insert left' ? columnOffset : columnOffset + 1)
+      content?.setCursor(0, 0, true)
+      this.hide()
+    })
+    if (this.status) this.render()
+  }
+
+  /** It is there because the pointer rests, and whoever types wants the text: the key that it takes is its last. */
+  keydownHandler({ key }: KeyboardEvent): boolean {
+    this.hide()
+    return CONTENT_NAV_KEYS.has(key)
+  }
+
+  override destroy() {
+    this._follow.cancel()
+    super.destroy()
+  }
+}

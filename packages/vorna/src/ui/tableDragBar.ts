@@ -1,0 +1,87 @@
+import type { TableBodyCell } from '../block/gfm/tableBodyCell'
+import type { Vorna } from '../vorna'
+import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { HoldDrag } from './holdDrag'
+import { isCell } from './tableColumnToolbar'
+import { type BarType, TableLineDrag } from './tableLineDrag'
+import { findAt, isOverText } from './underPointer'
+
+/** Pixels between the pointer and the cell above it or to its left. */
+const OFFSET = 20
+
+const offsetOptions = { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 }
+const OPTIONS: Readonly<Record<BarType, IFloatOptions>> = {
+  bottom: { placement: 'bottom', offsetOptions },
+  right: { placement: 'right', offsetOptions },
+}
+
+/** The grip below a column or beside a row, while the pointer is there: held, it moves the line. */
+export class TableDragBar extends BaseFloat {
+  static pluginName = 'tableDragBar'
+
+  private _block: TableBodyCell | null = null
+  private _barType: BarType = 'bottom'
+  private _drag: TableLineDrag | null = null
+  private _hold: HoldDrag
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-table-drag-bar', { ...OPTIONS.bottom, ...options })
+    this.floatBox.classList.add('vn-table-drag-container')
+    this._hold = new HoldDrag(vorna, this.container, (press) => {
+      if (!this._block?.outMostBlock) return null
+      this._drag = new TableLineDrag(this._block, this._barType, press)
+      return this._drag
+    })
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    const { eventCenter } = this.vorna
+    eventCenter.attachDOMEvent(document.body, 'mousemove', (event) => this._look(event))
+    eventCenter.attachDOMEvent(this.container, 'click', () => this._openMenu())
+  }
+
+  private _look({ target, clientX, clientY, buttons }: MouseEvent) {
+    // The line that was pressed is the one that moves, wherever the pointer goes meanwhile.
+    if (this._hold.isPressed) {
+      if (this._drag?.isMoving) this.hide()
+      return
+    }
+    const isOver = isOverText(this.vorna, target) || (target instanceof Node && this.floatBox.contains(target))
+    if (buttons !== 0 || !isOver || this._drag?.isBusy || findAt(clientX, clientY, isCell)) return this.hide()
+    const offset = OFFSET * this.vorna.domNode.currentCSSZoom
+    const above = findAt(clientX, clientY - offset, isCell)
+    const cell = above ?? findAt(clientX - offset, clientY, isCell)
+    if (!cell || cell.vorna !== this.vorna) return this.hide()
+    const barType = above ? 'bottom' : 'right'
+    if (this.status && cell === this._block && barType === this._barType) return
+    this._block = cell
+    this._barType = barType
+    this.options = OPTIONS[barType]
+    this.container.dataset.drag = barType
+    this.show(cell.domNode)
+  }
+
+  private _openMenu() {
+    const { _block: block } = this
+    if (this._hold.wasHeld || this._barType !== 'right' || !block) return
+    const cell = block.domNode
+    const from = cell.getBoundingClientRect()
+    const grip = this.container.getBoundingClientRect()
+    const reference = {
+      // The grip goes with the pointer, its place beside the row stays.
+      getBoundingClientRect() {
+        const { x, y } = cell.getBoundingClientRect()
+        return new DOMRect(grip.x + x - from.x, grip.y + y - from.y, grip.width, grip.height)
+      },
+      contextElement: cell,
+    }
+    this.vorna.eventCenter.emit('vorna-table-bar', { reference, tableInfo: { barType: 'right' }, block })
+  }
+
+  override destroy() {
+    this._hold.hide()
+    super.destroy()
+  }
+}

@@ -1,0 +1,50 @@
+import type { TableBodyCell } from '../block/gfm/tableBodyCell'
+import tools from '../data/table-tools.json'
+import { h } from '../inlineRenderer/elements'
+import type { Vorna } from '../vorna'
+import type { IFloatOptions } from './baseFloat'
+import { BaseMenu } from './baseMenu'
+
+/** The menu of a table's row, below its grip. */
+export class TableRowColumMenu extends BaseMenu {
+  static pluginName = 'tableBarTools'
+
+  private _block: TableBodyCell | null = null
+
+  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+    super(vorna, 'vn-table-bar-tools', options)
+    this.listen()
+  }
+
+  override listen() {
+    super.listen()
+    this.vorna.eventCenter.subscribe('vorna-table-bar', (event) => {
+      if (event.reference === null || !event.block.is('table.cell')) return this.hide()
+      this._block = event.block
+      this.render()
+      this.show(event.reference)
+    })
+  }
+
+  render() {
+    const items = tools.rowMenu.map(({ label, action }) =>
+      h('li', ['item'], [this.vorna.i18n.t(label)], { role: 'menuitem', 'data-label': action }),
+    )
+    this.container.replaceChildren(h('ul', [], items, { role: 'none' }))
+  }
+
+  protected override choose(index: number) {
+    const { _block: cell, vorna } = this
+    const item = tools.rowMenu[index]
+    this.hide()
+    if (!item || !cell?.outMostBlock) return
+    const { table, rowOffset } = cell
+    vorna.editor.history.asOneStep(() => {
+      const content =
+        item.action === 'remove'
+          ? table.removeRow(rowOffset)
+          : table.insertRow(item.location === 'previous' ? rowOffset : rowOffset + 1)
+      content?.setCursor(0, 0, true)
+    })
+  }
+}
