@@ -111,9 +111,23 @@ export class Editor {
     listenToKeyboard(this.vorna)
     for (const name of ROUTED_EVENTS) domNode.addEventListener(name, (event) => this._route(event))
     // Before every listener of the editor, its tools and the page's own menus.
-    const note = () => this.history.noteSelection()
-    this.vorna.eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
-    this.vorna.eventCenter.attachDOMEvent(document, 'pointerdown', note, true)
+    const { eventCenter } = this.vorna
+    const isOutside = ({ target }: Event) => !(target instanceof Node && domNode.contains(target))
+    let isPressedHere = false
+    eventCenter.attachDOMEvent(domNode, 'keydown', () => this.history.noteSelection(), true)
+    eventCenter.attachDOMEvent(
+      document,
+      'pointerdown',
+      (event) => {
+        isPressedHere = !isOutside(event)
+        this.history.noteSelection()
+      },
+      true,
+    )
+    // Whoever selects with the mouse may release it anywhere, also outside the window.
+    eventCenter.attachDOMEvent(document, 'click', (event) => {
+      if (isPressedHere && isOutside(event)) this._route(event)
+    })
   }
 
   private _route(event: Event) {

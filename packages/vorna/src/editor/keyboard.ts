@@ -5,6 +5,7 @@
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { movePage, moveToEdge } from '../selection/pageKeys'
+import { formatByKey } from '../ui/formatKeys'
 import type { Vorna } from '../vorna'
 import { keyOverCells } from './cutCells'
 import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
@@ -42,8 +43,8 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   const selected = selection.getSelection()
   editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null
   if (!selected) return
-  if (selected.isSelectionInSameBlock) editor.keyInText(event, selected.anchor)
-  else keyOverBlocks(vorna, event)
+  if (!selected.isSelectionInSameBlock) return keyOverBlocks(vorna, event)
+  if (!formatByKey(vorna, event, selected.anchor.block)) editor.keyInText(event, selected.anchor)
 }
 
 /**

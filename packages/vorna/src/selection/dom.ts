@@ -174,9 +174,19 @@ export function isBehindLine(content: HTMLElement, end: number, { target, client
   return clientX > caret.right + (isOnLine ? 0 : caret.height / 2)
 }
 
-/** What a floating tool is placed against; the rectangle is the caret's of this moment. */
+/** What a floating tool is placed against: a rectangle of this moment that scrolls along with its text. */
+export function getRectReference(rect: DOMRect, text: Element): IFloatReference {
+  const { x, y } = text.getBoundingClientRect()
+  const getBoundingClientRect = () => {
+    const now = text.getBoundingClientRect()
+    return text.isConnected ? new DOMRect(rect.x + now.x - x, rect.y + now.y - y, rect.width, rect.height) : rect
+  }
+  return { getBoundingClientRect, clientWidth: rect.width, clientHeight: rect.height, contextElement: text }
+}
+
+/** The same for the caret, or the beginning of what is selected. */
 export function getCursorReference(): IFloatReference | null {
   const rect = getCursorCoords()
-  if (!rect) return null
-  return { getBoundingClientRect: () => rect, clientWidth: rect.width, clientHeight: rect.height }
+  const text = findContentDOM(document.getSelection()?.anchorNode)
+  return rect && text && getRectReference(rect, text)
 }

@@ -46,6 +46,8 @@ export class InlineFormatToolbar extends BaseBar {
   /** Those that hold the whole selection. */
   private _formats: readonly IInlineToken[] = []
   private _frame = 0
+  /** Escape was pressed: the bar stays away until something else is selected. */
+  private _isDismissed = false
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
     super(vorna, 'vn-format-picker', { ...DEFAULT_OPTIONS, ...options })
@@ -57,6 +59,7 @@ export class InlineFormatToolbar extends BaseBar {
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-format-picker', (event) => {
       if (event.reference === null) return this.hide()
+      if (this._isDismissed) return
       const { reference, block } = event
       this._block = block
       this._readFormats()
@@ -67,6 +70,7 @@ export class InlineFormatToolbar extends BaseBar {
       })
     })
     eventCenter.subscribe('selection-change', (change) => {
+      this._isDismissed = false
       if (!this.status || !('isCollapsed' in change)) return
       // What it was shown for is gone, as after undo.
       if (change.isCollapsed) return this.hide()
@@ -118,6 +122,7 @@ export class InlineFormatToolbar extends BaseBar {
   }
 
   keydownHandler(event: KeyboardEvent): boolean {
+    if (event.key === 'Escape') this._isDismissed = true
     this.hideOnEditingKey(event)
     return false
   }

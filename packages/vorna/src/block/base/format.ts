@@ -2,7 +2,13 @@ import { CLASS_NAMES, isOsx } from '../../config'
 import { getImageInfo, imageTag, imageText } from '../../inlineRenderer/images'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import { getCursorReference, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import {
+  getCursorReference,
+  getRectReference,
+  getTextContent,
+  isBehindLine,
+  PREVIEW_CLASSES,
+} from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { closesAt, partnersAt } from './autoPair'
@@ -336,8 +342,7 @@ export abstract class Format extends Content {
       if (state.name !== 'footnote' || footnotes.has(state.meta.identifier)) return
       footnotes.set(state.meta.identifier, node)
     })
-    const rect = target.getBoundingClientRect()
-    const reference = { getBoundingClientRect: () => rect }
+    const reference = getRectReference(target.getBoundingClientRect(), this.domNode)
     const identifier = target.id.replace(/^noteref-/, '')
     this.vorna.eventCenter.emit('vorna-footnote-tool', { reference, identifier, footnotes })
   }

@@ -1,0 +1,247 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
+import { Vorna } from '..'
+import {
+  CodeBlockLanguageSelector,
+  EmojiSelector,
+  FootnoteTool,
+  InlineFormatToolbar,
+  LinkTools,
+  PreviewToolBar,
+} from '.'
+import { Emoji } from './emojis'
+
+const hover = async (selector: string) => userEvent.hover(await find(selector), { timeout: 3000 })
+const jumpClick = vi.fn()
+
+beforeAll(() => {
+  for (const tool of [CodeBlockLanguageSelector, EmojiSelector, InlineFormatToolbar, PreviewToolBar, FootnoteTool])
+    Vorna.use(tool)
+  Vorna.use(LinkTools, { jumpClick })
+})
+afterEach(unmountAll)
+
+const shownBoxes = () =>
+  [...document.querySelectorAll<HTMLElement>('.vn-float-wrapper')].filter(({ style }) => style.opacity === '1')
+const shown = () => shownBoxes().map((box) => box.firstElementChild?.classList[0])
+const labels = () =>
+  shownBoxes().flatMap((box) =>
+    [...box.querySelectorAll('[data-label]')].map((item) => item.getAttribute('data-label')),
+  )
+const find = async (selector: string): Promise<HTMLElement> => {
+  await expect.poll(() => document.querySelector(selector)).not.toBeNull()
+  return document.querySelector<HTMLElement>(selector) as HTMLElement
+}
+const waitForTool = (name: string) => expect.poll(shown).toEqual([name])
+const click = async (selector: string) => userEvent.click(await find(selector), { timeout: 3000 })
+
+/** The document after one undo and after one redo more. */
+function undone(editor: TestEditor): string {
+  editor.vorna.undo()
+  expect(editor.disagreement()).toBeNull()
+  const text = editor.marked()
+  editor.vorna.redo()
+  expect(editor.disagreement()).toBeNull()
+  return text
+}
+
+// ---------------------------------------------------------------------------------------------
+// The bar over selected words
+
+it('formats selected words with its buttons, one step each, and the words stay selected', async () => {
+  const editor = mount('one |two')
+  await editor.press('{Shift>}{End}{/Shift}')
+  await waitForTool('vn-format-picker')
+  await click('.vn-format-picker .strong')
+  expect(editor.marked()).toBe('one **|two|**')
+  await click('.vn-format-picker .u')
+  expect(editor.marked()).toBe('one **<u>|two|</u>**')
+  const pressed = [...document.querySelectorAll('.vn-format-picker [aria-pressed=true]')]
+  expect(pressed.map(({ ariaLabel }) => ariaLabel)).toEqual(['Emphasize', 'Underline'])
+  expect(undone(editor)).toBe('one **|two|**')
+  expect(document.activeElement).toBe(editor.vorna.domNode)
+
+  await click('.vn-format-picker .clear')
+  await click('.vn-format-picker .link')
+  await editor.press('a')
+  expect(editor.marked()).toBe('one [two](a|)')
+  expect(shown()).toEqual([])
+})
+
+it.each([
+  ['{ArrowRight}', []],
+  ['x', []],
+  ['{Escape}{Shift}', []],
+  ['{Tab}{Shift}', ['vn-format-picker']],
+  ['{Escape}{Shift>}{ArrowLeft}{/Shift}', ['vn-format-picker']],
+  ['{Control>}z{/Control}', ['vn-format-picker']],
+])('after %s the bar over selected words is %s', async (keys, expected) => {
+  const editor = mount('one |two')
+  await editor.press('{Shift>}{End}{/Shift}')
+  await waitForTool('vn-format-picker')
+  await editor.press(keys)
+  await expect.poll(shown).toEqual(expected)
+})
+
+it.each([
+  ['a |b| c', 'b', 'a **|b|** c'],
+  ['a **b|b** c', 'b', 'a b|b c'],
+  ['a |b| c', 'e', 'a `|b|` c'],
+  ['a |b| c', '{Shift>}h{/Shift}', 'a <mark>|b|</mark> c'],
+  ['```\na |b| c\n```', 'b', '```\na |b| c\n```'],
+])('%s with Control and %s is %s', async (text, key, marked) => {
+  const editor = mount(text)
+  await editor.press(`{Control>}${key}{/Control}`)
+  expect(editor.marked()).toBe(marked)
+  expect(editor.disagreement()).toBeNull()
+})
+
+it('refuses formats while edits are recorded as suggestions', async () => {
+  const editor = mount('a |b| c')
+  editor.vorna.setSuggestMode('AB')
+  await editor.press('{Control>}e{/Control}{Shift}')
+  expect(editor.marked()).toBe('a |b| c')
+  expect(shown()).toEqual([])
+})
+
+it('counts the way of scrolling from where a tool was shown, and goes with it', async () => {
+  const editor = mount(`one |two|\n\n${'line\n\n'.repeat(60)}`)
+  const { domNode } = editor.vorna
+  domNode.scrollTop = 200
+  await editor.press('{Shift}')
+  await waitForTool('vn-format-picker')
+  const [box] = shownBoxes()
+  const { top } = box?.getBoundingClientRect() ?? { top: 0 }
+  domNode.scrollTop -= 50
+  await expect.poll(() => Math.round((box?.getBoundingClientRect().top ?? 0) - top)).toBe(50)
+  domNode.scrollTop -= 1
+  await expect.poll(shown).toEqual([])
+})
+
+// ---------------------------------------------------------------------------------------------
+// Languages of code
+
+it.each([
+  ['|', '```javascr{Enter}x', '```javascript\nx|\n```'],
+  ['|', '```java{ArrowDown}{ArrowUp}{Enter}x', '```java\nx|\n```'],
+  // Words behind the language stay.
+  ['```pytho|title="a b"', ' {ArrowLeft}n{Enter}x', '```python title="a b"\nx|\n```'],
+  ['|', '```mermaid{Enter}graph', '```mermaid\ngraph|\n```'],
+  ['|', '```vega-lite{Enter}', '```vega-lite\n|\n```'],
+  ['- |', '```css{Enter}x', '- ```css\n  x|\n  ```'],
+  // Escape leaves the fence as it is, and the letters after it bring nothing back.
+  ['|', '```cs{Escape}s{Enter}x', '```css\nx|\n```'],
+])('%s and %s make %s', async (text, keys, marked) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  expect(editor.marked()).toBe(marked)
+  expect(editor.disagreement()).toBeNull()
+  await expect.poll(shown).toEqual([])
+})
+
+it('offers languages to the field of a code block, and keeps what stands behind', async () => {
+  const editor = mount('```p a="1"\nprint\n```')
+  const field = editor.vorna.editor.scrollPage?.firstContentInDescendant()
+  field?.setCursor(1, 6, true)
+  await editor.press('{Delete}ytho')
+  await waitForTool('vn-list-picker')
+  expect(labels()[0]).toBe('python')
+  await editor.press('{Enter}')
+  expect(editor.marked()).toBe('```python\n|print\n```')
+  expect(editor.disagreement()).toBeNull()
+  expect(document.activeElement).toBe(editor.vorna.domNode)
+})
+
+// ---------------------------------------------------------------------------------------------
+// Emoji
+
+it('offers emoji inside a shortcode and writes the name of the chosen one in one step', async () => {
+  const editor = mount('a :tad|: b')
+  await editor.press('a')
+  await waitForTool('vn-emoji-picker')
+  const active = document.getElementById(editor.vorna.domNode.getAttribute('aria-activedescendant') ?? '')
+  expect(active?.dataset.label).toBe('tada')
+  await editor.press('{Backspace}{Backspace}{Backspace}{Backspace}smile')
+  await expect.poll(() => labels()[0]).toBe('smile')
+  await editor.press('{ArrowDown}')
+  const [, second] = labels()
+  await editor.press('{Enter}')
+  expect(editor.marked()).toBe(`a :${second}:| b`)
+  expect(undone(editor)).toBe('a :smile|: b')
+  await expect.poll(shown).toEqual([])
+})
+
+it('closes the emoji when the caret leaves the shortcode, and Escape keeps them closed', async () => {
+  const editor = mount('a :tad|: b')
+  await editor.press('a')
+  await waitForTool('vn-emoji-picker')
+  await editor.press('{ArrowRight}')
+  expect(shown()).toEqual([])
+  await editor.press('{ArrowLeft}{Backspace}')
+  await waitForTool('vn-emoji-picker')
+  await editor.press('{Escape}a')
+  expect(shown()).toEqual([])
+})
+
+it('finds emoji by name and by tag, each category apart', () => {
+  const emoji = new Emoji()
+  expect(Object.keys(emoji.search('coffee'))).toEqual(['Food & Drink'])
+  expect(emoji.search('germany').Flags?.map(({ aliases }) => aliases[0])).toEqual(['de'])
+  expect(emoji.search('+1')['People & Body']?.[0]?.emoji).toBe('👍')
+  expect(emoji.search('nothing like it')).toEqual({})
+  expect(emoji.search('coffee')).toBe(emoji.search('coffee'))
+})
+
+// ---------------------------------------------------------------------------------------------
+// Links, footnotes, previews
+
+it('takes a link off and leaves its text', async () => {
+  const editor = mount('|x\n\nsee [this **page**](https://a.b) now')
+  await hover('.vn-link')
+  await waitForTool('vn-link-tools')
+  await click('.vn-link-tools .jump')
+  expect(jumpClick).toHaveBeenCalledWith(expect.objectContaining({ href: 'https://a.b' }))
+  expect(shown()).toEqual([])
+  await userEvent.hover(editor.vorna.domNode)
+  await hover('.vn-link')
+  await waitForTool('vn-link-tools')
+  await click('.vn-link-tools .unlink')
+  expect(editor.marked()).toBe('x\n\nsee this **page**| now')
+  expect(undone(editor)).toContain('[this **page**](https://a.b)')
+})
+
+it.each([
+  ['x[^a]\n\n[^a]: The *note*.', 'The *note*.Go to', 'x[^a]\n\n[^a]: y|The *note*.'],
+  ['x[^a]\n\n[^a]:', 'Input the footnote definition...Go to', 'x[^a]\n\n[^a]: y|'],
+  ['x[^constructor]', "Can't find footnote with syntax [^constructor]:Create", 'x[^constructor]\n\n[^constructor]: y|'],
+])('a click on the footnote of %s offers %s', async (text, offer, marked) => {
+  const editor = mount(text, { footnote: true })
+  await click('.vn-inline-footnote-identifier')
+  await waitForTool('vn-footnote-tool')
+  expect(shownBoxes()[0]?.textContent).toBe(offer)
+  await click('.vn-footnote-tool .btn')
+  await editor.press('y')
+  expect(editor.marked()).toBe(marked)
+  expect(editor.disagreement()).toBeNull()
+  expect(shown()).toEqual([])
+})
+
+it('leads from a formula to its source, or takes it away', async () => {
+  const editor = mount('|x\n\n$$\na^2\n$$\n\n<div>y</div>', { disableHtml: true })
+  await hover('.vn-math-block')
+  await waitForTool('vn-preview-tools')
+  await hover('.vn-html-block')
+  await expect.poll(shown).toEqual([])
+  await hover('.vn-math-block')
+  await waitForTool('vn-preview-tools')
+  await click('.vn-preview-tools .edit')
+  expect(editor.marked()).toContain('$$\n|a^2')
+
+  editor.vorna.setCursorByOffset({ anchor: { line: 0, ch: 0 }, focus: { line: 0, ch: 0 } })
+  await hover('.vn-math-block')
+  await waitForTool('vn-preview-tools')
+  await click('.vn-preview-tools .delete')
+  expect(editor.markdown).not.toContain('a^2')
+  expect(undone(editor)).toContain('a^2')
+})
