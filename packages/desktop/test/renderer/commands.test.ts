@@ -1,14 +1,18 @@
 import './fakeBridge'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import allCommands from '../../src/common/data/commands.json'
+import type { SearchRequest } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
 import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
 import { FileEncodingCommand, LineEndingCommand, TrailingNewlineCommand } from '../../src/renderer/src/commands/choices'
 import { getEncodingName } from '../../src/renderer/src/commands/encodings'
 import { COMMAND_KEY_MAP, getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
 import { matchCommands } from '../../src/renderer/src/commands/match'
+import { QuickOpenCommand } from '../../src/renderer/src/commands/quickOpen'
 import { commands } from '../../src/renderer/src/commands/table'
+import { useProjectStore } from '../../src/renderer/src/store/project'
 import { acceleratorToTokens } from '../../src/renderer/src/util/accelerator'
+import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
 import { main } from './fakeBridge'
 import { openWindow } from './window'
 
@@ -95,6 +99,70 @@ describe('the palette', () => {
   })
 })
 
+describe('quick open', () => {
+  let openTabs: ReturnType<typeof openWindow>
+  let command: QuickOpenCommand
+  const started: SearchRequest[] = []
+  const answers = new Map<string, (message: unknown) => void>()
+  const answer = (event: string, message: object) =>
+    answers.get(event)?.({ searchId: started.at(-1)?.searchId, ...message })
+
+  beforeEach(() => {
+    vi.useFakeTimers()
+    openTabs = openWindow()
+    started.length = 0
+    const listen = (event: string) => (handler: (message: unknown) => void) => {
+      answers.set(event, handler)
+      return () => answers.delete(event)
+    }
+    const events = ['Match', 'Progress', 'Done', 'Error', 'Cancelled']
+    Object.assign(ripgrep, Object.fromEntries(events.map((event) => [`on${event}`, listen(event)])), {
+      start: async (request: SearchRequest) => started.push(request),
+      cancel: () => answer('Cancelled', {}),
+    })
+    Object.assign(fileUtils, { MARKDOWN_INCLUSIONS: ['*.md', '*.txt'] })
+    command = new QuickOpenCommand({ editor: openTabs.store, project: useProjectStore() })
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+  })
+  const labelsOf = (entries: PaletteCommand[]) => entries.map(({ description }) => description)
+  const search = async (query: string) => {
+    const found = command.search(query)
+    await vi.advanceTimersByTimeAsync(300)
+    return found
+  }
+
+  it('has the open files alone when there is no folder', async () => {
+    await expect(command.run()).rejects.toThrow()
+    for (const path of ['/a/notes.md', '/a/n.o(es', '/b/plan.md']) openTabs.open(path, 'text')
+    await command.run()
+    expect(labelsOf(await command.search(''))).toEqual(['/a/notes.md', '/a/n.o(es', '/b/plan.md'])
+    expect(labelsOf(await search('NO*es'))).toEqual(['/a/notes.md'])
+    expect(labelsOf(await search('n.o(e'))).toEqual(['/a/n.o(es'])
+  })
+
+  it('lists the folder behind the files from elsewhere, 30 at most, and only for the last query', async () => {
+    useProjectStore().projectTree = createProjectRoot('/work')
+    for (const path of ['/else/note.md', '/work/note.md']) openTabs.open(path, 'text')
+    const superseded = command.search('n').catch((error: unknown) => ['superseded', error])
+    const found = search('no[t')
+    expect(await superseded).toEqual(['superseded', undefined])
+    await vi.advanceTimersByTimeAsync(300)
+    expect(started.map(({ options }) => options?.inclusions)).toEqual([['*no[[]t*.md', '*no[[]t*.txt']])
+    for (let count = 1; count <= 31; count++) {
+      answer('Progress', { num: count })
+      answer('Match', { payload: `/work/deep/${count}.md` })
+    }
+    expect(labelsOf(await found)).toHaveLength(30)
+    const all = search('note')
+    await vi.advanceTimersByTimeAsync(300)
+    answer('Match', { payload: '/work/note.md' })
+    answer('Done', {})
+    expect(labelsOf(await all)).toEqual(['/else/note.md', 'note.md'])
+  })
+})
+
 describe('choices for the current file', () => {
   let openTabs: ReturnType<typeof openWindow>
   beforeEach(() => {
@@ -134,5 +202,8 @@ describe('choices for the current file', () => {
     expect([tab.lineEnding, tab.trimTrailingNewline]).toEqual(['crlf', 1])
     expect((await listOf(endings))[0]).toBe(0)
     expect((await listOf(newlines))[0]).toBe(1)
+    openTabs.save()
+    main.write()
+    expect([tab.isSaved, main.files.get('/a.md')]).toMatchObject([true, { markdown: 'a\n', lineEnding: 'crlf' }])
   })
 })

@@ -159,6 +159,8 @@ Object.assign(globalThis, {
     move: (source: string, target: string) => ipc.invoke('ov::fs::move', source, target),
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),
   },
+  /** A test that searches brings its own. */
+  ripgrep: {},
   uploader: { uploadImage: (request: UploadRequest) => ipc.invoke('ov::uploader::upload', request) },
   fonts: { list: () => ipc.invoke('ov::fonts::list') },
   commandExists: { exists: (name: string) => ipc.invoke('ov::cmd::exists', name) },

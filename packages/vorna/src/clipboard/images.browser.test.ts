@@ -181,6 +181,14 @@ describe('a selected picture', () => {
     expect(editor.markdown).toBe(`a ${source}\n\nb${source}\n`)
   })
 
+  test('leaves the caret behind it when something else takes the focus for a while', async () => {
+    const editor = await select(`one\n\na![](${PICTURE})b`)
+    editor.vorna.blur(true, true)
+    expect(editor.vorna.editor.selection.image).toBeNull()
+    editor.vorna.focus()
+    expect(editor.marked()).toBe(`one\n\na![](${PICTURE})|b`)
+  })
+
   test('is cut, and taken back', async () => {
     const editor = await select(`a![](${PICTURE})b`)
     expect(copy(editor, 'cut').text).toBe(`![](${PICTURE})`)

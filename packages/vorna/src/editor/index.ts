@@ -201,7 +201,9 @@ export class Editor {
     // In a window that has not got the focus yet, a selection alone does not bring the keyboard here.
     const { domNode } = this.vorna
     if (!domNode.contains(document.activeElement)) domNode.focus({ preventScroll: true })
-    const { image, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
+    const { image, table, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
+    // Cells keep the keys, and the browser's own caret would take them to the start of the document.
+    if (!image && table.hasSelection && !table.isLeftForText) return void document.getSelection()?.removeAllRanges()
     if (image && !anchor && isInPlace(image)) {
       // There was no caret, and the start of a long document is far away.
       this.selection.activate(SelectionType.TEXT)

@@ -167,7 +167,10 @@ export class Selection {
     this._image.deleteSelected()
   }
 
+  /** Without a caret, the text's place is from then on behind the image. */
   clearImage() {
+    const { image } = this
+    if (image && !this.anchor) this._text.keepPlace(image.block, image.token.range.end)
     this._image.clear()
   }
 

@@ -122,6 +122,16 @@ export class TextSelection {
     this._emitSelectionChange()
   }
 
+  /** For when the text gets the focus again; until then nothing is shown there. */
+  keepPlace(block: Content, offset: number) {
+    this.anchor = { offset }
+    this.focus = { offset }
+    this.anchorBlock = block
+    this.focusBlock = block
+    this.anchorPath = block.path
+    this.focusPath = block.path
+  }
+
   collapse() {
     this.anchor = null
     this.focus = null

@@ -21,8 +21,9 @@ const MOST_FILES = 30
 const LONG_PATH = 50
 
 /** Every character means itself but "*", which stands for any others. */
-export const wildcardPattern = (query: string): RegExp =>
+const wildcardPattern = (query: string): RegExp =>
   new RegExp(query.replace(/[[\]\\^$.|?+(){}/]/g, '\\$&').replace(/\*/g, '.*'), 'i')
+const literalGlob = (query: string): string => query.replace(/[[\]{}?]/g, '[$&]')
 
 export class QuickOpenCommand implements PaletteCommand {
   readonly id = 'file.quick-open'
@@ -71,9 +72,10 @@ export class QuickOpenCommand implements PaletteCommand {
 
   private async listFolder(query: string): Promise<string[]> {
     const found: string[] = []
+    const name = `*${literalGlob(query)}`
     const inclusions = fileUtils.hasMarkdownExtension(query)
-      ? [`*${query}`]
-      : fileUtils.MARKDOWN_INCLUSIONS.map((inclusion) => `*${query}${inclusion}`)
+      ? [name]
+      : fileUtils.MARKDOWN_INCLUSIONS.map((inclusion) => name + inclusion)
     const search = this.searcher.search([this.folder], '', {
       inclusions,
       didMatch(pathname) {

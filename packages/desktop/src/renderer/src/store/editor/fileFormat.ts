@@ -37,7 +37,7 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
     formatChanged()
   }
 
-  /** The text itself follows with the next edit. */
+  /** The text itself follows with the next edit or save. */
   function setTrailingNewline(rule: TrailingNewline): void {
     const tab = currentFile.value
     if (!tab || tab.trimTrailingNewline === rule) return

@@ -4,6 +4,7 @@
  * which the main process answers with, and the answer counts for exactly the text that went with it.
  */
 import type { IFileState, SaveOptions, SaveRequest } from '../../../../common/records'
+import { adjustTrailingNewlines } from '../../util/trailingNewlines'
 import { getUniqueId } from '../../util/uniqueId'
 import { getOptionsFromState } from '../tabs'
 
@@ -29,6 +30,8 @@ export function createSaveRequest(
   tab: IFileState,
   { defaultPath, closesTab = false }: RequestOptions = {},
 ): SaveRequest {
+  // Its rule may have been chosen since the last edit.
+  if (!tab.isSaved) tab.markdown = adjustTrailingNewlines(tab.markdown, tab.trimTrailingNewline)
   const { filename, pathname, markdown } = tab
   const options = getOptionsFromState(tab)
   const id = getUniqueId()
