@@ -194,11 +194,11 @@ describe.skipIf(!hasKeys)('each default key', () => {
     )
     await application.until(() => application.evaluate('document.querySelector("input:checked") !== null', id))
     await application.evaluate('window.isSame = true', id)
-    press('Ctrl+N', 'Ctrl+T', 'Ctrl+Shift+N', 'Ctrl+R', 'F5', 'Ctrl+P', 'Ctrl+W')
+    press('Ctrl+N', 'Ctrl+T', 'Ctrl+Shift+N', 'Ctrl+R', 'F5', 'Ctrl+P')
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(await application.evaluate('window.isSame', id)).toBe(true)
     expect([(await application.windows()).length, frames().length]).toEqual([3, 3])
-    await application.closeWindow(id)
+    press('Ctrl+W')
     await application.until(async () => (await application.windows()).length === 2)
   })
 

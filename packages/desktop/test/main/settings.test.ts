@@ -76,6 +76,8 @@ describe('preferences', () => {
     const stop = onInternalChannel('broadcast-preferences-changed', (changes) => heard.push([changes, read().zoom]))
     const page = new FakeWin(1, '')
     expect(() => desktop.receive(page, 'ov::set-user-preference', { zoom: 2, fontSize: 40, tabSize: 8 })).toThrow()
+    // The page that sent them is told what is stored.
+    expect(page.received('ov::user-preference')).toEqual([[{ zoom: 2, fontSize: 18, tabSize: 4 }]])
     preferences.setItem('zoom', 2)
     stop()
     expect(heard).toEqual([

@@ -9,7 +9,8 @@ import { isImageFile } from '../filesystem'
 import { handleMessage } from '../ipc'
 import { parsePicgoOutput, resolvePicgoBinary } from './picgo'
 
-const run = promisify(execFile)
+/** Enough for a large picture on a slow line; what takes longer waits for an answer that never comes. */
+const LONGEST_UPLOAD = 180_000
 
 const EXTRA_FOLDERS: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'],
@@ -21,6 +22,18 @@ function buildPreferredPathEnv(): NodeJS.ProcessEnv {
   const folders = (process.env.PATH ?? '').split(delimiter)
   const extra = EXTRA_FOLDERS[process.platform] ?? []
   return { ...process.env, PATH: [...new Set([...folders, ...extra])].filter(Boolean).join(delimiter) }
+}
+
+async function run(program: string, args: string[]): Promise<{ stdout: string; stderr: string }> {
+  const running = promisify(execFile)(program, args, { env: buildPreferredPathEnv(), timeout: LONGEST_UPLOAD })
+  // Nobody can answer what it asks.
+  running.child.stdin?.end()
+  try {
+    return await running
+  } catch (error) {
+    if (!running.child.killed) throw error
+    throw new Error(`"${program}" did not end within ${LONGEST_UPLOAD / 60_000} minutes`, { cause: error })
+  }
 }
 
 export function registerUploaderHandlers(): void {
@@ -63,7 +76,7 @@ async function uploadFromPath(path: string, preferences: UploadRequest['preferen
   const { currentUploader, cliScript } = preferences
   if (currentUploader === 'picgo') return uploadByPicgo(path)
   if (currentUploader !== 'cliScript') throw new Error(`Unsupported uploader: ${currentUploader as string}`)
-  const { stdout } = await run(cliScript, [path], { env: buildPreferredPathEnv() })
+  const { stdout } = await run(cliScript, [path])
   return stdout.trim()
 }
 
@@ -71,7 +84,7 @@ async function uploadByPicgo(path: string): Promise<string> {
   const picgo = await resolvePicgoBinary()
   if (!picgo) throw new Error('PicGo command not found in PATH')
   const [program, ...args] = picgo
-  const { stdout, stderr } = await run(program, [...args, 'u', path], { env: buildPreferredPathEnv() })
+  const { stdout, stderr } = await run(program, [...args, 'u', path])
   const output = stderr ? `${stdout}\n${stderr}` : stdout
   const address = parsePicgoOutput(output)
   if (!address) throw new Error(`PicGo upload error: cannot parse output\n${output.slice(0, 400)}`)

@@ -57,6 +57,8 @@ export interface Row extends Text {
   pattern?: string
   /** What the pattern takes, in words. */
   reasonKey?: string
+  /** The path of one: whoever mistypes it is told so. */
+  isProgram?: boolean
   disabled?: boolean
   /** Of a control that stands for no setting. */
   value?: boolean
