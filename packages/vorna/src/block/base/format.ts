@@ -1,21 +1,15 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { getImageInfo, imageTag, imageText } from '../../inlineRenderer/images'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import {
-  getCursorReference,
-  getRectReference,
-  getTextContent,
-  isBehindLine,
-  PREVIEW_CLASSES,
-} from '../../selection/dom'
+import { getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
+import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
+import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
-import type { Parent } from './parent'
 import { innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -112,7 +106,7 @@ export abstract class Format extends Content {
     if (!isRendered) moveTokenData(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
 
-    if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') this._offerEmoji(start.offset)
+    if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') offerEmoji(this, start.offset)
     this.checkInlineUpdate()
   }
 
@@ -173,13 +167,6 @@ export abstract class Format extends Content {
   protected override stepFrom(offset: number, isForward: boolean): number | null {
     const image = this._imageAt(offset, isForward ? 'start' : 'end')
     return image?.range[isForward ? 'end' : 'start'] ?? null
-  }
-
-  private _offerEmoji(offset: number) {
-    const emoji = this._checkCursorInTokenType(this.text, offset, 'emoji')
-    const reference = emoji && getCursorReference()
-    if (emoji?.type !== 'emoji' || !reference) return
-    this.vorna.eventCenter.emit('vorna-emoji-picker', { reference, emojiText: emoji.content, block: this })
   }
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
@@ -254,7 +241,7 @@ export abstract class Format extends Content {
     if (!isMouseEvent(event) || !isElement(event.target)) return
     if (this._handleClickInlineRuleRender(event, event.target)) return
     const footnote = event.target.closest(`.${CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER}`)
-    if (footnote) this._emitFootnoteToolEvent(footnote)
+    if (footnote) offerFootnote(this, footnote)
 
     // The page moves the caret only after the click.
     requestAnimationFrame(() => {
@@ -299,8 +286,8 @@ export abstract class Format extends Content {
     const cursor = isKeyboardEvent(event) && event.key === 'End' ? this._beforeBreak(live) : live
     if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
       this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
-    } else {
-      this._offerFormats(cursor)
+    } else if (!cursor.isCollapsed) {
+      offerFormats(this)
     }
     if (!this._checkCursorInTokenType(this.text, cursor.anchor.offset, 'emoji')) {
       this.vorna.eventCenter.emit('vorna-emoji-picker', { emojiText: '' })
@@ -314,12 +301,7 @@ export abstract class Format extends Content {
       gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,
     ) as [number, number]
     this.setCursor(anchor, focus, needRender || gone !== null)
-    this._offerFormats(cursor)
-  }
-
-  private _offerFormats({ isCollapsed }: IContentCursor) {
-    const reference = isCollapsed ? null : getCursorReference()
-    if (reference) this.vorna.eventCenter.emit('vorna-format-picker', { reference, block: this })
+    if (!cursor.isCollapsed) offerFormats(this)
   }
 
   /** A click on a typeset preview selects its source. */
@@ -330,21 +312,6 @@ export abstract class Format extends Content {
     event.stopPropagation()
     this.setCursor(Number(preview.dataset.start), Number(preview.dataset.end), true)
     return true
-  }
-
-  private _emitFootnoteToolEvent(target: Element) {
-    const { scrollPage } = this
-    if (!scrollPage) return
-    const footnotes = new Map<string, Parent>()
-    scrollPage.breadthFirstTraverse((node) => {
-      if (node.blockName !== 'footnote' || !node.isParent()) return
-      const state = node.getState()
-      if (state.name !== 'footnote' || footnotes.has(state.meta.identifier)) return
-      footnotes.set(state.meta.identifier, node)
-    })
-    const reference = getRectReference(target.getBoundingClientRect(), this.domNode)
-    const identifier = target.id.replace(/^noteref-/, '')
-    this.vorna.eventCenter.emit('vorna-footnote-tool', { reference, identifier, footnotes })
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -409,27 +376,10 @@ export abstract class Format extends Content {
     const { start, end } = this.formatRange({ start: cursor.start.offset, end: cursor.end.offset }, type)
     requestAnimationFrame(() => history.cutoff())
     this.setCursor(start, end, true)
-    if (type === 'image') requestAnimationFrame(() => this._openNewImage(start))
+    if (type === 'image') requestAnimationFrame(() => offerImageSource(this, start))
     if (!cursor.isCollapsed || type === 'link' || type === 'image') return
     this._typedFormats ??= new TypedFormats()
     this._typedFormats.begin(type, old, { text: this.text, offset: start })
-  }
-
-  /** The image around the caret was just made and has no source yet. */
-  private _openNewImage(caret: number) {
-    const images = this.domNode.querySelectorAll<HTMLElement>(`.${CLASS_NAMES.VN_EMPTY_IMAGE}`)
-    const wrapper = [...images].find((image) => {
-      const { start, end } = getImageInfo(image).token.range
-      return start < caret && caret < end
-    })
-    if (!wrapper) return
-    const rect = wrapper.getBoundingClientRect()
-    const reference = {
-      getBoundingClientRect: () => rect,
-      clientWidth: wrapper.offsetWidth,
-      clientHeight: wrapper.offsetHeight,
-    }
-    this.vorna.eventCenter.emit('vorna-image-selector', { block: this, reference, imageInfo: getImageInfo(wrapper) })
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -488,50 +438,20 @@ export abstract class Format extends Content {
   // ---------------------------------------------------------------------------------------------
   // Edits that the floating tools ask for
 
-  private _replaceRange({ start, end }: IRange, replacement: string) {
-    this.text = this.text.slice(0, start) + replacement + this.text.slice(end)
-  }
-
-  /** Gives the shortcode at the caret another name. */
   setEmoji(name: string) {
-    const { anchor } = this.selection
-    const token = anchor && this._checkCursorInTokenType(this.text, anchor.offset, 'emoji')
-    if (!token) return
-    const emoji = `:${name}:`
-    this._replaceRange(token.range, emoji)
-    const offset = token.range.start + emoji.length
-    this.setCursor(offset, offset, true)
+    setEmoji(this, name)
   }
-
-  replaceImage({ token }: IImageInfo, { alt = '', src = '', title = '' }: Partial<IImageSource>) {
-    this._replaceRange(token.range, imageText(token, { alt, src, title }))
-    this.update()
+  replaceImage(image: IImageInfo, source: Partial<IImageSource>) {
+    replaceImage(this, image, source)
   }
-
-  /** Changes one attribute of an "img" tag, and selects the image again. */
-  updateImage({ token, imageId }: IImageInfo, attribute: string, value: string) {
-    this._replaceRange(token.range, imageTag({ ...token.attrs, [attribute]: value }))
-    this.update()
-    const id = CSS.escape(imageId.includes('_') ? imageId : `${imageId}_${token.range.start}`)
-    const image =
-      this.domNode.querySelector<HTMLElement>(`#${id} img`) ?? document.querySelector<HTMLElement>(`#${id} img`)
-    image?.click()
+  updateImage(image: IImageInfo, attribute: string, value: string) {
+    updateImage(this, image, attribute, value)
   }
-
   unlink({ range, text }: { range?: IRange | null; text: string }) {
-    if (!range) return
-    this._replaceRange(range, text)
-    const offset = range.start + text.length
-    this.setCursor(offset, offset, true)
-    this.vorna.eventCenter.emit('vorna-link-tools', { reference: null })
+    if (range) unlink(this, range, text)
   }
-
-  deleteImage({ token }: IImageInfo) {
-    const { start } = token.range
-    this._replaceRange(token.range, '')
-    this.setCursor(start, start, true)
-    this.vorna.eventCenter.emit('vorna-transformer', { reference: null })
-    this.vorna.eventCenter.emit('vorna-image-toolbar', { reference: null })
+  deleteImage(image: IImageInfo) {
+    deleteImage(this, image)
   }
 }
 

@@ -1,0 +1,49 @@
+/** What the tools write into a text: the names of emoji, links and pictures. */
+import type { Format } from '../block/base/format'
+import { imageTag, imageText } from '../inlineRenderer/images'
+import type { IImageInfo, IImageSource, IRange } from '../types'
+
+function replaceRange(content: Format, { start, end }: IRange, replacement: string) {
+  content.text = content.text.slice(0, start) + replacement + content.text.slice(end)
+}
+
+/** The caret comes to stand behind what was written. */
+function write(content: Format, range: IRange, replacement: string) {
+  replaceRange(content, range, replacement)
+  const offset = range.start + replacement.length
+  content.setCursor(offset, offset, true)
+}
+
+/** Gives the shortcode at the caret another name. */
+export function setEmoji(content: Format, name: string) {
+  const { anchor } = content.selection
+  const token = anchor && content._checkCursorInTokenType(content.text, anchor.offset, 'emoji')
+  if (token) write(content, token.range, `:${name}:`)
+}
+
+export function unlink(content: Format, range: IRange, text: string) {
+  write(content, range, text)
+  content.vorna.eventCenter.emit('vorna-link-tools', { reference: null })
+}
+
+export function replaceImage(content: Format, { token }: IImageInfo, source: Partial<IImageSource>) {
+  replaceRange(content, token.range, imageText(token, { alt: '', src: '', title: '', ...source }))
+  content.update()
+}
+
+/** Changes one attribute of an "img" tag, and selects the image again. */
+export function updateImage(content: Format, { token, imageId }: IImageInfo, attribute: string, value: string) {
+  replaceRange(content, token.range, imageTag({ ...token.attrs, [attribute]: value }))
+  content.update()
+  const id = CSS.escape(imageId.includes('_') ? imageId : `${imageId}_${token.range.start}`)
+  const image =
+    content.domNode.querySelector<HTMLElement>(`#${id} img`) ?? document.querySelector<HTMLElement>(`#${id} img`)
+  image?.click()
+}
+
+export function deleteImage(content: Format, { token }: IImageInfo) {
+  write(content, token.range, '')
+  const { eventCenter } = content.vorna
+  eventCenter.emit('vorna-transformer', { reference: null })
+  eventCenter.emit('vorna-image-toolbar', { reference: null })
+}
