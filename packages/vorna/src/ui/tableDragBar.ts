@@ -1,4 +1,5 @@
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
 import { HoldDrag } from './holdDrag'
@@ -49,7 +50,8 @@ export class TableDragBar extends BaseFloat {
       return
     }
     const isOver = isOverText(this.vorna, target) || (target instanceof Node && this.floatBox.contains(target))
-    if (buttons !== 0 || !isOver || this._drag?.isBusy || findAt(clientX, clientY, isCell)) return this.hide()
+    const isInCell = isElement(target) && target.closest('.vn-table-cell') !== null
+    if (buttons !== 0 || !isOver || isInCell || this._drag?.isBusy) return this.hide()
     const offset = OFFSET * this.vorna.domNode.currentCSSZoom
     const above = findAt(clientX, clientY - offset, isCell)
     const cell = above ?? findAt(clientX - offset, clientY, isCell)
