@@ -103,7 +103,7 @@ export class BlockDrag implements IDrag {
   }
 }
 
-function moveBlock(block: Parent, { target, position }: IDropPlace) {
+export function moveBlock(block: Parent, { target, position }: IDropPlace) {
   const { vorna, parent, prev } = block
   if (!parent) return
   const reference = position === 'up' ? target : parent.children.after(target)

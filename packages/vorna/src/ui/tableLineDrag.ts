@@ -147,7 +147,7 @@ export class TableLineDrag implements IDrag {
   }
 }
 
-function moveLine(table: Table, axis: 'x' | 'y', from: number, to: number) {
+export function moveLine(table: Table, axis: 'x' | 'y', from: number, to: number) {
   const { vorna } = table
   const count = axis === 'x' ? table.columnCount : table.rowCount
   // It may have changed while the cells were sliding.
