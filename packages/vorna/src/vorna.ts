@@ -10,6 +10,7 @@ import { type EngineEventName, type EngineListener, EventCenter } from './eventC
 import { I18n } from './i18n'
 import * as review from './review/commands'
 import type { Decision } from './review/decide'
+import { getMarkdownForExport } from './review/export'
 import { normalizeInitials, type ReviewScope } from './review/marks'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
@@ -354,6 +355,10 @@ export class Vorna {
   /** The number of texts that changed. */
   resolveAllCritics(decision: Decision, scope: ReviewScope): number {
     return review.resolveAllInDocument(this, decision, scope)
+  }
+  /** The document for another program: its marks as tracked changes, or the text that accepting all would leave. */
+  getMarkdownForExport(mode: 'tracked' | 'accept-all'): string {
+    return getMarkdownForExport(this, mode)
   }
   /** An empty note at the selection, for the reviewer to write. */
   addComment(initials: string): boolean {

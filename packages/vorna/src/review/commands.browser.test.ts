@@ -48,6 +48,18 @@ test('all marks are one step; far texts and code are no exception', () => {
   expect(editor.markdown).toBe(before)
 })
 
+test('the document for another program numbers its comments, and stays as it is here', () => {
+  const text = `# {==a==}{>>AB: b<<}\n\n| {>>c<<} |\n| --- |\n\n\`\`\`\n${MARKS}\n\`\`\`\n`
+  const { vorna } = mount(text, { caret: '¦' })
+  const before = vorna.getMarkdown()
+  const tracked = vorna.getMarkdownForExport('tracked')
+  expect(tracked.match(/comment-start id="\d"/g)).toEqual(['comment-start id="0"', 'comment-start id="1"'])
+  expect(tracked).toContain(MARKS)
+  expect(vorna.getMarkdownForExport('accept-all')).toMatch(/^# a\n/)
+  expect(vorna.getMarkdown()).toBe(before)
+  expect(vorna.editor.history.canUndo).toBe(false)
+})
+
 test.each([
   ['The |court| held', 'The {==court==}{>>AB: x|<<} held'],
   ['|# Title', '# {>>AB: x|<<}Title'],

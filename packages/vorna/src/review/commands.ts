@@ -1,5 +1,6 @@
 /** Deciding and selecting the review marks of the whole document. */
 
+import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { headingMarkerLength } from '../editor/commands/target'
@@ -30,11 +31,24 @@ function* markedContents({ editor }: Vorna): Generator<Format> {
   }
 }
 
+type Summary = ReturnType<typeof summarizeCritics>
+const known = new WeakMap<Content, { text: string; marks: Summary }>()
+
+/** The host asks after every pause in the typing, and only one text has changed. */
+function marksOf(content: Content): Summary {
+  const { text } = content
+  const before = known.get(content)
+  if (before?.text === text) return before.marks
+  const marks = summarizeCritics(tokensOf(content))
+  known.set(content, { text, marks })
+  return marks
+}
+
 /** The review marks of the whole document; `index` is what selects one. */
 export function getCriticMarks(vorna: Vorna): ICriticMark[] {
   const marks: ICriticMark[] = []
   for (const content of markedContents(vorna)) {
-    for (const mark of summarizeCritics(tokensOf(content))) marks.push({ ...mark, index: marks.length })
+    for (const mark of marksOf(content)) marks.push({ ...mark, index: marks.length })
   }
   return marks
 }
@@ -43,7 +57,7 @@ export function getCriticMarks(vorna: Vorna): ICriticMark[] {
 export function selectCriticMark(vorna: Vorna, index: number): boolean {
   let before = 0
   for (const content of markedContents(vorna)) {
-    const marks = summarizeCritics(tokensOf(content))
+    const marks = marksOf(content)
     const mark = marks[index - before]
     before += marks.length
     if (!mark) continue
@@ -83,23 +97,37 @@ function decide(content: Format, mark: ICriticToken, decision: Decision) {
     const { text, caret } = resolveCritic(content.text, mark, decision)
     content.text = text
     content.setCursor(caret, caret, true)
-    if (decision === 'accept') content.checkInlineUpdate()
+    settle(content, decision)
   })
 }
 
 /** The number of texts that changed. All of them are one undo step. */
 export function resolveAllInDocument(vorna: Vorna, decision: Decision, scope: ReviewScope): number {
-  let count = 0
+  const changed: Format[] = []
   vorna.editor.history.asOneStep(() => {
-    for (const content of [...markedContents(vorna)]) {
+    for (const content of markedContents(vorna)) {
       const text = resolveAllCritics(content.text, decision, scope, tokensOf(content))
       if (text === content.text) continue
-      count++
+      changed.push(content)
       content.text = text
       content.refresh()
     }
+    for (const content of changed) if (content.outMostBlock) settle(content, decision)
   })
-  return count
+  return changed.length
+}
+
+/** Accepted text may spell another block, as when it is typed; a paragraph that was only suggested goes. */
+function settle(content: Format, decision: Decision) {
+  if (decision === 'accept') return content.checkInlineUpdate()
+  const paragraph = content.parent
+  if (content.text !== '' || !paragraph?.is('paragraph')) return
+  const isOpening = paragraph.isFirstChild() && !paragraph.isOnlyChild()
+  const before = content.previousContentInContext()
+  if (!before || (isOpening && !paragraph.isOutMostBlock)) return
+  const hasCaret = content.hasSelection
+  removeWithEmptyContainers(paragraph)
+  if (hasCaret) before.setCursor(before.text.length, before.text.length, true)
 }
 
 /** Puts a note for the reviewer to write at the selection. False when there is no text to comment. */

@@ -79,7 +79,7 @@ export function suggestEdit(
 /** The text without any mark, but for blanks that nobody sees: one of two goes with the word between them. */
 function originalOf(text: string, read: ReadTokens): string {
   const original = text.includes('{') ? resolveAllCritics(text, 'reject', 'all', read(text)) : text
-  return original.replace(/ {2,}(?=[^ \n])/g, ' ').trim()
+  return original.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
 }
 
 interface IReviewer {

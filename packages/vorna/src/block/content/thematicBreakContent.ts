@@ -18,6 +18,11 @@ export class ThematicBreakContent extends Format {
     return [...super.classList, 'vn-thematic-break-content']
   }
 
+  /** With a mark in it the line would be none. */
+  override get acceptsSuggestions(): boolean {
+    return false
+  }
+
   override getAnchor(): Parent | null {
     return this.parent
   }

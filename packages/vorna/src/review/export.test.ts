@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import { criticToPandoc } from './export'
+
+const AB = 'author="AB"'
+
+test.each([
+  ['The {++big++}{>>AB<<} dog', `The [big]{.insertion ${AB}} dog`],
+  ['{~~husband~>Respondent~~}{>>AB<<}', `[husband]{.deletion ${AB}}[Respondent]{.insertion ${AB}}`],
+  ['{==Held X.==}{>>XY: cite?<<}', '[cite?]{.comment-start id="0" author="XY"}Held X.[]{.comment-end id="0"}'],
+  [
+    '**{++x++}{>>AB: why [1]<<}** {>>b<<}',
+    `**[why \\[1\\]]{.comment-start id="0" ${AB}}[x]{.insertion ${AB}}[]{.comment-end id="0"}** [b]{.comment-start id="1" author="Reviewer"}[]{.comment-end id="1"}`,
+  ],
+  ['{--x--}', '[x]{.deletion author="Reviewer"}'],
+  ['{==x==}{>>AB<<}', '[x]{.mark}'],
+  ['a {>>AB<<} b', 'a b'],
+  ['{++a [b++}', '[a \\[b]{.insertion author="Reviewer"}'],
+  ['{++[a](b) `[`++}', '[[a](b) `[`]{.insertion author="Reviewer"}'],
+  ['{++] `[`++}', '[\\] `[`]{.insertion author="Reviewer"}'],
+  ['`{++a++}`', '`{++a++}`'],
+])('%s', (text, expected) => expect(criticToPandoc(text, tokenizer(text)).text).toBe(expected))

@@ -1,0 +1,118 @@
+/** Review marks as pandoc reads them: its Word writer makes tracked changes and comments of these spans. */
+import { tokenizer } from '../inlineRenderer/tokenizer'
+import type { IBlockState, ICriticToken, IInlineToken } from '../types'
+import type { Vorna } from '../vorna'
+import { resolveAllCritics } from './decide'
+import { isAttribution, noteOf, span } from './marks'
+
+const UNKNOWN_AUTHOR = 'Reviewer'
+/** Those whose text can hold marks. */
+const FORMATTED_BLOCKS: ReadonlyArray<IBlockState['name']> = [
+  'paragraph',
+  'atx-heading',
+  'setext-heading',
+  'table.cell',
+]
+
+const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
+const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`
+
+function isBalanced(text: string): boolean {
+  let depth = 0
+  for (const character of text.replace(/\\[\s\S]/g, '')) {
+    if (character === '[') depth++
+    else if (character === ']' && --depth < 0) return false
+  }
+  return depth === 0
+}
+
+/** Brackets that have no partner would end the span. In code they are text, and a backslash would show. */
+function spanContent(text: string): string {
+  if (isBalanced(text.replace(INLINE_CODE, ''))) return text
+  const escaped = (piece: string) => piece.replace(/(?<!\\)[[\]]/g, '\\$&')
+  let written = ''
+  let end = 0
+  for (const { 0: code, index } of text.matchAll(INLINE_CODE)) {
+    written += escaped(text.slice(end, index)) + code
+    end = index + code.length
+  }
+  return written + escaped(text.slice(end))
+}
+
+const noteText = (note: string) => note.replace(/[\\[\]*_`<>{}$~^]/g, '\\$&')
+
+/** Puts a comment around a piece of text, and takes the next number for it. */
+type Comment = (body: string) => string
+
+/** The tracked form of one mark. `author` is the whole attribute. */
+export function markToPandoc(mark: ICriticToken, author: string, note: string, comment: Comment): string {
+  const change = (text: string, kind: string) => `[${spanContent(text)}]{.${kind} ${author}}`
+  const withNote = (body: string) => (note ? comment(body) : body)
+  switch (mark.kind) {
+    case 'addition':
+      return withNote(change(mark.content, 'insertion'))
+    case 'deletion':
+      return withNote(change(mark.content, 'deletion'))
+    case 'substitution':
+      return withNote(change(mark.content, 'deletion') + change(mark.newContent ?? '', 'insertion'))
+    case 'highlight':
+      return note ? comment(mark.content) : `[${spanContent(mark.content)}]{.mark}`
+    case 'comment':
+      return withNote('')
+  }
+}
+
+/** Marks inside others stay text. */
+function topLevelCritics(tokens: readonly IInlineToken[]): ICriticToken[] {
+  return tokens.flatMap((token) => {
+    if (token.type === 'critic') return [token]
+    return 'children' in token && token.children ? topLevelCritics(token.children) : []
+  })
+}
+
+/** `nextCommentId` goes on from text to text: the numbers run over the whole document. */
+export function criticToPandoc(
+  text: string,
+  tokens: readonly IInlineToken[],
+  nextCommentId = 0,
+): { text: string; nextCommentId: number } {
+  const marks = topLevelCritics(tokens).filter((mark) => !isAttribution(mark))
+  const pieces = marks.map((mark) => {
+    const { initials, note } = noteOf(mark)
+    const author = `author=${quoted(initials ?? UNKNOWN_AUTHOR)}`
+    const comment = (body: string) => {
+      const id = `id="${nextCommentId++}"`
+      return `[${noteText(note)}]{.comment-start ${id} ${author}}${body}[]{.comment-end ${id}}`
+    }
+    return { ...span(mark), written: markToPandoc(mark, author, note, comment) }
+  })
+  for (const { start, end, written } of pieces.reverse()) {
+    const isDoubled = written === '' && text.charAt(start - 1) === ' ' && text.charAt(end) === ' '
+    text = text.slice(0, start) + written + text.slice(isDoubled ? end + 1 : end)
+  }
+  return { text, nextCommentId }
+}
+
+/** The document with its marks tracked, or with every change accepted and every comment gone. */
+export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all'): string {
+  const { options } = vorna
+  let commentId = 0
+  const convert = (text: string): string => {
+    if (!text.includes('{')) return text
+    const tokens = tokenizer(text, { options })
+    if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
+    const converted = criticToPandoc(text, tokens, commentId)
+    commentId = converted.nextCommentId
+    return converted.text
+  }
+  const walk = (states: IBlockState[]) => {
+    for (const state of states) {
+      if ('text' in state && FORMATTED_BLOCKS.includes(state.name)) state.text = convert(state.text)
+      if ('children' in state) walk(state.children)
+    }
+  }
+  const copy = vorna.getState()
+  walk(copy)
+  const { clipboard, jsonState } = vorna.editor
+  return clipboard.uploads.resolve(jsonState.getMarkdownFromState(copy))
+}
