@@ -1,0 +1,156 @@
+import './fakeBridge'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type App, type Component, createApp } from 'vue'
+import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
+import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
+import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
+import { keepEarlyKeys } from '../../src/renderer/src/components/commandPalette/earlyKeys'
+import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
+import { useReviewStore } from '../../src/renderer/src/store/review'
+import { useToolbarStore } from '../../src/renderer/src/store/toolbar'
+import '../../src/renderer/src/styles/toolbar.css'
+import { main } from './fakeBridge'
+
+let app: App | undefined
+function mount(view: Component): void {
+  app = createApp(view)
+  app.mount(document.body.appendChild(document.createElement('div')))
+}
+beforeEach(() => {
+  main.reset()
+  setActivePinia(createPinia())
+})
+afterEach(() => {
+  app?.unmount()
+  bus.all.clear()
+  document.body.replaceChildren()
+})
+
+const $ = (selector: string) => document.querySelector<HTMLElement>(selector)
+const rows = () => [...document.querySelectorAll('.commands > button')].map((row) => row.textContent)
+const selected = () => $('.commands > .active')?.textContent
+
+const choices = (run: (id: string) => void): PaletteCommand => ({
+  id: 'choices',
+  subcommands: ['Undo', 'Underline', 'Change Font'].map((description) => ({
+    id: description,
+    description,
+    isEnabled: () => description !== 'Change Font',
+  })),
+  executeSubcommand: async (id) => run(id),
+})
+
+test('the palette runs what is typed, and gives the focus back', async () => {
+  const events: unknown[] = []
+  bus.on('editor-focus', () => events.push('editor-focus'))
+  mount(CommandPalette)
+  bus.emit(
+    'show-command-palette',
+    choices((id) => events.push(id)),
+  )
+  await expect.poll(rows).toEqual(['Undo', 'Underline', 'Change Font'])
+  await userEvent.keyboard('{Enter}')
+  expect([selected(), events]).toEqual(['Undo', []])
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect([selected(), events]).toEqual(['Change Font', []])
+  await userEvent.keyboard('und{ArrowDown}{Enter}')
+  expect(events).toEqual(['editor-focus', 'Underline'])
+  expect($('dialog')?.hasAttribute('open')).toBe(false)
+})
+
+test('what is typed before the palette has loaded is not lost', async () => {
+  keepEarlyKeys()
+  const command = choices(() => {})
+  bus.emit('show-command-palette', command)
+  await userEvent.keyboard('un')
+  mount(CommandPalette)
+  bus.emit('show-command-palette', command)
+  await userEvent.keyboard('de')
+  await expect.poll(rows).toEqual(['Underline'])
+  expect($('.early-keys')).toBeNull()
+})
+
+test('Enter waits for the list that belongs to the query, and late answers change nothing', async () => {
+  const answers = new Map<string, (found: PaletteCommand[]) => void>()
+  const opened: string[] = []
+  mount(CommandPalette)
+  bus.emit('show-command-palette', {
+    id: 'search',
+    subcommands: [{ id: 'old', description: 'old' }],
+    search: (query) => new Promise((resolve) => answers.set(query, resolve)),
+    executeSubcommand: async (id) => void opened.push(id),
+  })
+  await expect.poll(rows).toEqual(['old'])
+  await userEvent.keyboard('ab{Enter}')
+  answers.get('a')?.([{ id: 'wrong' }])
+  await new Promise(requestAnimationFrame)
+  expect(opened).toEqual([])
+  answers.get('ab')?.([{ id: 'right' }])
+  await expect.poll(() => opened).toEqual(['right'])
+})
+
+test('a command that cannot be prepared leaves the palette closed, and the next one opens', async () => {
+  mount(CommandPalette)
+  bus.emit('show-command-palette', { id: 'broken', run: () => Promise.reject() })
+  await new Promise(requestAnimationFrame)
+  expect($('dialog')?.hasAttribute('open')).toBe(false)
+  useCommandCenterStore().TRANSLATE_COMMANDS()
+  bus.emit('show-command-palette')
+  await expect.poll(() => rows().length).toBeGreaterThan(70)
+  expect(selected()).toBeUndefined()
+})
+
+const button = (id: string) => $(`[data-toolbar-id="${id}"]`) as HTMLButtonElement
+
+test('the toolbar shows what the caret allows, and says why not', async () => {
+  mount(Toolbar)
+  expect(main.messages('ov::request-keybindings')).toHaveLength(1)
+  main.push('ov::keybindings-response', { 'format.strong': 'Ctrl+B', 'review.toggle-suggest': '' })
+  const state = useToolbarStore()
+  state.SET_FORMATS({ strong: true })
+  state.SET_BLOCKS({ blocks: { blockquote: true, h5: true }, inCode: false, inTable: false })
+  await expect.poll(() => button('bold').title).toBe('Bold (Ctrl+B)')
+  expect([button('bold').ariaPressed, button('italic').ariaPressed, button('undo').ariaPressed]).toEqual([
+    'true',
+    'false',
+    null,
+  ])
+  expect($('.tb-style')?.textContent).toBe('Quote')
+  expect([button('accept').disabled, button('accept').title]).toEqual([true, 'Put the cursor on a change first.'])
+
+  useReviewStore().SET_SUGGESTING('AB')
+  await expect.poll(() => button('bold').disabled).toBe(true)
+  expect(button('table').title).toMatch(/^Not available while suggesting/)
+  expect(button('comment').disabled).toBe(false)
+  useReviewStore().SET_SUGGESTING(null)
+  state.SET_BLOCKS({ blocks: {}, inCode: true, inTable: false })
+  await expect.poll(() => button('comment').disabled).toBe(true)
+  expect([button('bold').disabled, button('bold').title]).toEqual([true, 'Bold (Ctrl+B)'])
+})
+
+test('the toolbar is one tab stop with arrows inside, and no press takes the focus', async () => {
+  const text = document.body.appendChild(document.createElement('input'))
+  mount(Toolbar)
+  const focused = () => (document.activeElement as HTMLElement).dataset.toolbarId
+  text.focus()
+  const asked: string[] = []
+  bus.on('format', (type) => asked.push(type))
+  await userEvent.click(button('italic'))
+  await userEvent.click(button('accept'), { force: true })
+  expect([asked, document.activeElement]).toEqual([['em'], text])
+
+  await userEvent.keyboard('{Tab}')
+  expect(focused()).toBe('undo')
+  await userEvent.keyboard('{ArrowLeft}')
+  expect(focused()).toBe('exportWord')
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
+  expect(focused()).toBe('comment')
+  await userEvent.keyboard('{End}{ArrowRight}{ArrowRight}{ArrowRight}{Enter}')
+  await expect.poll(() => document.activeElement?.textContent?.trim()).toBe('Normal text')
+  const styles: string[] = []
+  bus.on('paragraph', (type) => styles.push(type))
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
+  expect(styles).toEqual(['heading 2'])
+})
