@@ -5,6 +5,7 @@ import { bus, type PaletteCommand } from '../bus'
 import { desktop, ipc, isUpdatable } from '../services/bridge'
 import { useEditorStore } from '../store/editor'
 import { usePreferencesStore } from '../store/preferences'
+import { useToolbarStore } from '../store/toolbar'
 import { getCommandDescriptionById } from './labels'
 import { runCommand } from './run'
 
@@ -12,6 +13,11 @@ const isOsx = desktop.process.platform === 'darwin'
 
 const hasDocument = (): boolean => useEditorStore().currentFile !== null
 const isRendered = (): boolean => hasDocument() && !usePreferencesStore().sourceCode
+/** Code takes none. Cells of a table count as code, but only for the toolbar. */
+function takesFormats(): boolean {
+  const { inCode, inTable } = useToolbarStore()
+  return isRendered() && (!inCode || inTable)
+}
 
 /** The document has the focus and its selection back when the action arrives. */
 export function focusEditorAndExecute(action: () => void): void {
@@ -122,7 +128,7 @@ export const commands: PaletteCommand[] = [
     'review.reject-all',
     'review.delete-comments',
     'review.finalize',
-  ].map((id) => inDocument(id)),
+  ].map((id) => inDocument(id, id.startsWith('format.') ? takesFormats : isRendered)),
   command(
     'paragraph.reset-paragraph',
     () => focusEditorAndExecute(() => bus.emit('paragraph', 'reset-to-paragraph')),
