@@ -5,7 +5,7 @@
 import type { BridgeIpc } from '../../src/common/bridge'
 import { hasMarkdownExtension } from '../../src/common/filesystem'
 import { createPath } from '../../src/common/path'
-import type { RawDocument, SaveArguments, SaveRequest, UploadRequest } from '../../src/common/records'
+import type { RawDocument, SaveArguments, SaveRequest, SearchRequest, UploadRequest } from '../../src/common/records'
 
 type Listener = (event: unknown, ...args: unknown[]) => void
 export type Message = [channel: string, ...args: unknown[]]
@@ -159,8 +159,16 @@ Object.assign(globalThis, {
     move: (source: string, target: string) => ipc.invoke('ov::fs::move', source, target),
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),
   },
-  /** A test that searches brings its own. */
-  ripgrep: {},
+  ripgrep: {
+    start: (request: SearchRequest) => ipc.invoke('ov::rg::start', request),
+    cancel: (searchId: string) => ipc.send('ov::rg::cancel', searchId),
+    ...Object.fromEntries(
+      ['Match', 'Progress', 'Done', 'Error', 'Cancelled'].map((name) => [
+        `on${name}`,
+        (handler: Listener) => subscribe(`ov::rg::${name.toLowerCase()}`, (_event, message) => handler(message)),
+      ]),
+    ),
+  },
   uploader: { uploadImage: (request: UploadRequest) => ipc.invoke('ov::uploader::upload', request) },
   fonts: { list: () => ipc.invoke('ov::fonts::list') },
   commandExists: { exists: (name: string) => ipc.invoke('ov::cmd::exists', name) },

@@ -70,6 +70,12 @@ export const useLayoutStore = defineStore('layout', {
       if (sideBarWidth !== undefined) this.sideBarWidth = sideBarWidth
     },
 
+    /** Somebody wants to use it: a rail of icons would not do. */
+    SHOW_COLUMN(rightColumn: RightColumn) {
+      if (this.sidebarCollapsed) this.TOGGLE_SIDEBAR_COLLAPSED()
+      this.SET_LAYOUT({ rightColumn, showSideBar: true })
+    },
+
     TOGGLE_LAYOUT_ENTRY(entry: 'showSideBar' | 'showTabBar') {
       if (entry === 'showSideBar') {
         this.showSideBar = !this.showSideBar
@@ -91,13 +97,11 @@ export const useLayoutStore = defineStore('layout', {
 
     /** As the menu does: choosing the column that is shown closes it. */
     CHANGE_LAYOUT(layout: ViewLayout) {
-      if (layout.rightColumn)
-        this.SET_LAYOUT({
-          ...layout,
-          rightColumn: layout.rightColumn === this.rightColumn ? '' : layout.rightColumn,
-          showSideBar: true,
-        })
-      else this.SET_LAYOUT(layout)
+      const { rightColumn } = layout
+      const isShown = rightColumn === this.rightColumn && this.showSideBar && !this.sidebarCollapsed
+      this.SET_LAYOUT(layout)
+      if (rightColumn && isShown) this.SET_LAYOUT({ rightColumn: '' })
+      else if (rightColumn) this.SHOW_COLUMN(rightColumn)
       this.DISPATCH_LAYOUT_MENU_ITEMS()
     },
 

@@ -17,7 +17,7 @@ const show = (options: NotificationOptions): void => {
 export const useListenForMainStore = defineStore('listenForMain', {
   actions: {
     EDITOR_EDIT_ACTION(type: EditAction) {
-      if (type === 'findInFolder') useLayoutStore().SET_LAYOUT({ rightColumn: 'search', showSideBar: true })
+      if (type === 'findInFolder') useLayoutStore().SHOW_COLUMN('search')
       bus.emit(type, type)
     },
     LISTEN_FOR_EDIT() {

@@ -17,10 +17,12 @@ interface LongListOptions<Row> {
   rowHeight: number
   /** Rows have heights of their own; what has not been drawn yet counts with `rowHeight`. */
   isUneven?: () => boolean
+  /** The row that somebody writes in: it stays where it is. */
+  edited?: () => string | null | undefined
 }
 
 export function useLongList<Row extends { key: string }>(options: LongListOptions<Row>) {
-  const { scroller, list, rows, rowHeight, isUneven = () => false } = options
+  const { scroller, list, rows, rowHeight, isUneven = () => false, edited = () => null } = options
   const view = shallowRef({ top: 0, bottom: 0 })
   const heights = new Map<string, number>()
   const measured = shallowRef(0)
@@ -56,12 +58,37 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
     return { paddingTop: `${all[first.value]}px`, paddingBottom: `${all.at(-1)! - all[end.value]!}px` }
   })
 
-  function look(): void {
+  /** By which the list keeps its place when rows come or go above. At its upper end it shows what is new. */
+  let anchor: { key: string; below: number } | null = null
+  function drawAround(scrollTop: number): void {
     if (!scroller.value || !list.value) return
-    const top = Math.floor((scroller.value.scrollTop - list.value.offsetTop) / STEP) * STEP
+    const top = Math.floor((scrollTop - list.value.offsetTop) / STEP) * STEP
     const bottom = top + Math.ceil(scroller.value.clientHeight / STEP + 1) * STEP
     if (top - MARGIN !== view.value.top || bottom + MARGIN !== view.value.bottom)
       view.value = { top: top - MARGIN, bottom: bottom + MARGIN }
+  }
+  function look(): void {
+    if (!scroller.value || !list.value) return
+    const { scrollTop } = scroller.value
+    drawAround(scrollTop)
+    const top = scrollTop - list.value.offsetTop
+    const editedKey = edited()
+    const all = rows()
+    const index = editedKey ? all.findIndex(({ key }) => key === editedKey) : top > 0 ? rowAt(top) : -1
+    const row = all[index]
+    anchor = row ? { key: row.key, below: top - tops.value[index]! } : null
+  }
+  let wanted: number | null = null
+  function keepPlace(): void {
+    const index = anchor ? rows().findIndex(({ key }) => key === anchor?.key) : -1
+    if (!anchor || !list.value || index < 0) return
+    wanted = list.value.offsetTop + tops.value[index]! + anchor.below
+    drawAround(wanted)
+  }
+  function follow(): void {
+    if (scroller.value && wanted !== null) scroller.value.scrollTop = wanted
+    wanted = null
+    look()
   }
 
   function measure(): void {
@@ -102,7 +129,8 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
   })
   onBeforeUnmount(() => sizes.disconnect())
   watch([shown, list], measure, { flush: 'post' })
-  watch([rows, list], look, { flush: 'post' })
+  watch(rows, keepPlace)
+  watch([rows, list, edited], follow, { flush: 'post' })
 
   return { shown, room, reveal }
 }

@@ -28,7 +28,7 @@ export function useTreeKeys<Item extends TreeItem>(
   const activeKey: Ref<string | null> = shallowRef(null)
   const activeIndex = computed(() => items().findIndex(({ key }) => key === activeKey.value))
   let typed = ''
-  let typedAt = 0
+  let typedAt = Number.NEGATIVE_INFINITY
 
   function moveTo(index: number): void {
     const all = items()
@@ -81,11 +81,14 @@ export function useTreeKeys<Item extends TreeItem>(
       Enter: () => item && choose(item),
       ...(!isTyping && { ' ': () => item && choose(item) }),
     }
-    const move = moves[key] ?? ([...key].length === 1 ? () => find(key.toLocaleLowerCase()) : undefined)
-    if (!move) return
+    const move = moves[key]
+    if (!move && [...key].length > 1) return
     event.preventDefault()
     event.stopPropagation()
-    move()
+    if (move) {
+      typedAt = Number.NEGATIVE_INFINITY
+      move()
+    } else find(key.toLocaleLowerCase())
   }
 
   /** Screen readers are told by id which item is active: the focus stays on the tree. */

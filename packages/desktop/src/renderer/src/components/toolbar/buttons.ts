@@ -83,7 +83,7 @@ export const REVIEW_BUTTONS: readonly ButtonEntry[] = [
   {
     id: 'reviewPanel',
     icon: PanelRight,
-    run: () => useLayoutStore().SET_LAYOUT({ showSideBar: true, rightColumn: 'review' }),
+    run: () => useLayoutStore().SHOW_COLUMN('review'),
   },
   { id: 'exportWord', icon: FileOutput, run: () => bus.emit('showExportDialog', 'docx') },
 ]
