@@ -3,6 +3,7 @@ import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { Vorna } from '../../src'
 import '../../src/style/index.css'
+import * as ui from '../../src/ui'
 import { generateText } from '../../test/page/generateText'
 
 interface IBenchEditor {
@@ -37,6 +38,10 @@ const painted = () =>
       port2.postMessage(null)
     })
   })
+
+// All of them stand by while somebody writes.
+const { validEmoji: _, ...tools } = ui
+for (const tool of Object.values(tools)) Vorna.use(tool)
 
 function openVorna(markdown: string): IBenchEditor {
   const element = document.createElement('div')

@@ -18,8 +18,9 @@ export function isPopoverTarget({ classList, previousElementSibling }: Element):
 export function attachLinkMouseHandlers(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
 
-  eventCenter.attachDOMEvent(domNode, 'mouseover', ({ target }) => {
-    if (vorna.options.hideLinkPopup) return
+  eventCenter.attachDOMEvent(domNode, 'mouseover', ({ target, buttons }) => {
+    // Nothing is to come in the way of a selection that is being made.
+    if (vorna.options.hideLinkPopup || buttons > 0) return
     const link = findLinkWrapper(target)
     const linkInfo = link && isPopoverTarget(link) ? getLinkInfo(link) : null
     if (!link || !linkInfo) return

@@ -14,6 +14,7 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
   /** Escape closed the list. What is typed on does not bring it back: only what would open it anew elsewhere. */
   protected isDismissed = false
   private _reference: FloatReference | null = null
+  private _focused: Element | null = null
 
   constructor(vorna: Vorna, name: string, options: Partial<IFloatOptions> = {}) {
     super(vorna, name, options)
@@ -24,6 +25,9 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
       if (item) this.selectItem(item)
     })
   }
+
+  /** The list's name for screen readers. */
+  protected abstract get label(): string
 
   /** Draws `renderArray`, with `activeItem` marked. */
   abstract render(): void
@@ -38,15 +42,17 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
       element.setAttribute('aria-selected', String(isActive))
     }
     morph(this.scrollElement, list)
+    this.scrollElement.ariaLabel = this.label
     this._tellActive()
   }
 
-  /** The focus stays in the text, which says what a screen reader is to read. */
+  /** The focus stays where the keys come from, and that element says what a screen reader is to read. */
   private _tellActive() {
     const active = this.activeItem === null ? null : this.getItemElement(this.activeItem)
     if (!active || !this.status) return
     active.id = getUniqueId()
-    this.vorna.domNode.setAttribute('aria-activedescendant', active.id)
+    this._focused = document.activeElement
+    this._focused?.setAttribute('aria-activedescendant', active.id)
   }
 
   private get _elements(): Element[] {
@@ -75,7 +81,8 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
   }
 
   override hide() {
-    if (this.status) this.vorna.domNode.removeAttribute('aria-activedescendant')
+    this._focused?.removeAttribute('aria-activedescendant')
+    this._focused = null
     super.hide()
     this._reference = null
   }

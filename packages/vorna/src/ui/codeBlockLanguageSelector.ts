@@ -52,6 +52,10 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
     this.render()
   }
 
+  protected override get label(): string {
+    return this.vorna.i18n.t('Input Language Identifier...')
+  }
+
   override render() {
     if (!iconClasses) void this._loadIcons()
     const items = this.renderArray.map(({ name }) => {

@@ -68,6 +68,10 @@ export class EmojiSelector extends BaseScrollFloat<IEmoji> {
     this.vorna.editor.history.asOneStep(() => block.setEmoji(name))
   }
 
+  protected override get label(): string {
+    return 'Emoji'
+  }
+
   override render() {
     const { i18n } = this.vorna
     const sections = Object.entries(this._found).map(([category, emojis]) => {

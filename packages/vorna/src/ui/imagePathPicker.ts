@@ -1,8 +1,6 @@
 import { Folder, Image } from 'lucide'
 import { h } from '../inlineRenderer/elements'
-import { morph } from '../inlineRenderer/morph'
 import type { IImagePath } from '../types'
-import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
@@ -20,12 +18,6 @@ export class ImagePathPicker extends BaseScrollFloat<IImagePath> {
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
     super(vorna, 'vn-list-picker', { ...DEFAULT_OPTIONS, ...options })
     this.floatBox.classList.add('vn-image-picker-wrapper')
-    this.scrollElement.setAttribute('role', 'listbox')
-    this.scrollElement.addEventListener('click', ({ target }) => {
-      const index = isElement(target) ? target.closest<HTMLElement>('.item')?.dataset.index : undefined
-      const item = this.renderArray[Number(index)]
-      if (item) this.selectItem(item)
-    })
     this.listen()
   }
 
@@ -40,23 +32,16 @@ export class ImagePathPicker extends BaseScrollFloat<IImagePath> {
     })
   }
 
-  /** Names may repeat and hold quotes, so a row is known by its place. */
-  override render() {
-    const rows = this.renderArray.map((item, index) => {
-      const isActive = item === this.activeItem
-      const icon = item.iconClass && drawIcon(item.iconClass === 'icon-folder' ? Folder : Image)
-      const text = h('div', ['text'], [item.text])
-      return h('li', ['item', isActive ? 'active' : ''], icon ? [icon, text] : [text], {
-        'data-index': index,
-        role: 'option',
-        'aria-selected': String(isActive),
-      })
-    })
-    morph(this.scrollElement, h('div', [], [h('ul', [], rows)]))
+  protected override get label(): string {
+    return this.vorna.i18n.t('Image link or local path')
   }
 
-  override getItemElement(item: IImagePath): Element | null {
-    return this.scrollElement.querySelector(`[data-index="${this.renderArray.indexOf(item)}"]`)
+  override render() {
+    const rows = this.renderArray.map(({ iconClass, text }) => {
+      const icon = iconClass && drawIcon(iconClass === 'icon-folder' ? Folder : Image)
+      return h('li', ['item'], [...(icon ? [icon] : []), h('div', ['text'], [text])])
+    })
+    this.draw([h('ul', [], rows)])
   }
 
   /** Goes first: a chosen folder opens it again. */

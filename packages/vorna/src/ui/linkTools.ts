@@ -16,9 +16,6 @@ const DEFAULT_OPTIONS: IFloatOptions = {
   offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
 }
 
-const UNLINK: IBarButton = { type: 'unlink', icon: Unlink, label: 'Unlink', title: '' }
-const JUMP: IBarButton = { type: 'jump', icon: ExternalLink, label: 'Open link', title: '' }
-
 /** Milliseconds for the pointer to get from the link to the bar. */
 const HIDE_DELAY = 500
 
@@ -52,7 +49,10 @@ export class LinkTools extends BaseBar {
       this._linkBlock = block
       this._showTimer = setTimeout(() => {
         this.show(reference)
-        this.draw(linkInfo.href ? [UNLINK, JUMP] : [UNLINK])
+        const { i18n } = this.vorna
+        const unlink = { type: 'unlink', icon: Unlink, label: i18n.t('Remove link'), title: '' }
+        const jump = { type: 'jump', icon: ExternalLink, label: i18n.t('Open link'), title: '' }
+        this.draw(linkInfo.href ? [unlink, jump] : [unlink])
       })
     })
     this.container.addEventListener('mouseover', () => clearTimeout(this._hideTimer))

@@ -77,6 +77,10 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
     this.activeEleScrollIntoView(this.activeItem && this.getItemElement(this.activeItem))
   }
 
+  protected override get label(): string {
+    return this.vorna.i18n.t('Search keyword...')
+  }
+
   override render() {
     const { i18n } = this.vorna
     const sections = this._sections.map(({ name, children }) => {

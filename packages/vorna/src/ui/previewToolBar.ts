@@ -41,7 +41,9 @@ export class PreviewToolBar extends BaseBar {
     this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
   }
 
-  private _showAt({ clientX, clientY }: MouseEvent) {
+  private _showAt({ clientX, clientY, buttons }: MouseEvent) {
+    // Nothing is to come in the way of a selection that is being made.
+    if (buttons > 0) return this.hide()
     const block = findAt(clientX, clientY, isPreview)
     const isRaw = block?.is('html-block') && this.vorna.options.disableHtml
     if (!block || block.active || isRaw) return this.hide()

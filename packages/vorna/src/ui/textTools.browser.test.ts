@@ -12,7 +12,7 @@ import {
 } from '.'
 import { Emoji } from './emojis'
 
-const hover = async (selector: string) => userEvent.hover(await find(selector), { timeout: 3000 })
+const hover = async (selector: string) => userEvent.hover(await find(selector))
 const jumpClick = vi.fn()
 
 beforeAll(() => {
@@ -34,7 +34,7 @@ const find = async (selector: string): Promise<HTMLElement> => {
   return document.querySelector<HTMLElement>(selector) as HTMLElement
 }
 const waitForTool = (name: string) => expect.poll(shown).toEqual([name])
-const click = async (selector: string) => userEvent.click(await find(selector), { timeout: 3000 })
+const click = async (selector: string) => userEvent.click(await find(selector))
 
 /** The document after one undo and after one redo more. */
 function undone(editor: TestEditor): string {
@@ -127,6 +127,7 @@ it.each([
   ['|', '```java{ArrowDown}{ArrowUp}{Enter}x', '```java\nx|\n```'],
   // Words behind the language stay.
   ['```pytho|title="a b"', ' {ArrowLeft}n{Enter}x', '```python title="a b"\nx|\n```'],
+  ['|', '```zzz a b{Enter}x', '```zzz a b\nx|\n```'],
   ['|', '```mermaid{Enter}graph', '```mermaid\ngraph|\n```'],
   ['|', '```vega-lite{Enter}', '```vega-lite\n|\n```'],
   ['- |', '```css{Enter}x', '- ```css\n  x|\n  ```'],

@@ -100,9 +100,16 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     case 'code': {
       const { lang } = conversion
       const { source, isClosed } = readSource(lines, CLOSING_FENCE)
+      const info = opener.replace(/^\s*[`~]+/, '').trim()
+      const words = isDiagramType(lang) ? info.slice(lang.length).trim() : ''
       const state: IBlockState = isDiagramType(lang)
-        ? { name: 'diagram', meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' }, text: source }
-        : { name: 'code-block', meta: { type: 'fenced', lang }, text: source }
+        ? {
+            name: 'diagram',
+            meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' },
+            // A diagram has no other place for them.
+            text: words ? `${words}\n${source}`.trimEnd() : source,
+          }
+        : { name: 'code-block', meta: { type: 'fenced', lang: info }, text: source }
       return { state, rest: '', caret: isClosed ? null : { isInLast: true, offset: 0 } }
     }
     case 'table': {
