@@ -79,6 +79,8 @@ export class ImageEditTool extends BaseFloat {
       this._image = { ...imageInfo, block }
       this._state = { alt, src: withoutFileProtocol(src), title }
       clearTimeout(this._returning)
+      // Those of another picture: a click on this one closes nothing.
+      this.vorna.hideAllFloatTools()
       this.show(reference)
       this._render()
       this._field('src')?.select()
