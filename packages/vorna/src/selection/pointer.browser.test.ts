@@ -184,6 +184,15 @@ describe('a rectangle of cells', () => {
     expect(editor.marked()).toContain('y‸below')
   })
 
+  it('takes the keys from the text before the table, also after something else had the focus', async () => {
+    const editor = mount(`first‸\n\n${TABLE}`, { caret: '‸' })
+    expect(await drag(editor, 'd', 'f')).toBe(3)
+    editor.vorna.blur(true, true)
+    editor.vorna.focus()
+    await editor.press('{Backspace}')
+    expect(editor.markdown).toContain('first\n\n| a   | b   | c   |\n| --- | --- | --- |\n|     |     |     |')
+  })
+
   it('ends outside the table, inside one cell, and with the next click', async () => {
     const editor = mount(TABLE, { caret: '‸' })
     expect(await drag(editor, 'd', 'below')).toBe(0)

@@ -188,6 +188,8 @@ export class TableRectSelection {
     const isLeft = this._isSelecting && !this._focus
     const content = isLeft ? this._anchor?.firstChild : null
     if (isLeft || !this._isSelecting) this.clear()
+    // The last movement has brought a caret at the start of the document, which the click would take for the user's.
+    else this._suppressNativeRange()
     // The rectangle has taken the page's caret, and the next key would go to the start of the document.
     content?.setCursor(content.text.length, content.text.length, true)
   }
