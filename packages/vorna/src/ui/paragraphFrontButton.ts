@@ -66,7 +66,7 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     const boundary = findScrollContainer(this.vorna.domNode)
     const middleware = [
       offset({ mainAxis: isLoose ? 2 * padding : padding }),
-      flip(),
+      flip({ crossAxis: false }),
       // The handle of a block that is higher than the window stays in sight, and none leaves the text.
       shift({ boundary, limiter: limitShift() }),
       hide({ boundary }),
