@@ -12,6 +12,7 @@ import { BlockDrag } from './blockDrag'
 import { iconOfLabel, labelOf } from './blockIcons'
 import { HoldDrag } from './holdDrag'
 import { drawIcon } from './icons'
+import { titleOf } from './quickInsertItems'
 import type { IFloatTool } from './ui'
 import { findTopBlock, isOverText } from './underPointer'
 
@@ -89,7 +90,9 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     const { _block: block } = this
     if (!block) return
     const picture = (icon: IconNode, name: string) => h('div', [name], [drawIcon(icon)])
-    const pictures = [picture(iconOfLabel(labelOf(block)), 'paragraph'), picture(GripVertical, 'drag')]
+    const label = labelOf(block)
+    const pictures = [picture(iconOfLabel(label), 'paragraph'), picture(GripVertical, 'drag')]
+    this._container.ariaLabel = this.vorna.i18n.t(titleOf(label))
     morph(this._container, h('div', [], [h('div', ['vn-icon-wrapper'], pictures)]))
     this._container.style.height = getComputedStyle(block.domNode).lineHeight
   }

@@ -22,6 +22,9 @@ it.each([
   ['- |', '/heading{Backspace}1{Backspace}{Enter}x', '- # x|'],
   // Two keys in one moment: the second is the new block's.
   ['|', '/bul{Enter}a{Enter}b', '- a\n\n- b|'],
+  // The items' keys need no menu, but an empty paragraph.
+  ['one|', '{Enter}{Meta>}{Alt>}q{/Alt}{/Meta}x', 'one\n\n> x|'],
+  ['one|', '{Meta>}{Alt>}q{/Alt}{/Meta}', 'one|'],
   // Other texts are left alone.
   ['|', 'and/or{Enter}x', 'and/or\n\nx|'],
   ['|', '/ a{Enter}x', '/ a\n\nx|'],

@@ -18,6 +18,8 @@ export interface IBlockSection {
 export const MENU_CONFIG: readonly IBlockSection[] = sections
 export const ALL_MENU_CONFIG: readonly IBlockItem[] = MENU_CONFIG.flatMap(({ children }) => children)
 
+export const titleOf = (label: string): string => ALL_MENU_CONFIG.find((item) => item.label === label)?.title ?? label
+
 export const shortcutText = ({ shortCut }: Pick<IBlockItem, 'shortCut'>): string =>
   (isOsx ? shortCut?.mac : shortCut?.others) ?? ''
 

@@ -28,6 +28,7 @@ export class TableDragBar extends BaseFloat {
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
     super(vorna, 'vn-table-drag-bar', { ...OPTIONS.bottom, ...options })
     this.floatBox.classList.add('vn-table-drag-container')
+    this.container.role = 'button'
     this._hold = new HoldDrag(vorna, this.container, (press) => {
       if (!this._block?.outMostBlock) return null
       this._drag = new TableLineDrag(this._block, this._barType, press)
@@ -62,6 +63,7 @@ export class TableDragBar extends BaseFloat {
     this._barType = barType
     this.options = OPTIONS[barType]
     this.container.dataset.drag = barType
+    this.container.ariaLabel = this.vorna.i18n.t(above ? 'Columns' : 'Rows')
     this.show(cell.domNode)
   }
 
