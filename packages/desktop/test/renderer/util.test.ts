@@ -2,6 +2,7 @@ import './fakeBridge'
 import { describe, expect, test } from 'vitest'
 import { wordCount } from 'vorna/utils'
 import type { WatcherFileEntry } from '../../src/common/records'
+import { locateMatch } from '../../src/renderer/src/components/sideBar/openMatch'
 import { hashContent, SyntheticHistory } from '../../src/renderer/src/util/contentIds'
 import { delay } from '../../src/renderer/src/util/delay'
 import {
@@ -15,7 +16,7 @@ import {
   updateFileMtime,
 } from '../../src/renderer/src/util/projectTree'
 import { adjustCursor, getNearestAvailableCursor } from '../../src/renderer/src/util/sourceCaret'
-import { listToTree, type Node } from '../../src/renderer/src/util/tocTree'
+import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src/renderer/src/util/tocTree'
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
 
 describe('content ids', () => {
@@ -162,5 +163,44 @@ describe('the project tree', () => {
     unlinkDirectory(tree, { pathname: '/root/x' })
     expect(tree.folders.map(({ name }) => name)).toEqual(['a'])
     expect(() => addDirectory(tree, { pathname: 'relative' })).toThrow('Invalid path!')
+  })
+})
+
+test('every heading has a key of its own, which an edit elsewhere leaves as it is', () => {
+  const keys = (slugs: string[]) => {
+    const entries = slugs.map((githubSlug, index) => ({
+      lvl: 1 + (index % 2),
+      content: 'x',
+      slug: `${index}`,
+      githubSlug,
+    }))
+    const flat = (nodes: KeyedNode[]): string[] => nodes.flatMap(({ key, children }) => [key, ...flat(children)])
+    return flat(deriveKeyedToc(listToTree(entries)))
+  }
+  expect(keys(['intro', 'intro', 'end', '', ''])).toEqual(['intro', 'intro-1', 'end', 'heading', 'heading-1'])
+  for (const slugs of [
+    ['intro', 'intro', 'intro-1', 'intro'],
+    ['intro-1', 'intro', 'intro', 'intro-1'],
+  ])
+    expect(new Set(keys(slugs)).size).toBe(4)
+})
+
+describe('a match that was found on the disk', () => {
+  const text = 'one fox\n\ntwo foxes\nthree fox'
+  test.for([
+    ['is where it was', 'fox', [0, 4], 'one fox', 4],
+    ['has moved down', 'two', [0, 0], 'two foxes', 0],
+    ['has moved up, the nearer one', 'fox', [9, 9], 'three fox', 6],
+    ['has gone', 'cat', [2, 3], 'two foxes', 3],
+  ] as const)('%s', ([, matchText, [row, column], line, ch]) => {
+    const { anchor, focus } = locateMatch(text, {
+      matchText,
+      range: [
+        [row, column],
+        [row, column],
+      ],
+    })
+    expect([text.split('\n')[anchor.line], anchor.ch]).toEqual([line, ch])
+    expect(focus.ch - anchor.ch).toBe(text.includes(matchText) ? matchText.length : 0)
   })
 })
