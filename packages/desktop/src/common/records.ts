@@ -44,6 +44,8 @@ export interface SaveRequest {
   options: SaveOptions
   /** Where a save dialog starts: the project folder. */
   defaultPath?: string
+  /** Nobody asked for it: then it writes no file that has gone. */
+  isAutomatic?: boolean
 }
 export type SaveArguments = [
   id: string,
@@ -52,6 +54,7 @@ export type SaveArguments = [
   markdown: string,
   options: SaveOptions,
   defaultPath: string,
+  isAutomatic?: boolean,
 ]
 export interface PathnameChange {
   /** Of the save request, or of the tab after a rename or a move. */

@@ -4,15 +4,22 @@
  */
 import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
+import type { FileStamp } from './filesystem/replaceFile'
 
 export interface InternalChannels {
-  'watcher-watch-file': [win: Win, path: string]
+  /** With the state in which its text was read, if it was. */
+  'watcher-watch-file': [win: Win, path: string, read?: FileStamp]
   'watcher-watch-directory': [win: Win, path: string]
   'watcher-unwatch-file': [win: Win, path: string]
   'watcher-unwatch-directory': [win: Win, path: string]
   'watcher-unwatch-all-by-id': [windowId: number]
   /** Before a document is written. The watcher gives its answer to the function. */
-  'watcher-tell-missed-change': [win: Win, path: string, answer: (isTold: Promise<boolean>) => void]
+  'watcher-tell-missed-change': [
+    win: Win,
+    path: string,
+    isAutomatic: boolean,
+    answer: (isTold: Promise<boolean>) => void,
+  ]
 
   'window-add-file-path': [windowId: number, path: string]
   'window-change-file-path': [windowId: number, path: string, oldPath: string]

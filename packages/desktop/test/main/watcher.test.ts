@@ -8,7 +8,8 @@ import type { FSWatcher } from 'chokidar'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Preferences } from '../../src/common/preferences'
 import type { WatcherChange } from '../../src/common/records'
-import { writeFile } from '../../src/main/filesystem'
+import { loadMarkdownFile, writeFile } from '../../src/main/filesystem'
+import { getReadStamp } from '../../src/main/filesystem/markdown'
 import { Watcher } from '../../src/main/watcher'
 import defaults from '../../static/preference.json'
 import { type FakeWin, openWindow } from './fakeDesktop'
@@ -120,6 +121,31 @@ it('a change that nobody was told of yet, when the document is about to be writt
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
   await writeFile(path, 'mine')
   watcher.ignoreChangedEvent(win.id, path)
+  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+})
+
+it('a change between the reading of a document and its watch, or right after it began', async () => {
+  const path = file('early.md', 'old')
+  const win = openWindow()
+  const doc = await loadMarkdownFile(path, 'lf')
+  replace(path, 'theirs')
+  watcher.watch(win, path, 'file', getReadStamp(doc))
+  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(reports(win)).toEqual(['change early.md: theirs'])
+  const other = openWindow()
+  watcher.watch(other, path, 'file', getReadStamp(doc))
+  // Nobody saves: it is told all the same.
+  await expect.poll(() => reports(other)).toEqual(['change early.md: theirs'])
+})
+
+it('a file that has gone is written again only when somebody asks for it', async () => {
+  const path = file('gone.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+  rmSync(path)
+  expect(await watcher.tellMissedChange(win, path, true)).toBe(true)
+  expect(await watcher.tellMissedChange(win, path, true)).toBe(true)
+  expect(reports(win)).toEqual(['unlink gone.md'])
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
 })
 

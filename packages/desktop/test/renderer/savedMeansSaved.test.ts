@@ -422,6 +422,43 @@ describe('closing', () => {
     expect(main.messages('ov::close-window-confirm')).toHaveLength(0)
   })
 
+  test('with auto-save on, the last words are in the file before the window goes', async () => {
+    const { view, open } = openWindow({ autoSave: true, startUpAction: 'restoreAll' })
+    open('/a.md', 'one')
+    main.invoke['update-buffer-state'] = () => true
+    view.type(' two')
+    main.push('ov::ask-for-close')
+    await vi.advanceTimersByTimeAsync(50)
+    expect(main.messages('ov::close-window')).toHaveLength(0)
+    main.write()
+    await vi.advanceTimersByTimeAsync(50)
+    expect(main.files.get('/a.md')?.markdown).toBe('one two')
+    expect(main.messages('ov::close-window')).toHaveLength(1)
+  })
+
+  test('a tab in which nobody typed never offers its old text in place of a newer one', () => {
+    const { store, open } = openWindow()
+    open('/a.md', 'one')
+    main.push('ov::update-file', {
+      type: 'change',
+      change: { pathname: '/a.md', mtimeMs: 1, data: main.document('/a.md', 'theirs') },
+    })
+    expect(store.tabs[0]?.notifications).toHaveLength(1)
+    store.CLOSE_TAB()
+    expect(store.tabs).toHaveLength(0)
+  })
+
+  test('a file that was removed is not written again by itself', async () => {
+    const { view, store, open } = openWindow({ autoSave: true })
+    open('/a.md', 'one')
+    main.push('ov::update-file', { type: 'unlink', change: { pathname: '/a.md' } })
+    view.type(' two')
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(main.pending).toHaveLength(0)
+    store.tabs[0]?.notifications[0]?.action(true)
+    expect(main.pending).toMatchObject([{ markdown: 'one two' }])
+  })
+
   test('a view that commits at every flush does not keep the window open', async () => {
     const { store, open } = openWindow({ startUpAction: 'restoreAll' })
     const { id, markdown } = open('/a.md', 'one')

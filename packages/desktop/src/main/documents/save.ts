@@ -33,8 +33,8 @@ export function registerSaveHandlers(): void {
 }
 
 const toRequest = (args: SaveArguments): SaveRequest => {
-  const [id, filename, pathname, markdown, options, defaultPath] = args
-  return { id, filename, pathname, markdown, options, defaultPath }
+  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic] = args
+  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic }
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */
@@ -57,21 +57,28 @@ async function askAndWrite(win: Win, request: SaveRequest, defaultPath: string, 
 }
 
 /** True when another program has just changed the file: the page puts the question to the user, who may save again. */
-async function tellMissedChange(win: Win, path: string): Promise<boolean> {
+async function tellMissedChange(win: Win, path: string, isAutomatic: boolean): Promise<boolean> {
   const answers: Promise<boolean>[] = []
-  emitInternal('watcher-tell-missed-change', win, path, (isTold) => answers.push(isTold))
+  emitInternal('watcher-tell-missed-change', win, path, isAutomatic, (isTold) => answers.push(isTold))
   return (await Promise.all(answers)).includes(true)
 }
 
+class ChangedOutside extends Error {}
+
 function write(win: Win, request: SaveRequest, path: string, failure: string): Promise<SaveOutcome> {
-  const { id, pathname, markdown, options } = request
+  const { id, pathname, markdown, options, isAutomatic = false } = request
   const isOwnPath = pathname !== '' && withExtension(pathname) === path
   return fileTurns.take([path], async () => {
     const target = isOwnPath ? followMove(win, id, path) : path
-    if (isOwnPath && (await tellMissedChange(win, target))) return { id, state: 'cancelled' }
+    const lastLook = async () => {
+      if (isOwnPath && (await tellMissedChange(win, target, isAutomatic))) throw new ChangedOutside()
+    }
     try {
-      await writeMarkdownFile(target, markdown, options)
+      // Writing takes a while, in which the file can change once more.
+      await lastLook()
+      await writeMarkdownFile(target, markdown, options, lastLook)
     } catch (reason) {
+      if (reason instanceof ChangedOutside) return { id, state: 'cancelled' }
       const error = reason instanceof Error ? reason : new Error(String(reason))
       log.error(failure, error)
       push(win, 'ov::tab-save-failure', id, error.message)

@@ -1,9 +1,15 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { EncodingInfo, LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
 import { decodeText, encodeOver, encodeText, hasTwinCodes, wasReadWithLoss } from './charset'
 import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
+import type { FileStamp } from './replaceFile'
 import { writeFile } from './writeFile'
+
+const readStamps = new WeakMap<RawDocument, FileStamp>()
+
+/** The state of the file from which the document was read. */
+export const getReadStamp = (doc: RawDocument): FileStamp | undefined => readStamps.get(doc)
 
 /**
  * Reads a document with everything that is needed to write it back the way it came. Rule 2 of
@@ -16,11 +22,13 @@ export async function loadMarkdownFile(
   trimTrailingNewline: TrailingNewline = 2,
   autoNormalizeLineEndings = false,
 ): Promise<RawDocument> {
+  // Taken first: a file that changes while it is read counts as changed since.
+  const { ino, size, mtimeMs } = await stat(resolve(pathname))
   const { text, encoding } = decodeText(await readFile(resolve(pathname)), autoGuessEncoding)
   const found = findLineEndings(text)
   const lineEnding = found.lineEnding ?? preferredEol
   const markdown = convertLineEndings(text, 'lf')
-  return {
+  const doc: RawDocument = {
     markdown,
     filename: basename(pathname),
     pathname,
@@ -30,13 +38,23 @@ export async function loadMarkdownFile(
     trimTrailingNewline: trimTrailingNewline === 2 ? findTrailingNewline(markdown) : trimTrailingNewline,
     isMixedLineEndings: found.isMixed,
   }
+  readStamps.set(doc, { ino, size, mtimeMs })
+  return doc
 }
 
-/** Writes the text as it is given, apart from line endings and encoding. A path without extension gets ".md". */
-export async function writeMarkdownFile(pathname: string, markdown: string, options: SaveOptions): Promise<void> {
+/**
+ * Writes the text as it is given, apart from line endings and encoding. A path without extension gets ".md".
+ * `lastLook` comes right before the file changes, and can refuse that by failing.
+ */
+export async function writeMarkdownFile(
+  pathname: string,
+  markdown: string,
+  options: SaveOptions,
+  lastLook?: () => Promise<void>,
+): Promise<void> {
   const path = extname(pathname) ? pathname : `${pathname}.md`
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
-  await writeFile(path, await encodeFor(path, text, options.encoding))
+  await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
 }
 
 /** Some bytes of a file are only known from the file itself. */

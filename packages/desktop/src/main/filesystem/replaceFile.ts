@@ -38,7 +38,8 @@ let temporaryCount = 0
 const temporaryPath = (folder: string): string =>
   join(folder, `.folivane-save-${machine}-${process.pid}-${temporaryCount++}.tmp`)
 
-export async function replaceFile(path: string, bytes: Uint8Array): Promise<FileStamp> {
+/** `lastLook` comes right before the new content takes the old one's place, and can prevent it by failing. */
+export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: () => Promise<void>): Promise<FileStamp> {
   const target = await behindLinks(resolve(path))
   const folder = dirname(target)
   const old = await stat(target).catch(() => undefined)
@@ -58,6 +59,7 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<File
     } finally {
       await file.close()
     }
+    await lastLook?.()
     await takePlace(temporary, target)
     await flushFolder(folder)
     void clearLeftovers(folder)

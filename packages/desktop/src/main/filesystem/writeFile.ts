@@ -11,12 +11,13 @@ export async function writeFile(
   content: string | Uint8Array,
   extension?: string,
   encoding: BufferEncoding = 'utf-8',
+  lastLook?: () => Promise<void>,
 ): Promise<void> {
   if (!pathname) throw new Error('[ERROR] Cannot save file without path.')
   const path = resolve(!extension || pathname.endsWith(extension) ? pathname : pathname + extension)
   const bytes = typeof content === 'string' ? Buffer.from(content, encoding) : content
   await writes.take([path], async () => {
-    stamps.set(path, await replaceFile(path, bytes))
+    stamps.set(path, await replaceFile(path, bytes, lastLook))
   })
 }
 

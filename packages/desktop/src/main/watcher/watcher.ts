@@ -54,7 +54,7 @@ interface WatchEntry {
   close: () => void
 }
 
-const describe = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`
+const describe = ({ ino, size, mtimeMs }: FileStamp): string => `${ino} ${size} ${mtimeMs}`
 
 /** Undefined when the disk does not answer, which is no removal. */
 const describeFile = (path: string): Promise<string | undefined> =>
@@ -81,8 +81,11 @@ export class Watcher {
   constructor(private readonly preferences: WatcherPreferences) {}
 
   /** Returns the way to stop this watch. */
-  watch(win: Win, pathname: string, type: WatchType = 'dir'): () => void {
+  watch(win: Win, pathname: string, type: WatchType = 'dir', read?: FileStamp): () => void {
+    const known = read ?? this.saved.get(win.id)?.get(pathname)
     const entry: WatchEntry = {
+      // Whatever the file becomes after its text was read or written here is news, also before the watch began.
+      ...(type === 'file' && known && { seen: describe(known) }),
       win,
       pathname,
       type,
@@ -100,7 +103,10 @@ export class Watcher {
     const follower = this.createFollower(entry)
     const stop = type === 'file' ? this.watchFile(entry, follower) : this.watchFolder(entry, follower)
     this.entries.add(entry)
-    if (type === 'file') this.startPatrol()
+    if (type === 'file') {
+      this.startPatrol()
+      if (entry.seen === undefined) void describeFile(pathname).then((found) => (entry.seen ??= found))
+    }
     return entry.close
   }
 
@@ -258,14 +264,19 @@ export class Watcher {
 
   /**
    * Changes are reported once the file is at rest, and a save may come before that. A window that has not heard of
-   * one yet hears of it now; then the answer is true, and writing would take away another program's text.
+   * one yet hears of it now; then the answer is true, and writing would take away another program's text. A file that
+   * has gone is written again only when somebody wants that: its volume may come back with a newer text.
    */
-  tellMissedChange(win: Win, pathname: string): Promise<boolean> {
+  tellMissedChange(win: Win, pathname: string, isAutomatic = false): Promise<boolean> {
     return this.turns.take([pathname], async () => {
       const entry = [...this.entries].find(
         (candidate) => candidate.type === 'file' && candidate.win === win && candidate.pathname === pathname,
       )
       const stats = await stat(pathname).catch(() => undefined)
+      if (!stats && isAutomatic) {
+        if (entry?.seen) await this.tell(entry, 'unlink', pathname, true)
+        return true
+      }
       if (entry?.seen === undefined || !stats?.isFile()) return false
       if (describe(stats) === entry.seen || this.isEcho(entry, pathname, stats)) return false
       await this.change(entry, pathname)

@@ -19,6 +19,8 @@ import {
 } from '../../common/records'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { loadMarkdownFile } from '../filesystem'
+import { getReadStamp } from '../filesystem/markdown'
+import type { FileStamp } from '../filesystem/replaceFile'
 import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -353,7 +355,7 @@ export class EditorWindow extends BaseWindow {
       return
     }
     this._accessor.menu.addRecentlyUsedDocument(doc.pathname)
-    this.addToOpenedFiles(doc.pathname)
+    this.addToOpenedFiles(doc.pathname, getReadStamp(doc))
     push(win, 'ov::open-new-tab', doc, options, selected)
   }
 
@@ -368,9 +370,9 @@ export class EditorWindow extends BaseWindow {
   // -------------------------------------------------------------------------------------------
   // What the page has open
 
-  addToOpenedFiles(filePath: string): void {
+  addToOpenedFiles(filePath: string, read?: FileStamp): void {
     this._openedFiles.push(filePath)
-    if (this.nativeWindow) emitInternal('watcher-watch-file', this.nativeWindow, filePath)
+    if (this.nativeWindow) emitInternal('watcher-watch-file', this.nativeWindow, filePath, read)
   }
 
   changeOpenedFilePath(pathname: string, oldPathname: string): void {
@@ -479,7 +481,7 @@ export class EditorWindow extends BaseWindow {
         if (!tab.pathname) return tab
         try {
           const doc = await load(tab.pathname)
-          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
+          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname, getReadStamp(doc))
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)
           const { mtimeMs } = await stat(tab.pathname)

@@ -207,13 +207,13 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   }
 
   private listenToComponents(): void {
-    onInternalChannel('watcher-watch-file', (win, path) => this._watcher.watch(win, path, 'file'))
+    onInternalChannel('watcher-watch-file', (win, path, read) => this._watcher.watch(win, path, 'file', read))
     onInternalChannel('watcher-watch-directory', (win, path) => this._watcher.watch(win, path, 'dir'))
     onInternalChannel('watcher-unwatch-file', (win, path) => this._watcher.unwatch(win, path, 'file'))
     onInternalChannel('watcher-unwatch-directory', (win, path) => this._watcher.unwatch(win, path, 'dir'))
     onInternalChannel('watcher-unwatch-all-by-id', (id) => this._watcher.unwatchByWindowId(id))
-    onInternalChannel('watcher-tell-missed-change', (win, path, answer) =>
-      answer(this._watcher.tellMissedChange(win, path)),
+    onInternalChannel('watcher-tell-missed-change', (win, path, isAutomatic, answer) =>
+      answer(this._watcher.tellMissedChange(win, path, isAutomatic)),
     )
     onInternalChannel('window-add-file-path', (id, path) => this.addFilePath(id, path))
     onInternalChannel('window-change-file-path', (id, path, oldPath) => {

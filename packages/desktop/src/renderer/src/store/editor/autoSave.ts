@@ -13,16 +13,23 @@ export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
 
 /** Asks for the tab's text to be written as it is now. */
-export function requestSave(channel: 'ov::response-file-save' | 'ov::response-file-save-as', tab: IFileState): void {
+export function requestSave(
+  channel: 'ov::response-file-save' | 'ov::response-file-save-as',
+  tab: IFileState,
+  isAutomatic = false,
+): void {
   sendTextsBeforeSaving()
   const defaultPath = projectFolder()
   const { id, filename, pathname, markdown, options } = createSaveRequest(tab, { defaultPath })
-  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath)
+  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic)
 }
 
 export type AutoSave = ReturnType<typeof createAutoSave>
 
-export function createAutoSave({ findTab }: EditorState) {
+/** Milliseconds for which a closing window waits for a slow disk. What is not written then stays stored, or is asked about. */
+const CLOSING_PATIENCE = 3000
+
+export function createAutoSave({ findTab, tabs }: EditorState) {
   const autoSaveTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
   function cancelAutoSave(id: string): void {
@@ -34,10 +41,23 @@ export function createAutoSave({ findTab }: EditorState) {
   function autoSave(id: string): void {
     autoSaveTimers.delete(id)
     const tab = findTab(id)
-    if (!tab || tab.isSaved || !tab.pathname || !usePreferencesStore().autoSave) return
-    // Writing now would take from the user what the notice asks about.
-    if (tab.notifications.some(waitsForDecision)) return
-    requestSave('ov::response-file-save', tab)
+    if (tab && isWaiting(tab)) requestSave('ov::response-file-save', tab, true)
+  }
+
+  /** Writing a tab about which a notice asks would take from the user what it is about. */
+  const isWaiting = (tab: IFileState): boolean =>
+    usePreferencesStore().autoSave && !tab.isSaved && tab.pathname !== '' && !tab.notifications.some(waitsForDecision)
+
+  /** Before the window closes: what was typed in the last seconds waits no longer. */
+  async function saveWaiting(): Promise<void> {
+    const waiting = tabs.value.filter(isWaiting)
+    for (const tab of waiting) {
+      cancelAutoSave(tab.id)
+      requestSave('ov::response-file-save', tab, true)
+    }
+    const isAnswered = (tab: IFileState) => !isWaiting(tab) || tab.notifications.some(({ style }) => style === 'crit')
+    const end = Date.now() + CLOSING_PATIENCE
+    while (!waiting.every(isAnswered) && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 10))
   }
 
   /** Restarts the tab's wait. */
@@ -55,5 +75,5 @@ export function createAutoSave({ findTab }: EditorState) {
     if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
   }
 
-  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave }
+  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, saveWaiting }
 }

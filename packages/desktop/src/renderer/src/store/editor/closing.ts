@@ -15,12 +15,16 @@ import { useLayoutStore } from '../layout'
 import { usePreferencesStore } from '../preferences'
 import { useProjectStore } from '../project'
 import { createDocumentState } from '../tabs'
-import { projectFolder, waitsForDecision } from './autoSave'
+import { type AutoSave, projectFolder, waitsForDecision } from './autoSave'
 import type { Opening } from './opening'
 import { createSaveRequest, findSentText } from './sentTexts'
 import type { EditorState } from './state'
 
-export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening) {
+export function createClosing(
+  state: EditorState,
+  { scheduleAutoSave, saveWaiting }: AutoSave,
+  { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
+) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
 
@@ -70,6 +74,8 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
   async function closeWindow(): Promise<void> {
     if (isClosing) return
     isClosing = true
+    flushActiveEditor()
+    await saveWaiting()
     const isStored = await storeState().catch((error: unknown) => {
       console.error('Failed to update buffered state before closing', error)
       return false
@@ -125,6 +131,7 @@ export function createClosing(state: EditorState, { FORCE_CLOSE_TAB, CLOSE_TABS 
       const tab = (tabId && restored.get(tabId)) || findTabByPath(pathname)
       if (tab) pushTabNotification({ tabId: tab.id, msg, showConfirm, style, exclusiveType })
     }
+    for (const tab of restored.values()) scheduleAutoSave(tab)
     // A snapshot from before the restore, without these tabs, may have been stored.
     debouncedSendBufferedState()
   }

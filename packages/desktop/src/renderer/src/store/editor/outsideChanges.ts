@@ -8,7 +8,7 @@ import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { createDocumentState, defaultFileState } from '../tabs'
-import type { AutoSave } from './autoSave'
+import { type AutoSave, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
 import type { EditorState } from './state'
@@ -24,7 +24,7 @@ export function createOutsideChanges(
   { markUnsaved, markWritten }: Edits,
   { notifyMixedLineEndings }: Opening,
 ) {
-  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification } = state
+  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, dropTabNotification } = state
 
   /** Gives the tab the text on disk. In the shown tab that is one undo step. */
   function loadChange({ pathname, data }: DiskChange): void {
@@ -80,7 +80,13 @@ export function createOutsideChanges(
       tabId: tab.id,
       msg: t('store.editor.fileRemovedOnDisk', { name: tab.filename }),
       style: 'warn',
+      showConfirm: true,
       exclusiveType: FILE_CHANGED,
+      action: (confirmed) => {
+        if (!confirmed) return
+        flushActiveEditor()
+        requestSave('ov::response-file-save', tab)
+      },
     })
     debouncedSendBufferedState()
   }
@@ -89,6 +95,7 @@ export function createOutsideChanges(
     const { data } = change
     if (data.markdown === tab.markdown) {
       // Removed and written again, as many programs save: the disk holds what the tab does.
+      dropTabNotification(tab, FILE_CHANGED)
       if (!tab.isSaved && isSameFormat(tab, data)) markWritten(tab, data.markdown)
       return
     }
@@ -99,7 +106,7 @@ export function createOutsideChanges(
         return
       }
     }
-    markUnsaved(tab)
+    // A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file.
     pushTabNotification({
       tabId: tab.id,
       msg: t('store.editor.fileChangedOnDisk', { name: tab.filename }),

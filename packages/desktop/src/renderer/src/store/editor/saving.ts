@@ -12,7 +12,7 @@ import { notification } from '../../services/notification'
 import { onTwin } from '../../services/twins'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
 import { getFileStateFromData, getOptionsFromState, isBlankText, nextUntitledName } from '../tabs'
-import { type AutoSave, projectFolder, requestSave } from './autoSave'
+import { type AutoSave, projectFolder, requestSave, waitsForDecision } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
 import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
@@ -53,8 +53,9 @@ export function createSaving(
   /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
   function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
     markWritten(tab, markdown)
-    // Failures that were told before are over.
-    tab.notifications.splice(0, tab.notifications.length, ...tab.notifications.filter(({ style }) => style !== 'crit'))
+    // Failures that were told before are over, and whoever saves has answered what a notice asks about the file.
+    const others = tab.notifications.filter((notice) => notice.style !== 'crit' && !waitsForDecision(notice))
+    tab.notifications.splice(0, tab.notifications.length, ...others)
     if (!isEqual(options, getOptionsFromState(tab))) markUnsaved(tab)
     debouncedSendBufferedState()
   }
