@@ -75,13 +75,14 @@ describe('the application', () => {
     expect(exit.stderr).toContain(at('nothing'))
   })
 
-  it('says what is wrong with broken preferences, and leaves them as they are', async () => {
-    const broken = '{ "fontSize": 400 }'
+  it('starts with broken preferences, says so, and keeps them beside', async () => {
+    const broken = '{ "fontSize": 400, // too much\n "zoo'
     writeFileSync(at('data/preferences.json'), broken)
-    const exit = await runLauncher({ userData: at('data') })
-    expect(exit.code).toBe(1)
-    expect(exit.stderr).toContain('Config schema violation: `fontSize` must be <= 32')
-    expect(readFileSync(at('data/preferences.json'), 'utf8')).toBe(broken)
+    const application = await startApplication({ userData: at('data') })
+    await application.until(() =>
+      application.evaluate(`document.body.textContent.includes('preferences.json.damaged')`),
+    )
+    expect(readFileSync(at('data/preferences.json.damaged'), 'utf8')).toBe(broken)
   })
 })
 

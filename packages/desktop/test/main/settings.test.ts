@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { onInternalChannel } from '../../src/main/internalChannels'
+import { log } from '../../src/main/logger'
 import { Preference } from '../../src/main/preferences'
 import { DataCenter } from '../../src/main/preferences/dataCenter'
 import { runtime } from '../../src/main/runtime'
@@ -11,6 +12,7 @@ import { type FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
+log.transports.console.level = false
 const desktop = runtime as unknown as FakeRuntime
 let folder: string
 let file: string
@@ -60,14 +62,26 @@ describe('preferences', () => {
   })
 
   it.each([
-    [{ fontSize: 40 }, 'Config schema violation: `fontSize` must be <= 32'],
-    [{ trimTrailingNewline: '2' }, 'Config schema violation: `trimTrailingNewline`'],
-    [{ searchExclusions: [1] }, 'Config schema violation: `searchExclusions`'],
-  ])('refuse a stored file with %o', (wrong, message) => {
-    write({ ...defaults, ...wrong })
-    const stored = readFileSync(file, 'utf8')
-    expect(open).toThrow(message)
-    expect(readFileSync(file, 'utf8')).toBe(stored)
+    ['a value out of range', JSON.stringify({ ...defaults, zoom: 1.5, fontSize: 40 }), { zoom: 1.5 }],
+    ['a value of another type', JSON.stringify({ ...defaults, zoom: 1.5, searchExclusions: [1] }), { zoom: 1.5 }],
+    [
+      'a comment and a comma',
+      '{\n  // larger\n  "zoom": 1.5, /* "x": 1 */\n  "language": "de",\n}',
+      { zoom: 1.5, language: 'de' },
+    ],
+    ['a mark of its encoding', `\uFEFF${JSON.stringify({ ...defaults, zoom: 1.5 })}`, { zoom: 1.5 }],
+    ['half of its text', '{\n  "zoom": 1.5,\n  "tabSize": 2,\n  "langu', { zoom: 1.5, tabSize: 2 }],
+    ['no text', '', {}],
+    ['other things', '[1, 2', {}],
+  ])('with %s keep all that can be read, and the file as it was', (_, stored, kept) => {
+    writeFileSync(file, stored)
+    const preferences = open()
+    expect(preferences.getAll()).toEqual({ ...defaults, ...kept })
+    expect(read()).toEqual({ ...defaults, ...kept })
+    expect(readFileSync(`${file}.damaged`, 'utf8')).toBe(stored)
+    const page = new FakeWin(1, '')
+    for (let asked = 0; asked < 2; asked++) desktop.receive(page, 'ov::ask-for-user-preference')
+    expect(page.sent.filter(([channel]) => channel === 'ov::show-notification')).toHaveLength(1)
   })
 
   it('announce each valid change once it is stored, and end at an invalid one', () => {
@@ -119,6 +133,11 @@ describe('user data', () => {
   it('forgets uploaders of earlier versions and keeps undeclared keys', async () => {
     writeFileSync(join(folder, 'dataCenter.json'), '{"currentUploader":"github","cliScript":"up"}')
     expect(await openData().getAll()).toEqual({ currentUploader: 'picgo', cliScript: 'up' })
+  })
+
+  it('keeps what can be read of a torn file, and gets its folders back', async () => {
+    writeFileSync(join(folder, 'dataCenter.json'), '{"cliScript": "up", "imageFolderPa')
+    expect(await openData().getAll()).toMatchObject({ cliScript: 'up', imageFolderPath: join(folder, 'images') })
   })
 
   it('takes the image folder from a dialog, and nothing when that is cancelled', async () => {

@@ -8,6 +8,7 @@ import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { type Settings, SettingsFile, type SettingsSchema } from './settingsFile'
+import { tellDamaged } from './tellDamaged'
 
 const DATA_CENTER_NAME = 'dataCenter'
 
@@ -43,7 +44,7 @@ export class DataCenter {
   }
 
   init(): void {
-    if (!this.hasDataCenterFile) {
+    if (!this.hasDataCenterFile || this.store.damaged) {
       const defaults: UserData = {
         imageFolderPath: join(this.userDataPath, 'images'),
         screenshotFolderPath: join(this.userDataPath, 'screenshot'),
@@ -51,7 +52,7 @@ export class DataCenter {
         cloudImages: [],
         currentUploader: 'picgo',
       }
-      this.store.replace({ ...defaults })
+      this.store.replace({ ...defaults, ...this.store.getAll() })
       mkdirSync(defaults.screenshotFolderPath, { recursive: true })
     } else if (['none', 'github'].includes(String(this.store.get('currentUploader')))) {
       // Uploaders of earlier versions.
@@ -83,7 +84,10 @@ export class DataCenter {
   }
 
   private listen(): void {
-    onMessage('ov::ask-for-user-data', async (win) => push(win, 'ov::user-preference', await this.getAll()))
+    onMessage('ov::ask-for-user-data', async (win) => {
+      push(win, 'ov::user-preference', await this.getAll())
+      tellDamaged(win, this.store)
+    })
     onMessage('ov::set-user-data', (_win, settings) => this.setItems(settings))
     onMessage('ov::ask-for-modify-image-folder-path', async (win, path) => {
       const chosen = path || (await runtime.dialog.open(win, { directories: true }))[0]

@@ -11,6 +11,7 @@ import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { type Settings, SettingsFile } from './settingsFile'
+import { tellDamaged } from './tellDamaged'
 
 const WORD_DOCUMENT = { name: 'Word Document', extensions: ['docx'] }
 
@@ -27,7 +28,7 @@ export class Preference {
   private readonly store: SettingsFile
   private readonly staticPath = join(staticFolder, 'preference.json')
 
-  /** Throws when the stored file breaks the schema or the shipped defaults cannot be read. */
+  /** Throws when the shipped defaults cannot be read. */
   constructor({ preferencesPath }: Pick<EnvPaths, 'preferencesPath'>) {
     this.preferencesPath = preferencesPath
     this.store = new SettingsFile(preferencesPath, PREFERENCES_FILE_NAME, preferenceSchema, migrate)
@@ -97,7 +98,10 @@ export class Preference {
 
   private listen(): void {
     onInternalChannel('set-user-preference', (settings) => this.setItems(settings))
-    onMessage('ov::ask-for-user-preference', (win) => push(win, 'ov::user-preference', { ...this.getAll() }))
+    onMessage('ov::ask-for-user-preference', (win) => {
+      push(win, 'ov::user-preference', { ...this.getAll() })
+      tellDamaged(win, this.store)
+    })
     onMessage('ov::set-user-preference', (win, settings) => {
       try {
         this.setItems(settings)

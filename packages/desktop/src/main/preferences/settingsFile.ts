@@ -1,11 +1,14 @@
 /**
- * One settings file: a JSON object, checked as a whole, written atomically. The values are read from
+ * One settings file: a JSON object, checked as a whole, written atomically. What is torn or broken on disk costs only
+ * the values that nobody can read any more; the file is kept beside then. The values are read from
  * disk once; what somebody edits in the file by hand while the application runs survives the next write.
  */
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { copyFileSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PreferenceEntry } from '../../common/preferences'
 import { replaceFileSync } from '../filesystem/replaceFile'
+import { log } from '../logger'
+import { readDamagedJson } from './damagedJson'
 
 export type Settings = Record<string, unknown>
 export type SettingsSchema = Record<string, Omit<PreferenceEntry, 'description'>>
@@ -33,6 +36,8 @@ export class SettingsFile {
   readonly path: string
   /** Whether the file was there when this object was made. */
   readonly existed: boolean
+  /** Where the file lies as it was found, if not all of it could be read. */
+  readonly damaged: string | undefined
   private values: Settings
   /** The file as we know it; another value means that somebody else wrote it. */
   private stamp: string
@@ -47,10 +52,30 @@ export class SettingsFile {
     this.path = join(folder, `${name}.json`)
     this.stamp = this.readStamp()
     this.existed = this.stamp !== ''
-    const stored = this.existed ? this.read() : {}
-    this.values = migrate ? migrate(stored) : stored
-    this.check(this.values)
-    if (this.values !== stored) this.write(this.values)
+    let stored: Settings = {}
+    let problem: unknown
+    try {
+      if (this.existed) stored = this.read()
+    } catch (error) {
+      problem = error
+      stored = this.readRest()
+    }
+    const migrated = migrate ? migrate(stored) : stored
+    const refused = this.violations(migrated)
+    const sound = Object.entries(migrated).filter(([key]) => !refused.has(key))
+    this.values = Object.fromEntries(sound)
+    if (refused.size > 0) problem = new Error([...refused.values()].join('; '))
+    if (problem) {
+      this.damaged = `${this.path}.damaged`
+      log.error(`Settings that cannot be read have their defaults again; the file is kept as ${this.damaged}:`, problem)
+      copyFileSync(this.path, this.damaged)
+    }
+    if (problem || migrated !== stored) this.write(this.values)
+  }
+
+  private readRest(): Settings {
+    const values = readDamagedJson(readFileSync(this.path, 'utf8'))
+    return isRecord(values) ? values : {}
   }
 
   getAll(): Settings {
@@ -105,11 +130,18 @@ export class SettingsFile {
     return values
   }
 
-  private check(values: Settings): void {
-    const violations = Object.entries(this.schema).flatMap(([key, entry]) => {
+  /** What is wrong, by key. */
+  private violations(values: Settings): Map<string, string> {
+    const found = new Map<string, string>()
+    for (const [key, entry] of Object.entries(this.schema)) {
       const problem = Object.hasOwn(values, key) ? violation(values[key], entry) : null
-      return problem ? [`\`${key}\` ${problem}`] : []
-    })
+      if (problem) found.set(key, `\`${key}\` ${problem}`)
+    }
+    return found
+  }
+
+  private check(values: Settings): void {
+    const violations = [...this.violations(values).values()]
     if (violations.length > 0) throw new Error(`Config schema violation: ${violations.join('; ')} (${this.path})`)
   }
 
