@@ -12,6 +12,14 @@ export class BrowserMissing extends Error {
   override name = 'BrowserMissing'
 }
 
+/** Without one the browser ends at once and does not say why. */
+export function requireDisplay({ DISPLAY, WAYLAND_DISPLAY } = process.env): void {
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return
+  throw new BrowserMissing(
+    'There is no display to open a window on: neither DISPLAY nor WAYLAND_DISPLAY is set. Start the application from a desktop session.',
+  )
+}
+
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)

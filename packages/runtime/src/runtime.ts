@@ -7,7 +7,7 @@ import { version } from '../package.json'
 import { Browser, type Cover } from './browser'
 import { createClipboard } from './clipboard'
 import { type Alone, DrawnDialogs } from './dialog'
-import { findBrowser, installedVersion, readProduct } from './findBrowser'
+import { findBrowser, installedVersion, readProduct, requireDisplay } from './findBrowser'
 import { folder, readLanguages } from './folders'
 import { takeLock } from './instance'
 import { Channels } from './ipc'
@@ -69,6 +69,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
 
   async start(o: StartOptions): Promise<void> {
     const profile = join(o.userData, 'browser')
+    if (!o.headless) requireDisplay()
     this.#isHeadless = o.headless ?? false
     this.#appName = o.appName
     const { backgroundColor = '#ffffff', isDark: isWantedDark = false, ...bounds } = o.firstWindow ?? {}

@@ -100,6 +100,26 @@ export class EditorBufferStore {
     return { ...sent, tabs }
   }
 
+  holdsUnsaved(filePath: string): boolean {
+    try {
+      return !allSaved(this.readBufferStoreFile(filePath))
+    } catch {
+      // Nothing can be brought back from it, and it is kept.
+      return false
+    }
+  }
+
+  /** The page is about to get the stored texts back, and has nothing until then that could take their place. */
+  expectRestore(filePath: string): void {
+    this.written.delete(filePath)
+  }
+
+  /** The user has decided about every text of the window: nothing is left to come back. */
+  discard(id: string | undefined): void {
+    const info = id && this.getAll().get(id)
+    if (info) rmSync(info.filePath, { force: true })
+  }
+
   /** Called when there are paths to open in place of the stored windows. */
   clearBufferStoresWithAllSaved(): void {
     for (const { filePath } of this.getAll().values()) {

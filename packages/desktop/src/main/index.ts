@@ -72,7 +72,7 @@ async function main(): Promise<void> {
   secondLaunch = (argv, cwd) => void app.secondLaunch(argv, cwd)
   for (const launch of early) secondLaunch(...launch)
   // The pages store what they hold before they go. A second signal ends the process at once.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => app.quit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => app.end())
 }
 
 /** Nothing runs yet that a user could see, so there is only this message. */

@@ -25,6 +25,8 @@ export interface InternalChannels {
   'window-change-file-path': [windowId: number, path: string, oldPath: string]
   'window-file-saved': [windowId: number, path: string]
   'window-close-by-id': [windowId: number]
+  /** Its unsaved texts are saved or given up. */
+  'window-texts-decided': [win: Win]
   'window-reload-by-id': [windowId: number]
   'window-toggle-always-on-top': [win: Win]
 

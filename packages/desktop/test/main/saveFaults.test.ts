@@ -1,8 +1,9 @@
 /** The world breaks while a document is saved: it holds the old or the new text, whole. */
-import { execFileSync, type SpawnOptions, spawn } from 'node:child_process'
+import { execFileSync, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -113,15 +114,15 @@ describe('a document', () => {
       chmodSync(path, mode)
     }
 
-    it('keeps its old text when the folder takes no new files', async () => {
+    it('is written in place when the folder takes no new files', async () => {
       const closed = join(folder, 'closed')
       mkdirSync(closed)
       const path = join(closed, 'text.md')
       writeFileSync(path, 'old')
       own(path, 0o644)
       own(closed, 0o555)
-      expect(await save(path)).toBe(`EACCES: permission denied, open '${closed}'`)
-      expect(readFileSync(path, 'utf8')).toBe('old')
+      await save(path)
+      expect(readFileSync(path, 'utf8')).not.toBe('old')
       chmodSync(closed, 0o755)
     })
 
@@ -176,6 +177,25 @@ describe('writing', () => {
     symlinkSync('later.md', join(notes, 'dangling.md'))
     await writeFile(join(notes, 'dangling.md'), 'new')
     expect(readFileSync(join(notes, 'later.md'), 'utf8')).toBe('new')
+  })
+
+  it('keeps the other names of a file, and what else is noted about it', async () => {
+    const path = join(folder, 'named.md')
+    writeFileSync(path, 'a longer old text')
+    linkSync(path, join(folder, 'other name.md'))
+    await writeFile(path, 'new')
+    expect(readFileSync(join(folder, 'other name.md'), 'utf8')).toBe('new')
+
+    const noted = join(folder, 'noted.md')
+    writeFileSync(noted, 'old')
+    const python = (code: string) =>
+      spawnSync('python3', ['-c', `import os; ${code}`, noted], { encoding: 'utf8' }).stdout.trim()
+    python("import sys; os.setxattr(sys.argv[1], 'user.origin', b'here')")
+    const read = "import sys; print(os.getxattr(sys.argv[1], 'user.origin').decode())"
+    const before = python(read)
+    await writeFile(noted, 'new')
+    // Not every disk keeps such notes.
+    expect(python(read)).toBe(before)
   })
 
   it('one path happens in order, with one last text', async () => {

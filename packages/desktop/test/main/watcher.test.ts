@@ -112,12 +112,15 @@ it('a change that nobody was told of yet, when the document is about to be writt
   await settle()
   replace(path, 'noticed')
   await expectReports(win, ['change typed.md: noticed'])
+  await delay(1000)
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
 
   writeFileSync(path, 'theirs')
   expect(await watcher.tellMissedChange(win, path)).toBe(true)
   expect(reports(win).at(-1)).toBe('change typed.md: theirs')
-  // Whoever saves once more has decided, and the own save is no news.
+  // A save that was on its way decides nothing. Whoever saves after that has, and the own save is no news.
+  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  await delay(1000)
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
   await writeFile(path, 'mine')
   watcher.ignoreChangedEvent(win.id, path)

@@ -39,6 +39,8 @@ beforeEach(() => {
       isQuitting: false,
       getUnUsedBufferUUID: () => 'fresh',
       handleClose: () => {},
+      expectRestore: () => {},
+      getBufferStoreInfo: (id: string) => ({ id, filePath: at(`${id}.json`) }),
       readBufferStoreFile: () => structuredClone(stored),
     },
   } as unknown as Accessor
@@ -185,14 +187,17 @@ describe('an editor window', () => {
     expect(win.received('ov::ask-for-close')).toHaveLength(2)
   })
 
-  it('leaves the stored state alone when it reloads after a crash', async () => {
-    const { editor, win } = await openEditor(null, [], [], {}, { id: 'old', filePath: at('x.json') })
+  it('gets its tabs and texts back when it reloads after a crash', async () => {
+    const { editor, win } = await openEditor()
     win.emit('ready')
+    expect(win.received('ov::load-state')).toEqual([])
+    // Its page has stored what it held.
+    writeFileSync(at('fresh.json'), '')
     desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('crashed')
-    await expect.poll(() => win.received('ov::bootstrap-editor')).toHaveLength(2)
-    expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: true }])
-    expect(editor.bufferStoreInfo).toEqual({ id: 'fresh', filePath: null })
+    await expect.poll(() => win.received('ov::load-state')).toHaveLength(1)
+    expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: false }])
+    expect(editor.bufferStoreInfo).toEqual({ id: 'fresh', filePath: at('fresh.json') })
   })
 })
 

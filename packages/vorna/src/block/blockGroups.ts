@@ -163,7 +163,14 @@ export class BlockGroups {
   }
 
   clear() {
+    const gone = this.page.domNode.querySelectorAll<HTMLElement>('*')
     this.page.domNode.replaceChildren()
+    // The browser's own list of undo steps holds on to each text that was typed, and with it to all that hangs together
+    // with the text: the whole document, for every one that was ever shown.
+    for (const element of gone) {
+      delete element[BLOCK_DOM_PROPERTY]
+      element.replaceChildren()
+    }
     this.#groups = []
     this.#groupOf.clear()
     this.#resized.clear()

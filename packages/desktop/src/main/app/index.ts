@@ -1,5 +1,6 @@
 /** The application controller: turns launches, stored states and lists of paths into windows. */
 import { resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WindowOptions } from 'runtime'
 import type { OpenPathInfo } from '../../common/records'
 import { type Arguments, parseArgs } from '../cli'
@@ -20,6 +21,8 @@ import { askToBecomeDefault } from './defaultApp'
 import { quitApplication } from './quit'
 import { applyThemeAtStartup, followTheme } from './theme'
 
+/** When a session ends, the system may end the browser a moment before it tells us. */
+const SIGNAL_DELAY = 500
 /** A browser that ends again so soon after it was started anew will not stay. */
 const CRASH_LOOP = 10_000
 
@@ -34,6 +37,7 @@ export class App {
   /** Windows take a moment to open; what is asked for meanwhile must find them. */
   private opening: Promise<void> = Promise.resolve()
   private browserEndedAt = 0
+  private isEnding = false
 
   constructor(
     private readonly _accessor: Accessor,
@@ -56,11 +60,7 @@ export class App {
   }
 
   init(): void {
-    runtime.on('all-closed', () => {
-      closeImagePathWatchers()
-      this._windowManager.closeWatcher()
-      quitApplication()
-    })
+    runtime.on('all-closed', () => this.leave())
     runtime.on('exit', () => {
       this.inTurn(() => this.browserEnded()).catch(async (error) => {
         await runtime.dialog.errorBox(t('error.unexpectedMainProcess'), error.message)
@@ -86,9 +86,13 @@ export class App {
       if (this._openFilesCache.length > 0) {
         editorBufferStore.clearBufferStoresWithAllSaved()
         await this._openFilesToOpen()
-      } else if (startUpAction === 'restoreAll') await this.restoreWindows()
+      } else if (startUpAction === 'restoreAll') return this.restoreWindows()
       else await this._createEditorWindow()
+      // What is left are texts that nobody has saved or given up: the application did not end by itself then.
+      const waiting = this.storedStates().filter(({ filePath }) => editorBufferStore.holdsUnsaved(filePath))
+      for (const state of waiting) await this._createEditorWindow(null, [], [], {}, state)
     })
+    this.tellRefused(this._args._)
   }
 
   /** Another launch for the same user-data folder has handed over its command line. */
@@ -96,12 +100,26 @@ export class App {
     const args = parseArgs(argv.slice(2))
     const paths = this.openable(args._, cwd)
     await this.inTurn(async () => {
+      setTimeout(() => this.tellRefused(args._, cwd))
       if (args['--new-window']) await this._openPathList(paths, true)
       else if (paths.length > 0) {
         this._openFilesCache.push(...paths)
         await this._openFilesToOpen()
       } else this._windowManager.getActiveWindow()?.bringToFront()
     })
+  }
+
+  /** No window is left. */
+  private leave(): void {
+    closeImagePathWatchers()
+    this._windowManager.closeWatcher()
+    quitApplication()
+  }
+
+  /** The system wants the application to end. */
+  end(): void {
+    this.isEnding = true
+    this.quit()
   }
 
   /** Every page is asked first, so a user can still stay. */
@@ -126,6 +144,22 @@ export class App {
     return paths
       .filter((path) => path !== '' && !path.startsWith('--'))
       .flatMap((path) => normalizeMarkdownPath(resolve(cwd, path)) ?? [])
+  }
+
+  private tellRefused(paths: string[], cwd = process.cwd()): void {
+    const refused = paths.filter(
+      (path) => path !== '' && !path.startsWith('--') && this.openable([path], cwd).length === 0,
+    )
+    if (refused.length === 0) return
+    const message = `Not found, or no Markdown document: ${refused.join(', ')}`
+    console.error(message)
+    const win = this._windowManager.getActiveWindow()?.nativeWindow ?? this._windowManager.getEditors()[0]?.nativeWindow
+    if (win)
+      push(win, 'ov::show-notification', {
+        title: t('dialog.fileNotFound'),
+        type: 'warning',
+        message: refused.join(', '),
+      })
   }
 
   private _initializeLanguage(): void {
@@ -184,14 +218,26 @@ export class App {
     open.win.bringToFront()
   }
 
+  /** Without those of windows that are open. */
+  private storedStates(): BufferStoreInfo[] {
+    const open = new Set(this._windowManager.getEditors().map(({ bufferStoreInfo }) => bufferStoreInfo?.id))
+    const { editorBufferStore } = this._accessor
+    return [...editorBufferStore.getAll().values()].filter(({ id, filePath }) => !open.has(id) && isFile(filePath))
+  }
+
   private async restoreWindows(): Promise<void> {
-    const states = [...this._accessor.editorBufferStore.getAll().values()].filter(({ filePath }) => isFile(filePath))
+    const states = this.storedStates()
     if (states.length === 0) await this._createEditorWindow()
     for (const state of states) await this._createEditorWindow(null, [], [], {}, state)
   }
 
   /** The browser draws every window, and all have gone with it: they come back as their pages last stored them. */
   private async browserEnded(): Promise<void> {
+    await sleep(SIGNAL_DELAY)
+    if (this.isEnding) {
+      this.leave()
+      return
+    }
     const message = 'The browser that draws the windows has ended unexpectedly.'
     log.error(message)
     this._windowManager.dropAll()

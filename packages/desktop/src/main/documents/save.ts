@@ -155,7 +155,9 @@ export async function confirmWindowClose(win: Win, documents: SaveRequest[]): Pr
   const failure = outcomes.find((outcome) => outcome.state === 'failed')
   // A cancelled save dialog is a wish to stay, unless there is something worse to tell.
   const isFinished = failure ? await closesAfterFailure(win, failure.error) : outcomes.every(isSaved)
-  if (isFinished) emitInternal('window-close-by-id', win.id)
+  if (!isFinished) return
+  emitInternal('window-texts-decided', win)
+  emitInternal('window-close-by-id', win.id)
 }
 
 const isSaved = ({ state }: SaveOutcome): boolean => state === 'saved'

@@ -3,10 +3,24 @@
  * the content goes to a temporary file in the same folder, is flushed to the disk, and the file then
  * takes the old one's place in one step.
  */
+import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { closeSync, constants, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { access, type FileHandle, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises'
-import { hostname } from 'node:os'
+import {
+  access,
+  copyFile,
+  type FileHandle,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from 'node:fs/promises'
+import { hostname, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -47,11 +61,24 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
   else if (!old.isFile()) throw new Error(`"${target}" is not a file.`)
   else await refuseProtected(target)
 
+  // Its other names would go on with the old text.
+  if (old && old.nlink > 1) return writeInPlace(target, bytes, lastLook)
+
   const temporary = temporaryPath(folder)
-  const file = await create(temporary, old ? 0o600 : 0o666)
+  let file: FileHandle
+  try {
+    file = await create(temporary, old ? 0o600 : 0o666)
+  } catch (error) {
+    if (old && ['EACCES', 'EPERM', 'EROFS'].includes(String(errorCode(error))))
+      return writeInPlace(target, bytes, lastLook)
+    throw error
+  }
   try {
     let stamp: FileStamp
     try {
+      if (old) await copyAttributes(target, temporary)
+      // On some systems the text comes along.
+      await file.truncate()
       await file.writeFile(bytes)
       if (old) await keepOwnerAndMode(file, old)
       await file.sync()
@@ -60,7 +87,14 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
       await file.close()
     }
     await lastLook?.()
-    await takePlace(temporary, target)
+    try {
+      await takePlace(temporary, target)
+    } catch (error) {
+      // A file that is mounted by itself stays where it is.
+      if (!old || !['EBUSY', 'EXDEV'].includes(String(errorCode(error)))) throw error
+      stamp = await writeInPlace(target, bytes)
+      await rm(temporary, { force: true })
+    }
     await flushFolder(folder)
     void clearLeftovers(folder)
     return stamp
@@ -68,6 +102,55 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
     await rm(temporary, { force: true })
     throw error
   }
+}
+
+/** For a file that no other can take the place of. Its old text lies beside the system's temporary files until then. */
+async function writeInPlace(target: string, bytes: Uint8Array, lastLook?: () => Promise<void>): Promise<FileStamp> {
+  const old = await readFile(target)
+  const kept = temporaryPath(tmpdir())
+  const copy = await open(kept, 'wx', 0o600)
+  try {
+    await copy.writeFile(old)
+    await copy.sync()
+  } finally {
+    await copy.close()
+  }
+  await lastLook?.()
+  const file = await open(target, 'r+')
+  try {
+    await fill(file, bytes)
+    const stamp = await file.stat()
+    await rm(kept, { force: true })
+    return stamp
+  } catch (error) {
+    await fill(file, old).then(
+      () => rm(kept, { force: true }),
+      () => {
+        if (error instanceof Error) error.message += ` The old text is kept as "${kept}".`
+      },
+    )
+    throw error
+  } finally {
+    await file.close()
+  }
+}
+
+async function fill(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
+  await file.truncate(bytes.length)
+  await file.sync()
+}
+
+/**
+ * Access lists and what other programs have noted about the file. Without the list the group would get all that the
+ * list allows anybody. Node knows neither, so the system's own program copies them, where there is one that can.
+ */
+function copyAttributes(from: string, to: string): Promise<void> {
+  if (process.platform !== 'linux') return process.platform === 'darwin' ? copyFile(from, to) : Promise.resolve()
+  const args = ['--attributes-only', '--preserve=mode,ownership,xattr', '--', from, to]
+  return new Promise((resolve) => {
+    execFile('cp', args, { timeout: 2000 }, () => resolve())
+  })
 }
 
 /** For small files that must be on disk before the caller goes on. */

@@ -25,6 +25,8 @@ const WATCHER_STABILITY_POLL_INTERVAL = 150
  * that is replaced or removed time after time, and its tab would count as saved.
  */
 const PATROL_INTERVAL = 2000
+/** A save that the page sent before it heard of a change has arrived by then, in milliseconds; nobody decides sooner. */
+const CROSSING_TIME = 1000
 /** The time in which a program that replaces a file has put the new one in its place. */
 const REPLACEMENT_DELAY = 150
 
@@ -47,6 +49,8 @@ interface WatchEntry {
   treeReports: TreeReports
   /** The document as it was last reported; empty without a file. */
   seen?: string
+  /** When the page was told of that state. */
+  toldAt?: number
   /** What a patrol has found instead. */
   suspected?: string
   /** Of a document. */
@@ -278,8 +282,13 @@ export class Watcher {
         return true
       }
       if (entry?.seen === undefined || !stats?.isFile()) return false
-      if (describe(stats) === entry.seen || this.isEcho(entry, pathname, stats)) return false
+      if (this.isEcho(entry, pathname, stats)) return false
+      const isTold = describe(stats) === entry.seen
+      const { toldAt = 0 } = entry
+      if (isTold && Date.now() - toldAt >= CROSSING_TIME) return false
       await this.change(entry, pathname)
+      // Saving again and again must not put off the decision.
+      if (isTold) entry.toldAt = toldAt
       return true
     })
   }
@@ -366,10 +375,11 @@ export class Watcher {
     })
   }
 
-  private send({ win, type, isDisposed, treeReports }: WatchEntry, change: WatcherChange): void {
-    if (isDisposed) return
-    if (type === 'file') push(win, 'ov::update-file', change)
-    else treeReports.add(change)
+  private send(entry: WatchEntry, change: WatcherChange): void {
+    if (entry.isDisposed) return
+    entry.toldAt = Date.now()
+    if (entry.type === 'file') push(entry.win, 'ov::update-file', change)
+    else entry.treeReports.add(change)
   }
 
   private reportFailure({ win, isDisposed }: WatchEntry, error: unknown): void {

@@ -2,7 +2,7 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -195,6 +195,10 @@ export class EditorWindow extends BaseWindow {
     this.emit('window-ready')
     this.bringToFront()
     menu.updateLineEndingMenu(win.id, preferences.getPreferredEol())
+    this.showContent(win)
+  }
+
+  private showContent(win: Win): void {
     const stored = this.bufferStoreInfo?.filePath
     if (stored) {
       this.isRestoring = true
@@ -213,9 +217,8 @@ export class EditorWindow extends BaseWindow {
     // The page can also reload without having been told to.
     if (this.lifecycle === WindowLifecycle.READY) this.startAnew(win)
     this.lifecycle = WindowLifecycle.READY
-    this.opensBlank = this._markdownToOpen.length === 0
-    this.sendBootstrap(win, this._markdownToOpen.splice(0))
-    this._doOpenFilesToOpen()
+    this.opensBlank = !this.bufferStoreInfo?.filePath && this._markdownToOpen.length === 0
+    this.showContent(win)
   }
 
   private sendBootstrap(win: Win, markdownList: string[]): void {
@@ -243,7 +246,7 @@ export class EditorWindow extends BaseWindow {
     })
     if (win.isDestroyed) return
     if (response === 0) emitInternal('window-close-by-id', win.id)
-    if (response === 1) this.reload()
+    if (response === 1) this.reloadCrashed(win)
   }
 
   /** Its frame's button does nothing meanwhile: the browser waits for the page's word. */
@@ -415,6 +418,25 @@ export class EditorWindow extends BaseWindow {
     const { nativeWindow: win } = this
     if (!win) return
     this.startAnew(win)
+    this.lifecycle = WindowLifecycle.LOADING
+    super.reload()
+  }
+
+  /** The new page gets the tabs of the old one back, as it last stored them. */
+  private reloadCrashed(win: Win): void {
+    const { editorBufferStore } = this._accessor
+    const stored = this.bufferStoreInfo && editorBufferStore.getBufferStoreInfo(this.bufferStoreInfo.id)
+    if (!stored || !existsSync(stored.filePath)) {
+      this.reload()
+      return
+    }
+    emitInternal('watcher-unwatch-all-by-id', win.id)
+    editorBufferStore.expectRestore(stored.filePath)
+    this.forgetAll()
+    this.bufferStoreInfo = stored
+    this.opensBlank = false
+    this.hasCrashed = false
+    this.isHanging = false
     this.lifecycle = WindowLifecycle.LOADING
     super.reload()
   }

@@ -225,6 +225,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       this._watcher.ignoreChangedEvent(id, path)
       this.getEditor(id)?.fileSaved(path)
     })
+    onInternalChannel('window-texts-decided', (win) => this.editorBufferStore.discard(getRestoreBufferId(win)))
     onInternalChannel('window-close-by-id', (id) => this.forceCloseById(id))
     onInternalChannel('window-reload-by-id', (id) => this.get(id)?.reload())
     onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))

@@ -115,7 +115,9 @@ export function createSaving(
       return
     }
     markUnsaved(tab)
-    pushTabNotification({ tabId: tab.id, msg: t('store.editor.errorWhileSaving', { msg: message }), style: 'crit' })
+    const msg = t('store.editor.errorWhileSaving', { msg: message })
+    // The next auto-save fails in the same way.
+    pushTabNotification({ tabId: tab.id, msg, style: 'crit', exclusiveType: 'save_failure' })
     debouncedSendBufferedState()
   }
 
