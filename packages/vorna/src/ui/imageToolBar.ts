@@ -69,7 +69,11 @@ export class ImageToolBar extends BaseBar {
   }
 
   /** Undo, or whatever else a key does, leaves another picture than the one that was clicked. */
-  keydownHandler(): boolean {
+  keydownHandler({ key }: KeyboardEvent): boolean {
+    if (key === 'Tab') {
+      this.container.querySelector<HTMLElement>('.item')?.focus()
+      return true
+    }
     this.hide()
     return false
   }
