@@ -43,6 +43,8 @@ export interface Row extends Text {
   preference?: keyof Preferences
   /** In place of a preference. */
   userData?: keyof UserData
+  /** For screen readers, when the label stands above the section. */
+  nameKey?: string
   notesKey?: string
   placeholderKey?: string
   /** The address of a page, or the name of one of the product's documentation. */
