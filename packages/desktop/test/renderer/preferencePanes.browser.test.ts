@@ -1,0 +1,80 @@
+import './fakeBridge'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type Component, createApp, h, nextTick, shallowReactive } from 'vue'
+import { i18n } from '../../src/renderer/src/i18n'
+import KeyInputDialog from '../../src/renderer/src/prefComponents/keyInputDialog.vue'
+import Pane from '../../src/renderer/src/prefComponents/pane.vue'
+import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
+import { main } from './fakeBridge'
+
+let end = () => {}
+beforeEach(() => {
+  main.reset()
+  setActivePinia(createPinia())
+})
+afterEach(() => end())
+
+function show(view: Component, props: object): HTMLElement {
+  const root = document.body.appendChild(document.createElement('div'))
+  const app = createApp(() => h(view, { ...props })).use(i18n)
+  app.mount(root)
+  end = () => {
+    app.unmount()
+    root.remove()
+  }
+  return root
+}
+
+it("offers a width of one's own, and knows a preset again when it is typed", async () => {
+  const preferences = usePreferencesStore()
+  const root = show(Pane, { name: 'editor' })
+  const field = () => root.querySelector<HTMLInputElement>('input[aria-label="Max width"]')
+  const choice = () => root.querySelector('.pref-select-item .el-select__placeholder')?.textContent
+  await expect.poll(() => [choice(), field()]).toEqual(['Standard', null])
+  preferences.editorLineWidth = '85%'
+  await expect.poll(() => [choice(), field()?.value]).toEqual(['Custom', '85%'])
+
+  await userEvent.fill(field() as HTMLElement, '12 p')
+  await expect.poll(() => root.textContent).toContain('Write a whole number with its unit')
+  await userEvent.fill(field() as HTMLElement, '1000px')
+  await expect.poll(() => [choice(), field()]).toEqual(['Wide', null])
+  expect(main.messages('ov::set-user-preference')).toEqual([[{ editorLineWidth: '1000px' }]])
+})
+
+it('records chords, with Enter and Escape among them, and takes the plain ones for itself', async () => {
+  const committed: Array<string | null> = []
+  const props = shallowReactive({
+    showWithId: null as string | null,
+    onCommit: (accelerator: string | null) => {
+      committed.push(accelerator)
+      props.showWithId = null
+    },
+    findHolder: (accelerator: string) => (accelerator === 'ctrl+s' ? 'Save' : undefined),
+  })
+  show(KeyInputDialog, props)
+  const leaked: string[] = []
+  const listen = ({ key }: KeyboardEvent) => leaked.push(key)
+  addEventListener('keydown', listen)
+  const field = () => document.querySelector<HTMLInputElement>('.key-input-wrapper input')
+  const record = async (...chords: string[]) => {
+    props.showWithId = 'file.print'
+    await nextTick()
+    await expect.poll(() => document.activeElement === field()).toBe(true)
+    for (const chord of chords) await userEvent.keyboard(chord)
+  }
+
+  await record('{Enter}')
+  await record('{Shift>}{Enter}{/Shift}', '{Enter}')
+  await record('{Control>}{Escape}{/Control}', '{Escape}')
+  await record('a', '{Enter}')
+  expect(document.body.textContent).toContain('Invalid key combination')
+  await userEvent.keyboard('{Control>}s{/Control}')
+  expect(field()?.value).toBe('ctrl+s')
+  expect(document.body.textContent).toContain('already assigned to Save')
+  await userEvent.keyboard('{Escape}')
+  removeEventListener('keydown', listen)
+  expect(committed).toEqual([null, 'shift+enter', null, null])
+  expect(leaked).toEqual([])
+})
