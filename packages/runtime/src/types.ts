@@ -164,7 +164,8 @@ export interface Win extends EventEmitter {
   setZoom(factor: number): Promise<void>
   getZoom(): Promise<number>
   printToPDF(o: PdfOptions): Promise<Buffer>
-  print(): void
+  /** Opens the system's dialog; resolves once it is closed. */
+  print(): Promise<void>
   /** Runs an editing command of the page (cut, copy, paste, undo …) with a user's rights. */
   editCommand(command: string): Promise<void>
   openDevTools(): Promise<void>

@@ -588,9 +588,9 @@ export class PageWindow extends EventEmitter implements Win {
     return Buffer.from(data, 'base64')
   }
 
-  print(): void {
+  async print(): Promise<void> {
     // The system's dialog blocks the page while it is open.
-    this.evaluate('void setTimeout(() => window.print())').catch(ignoreGone)
+    await this.evaluate('new Promise((done) => setTimeout(() => { window.print(); done() }))')
   }
 
   async editCommand(command: string): Promise<void> {

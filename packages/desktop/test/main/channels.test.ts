@@ -26,7 +26,6 @@ const LATER: Record<string, string[]> = {
     'ov::spellchecker-switch-language',
   ],
   'the update check': ['ov::NEED_UPDATE', 'ov::check-for-update'],
-  'export and print': ['ov::response-export', 'ov::response-print'],
 }
 
 const namesOf = (kind: string) =>

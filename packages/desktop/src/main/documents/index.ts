@@ -1,3 +1,4 @@
+import { registerExportHandlers } from './export'
 import { registerFileActions } from './fileActions'
 import { registerSaveHandlers } from './save'
 
@@ -5,4 +6,5 @@ import { registerSaveHandlers } from './save'
 export function registerDocumentHandlers(): void {
   registerSaveHandlers()
   registerFileActions()
+  registerExportHandlers()
 }

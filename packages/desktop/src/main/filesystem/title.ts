@@ -16,7 +16,7 @@ export const proposeFileName = (markdown: string, filename: string): string =>
   toFileName(getRecommendTitleFromMarkdownString(markdown)) || toFileName(filename) || 'Untitled'
 
 /** Leaves out what some system refuses in a name, and what no system has room for. */
-function toFileName(text: string): string {
+export function toFileName(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the ones to remove
   const characters = [...text.slice(0, 200).replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, '')]
   while (Buffer.byteLength(characters.join('')) > 200) characters.pop()

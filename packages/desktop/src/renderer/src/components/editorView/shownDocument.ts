@@ -256,6 +256,18 @@ export class ShownDocument {
     return jsonState.getMarkdownFromState(jsonState.stateSoFar.slice(0, last + 1))
   }
 
+  /** Before the engine is asked for the document: it gets what was typed into the plain text over it. */
+  catchUp(): void {
+    const { engine, editor } = this
+    editor.flushActiveEditor()
+    const markdown = editor.currentFile?.markdown ?? ''
+    if (!this.isCovered || markdown === this.#coveredText) return
+    engine.replaceContent(markdown, this.#coveredSelection)
+    this.#givenForms.add(this.tabId, markdown, engine.getMarkdown())
+    this.#coveredText = markdown
+    this.#contentsChanged()
+  }
+
   uncover(): void {
     this.isCovered = false
     this.engine.domNode.inert = false

@@ -5,6 +5,7 @@ import { contents } from './contents'
 import { documentMeta } from './documentMeta'
 import { documents } from './documents'
 import { editing } from './editing'
+import { exporting } from './exporting'
 import { find } from './find'
 import { language } from './language'
 import { links } from './links'
@@ -22,4 +23,5 @@ export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   find,
   review,
   contents,
+  exporting,
 ]

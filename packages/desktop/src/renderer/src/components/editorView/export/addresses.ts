@@ -1,0 +1,30 @@
+/** Where pictures and links of a document lead once it has left its folder. */
+import { IMAGE_EXT_REG } from 'vorna/config'
+import { path } from '../../../services/bridge'
+
+const WINDOWS_PATH = /^[a-z]:[\\/]/i
+const ABSOLUTE_PATH = /^(?:\/|\\\\)/
+const SCHEME = /^[a-z][a-z0-9+.-]*:/i
+
+/** The folder is a plain path, in which these characters mean themselves; what a document says is an address. */
+function inFolder(address: string): string | undefined {
+  const folder = globalThis.DIRNAME
+  if (!folder) return undefined
+  const base = folder.replace(/[%#?]/g, encodeURIComponent)
+  const [, target = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(address) ?? []
+  return `file://${path.resolve(base, target)}${rest}`
+}
+
+export function resolveLocalImageSrc(src: string): string {
+  if (/^(?:https?|file|data):/i.test(src) || !IMAGE_EXT_REG.test(src)) return src
+  // The name goes on up to its extension.
+  const address = src.replaceAll('#', '%23')
+  if (ABSOLUTE_PATH.test(src) || WINDOWS_PATH.test(src)) return `file://${address}`
+  return inFolder(address) ?? src
+}
+
+export function resolveLocalLinkHref(href: string): string {
+  if (href === '' || href.startsWith('#')) return href
+  if (WINDOWS_PATH.test(href) || ABSOLUTE_PATH.test(href)) return `file://${href}`
+  return SCHEME.test(href) ? href : (inFolder(href) ?? href)
+}

@@ -1,0 +1,47 @@
+/** The table of contents that takes the place of "[TOC]". */
+import { EXPORT_PROFILE } from 'vorna/config'
+import { escapeHTML, sanitize } from 'vorna/utils'
+import type { ExportOptions } from '../../../bus'
+
+export interface ListedHeading {
+  content: string
+  lvl: number
+  /** What a link to it reads. */
+  id: string
+}
+
+type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading'>
+
+const DEFAULT_TITLE = 'Table of Contents'
+
+/** Those of the text itself: not of quotes, lists and footnotes. Formulas are written once as text, once drawn. */
+export function headingsOf(article: Element): ListedHeading[] {
+  return [...article.querySelectorAll(':scope > :is(h1, h2, h3, h4, h5, h6)')].map((heading) => {
+    const text = heading.cloneNode(true) as Element
+    for (const drawn of text.querySelectorAll('.katex-html, annotation, sup.footnote-ref')) drawn.remove()
+    return { content: text.textContent?.trim() ?? '', lvl: Number(heading.localName.slice(1)), id: heading.id }
+  })
+}
+
+export function getHtmlToc(headings: readonly ListedHeading[], options: TocOptions): string {
+  let next = 0
+  /** The items below a heading of this level. */
+  const listItems = (level: number): string => {
+    let items = ''
+    for (let heading = headings[next]; heading; heading = headings[next]) {
+      const { content, lvl, id } = heading
+      const isLeftOut = lvl === 1 && !options.tocIncludeTopHeading
+      if (!isLeftOut && lvl <= level) break
+      next++
+      if (isLeftOut) continue
+      const link = `<a class="toc-h${lvl}" href="#${escapeHTML(id)}">${escapeHTML(content)}</a>`
+      const nested = (headings[next]?.lvl ?? 0) > lvl ? `<ul>${listItems(lvl)}</ul>` : ''
+      items += `<li><span>${link}<span class="dots"></span></span>${nested}</li>`
+    }
+    return items
+  }
+  const items = listItems(0)
+  if (!items) return ''
+  const title = `<p class="toc-title">${options.tocTitle || DEFAULT_TITLE}</p>`
+  return sanitize(`<div class="toc-container">${title}<ul class="toc-list">${items}</ul></div>`, EXPORT_PROFILE)
+}

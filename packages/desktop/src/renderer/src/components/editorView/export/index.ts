@@ -1,0 +1,100 @@
+/** What the export dialog has asked for, made of the document and handed to the main process. */
+
+import { escapeHTML } from 'vorna/utils'
+import pandocFormats from '../../../../../common/data/pandoc.json'
+import type { ExportRequest, PandocExportType } from '../../../../../common/records'
+import type { ExportOptions } from '../../../bus'
+import { t } from '../../../i18n'
+import { notification } from '../../../services/notification'
+import { useEditorStore } from '../../../store/editor'
+import { usePreferencesStore } from '../../../store/preferences'
+import type { View } from '../view'
+import { getCssForOptions } from './exportStyles'
+import { MarkdownPrint } from './markdownPrint'
+import { exportStyledHTML } from './styledPage'
+
+const isPandocType = (type: string): type is PandocExportType => pandocFormats.pandocExportTypes.includes(type)
+
+export class ExportRoad {
+  readonly #printer = new MarkdownPrint()
+  readonly #editor = useEditorStore()
+  readonly #preferences = usePreferencesStore()
+
+  constructor(private readonly view: View) {}
+
+  async handleExport(options: ExportOptions): Promise<void> {
+    const { type } = options
+    this.view.shown.catchUp()
+    if (type === 'styledHtml') await this.#exportPage(options)
+    else if (type === 'pdf' || type === 'print') await this.#print(options)
+    else if (isPandocType(type)) this.#exportMarkdown(type)
+    else throw new Error(`Invalid type to export: "${type}".`)
+  }
+
+  handlePrintServiceClearup(): void {
+    this.#printer.clearup()
+  }
+
+  async #exportPage(options: ExportOptions): Promise<void> {
+    const { htmlTitle: title = '' } = options
+    try {
+      // Header and footer belong to paper.
+      const content = await this.#buildPage({ ...options, header: undefined, footer: undefined }, title)
+      this.#editor.EXPORT({ type: 'styledHtml', content })
+    } catch (error) {
+      fail(error, t('editor.export.failed', { type: title || 'html' }), messageOf(error))
+    }
+  }
+
+  #exportMarkdown(type: PandocExportType): void {
+    try {
+      const referenceDocx = type === 'docx' ? this.#preferences.exportReferenceDocx : ''
+      this.#editor.EXPORT({ type, content: this.view.vorna.getMarkdown(), referenceDocx, review: this.#readReview() })
+    } catch (error) {
+      fail(error, t('editor.export.failed', { type: type.toUpperCase() }), messageOf(error))
+    }
+  }
+
+  #readReview(): ExportRequest['review'] {
+    const { vorna } = this.view
+    const marks = vorna.getCriticMarks().length
+    if (marks === 0) return undefined
+    return {
+      marks,
+      tracked: vorna.getMarkdownForExport('tracked'),
+      clean: vorna.getMarkdownForExport('accept-all'),
+    }
+  }
+
+  async #print(options: ExportOptions): Promise<void> {
+    const { type, pageSize, pageSizeWidth, pageSizeHeight, isLandscape } = options
+    try {
+      await this.#printer.renderMarkdown(await this.#buildPage(options), this.#preferences.textDirection)
+      if (type === 'print') this.#editor.PRINT_RESPONSE()
+      else this.#editor.EXPORT({ type: 'pdf', pageOptions: { pageSize, pageSizeWidth, pageSizeHeight, isLandscape } })
+    } catch (error) {
+      if (type === 'print') {
+        const title = this.#editor.currentFile?.filename ?? ''
+        fail(error, t('editor.print.failed'), t('editor.print.error', { title }))
+      } else {
+        const format = { type: 'PDF' }
+        fail(error, t('editor.export.failed', format), t('editor.export.errorExporting', format))
+      }
+      this.#printer.clearup()
+    }
+  }
+
+  async #buildPage(options: ExportOptions, title = ''): Promise<string> {
+    const extraCss = await getCssForOptions(options)
+    const { vorna } = this.view
+    const dir = this.#preferences.textDirection
+    return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir })
+  }
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error && error.message) || t('editor.export.error')
+
+function fail(error: unknown, title: string, message: string): void {
+  console.error('Failed to export document:', error)
+  notification.notify({ title: escapeHTML(title), type: 'error', message: escapeHTML(message) }).catch(() => {})
+}

@@ -1,0 +1,67 @@
+/** The document as a page that stands alone: with its style, its table of contents, and what repeats on paper. */
+import { MarkdownToHtml, type Vorna } from 'vorna'
+import { EXPORT_PROFILE } from 'vorna/config'
+import { sanitize } from 'vorna/utils'
+import type { ExportOptions } from '../../../bus'
+import { resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
+import { getHtmlToc, headingsOf } from './contentsList'
+import headerFooterCss from './headerFooter.css?raw'
+
+type HeaderFooter = NonNullable<ExportOptions['header']>
+type PageOptions = Pick<
+  ExportOptions,
+  'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading'
+> & { title: string; extraCss: string; dir: string }
+
+export async function exportStyledHTML(vorna: Vorna, markdown: string, options: PageOptions): Promise<string> {
+  const { title, extraCss, dir, header, footer } = options
+  const extraCSS = header || footer ? headerFooterCss + extraCss : extraCss
+  const html = await new MarkdownToHtml(markdown, vorna).generate({ title, extraCSS, dir })
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const article = page.querySelector('article.markdown-body')
+  if (!article) throw new Error('The page has no text.')
+
+  for (const image of article.querySelectorAll('img[src]')) rewrite(image, 'src', resolveLocalImageSrc)
+  for (const link of article.querySelectorAll('a[href]')) rewrite(link, 'href', resolveLocalLinkHref)
+  insertContents(article, options)
+  if (header || footer) surround(article, options)
+  return `<!DOCTYPE html>\n${page.documentElement.outerHTML}\n`
+}
+
+function rewrite(element: Element, attribute: string, resolve: (address: string) => string): void {
+  const written = element.getAttribute(attribute) ?? ''
+  const resolved = resolve(written)
+  if (resolved !== written) element.setAttribute(attribute, resolved)
+}
+
+/** In the place of the first paragraph that asks for it. In code the marker is text. */
+function insertContents(article: Element, options: PageOptions): void {
+  const marker = [...article.querySelectorAll('p')].find(
+    (paragraph) => /^\s*\[toc\]\s*$/i.test(paragraph.textContent ?? '') && !paragraph.querySelector('code'),
+  )
+  if (!marker) return
+  const contents = getHtmlToc(headingsOf(article), options)
+  if (contents) marker.outerHTML = contents
+}
+
+const classOf = (name: string, { type }: HeaderFooter, isStyled?: boolean): string =>
+  [name, type === 1 && 'single', isStyled !== undefined && (isStyled ? 'styled' : 'simple')].filter(Boolean).join(' ')
+
+/** Whoever writes them may use markup. */
+const textsOf = ({ left, center, right }: HeaderFooter): string => {
+  const texts = [left, center, right].map((text) => `<div>${sanitize(text, EXPORT_PROFILE)}</div>`)
+  return `<div class="hf-container">${texts.join('')}</div>`
+}
+
+function surround(article: Element, { header, footer, headerFooterStyled }: PageOptions): void {
+  const head =
+    header &&
+    `<thead class="${classOf('page-header', header, headerFooterStyled)}"><tr><th>${textsOf(header)}</th></tr></thead>`
+  const room =
+    footer && '<tfoot class="page-footer-fake"><tr><td><div class="hf-container">&nbsp;</div></td></tr></tfoot>'
+  const real = footer && `<div class="${classOf('page-footer', footer, headerFooterStyled)}">${textsOf(footer)}</div>`
+  const body = '<tbody><tr><td><div class="main-container"></div></td></tr></tbody>'
+  const table = `<table class="page-container">${head ?? ''}${room ?? ''}${body}</table>`
+  article.insertAdjacentHTML('beforebegin', `${real ?? ''}${table}`)
+  article.previousElementSibling?.querySelector('.main-container')?.append(article)
+}
