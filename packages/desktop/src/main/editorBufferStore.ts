@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../common/records'
 import { replaceFileSync } from './filesystem/replaceFile'
-import { handleMessage } from './ipc'
+import { t } from './i18n'
+import { handleMessage, push } from './ipc'
 import { getRestoreBufferId } from './windows/restoreBufferId'
 
 const FILE_ENDING = '_editor_buffer_store.json'
@@ -26,6 +27,8 @@ export class EditorBufferStore {
   /** By buffer id; null until the folder was first looked through. */
   private bufferStores: Map<string, BufferStoreInfo> | null = null
   private readonly written = new Set<string>()
+  /** Whether the last state could be stored. */
+  private isProtected = true
   /** Of each window's last state, by tab: the next one tells only what has changed in them. */
   private readonly longTexts = new WeakMap<Win, Map<string, string>>()
 
@@ -80,8 +83,26 @@ export class EditorBufferStore {
     const { filePath } = this.getBufferStoreInfo(id)
     // A window without tabs is still being restored: the texts of the last run must outlast that.
     if (state.tabs.length === 0 && !this.written.has(filePath) && existsSync(filePath)) return false
-    this.writeBufferStoreFile(filePath, state)
+    try {
+      this.writeBufferStoreFile(filePath, state)
+    } catch (error) {
+      this.tellProtection(win, false, error)
+      throw error
+    }
+    this.tellProtection(win, true)
     return true
+  }
+
+  /** Once when texts can no longer be kept for the case of a crash, and once when they can again. */
+  private tellProtection(win: Win, isProtected: boolean, error?: unknown): void {
+    if (isProtected === this.isProtected) return
+    this.isProtected = isProtected
+    push(win, 'ov::show-notification', {
+      title: t(isProtected ? 'error.textsProtected' : 'error.textsUnprotected'),
+      type: isProtected ? 'primary' : 'error',
+      message: error instanceof Error ? error.message : '',
+      time: 20_000,
+    })
   }
 
   private withTexts(win: Win, sent: SentBufferedState): BufferedState {

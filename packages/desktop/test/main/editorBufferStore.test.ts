@@ -115,3 +115,19 @@ it('never deletes or writes over what it cannot read', async () => {
   await openStored('cut', true)
   expect(readFileSync(`${file('cut')}.unreadable`, 'utf8')).toContain('lost te')
 })
+
+it('says once that texts cannot be kept any more, and once that they can again', async () => {
+  start()
+  const win = await openStored('a', false)
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'no folder')
+  for (let attempt = 0; attempt < 3; attempt++)
+    await expect(receive(win, 'update-buffer-state', state(false))).rejects.toThrow()
+  rmSync(folder)
+  for (let attempt = 0; attempt < 3; attempt++) await openStoredIn(win)
+  const titles = win.sent.map(([, notice]) => (notice as { type: string }).type)
+  expect(titles).toEqual(['error', 'primary'])
+})
+
+const openStoredIn = async (win: ReturnType<typeof openWindow>) =>
+  expect(await receive(win, 'update-buffer-state', state(false))).toBe(true)
