@@ -96,6 +96,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     if (this.vorna.suggestInitials && !this.availableWhileSuggesting) return
     this._cleanup?.()
     this._enterPage()
+    this.floatBox.inert = false
     this.cb = cb
     const boundary = findScrollContainer(this.vorna.domNode)
     this._scrolledFrom = boundary.scrollTop
@@ -144,6 +145,8 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     this._cleanup?.()
     this._cleanup = null
     Object.assign(this.floatBox.style, { left: '-9999px', top: '-9999px', opacity: '0' })
+    // Tab must not lead to what nobody sees.
+    this.floatBox.inert = true
     this.cb = () => {}
     this._scrolledFrom = null
     this._report(false)

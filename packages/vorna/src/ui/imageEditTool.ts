@@ -185,7 +185,9 @@ export class ImageEditTool extends BaseFloat {
     clearTimeout(this._returning)
     const written = this._written
     this._written = null
-    if (!this.container.contains(document.activeElement)) return
+    const hasFocus = this.container.contains(document.activeElement)
+    this.floatBox.inert = true
+    if (!hasFocus) return
     if (!written?.block.outMostBlock) return this.vorna.focus()
     const offset = written.block.text.length - written.rest
     this.vorna.domNode.focus({ preventScroll: true })
@@ -246,8 +248,9 @@ export class ImageEditTool extends BaseFloat {
     this._image = null
     this.hide()
     if (image && source.src && isInPlace(image)) this._write(image, { ...source })
-    if (isByKey) this._returning = setTimeout(() => this._returnFocus(), DOUBLE_PRESS)
-    else this._returnFocus()
+    if (!isByKey) return this._returnFocus()
+    this.floatBox.inert = false
+    this._returning = setTimeout(() => this._returnFocus(), DOUBLE_PRESS)
   }
 
   private _write({ block, token }: ISelectedImage, source: IImageSource) {
