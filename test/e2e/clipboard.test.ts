@@ -130,13 +130,13 @@ test('a resized picture keeps its width', async () => {
   await shows(`x${source}${source}`)
 })
 
-test('HTML arrives as Markdown, and an address by the name of its page', async () => {
+test('HTML arrives as Markdown, and nothing on this machine is asked for the name of a page', async () => {
   const address = `http://localhost:${(server.address() as AddressInfo).port}/bees`
   const html = `<h2>Honey</h2><p>is <b>sweet</b>: <a href="${address}">${address}</a></p><script>alert(1)</script>`
   await offer({ 'text/html': html, 'text/plain': 'Honey' })
   await press('Control+V')
-  await reads(`## Honey\nis **sweet**: [All about bees](${address})`)
-  await shows(`## Honey\n\nis **sweet**: [All about bees](${address})`)
+  await reads(`## Honey\nis **sweet**: ${address}`)
+  await shows(`## Honey\n\nis **sweet**: ${address}`)
 })
 
 test('pictures that are pasted or dropped are stored where the user wants them', async () => {

@@ -31,7 +31,7 @@ const DOCUMENTS = [
   'snabbdom/README.md',
   'turndown/README.md',
   'typescript/README.md',
-  'vega-embed/README.md',
+  'vega-lite/README.md',
   'vite/LICENSE.md',
   'vue/README.md',
 ]
