@@ -27,25 +27,26 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
   const heights = new Map<string, number>()
   const measured = shallowRef(0)
 
-  /** Where each row begins, and where the last one ends. */
+  /** Where each uneven row begins, and where the last one ends. */
   const tops = computed(() => {
+    if (!isUneven()) return null
     // Not reactive by itself: it is written while rows are drawn.
     measured.value
-    const isEven = !isUneven()
     const all = rows()
     const result = new Float64Array(all.length + 1)
     all.forEach(({ key }, index) => {
-      result[index + 1] = result[index]! + (isEven ? rowHeight : (heights.get(key) ?? rowHeight))
+      result[index + 1] = result[index]! + (heights.get(key) ?? rowHeight)
     })
     return result
   })
+  const topOf = (index: number): number => tops.value?.[index] ?? index * rowHeight
   /** The last row that begins at or above this height. */
   function rowAt(height: number): number {
     let from = 0
-    let to = tops.value.length - 1
+    let to = rows().length
     while (from < to) {
       const middle = (from + to + 1) >>> 1
-      if (tops.value[middle]! <= height) from = middle
+      if (topOf(middle) <= height) from = middle
       else to = middle - 1
     }
     return from
@@ -53,10 +54,10 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
   const first = computed(() => rowAt(view.value.top))
   const end = computed(() => Math.min(rowAt(view.value.bottom) + 1, rows().length))
   const shown = computed(() => rows().slice(first.value, end.value))
-  const room = computed(() => {
-    const all = tops.value
-    return { paddingTop: `${all[first.value]}px`, paddingBottom: `${all.at(-1)! - all[end.value]!}px` }
-  })
+  const room = computed(() => ({
+    paddingTop: `${topOf(first.value)}px`,
+    paddingBottom: `${topOf(rows().length) - topOf(end.value)}px`,
+  }))
 
   /** By which the list keeps its place when rows come or go above. At its upper end it shows what is new. */
   let anchor: { key: string; below: number } | null = null
@@ -76,13 +77,13 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
     const all = rows()
     const index = editedKey ? all.findIndex(({ key }) => key === editedKey) : top > 0 ? rowAt(top) : -1
     const row = all[index]
-    anchor = row ? { key: row.key, below: top - tops.value[index]! } : null
+    anchor = row ? { key: row.key, below: top - topOf(index) } : null
   }
   let wanted: number | null = null
   function keepPlace(): void {
     const index = anchor ? rows().findIndex(({ key }) => key === anchor?.key) : -1
     if (!anchor || !list.value || index < 0) return
-    wanted = list.value.offsetTop + tops.value[index]! + anchor.below
+    wanted = list.value.offsetTop + topOf(index) + anchor.below
     drawAround(wanted)
   }
   function follow(): void {
@@ -109,8 +110,8 @@ export function useLongList<Row extends { key: string }>(options: LongListOption
     await nextTick()
     const container = scroller.value
     if (!container || !list.value || index < 0) return
-    const top = list.value.offsetTop + tops.value[index]!
-    const bottom = list.value.offsetTop + tops.value[index + 1]!
+    const top = list.value.offsetTop + topOf(index)
+    const bottom = list.value.offsetTop + topOf(index + 1)
     if (top < container.scrollTop) container.scrollTop = top
     else if (bottom > container.scrollTop + container.clientHeight)
       container.scrollTop = bottom - container.clientHeight

@@ -25,6 +25,8 @@ export interface CreateRow extends Row {
 }
 export type TreeRow = FolderRow | FileRow | CreateRow
 
+export const createKey = (folder: string): string => `${folder}/`
+
 /** What is to be seen of the tree, from top to bottom: in each folder its folders, a new entry, its files. */
 export function listRows(tree: ProjectTree, expanded: ReadonlySet<string>, createIn: string | undefined): TreeRow[] {
   const rows: TreeRow[] = []
@@ -36,7 +38,7 @@ export function listRows(tree: ProjectTree, expanded: ReadonlySet<string>, creat
       rows.push({ ...common, kind: 'folder', key, name, entry, isExpanded, place: index + 1 })
       if (isExpanded) list(entry, depth + 1)
     })
-    if (pathname === createIn) rows.push({ ...common, kind: 'create', key: `${pathname}/`, name: '' })
+    if (pathname === createIn) rows.push({ ...common, kind: 'create', key: createKey(pathname), name: '' })
     files.forEach((entry, index) => {
       const { pathname: key, name } = entry
       rows.push({ ...common, kind: 'file', key, name, entry, place: folders.length + index + 1 })
