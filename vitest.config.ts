@@ -17,6 +17,7 @@ const PATIENCE = {
 
 export default defineConfig({
   test: {
+    browser: { connectTimeout: 600_000 },
     projects: [
       {
         plugins: [inlineScript(), themeSheets()],

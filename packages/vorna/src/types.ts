@@ -78,7 +78,8 @@ export interface IBulletListState {
 }
 export interface IOrderListState {
   name: 'order-list'
-  meta: { start: number; delimiter: '.' | ')'; loose: boolean }
+  /** Some write "1." before each item, so that a new one changes no other line. */
+  meta: { start: number; delimiter: '.' | ')'; loose: boolean; repeatsNumber?: true }
   children: IListItemState[]
 }
 export interface ITaskListState {

@@ -14,6 +14,7 @@ import { getMarkdownForExport } from './review/export'
 import { normalizeInitials, type ReviewScope } from './review/marks'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
+import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
 import {
@@ -181,6 +182,7 @@ export class Vorna {
   }
   /** Applies the edits that wait for the next frame. */
   flush() {
+    this.editor.activeContentBlock?.commitComposed()
     this.editor.jsonState.flush()
   }
   /** Another document, with an undo history of its own. */
@@ -195,11 +197,12 @@ export class Vorna {
   replaceContent(content: string | IBlockState[], recordSelection?: IHistorySelection | null): boolean {
     this.flush()
     const { jsonState, history, selection } = this.editor
-    const { op, prevState } = jsonState.buildReplaceOp(content)
+    const { op, prevState, nextState } = jsonState.buildReplaceOp(content)
     if (!op || op.length === 0) return false
     const live = selection.getSelection()
     history.recordRebuild(op, prevState, recordSelection === undefined ? live : recordSelection)
-    history.suppressRecording(() => this.editor.rebuildContents(op, live, 'api'))
+    const moved = live && movedSelection(live, prevState, nextState)
+    history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
     return true
   }
 

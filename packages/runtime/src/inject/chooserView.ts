@@ -28,6 +28,16 @@ function sizeText(size: number): string {
   return `${getFormats().number.format(size / 1000 ** step)} ${units[step]}`
 }
 
+/** The fields of the chooser take the page's selection, which does not come back with the focus. */
+function rememberSelection(): () => void {
+  const selection = getSelection()
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {}
+  return () => {
+    if (anchorNode?.isConnected && focusNode?.isConnected)
+      selection?.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+  }
+}
+
 export class Chooser {
   #dialog = element('dialog', { class: 'box chooser surface' })
   #path = element('input', { class: 'path', spellcheck: 'false' })
@@ -43,6 +53,7 @@ export class Chooser {
   #current: Row | null = null
   #showsHidden = false
   #typed = { text: '', at: 0 }
+  #giveBack = rememberSelection()
 
   constructor(
     surface: Surface,
@@ -114,6 +125,7 @@ export class Chooser {
   close(): void {
     this.#dialog.close()
     this.#dialog.remove()
+    this.#giveBack()
   }
 
   // -------------------------------------------------------------------------------------------

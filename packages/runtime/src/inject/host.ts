@@ -217,8 +217,9 @@ function reportContextMenu(event: MouseEvent, tell: (message: FromHost) => void)
     editFlags: {
       canUndo: document.queryCommandEnabled('undo'),
       canRedo: document.queryCommandEnabled('redo'),
-      canCut: isEditable && selectionText !== '',
-      canCopy: selectionText !== '',
+      // A page can have more to copy than selected text: it says so when it is asked.
+      canCut: isEditable && (selectionText !== '' || document.queryCommandEnabled('cut')),
+      canCopy: selectionText !== '' || document.queryCommandEnabled('copy'),
       canPaste: isEditable,
       canSelectAll: true,
     },

@@ -1,7 +1,7 @@
 import type { ScrollPage } from '../block/scrollPage'
 import { cutSelection } from '../editor/cut'
 import type { Selection } from '../selection'
-import { CopyType, PasteType, type SuggestBlockedReason } from '../types'
+import { CopyType, PasteType, SelectionType, type SuggestBlockedReason } from '../types'
 import { isClipboardEvent } from '../utils'
 import type { Vorna } from '../vorna'
 import { getClipboardData, type IClipboardPayload, writeClipboardData } from './copy'
@@ -9,6 +9,13 @@ import { pasteImageSrc } from './imagePaste'
 import { ImageUploads } from './imageUploads'
 import { pastePlainText, pasteSelection } from './paste'
 import { type ICut, noteCut } from './pasteBack'
+
+declare global {
+  interface DocumentEventMap {
+    beforecopy: ClipboardEvent
+    beforecut: ClipboardEvent
+  }
+}
 
 /**
  * Owns the page's clipboard events for as long as the engine has the focus. Other fields of the window keep the platform's behaviour.
@@ -54,6 +61,12 @@ export class Clipboard {
     })
     eventCenter.attachDOMEvent(document, 'copy', copyOrCut)
     eventCenter.attachDOMEvent(document, 'cut', copyOrCut)
+    // Without selected text the page offers neither command, unless it hears that there is something else.
+    for (const name of ['beforecopy', 'beforecut'] as const) {
+      eventCenter.attachDOMEvent(document, name, (event) => {
+        if (this.vorna.hasFocus() && this.selection.type !== SelectionType.TEXT) event.preventDefault()
+      })
+    }
     eventCenter.attachDOMEvent(document, 'paste', paste)
   }
 

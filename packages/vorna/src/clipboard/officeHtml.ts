@@ -50,7 +50,9 @@ function gatherListParagraphs(body: HTMLElement) {
   for (const paragraph of body.querySelectorAll('p[style*="mso-list"]')) {
     const level = Number(/mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1])
     if (!level) continue
-    const marker = [...paragraph.querySelectorAll('span')].find((span) => /mso-list:\s*ignore/i.test(span.outerHTML))
+    // Bookmarks lie in spans around both the marker and the text.
+    const spans = [...paragraph.querySelectorAll('span')]
+    const marker = spans.find((span) => /mso-list:\s*ignore/i.test(span.getAttribute('style') ?? ''))
     const [, number] = /^\W*(\d+|\w)[.)]/.exec(marker?.textContent.trim() ?? '') ?? []
     marker?.remove()
 

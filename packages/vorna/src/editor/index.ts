@@ -22,7 +22,7 @@ import {
   type IStateOperation,
   SelectionType,
 } from '../types'
-import { getBlock, isElement, isKeyboardEvent, namespace } from '../utils'
+import { getBlock, isElement, isInputEvent, isKeyboardEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachDragDropImageHandlers } from './dragDropImage'
@@ -114,7 +114,12 @@ export class Editor {
     const { eventCenter } = this.vorna
     const isOutside = ({ target }: Event) => !(target instanceof Node && domNode.contains(target))
     let isPressedHere = false
-    eventCenter.attachDOMEvent(domNode, 'keydown', () => this.history.noteSelection(), true)
+    const note = (event: Event) => {
+      // A composition began at the caret that was noted before it.
+      if (!isKeyboardEvent(event) || !event.isComposing) this.history.noteSelection()
+    }
+    eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
+    eventCenter.attachDOMEvent(domNode, 'compositionstart', note, true)
     eventCenter.attachDOMEvent(
       document,
       'pointerdown',
@@ -137,7 +142,8 @@ export class Editor {
     if (written?.isContent()) return written.clickHandler(event)
 
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
-    if (event.type !== 'click' && this.selection.holdsOther()) return
+    // The click that ends a drag over cells has no text to go to either.
+    if (this.selection.holdsOther()) return
     if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
       this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
 
@@ -149,6 +155,7 @@ export class Editor {
     }
     const { block } = selection.anchor
     this.activeContentBlock = block
+    if ((isInputEvent(event) || isKeyboardEvent(event)) && !event.isComposing) block.endComposed()
     switch (event.type) {
       case 'click':
         this.selection.column.end()
@@ -164,7 +171,10 @@ export class Editor {
 
   /** Over several contents the selection is nobody's but the page's, which tells of no change. */
   private _routeSpanning(event: Event, { anchor, focus }: ISelection) {
-    if (event.type === 'keyup') this.selection.follow(anchor, focus)
+    if (event.type === 'keyup') {
+      const isAtLine = isKeyboardEvent(event) && /^(?:Home|Arrow(?:Up|Down))$/.test(event.key)
+      this.selection.follow(anchor, isAtLine ? { ...focus, offset: focus.block.lineStart(focus.offset) } : focus)
+    }
     // A click into the selected text gives the selection up, but only afterwards.
     if (event.type === 'click')
       requestAnimationFrame(() => {
@@ -174,6 +184,7 @@ export class Editor {
 
   /** A key that nobody but the text under the caret wants. */
   keyInText(event: KeyboardEvent, place: ISelectionEndpoint) {
+    place.block.endComposed()
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
     if (event.repeat) this._moved(event, place)
     this.selection.column.begin(event, place.block, place.offset)

@@ -2,6 +2,7 @@
  * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
  * selection over several blocks, the text under the caret. The first that takes the event ends it.
  */
+import { pastePlainText } from '../clipboard/paste'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { movePage, moveToEdge } from '../selection/pageKeys'
@@ -32,6 +33,8 @@ function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): bo
 function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   const { editor, ui } = vorna
   const { selection } = editor
+  // Whatever it is called, it belongs to the input method.
+  if (event.isComposing) return
   if (ui.handleKeydown(event)) return
   if (selection.holdsOther()) {
     if (selection.image) selection.keyOverImage(event)
@@ -61,6 +64,12 @@ function handleInput(vorna: Vorna, event: InputEvent) {
       .getTargetRanges()
       .every((range) => findContentDOM(range.startContainer) === findContentDOM(range.endContainer))
   if (!isInOneContent || !PAGE_EDITS.test(event.inputType)) event.preventDefault()
+  if (isInOneContent && !vorna.suggestInitials && event.cancelable && event.data?.includes('\n')) {
+    // Dictation and other tools give whole lines, of which the page would make elements.
+    event.preventDefault()
+    void pastePlainText(vorna.editor.clipboard, event.data)
+    return
+  }
   if (vorna.suggestInitials) guardSuggestion(vorna, event, selected)
   else if (isInOneContent) selected.anchor.block.beforeInputHandler(event)
   else if (selected && !selected.isSelectionInSameBlock) inputOverBlocks(vorna, event)

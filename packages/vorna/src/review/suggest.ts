@@ -172,6 +172,11 @@ function withoutSpan(text: string, mark: ICriticToken): ISuggestion {
   return suggestion(text.slice(0, start) + text.slice(end), start)
 }
 
+/** As people count them: a flag, a family or a letter with its accents is one. */
+const charactersOf = (text: string) => [...new Intl.Segmenter().segment(text)].map(({ segment }) => segment)
+/** No character is longer. */
+const NEAR = 64
+
 /** Deleting on from one's own deletion takes in the next live character. */
 export function growDeletion(
   text: string,
@@ -183,8 +188,8 @@ export function growDeletion(
   const { start, end } = span(mark)
   const isBackward = direction === 'backward'
   const character = isBackward
-    ? (Array.from(text.slice(0, start)).at(-1) ?? '')
-    : (Array.from(text.slice(end))[0] ?? '')
+    ? (charactersOf(text.slice(0, start).slice(-NEAR)).at(-1) ?? '')
+    : (charactersOf(text.slice(end, end + NEAR))[0] ?? '')
   const from = isBackward ? start - character.length : end
   const isPlain = character !== '' && !marks.some((other) => within(from, from + 1, span(other)))
   if (!isPlain) return stepPast(text, mark, direction)
@@ -198,7 +203,7 @@ export function growDeletion(
 
 /** Deleting into one's own addition takes its nearest character. */
 export function trimAddition(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
-  const characters = Array.from(mark.content)
+  const characters = charactersOf(mark.content)
   const content = (direction === 'backward' ? characters.slice(0, -1) : characters.slice(1)).join('')
   if (content === '') return withoutSpan(text, mark)
   const { start, end } = span(mark)

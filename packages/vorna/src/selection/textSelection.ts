@@ -25,6 +25,7 @@ import {
   getOffsetOfPosition,
   type IPagePosition,
 } from './dom'
+import { isInPlace } from './imageSelection'
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -155,6 +156,19 @@ export class TextSelection {
     if (activeElement instanceof HTMLElement && activeElement.classList.contains('vn-content')) activeElement.blur()
   }
 
+  /** A selected picture has no caret from which the page could select on. */
+  private _beginAtImage({ clientX, clientY }: MouseEvent) {
+    const { image } = this._selection
+    const position = image && isInPlace(image) ? document.caretPositionFromPoint(clientX, clientY) : null
+    const place = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+    if (!image || !place) return
+    const { block, token } = image
+    const isBehind = place.block === block ? place.offset > token.range.start : comparePaths(place.path, block.path) > 0
+    const offset = isBehind ? token.range.start : token.range.end
+    this._selection.activate(SelectionType.TEXT)
+    block.setCursor(offset, offset, true)
+  }
+
   /** Brings the page's selection in line with the stored one. */
   private _updateSelection() {
     const selection = document.getSelection()
@@ -226,7 +240,9 @@ export class TextSelection {
       if (!selection || selection.isSelectionInSameBlock) return
       this.setSelection(selection.anchor, isParagraph ? withoutBreak(selection, target) : selection.focus)
     }
-    eventCenter.attachDOMEvent(domNode, 'mousedown', ({ shiftKey }) => {
+    eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
+      const { shiftKey } = event
+      if (shiftKey) this._beginAtImage(event)
       this._isSelecting = shiftKey
     })
     eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {

@@ -108,7 +108,9 @@ export class MarkdownToState {
     const mark = items[0]?.bulletMarkerOrDelimiter
     if (listType === 'order') {
       const delimiter = mark === ')' ? ')' : '.'
-      const meta = { start: typeof start === 'number' ? start : 1, delimiter, loose } as const
+      const [first, second] = items.map(({ raw }) => /^\s*(\d+)/.exec(raw)?.[1])
+      const repeats = second !== undefined && first === second ? ({ repeatsNumber: true } as const) : null
+      const meta = { start: typeof start === 'number' ? start : 1, delimiter, loose, ...repeats } as const
       return { name: 'order-list', meta, children: items.map((item) => this.#item(item, depth)) }
     }
     const marker: ListMarker = mark === '+' || mark === '*' ? mark : '-'

@@ -102,7 +102,7 @@ function interruptsText(list: ListState): boolean {
 }
 
 const DEFINITION =
-  /^\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/
+  /^\[(?!\^|\s*\])(?:\\.|[^\\[\]\n])+\]:[ \t]*(?:<[^<>\n]*>|[^\s<()]+)(?:[ \t]+(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\((?:\\.|[^()\\\n])*\)))?[ \t]*$/
 
 /** Link definitions stand line by line, as people write them at the end of a document. */
 function isDefinition(state: IBlockState): boolean {

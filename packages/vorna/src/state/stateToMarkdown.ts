@@ -219,7 +219,7 @@ export class ExportMarkdown {
       this._isLooseParentList = list.meta.loose
       this._serializeListItem(item, marker, indent)
       this._isLooseParentList = true
-      number += 1
+      if (list.name !== 'order-list' || !list.meta.repeatsNumber) number += 1
     }
   }
 

@@ -68,6 +68,11 @@ function writable(states: IBlockState[]): IBlockState[] {
     }
     if (state.name === 'table.cell') return { ...state, text: state.text.trim() }
     if (!('children' in state)) return state
+    // One item cannot show whether all have the same number.
+    if (state.name === 'order-list' && state.children.length < 2 && state.meta.repeatsNumber) {
+      const { repeatsNumber: _, ...meta } = state.meta
+      return writable([{ ...state, meta }])[0] ?? state
+    }
     const children = writable(state.children)
     const [only] = children.length === 1 ? children : []
     const isList = (block: IBlockState) => 'meta' in block && 'loose' in block.meta

@@ -117,7 +117,8 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
       type: t(count === 1 ? 'dialog.file' : 'dialog.files'),
       files: documents.map(({ filename }) => filename).join('\n'),
     }),
-    detail: t('dialog.changesWillBeLost'),
+    // Says which button it is that loses them.
+    detail: `${t('dialog.dontSave')}: ${t('dialog.changesWillBeLost')}`,
     buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
     defaultId: 0,
     cancelId: 2,

@@ -121,6 +121,11 @@ export abstract class Content extends TreeNode {
     return { text: this.text.slice(0, start) + this.text.slice(end), offset: start }
   }
 
+  /** Before the pictures that begin the line: the page's own keys stop behind them. */
+  lineStart(offset: number): number {
+    return offset
+  }
+
   /** Where the document state keeps the text. */
   get path(): JSONPath {
     const path = this.parent?.path ?? []
@@ -277,10 +282,28 @@ export abstract class Content extends TreeNode {
 
   composeHandler(event: Event) {
     this.isComposed = event.type === 'compositionstart'
-    if (event.type === 'compositionend') this.inputHandler(event)
+    if (event.type !== 'compositionend') return
+    if (!this.vorna.suggestInitials || this.acceptsSuggestions) return this.inputHandler(event)
+    // It could not be prevented before.
+    const { offset } = this.selection.anchor ?? { offset: 0 }
+    this.setCursor(offset, offset, true)
+    this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
+  }
+
+  /** Records what is being composed, for whoever saves the document now. The composition goes on. */
+  commitComposed() {
+    if (!this.isComposed || !this.isDrawn || this.vorna.suggestInitials || this.is('language-input')) return
+    this.text = getTextContent(this.domNode, PREVIEW_CLASSES)
+  }
+
+  /** The page does not always tell the end of a composition. */
+  endComposed() {
+    this.commitComposed()
+    this.isComposed = false
   }
 
   blurHandler() {
+    this.endComposed()
     this.scrollPage?.handleBlurFromContent(this)
   }
   focusHandler() {

@@ -148,12 +148,29 @@ export abstract class Format extends Content {
     return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
   }
 
+  override lineStart(offset: number): number {
+    let start = offset
+    for (let image = this._imageAt(start, 'end'); image; image = this._imageAt(start, 'end')) start = image.range.start
+    return start === 0 || this.text.charAt(start - 1) === '\n' ? start : offset
+  }
+
   private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
     const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
   }
 
   /** The page's steps by words end at an image. */
+  override keydownHandler(event: Event) {
+    const isPlainHome = isKeyboardEvent(event) && event.key === 'Home' && !event.ctrlKey && !event.altKey
+    const selection = isPlainHome && /!\[|<img/i.test(this.text) ? document.getSelection() : null
+    if (!selection || !isPlainHome) return super.keydownHandler(event)
+    event.preventDefault()
+    selection.modify(event.shiftKey ? 'extend' : 'move', 'backward', 'lineboundary')
+    const cursor = this.getCursor()
+    const start = cursor && this.lineStart(cursor.focus.offset)
+    if (cursor && start !== null) this.setCursor(event.shiftKey ? cursor.anchor.offset : start, start, true)
+  }
+
   override arrowHandler(event: Event) {
     const isByWord = isKeyboardEvent(event) && (isOsx ? event.altKey : event.ctrlKey) && /Left|Right/.test(event.key)
     const cursor = isByWord ? this.getCursor() : null

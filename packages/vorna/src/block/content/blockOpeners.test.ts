@@ -40,6 +40,10 @@ describe('no line behind an opener is lost', () => {
     ['```\na\n```', { name: 'code-block', text: 'a' }, ''],
     ['```mermaid\ngraph', { name: 'diagram', text: 'graph', meta: { type: 'mermaid', lang: 'yaml' } }, ''],
     ['$$\nx\n$$', { name: 'math-block', text: 'x' }, ''],
+    ['$$\\begin{a}\nx\n\\end{a}', { name: 'math-block', text: '\\begin{a}\nx\n\\end{a}' }, ''],
+    ['$$\\begin{a}\nx$$', { name: 'math-block', text: '\\begin{a}\nx' }, ''],
+    ['<div class="x">', { name: 'html-block', text: '<div class="x">\n\n</div>' }, ''],
+    ['```js title="x"', { name: 'code-block', meta: { lang: 'js title="x"' } }, ''],
     ['$$x^2$$', { name: 'math-block', text: 'x^2' }, ''],
     ['|a|b|\nnext', { name: 'table' }, 'next'],
   ])('%j', (text, state, rest) => expect(open(text)).toMatchObject({ state, rest }))

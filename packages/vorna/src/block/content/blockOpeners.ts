@@ -2,7 +2,7 @@
 import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
 import typingConversions from '../../data/typing-conversions.json'
 import type { DiagramType, IBlockState, ITableCellState, ITableRowState } from '../../types'
-import { CLOSING_DOLLARS, CLOSING_FENCE } from './codeText'
+import { CLOSING_FENCE } from './codeText'
 
 export type BlockConversion =
   { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
@@ -91,14 +91,18 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
   switch (conversion.kind) {
     case 'math': {
       const [, formula] = /^\$\$(.+)\$\$\s*$/.exec(opener) ?? []
-      const { source, isClosed } = readSource(lines, CLOSING_DOLLARS)
       const state = (text: string): IBlockState => ({ name: 'math-block', meta: { mathStyle: '' }, text })
-      return formula === undefined
-        ? { state: state(source), rest: '', caret: isClosed ? null : atStart }
-        : { state: state(formula), rest: lines.join('\n'), caret: null }
+      if (formula !== undefined) return { state: state(formula), rest: lines.join('\n'), caret: null }
+      // A formula may begin and end beside its dollars.
+      const begun = opener.replace(/^\$+/, '').trim()
+      const source = [...(begun ? [begun] : []), ...lines].join('\n')
+      const closed = source.replace(/\n?[ \t]*\$\$[ \t]*$/, '')
+      const caret = { isInLast: false, offset: begun.length }
+      return { state: state(closed), rest: '', caret: closed === source ? caret : null }
     }
     case 'code': {
-      const { lang } = conversion
+      // What stands behind the language belongs to the fence too.
+      const lang = opener.replace(/^ {0,3}[`~]+/, '').trim() || conversion.lang
       const { source, isClosed } = readSource(lines, CLOSING_FENCE)
       const info = opener.replace(/^\s*[`~]+/, '').trim()
       const words = isDiagramType(lang) ? info.slice(lang.length).trim() : ''
@@ -119,9 +123,9 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
       return { state, rest: lines.join('\n'), caret: atStart }
     }
     case 'html': {
-      const { tagName } = conversion
-      const source = `<${tagName}>\n\n</${tagName}>`
-      const caret = { isInLast: false, offset: tagName.length + 3 }
+      const tag = text.trimEnd()
+      const source = `${tag}\n\n</${conversion.tagName}>`
+      const caret = { isInLast: false, offset: tag.length + 1 }
       return { state: { name: 'html-block', text: source }, rest: '', caret }
     }
   }

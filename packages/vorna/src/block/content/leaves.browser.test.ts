@@ -15,7 +15,7 @@ describe('paragraphs', () => {
     ['|a', '{Backspace}', '|a'],
     ['# a\n\n|b', '{Backspace}', '# a|b'],
     ['# a\n\n|b\nc', '{Backspace}', '# a|b\n\nc'],
-    ['---\n\n|b', '{Backspace}', '---|b'],
+    ['---\n\n|b', '{Backspace}', '|b'],
     ['a\n|b', '{Enter}', 'a\n\n|b'],
     ['a|', '{Shift>}{Enter}{Enter}{/Shift}', 'a\n\n|'],
     ['```js\na\n```\n\n|b', '{Backspace}', '```js\na|b\n```'],
@@ -99,16 +99,16 @@ describe('breaks', () => {
 describe('openers', () => {
   testKeys([
     ['|', '```js{Enter}', '```js\n|\n```'],
-    ['|', '``` js{Enter}', '```\n|\n```'],
+    ['|', '``` js{Enter}', '```js\n|\n```'],
     ['|', '```mermaid{Enter}', '```mermaid\n|\n```'],
     ['- |', '```js{Enter}', '- ```js\n  |\n  ```'],
     ['a|', '{Shift>}{Enter}{/Shift}```js{Enter}', 'a\n\n```js\n|\n```'],
-    ['|', '$$$$ x{Enter}', '$$\n|\n$$'],
+    ['|', '$$$$ x{Enter}', '$$\nx|\n$$'],
     ['|', '$$x^2$${Enter}y', '$$\nx^2\n$$\n\ny|'],
     ['|let a = 1', '```js{Enter}', '```js\n|let a = 1\n```'],
     ['|', '```jss{ArrowLeft}{Backspace}{Enter}', '```js\n|\n```'],
     ['|x + y', '$${Enter}', '$$\n|x + y\n$$'],
-    ['|', '<div class=a>{Enter}', '<div>\n|\n</div>'],
+    ['|', '<div class=a>{Enter}', '<div class=a>\n|\n</div>'],
     ['```a``` b|', '{Enter}', '```a``` b\n\n|'],
     ['a <br>|', '{Enter}', 'a <br>\n\n|'],
   ])

@@ -11,6 +11,8 @@ import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
 
+const SOURCES = new Set(['math-block', 'diagram', 'html-block', 'frontmatter'])
+
 /** The leaf in which most typing happens: Enter, Backspace and Tab also build quotes and lists around it. */
 export class ParagraphContent extends Format {
   static override blockName = 'paragraph.content'
@@ -161,7 +163,18 @@ export class ParagraphContent extends Format {
 
   private _joinPreviousText(paragraph: Parent) {
     const previous = this.previousContentInContext()
-    if (!previous) return
+    const block = previous?.getAnchor()
+    if (!previous || !block) return
+    if (block.is('thematic-break')) {
+      removeWithEmptyContainers(block)
+      this._keepCursor({ start: 0, end: 0 })
+      return
+    }
+    // Words would be lost in a formula or a drawing.
+    if (SOURCES.has(block.blockName) && this.text) {
+      previous.setCursor(previous.text.length, previous.text.length, true)
+      return
+    }
     const offset = joinNext(previous, this)
     removeWithEmptyContainers(paragraph)
     previous.setCursor(offset, offset, true)

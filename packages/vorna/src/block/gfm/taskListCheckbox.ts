@@ -48,6 +48,8 @@ export class TaskListCheckbox extends TreeNode {
 
   protected override draw(): HTMLElement {
     const element = super.draw()
+    // The caret stays where somebody writes.
+    element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', (event) => {
       event.stopPropagation()
       this.update(isHTMLInputElement(element) ? element.checked : !this._checked, 'user')

@@ -1,0 +1,69 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { cdp } from 'vitest/browser'
+import { testKeys } from '../../test/support/cases'
+import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const show = (text: string) =>
+  cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+
+describe('while text is composed', () => {
+  test('whoever saves the document gets what is shown, and the composition goes on', async () => {
+    const editor = mount('a|b')
+    await show('ni')
+    editor.vorna.flush()
+    expect(editor.vorna.getMarkdown()).toBe('anib\n')
+    await editor.compose(['ni', '你'])
+    expect(editor.marked()).toBe('a你|b')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  test('its end may come without a word', async () => {
+    const editor = mount('a|b\n\nc')
+    await show('ni')
+    editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1, true)
+    await nextFrame()
+    await editor.press('x')
+    editor.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(0, 0, true)
+    await editor.press('y')
+    expect(editor.marked()).toBe('y|anib\n\ncx')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  test('undo leads back to where it began', async () => {
+    const editor = mount('**bold|**')
+    await editor.compose(['´', 'é'])
+    expect(editor.marked()).toBe('**boldé|**')
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('**bold|**')
+    await editor.press('k')
+    expect(editor.marked()).toBe('**boldk|**')
+  })
+})
+
+test.each([
+  ['a|b', 'ax\ny|b'],
+  ['```\na|b\n```', '```\nax\ny|b\n```'],
+  ['a|b\n\nc|d', 'ax\ny|d'],
+])('lines that come without keys into %j', async (before, after) => {
+  const editor = mount(before)
+  await cdp().send('Input.insertText', { text: 'x\ny' })
+  await nextFrame()
+  await nextFrame()
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+})
+
+describe('a paragraph that joins what is above', () => {
+  testKeys([
+    ['a\n\n---\n\n|below', '{Backspace}', 'a\n\n|below'],
+    ['$$\nx\n$$\n\n|below', '{Backspace}', '$$\nx|\n$$\n\nbelow'],
+  ])
+})
+
+test('a caret stays with its words when the document is read again', () => {
+  const editor = mount('one\n\ntwo wo|rds\n\nthree')
+  editor.vorna.replaceContent('zero\n\none\n\nand two words\n\nthree')
+  expect(editor.marked()).toBe('zero\n\none\n\nand two wo|rds\n\nthree')
+})
