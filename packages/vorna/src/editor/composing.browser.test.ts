@@ -31,6 +31,13 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  test('what is composed takes the place of what is marked', async () => {
+    const editor = mount('a **b|c** d| e')
+    await editor.compose(['n', '你'])
+    expect(editor.marked()).toBe('a **b你|** e')
+    expect(editor.disagreement()).toBeNull()
+  })
+
   test('undo leads back to where it began', async () => {
     const editor = mount('**bold|**')
     await editor.compose(['´', 'é'])

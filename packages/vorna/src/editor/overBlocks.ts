@@ -104,7 +104,10 @@ export function replaceSelection(vorna: Vorna, text: string) {
 /** What an input method composes cannot be cancelled. */
 export function composeOverBlocks(vorna: Vorna) {
   const selected = vorna.editor.selection.getSelection()
-  if (!selected || selected.isSelectionInSameBlock) return
+  const range = vorna._liveSelectionRange()
+  if (!selected || !range) return
+  const { first, firstOffset: start, lastOffset: end } = range
+  if (selected.isSelectionInSameBlock && (vorna.suggestInitials || !first.cutsFormat({ start, end }))) return
   const { focus } = selected
   if (vorna.suggestInitials) {
     focus.block.setCursor(focus.offset, focus.offset)

@@ -116,6 +116,10 @@ export abstract class Content extends TreeNode {
   copyBetween(start: number, end: number): string {
     return this.text.slice(start, end)
   }
+  /** Whether the page would leave half of a format behind when that part is replaced. */
+  cutsFormat(_range: IRange): boolean {
+    return false
+  }
   /** The text with a part of it taken out, and where that was. */
   without({ start, end }: IRange): { text: string; offset: number } {
     return { text: this.text.slice(0, start) + this.text.slice(end), offset: start }

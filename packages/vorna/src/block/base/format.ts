@@ -10,7 +10,7 @@ import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
-import { innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
+import { cutsFormat, innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
 
@@ -222,6 +222,10 @@ export abstract class Format extends Content {
     return writePart(innerPartOf(this.text, tokens, { start, end })) || super.copyBetween(start, end)
   }
 
+  override cutsFormat(range: IRange): boolean {
+    return cutsFormat(this.inlineRenderer.tokensOf(this), range)
+  }
+
   /** What is left looks as it did. Whoever marks nothing but syntax takes just that. */
   override without(range: IRange) {
     if (!writePart(this.partBetween(range.start, range.end))) return super.without(range)
@@ -233,7 +237,9 @@ export abstract class Format extends Content {
     const range = { start: start.offset, end: end.offset }
     const { text, offset } = this.without(range)
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
-    if (!event.cancelable || text === super.without(range).text) return
+    // A word typed over a bold one is bold.
+    const isPlain = typed ? !this.cutsFormat(range) : text === super.without(range).text
+    if (!event.cancelable || isPlain) return
     event.preventDefault()
     const { history } = this.vorna.editor
     history.asOneStep(() => {

@@ -39,6 +39,17 @@ export function innerPartOf(text: string, tokens: readonly IInlineToken[], range
   return children.length > 0 ? innerPartOf(text, children, range) : [text.slice(range.start, range.end)]
 }
 
+/** Whether an end lies in a format that the other one is outside of. */
+export function cutsFormat(tokens: readonly IInlineToken[], range: IRange): boolean {
+  return tokens.some((token) => {
+    const { start, end } = token.range
+    const inner = formatOf(token)?.inner
+    if (!inner || range.end <= start || end <= range.start || (range.start <= start && end <= range.end)) return false
+    const isInside = inner.start <= range.start && range.end <= inner.end
+    return !isInside || ('children' in token && cutsFormat(token.children ?? [], range))
+  })
+}
+
 function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {
   return tokens.flatMap((token): Part[] => {
     const start = Math.max(range.start, token.range.start)
