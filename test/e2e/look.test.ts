@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import catalogue from '../../packages/desktop/src/renderer/src/themes/data/catalogue.json'
+import house from '../../packages/desktop/src/renderer/src/themes/data/house.json'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 import { findFaintText } from './contrast'
 
@@ -31,6 +32,11 @@ A footnote[^1], 漢字 and Кириллица.
 [^1]: Here.
 `
 const TOKENS = 'comment punctuation property number string operator function keyword regex inserted deleted'.split(' ')
+/** A document shows the colours of its theme as they are, also where they are faint. */
+const DOCUMENT_COLOURS = [
+  ...['editor-color', 'strong-color', 'em-color', 'link-color', 'list-marker-color', 'blockquote-text-color'],
+  ...[1, 2, 3, 4, 5, 6].map((level) => `h${level}-color`),
+]
 /** What the desktop layer draws its menus and boxes with: out of reach, but not the colours that it is given. */
 const DRAWN_PAIRS = ['text surface', 'muted surface', 'bar-text bar-background', 'accent-text accent']
   .map((pair) => {
@@ -65,39 +71,33 @@ afterEach(async () => {
 })
 
 describe('the window', () => {
-  it.each(['folivane-day', 'folivane-night'])('can be read in %s', async (theme) => {
-    const application = await start({ theme, followSystemTheme: false })
-    const faintText = () => application.evaluate<string[]>(`(${findFaintText})(4.5)`)
+  it('can be read in every theme, with all that can be open', async () => {
+    const application = await start({ theme: 'folivane-day', followSystemTheme: false })
+    const faint: Record<string, string[]> = {}
+    const readInEveryTheme = async (view: string) => {
+      for (const { id, windowBackground } of catalogue) {
+        await application.evaluate(`desktop.ipc.send('ov::set-user-preference', { theme: '${id}' })`)
+        const isWorn = `getComputedStyle(document.documentElement).backgroundColor === '${toRgb(windowBackground)}'`
+        await application.until(() => application.evaluate(isWorn))
+        const given = JSON.stringify(id in house ? [] : DOCUMENT_COLOURS)
+        const found = await application.evaluate<string[]>(`(${findFaintText})(4.5, ${given})`)
+        if (found.length > 0) faint[`${id}, ${view}`] = found
+      }
+    }
     await shownText(application, '.vn-footnote')
-
     // The colours of highlighted code, whatever the language.
     const tokens = TOKENS.map((kind) => `<span class="token ${kind}">${kind} </span>`).join('')
     await application.evaluate(`document.querySelector('.vn-codeblock-content').innerHTML = ${JSON.stringify(tokens)}`)
-    expect(await faintText()).toEqual([])
-    await application.evaluate('document.querySelector(".vn-footnote").scrollIntoView()')
-    expect(await faintText()).toEqual([])
+    await application.evaluate(`document.body.insertAdjacentHTML('afterbegin', ${JSON.stringify(DRAWN_PAIRS)})`)
+    await application.press('Control+f')
+    await application.type('text')
+    await shownText(application, '.vn-highlight')
+    await readInEveryTheme('document')
 
+    await application.press('Escape')
     await application.press('Control+e')
     await shownText(application, '.source-code .cm-line')
-    expect(await faintText()).toEqual([])
-    await application.press('Control+e')
-
-    await application.evaluate(`document.body.innerHTML = ${JSON.stringify(DRAWN_PAIRS)}`)
-    expect(await faintText()).toEqual([])
-  })
-
-  it('can be read in every other theme', async () => {
-    const application = await start({ theme: 'folivane-day', followSystemTheme: false })
-    await shownText(application, '.vn-footnote')
-    await application.evaluate(`document.body.insertAdjacentHTML('afterbegin', ${JSON.stringify(DRAWN_PAIRS)})`)
-    const faint: Record<string, string[]> = {}
-    for (const { id, windowBackground } of catalogue) {
-      await application.evaluate(`desktop.ipc.send('ov::set-user-preference', { theme: '${id}' })`)
-      const isWorn = `getComputedStyle(document.documentElement).backgroundColor === '${toRgb(windowBackground)}'`
-      await application.until(() => application.evaluate(isWorn))
-      const found = await application.evaluate<string[]>(`(${findFaintText})(4.5)`)
-      if (found.length > 0) faint[id] = found
-    }
+    await readInEveryTheme('source')
     expect(faint).toEqual({})
   })
 

@@ -26,14 +26,6 @@ it.each([
   expect(sheet).toContain(one)
 })
 
-it('gives a shadow and the colour of one two names', () => {
-  for (const { id } of themes) {
-    const [, shadow] = /--floatShadow: (.+);/.exec(editorSheet(id)) ?? []
-    if (shadow) expect(shadow, id).toMatch(/^0 .*px/)
-  }
-  expect(editorSheet('nord')).toContain('0 4px 8px 0 var(--floatShadowColor) !important')
-})
-
 it('names the real components in the rules of a theme', () => {
   expect(editorSheet('nord')).toContain('pre:not(.cm-line)')
   expect(editorSheet('one-dark')).toMatch(/\.el-dialog, \.rk-dialog-table \{/)

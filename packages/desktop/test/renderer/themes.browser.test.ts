@@ -3,7 +3,12 @@ import '../../src/renderer/src/styles/index.css'
 import { beforeEach, expect, it } from 'vitest'
 import { DEFAULT_CODE_FONT_FAMILY } from '../../src/renderer/src/config'
 import base from '../../src/renderer/src/themes/data/base-variables.json'
+import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
+import classic from '../../src/renderer/src/themes/data/classic.json'
+import darkPalettes from '../../src/renderer/src/themes/data/dark-palettes.json'
 import engine from '../../src/renderer/src/themes/data/engine-variables.json'
+import house from '../../src/renderer/src/themes/data/house.json'
+import lightPalettes from '../../src/renderer/src/themes/data/light-palettes.json'
 import {
   addCommonStyle,
   addCustomStyle,
@@ -20,7 +25,8 @@ beforeEach(() => {
   for (const id of IDS) document.getElementById(id)?.remove()
 })
 
-it('has the base values of its tables while no theme is there', () => {
+/** Those of these values that the page does not have. */
+function findOthers(values: Readonly<Record<string, string>>): string[] {
   const probe = document.createElement('div')
   document.body.append(probe)
   const resolve = (value: string) => {
@@ -30,9 +36,32 @@ it('has the base values of its tables while no theme is there', () => {
       .replace(/\s|"|'/g, '')
       .toLowerCase()
   }
-  for (const [name, value] of Object.entries({ ...base.root, ...engine.root }))
-    if (value !== 'inherit') expect(resolve(`var(--${name})`), name).toBe(resolve(value))
+  const others = Object.entries(values).filter(
+    ([name, value]) => value !== 'inherit' && resolve(`var(--${name})`) !== resolve(value),
+  )
   probe.remove()
+  return others.map(([name]) => name)
+}
+
+it('has the base values of its tables while no theme is there', () => {
+  expect(findOthers({ ...base.root, ...engine.root })).toEqual([])
+})
+
+it('wears every theme with the values of its tables, and nothing of the one before', async () => {
+  const classics = Object.entries(classic).map(([id, { properties }]) => [id, properties])
+  const tables: Record<string, Readonly<Record<string, string>>> = {
+    ...house,
+    ...darkPalettes,
+    ...lightPalettes,
+    ...Object.fromEntries(classics),
+    light: base.root,
+  }
+  for (const { id } of [...catalogue, ...catalogue.toReversed()]) {
+    await addThemeStyle(id)
+    const { chromeBorder: _drawnByRules, ...values } = tables[id] ?? {}
+    expect(Object.keys(values).length, id).toBeGreaterThan(30)
+    expect(findOthers(values), id).toEqual([])
+  }
 })
 
 it('keeps one element for each purpose, the themes before what the user chose', () => {

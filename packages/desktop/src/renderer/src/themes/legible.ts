@@ -1,6 +1,7 @@
 /**
- * Many a theme has text too faint for the ground on which it stands. Its tables stay as they are: this finds what a
- * theme must set besides them so that all of its text can be read. Runs while the pages are built.
+ * Many a theme has text too faint for the ground on which it stands. Its own colours stay as they are, and with them
+ * the document. What the window says in them it says in inks: this finds an ink near each colour that can be read.
+ * Runs while the pages are built.
  */
 type Colour = readonly [red: number, green: number, blue: number, alpha: number]
 type Values = Readonly<Record<string, string>>
@@ -8,39 +9,38 @@ type Values = Readonly<Record<string, string>>
 /** 4.5 to 1 is asked for; the screen rounds. */
 const LEAST_CONTRAST = 4.6
 
+/** Some grounds let others through, on which they lie. */
 const PAPER = ['editorBgColor']
 const DOCUMENT = ['editorBgColor', 'editorColor10', 'codeBlockBgColor', 'floatBgColor', 'rgba(255, 222, 90, 0.2)']
-const CHROME = ['editorBgColor', 'sideBarBgColor', 'sideBarItemHoverBgColor', 'floatBgColor']
-
-/** Which text stands on which grounds, whatever it is named after. Later ones may refer to those before. */
-const TEXTS: ReadonlyArray<{ texts: readonly string[]; grounds: readonly string[] }> = [
-  { texts: ['editorColor', 'editorColor80', 'editor-color', 'editor-color-80'], grounds: DOCUMENT },
-  { texts: ['h1Color', 'h2Color', 'h3Color', 'h4Color', 'h5Color', 'h6Color', 'listMarkerColor'], grounds: PAPER },
-  { texts: ['strongColor', 'emColor', 'linkColor', 'deleteColor'], grounds: ['editorBgColor', 'editorColor04'] },
-  { texts: ['blockquoteTextColor', 'blockquote-text-color'], grounds: ['editorBgColor', 'editorColor10'] },
-  { texts: ['sideBarTitleColor'], grounds: CHROME },
-  { texts: ['buttonFontColor', 'buttonFontColorHover'], grounds: ['buttonBgColor', 'buttonBgColorHover'] },
-  // Here the ground gives way.
-  { texts: ['buttonPrimaryBgColor', 'buttonPrimaryBgColorHover'], grounds: ['buttonPrimaryFontColor'] },
-  { texts: ['buttonPrimaryBgColorActive'], grounds: ['buttonPrimaryFontColor'] },
-]
+const CHROME = ['editorBgColor', 'sideBarBgColor', 'sideBarItemHoverBgColor', 'floatBgColor', 'floatHoverColor']
+const FIELDS = ['inputBgColor', 'inputBgColor on sideBarBgColor', 'inputBgColor on floatBgColor']
+const BUTTONS = ['buttonBgColor', 'buttonBgColorHover', 'buttonBgColorActive']
 
 /** Colours that the style sheets have for text alone, and what each is a readable form of. */
 const INKS: ReadonlyArray<{ inks: Values; grounds: readonly string[] }> = [
-  { inks: { ink60: 'editorColor60', ink50: 'editorColor50' }, grounds: CHROME },
+  { inks: { ink80: 'editorColor80', ink60: 'editorColor60' }, grounds: [...CHROME, ...FIELDS] },
+  { inks: { ink50: 'editorColor50' }, grounds: [...CHROME, ...FIELDS] },
   { inks: { ink40: 'editorColor40', ink30: 'editorColor30' }, grounds: CHROME },
   { inks: { 'ink-50': 'editor-color-50', 'ink-30': 'editor-color-30' }, grounds: DOCUMENT },
   { inks: { 'ink-code': 'editor-color' }, grounds: ['codeBlockBgColor'] },
   { inks: { accentInk: 'themeColor', highlightInk: 'highlightThemeColor' }, grounds: [...CHROME, 'themeColor10'] },
   { inks: { sideBarInk: 'sideBarColor', sideBarQuietInk: 'sideBarTextColor' }, grounds: CHROME },
   { inks: { tabInk: 'sideBarColor', segmentInk: 'sideBarColor', tocDeepInk: 'sideBarColor' }, grounds: CHROME },
-  { inks: { fieldInk: 'sideBarTextColor', fieldHintInk: 'sideBarTextColor' }, grounds: [...CHROME, 'inputBgColor'] },
+  { inks: { fieldInk: 'sideBarTextColor', fieldHintInk: 'sideBarTextColor' }, grounds: [...CHROME, ...FIELDS] },
   { inks: { statusBarInk: 'editorColor50', focusMarkerInk: 'editorColor50' }, grounds: PAPER },
   { inks: { floatInk: 'floatFontColor' }, grounds: ['floatBgColor'] },
+  { inks: { sideBarTitleInk: 'sideBarTitleColor' }, grounds: CHROME },
+  { inks: { 'delete-ink': 'deleteColor' }, grounds: ['editorBgColor', 'codeBlockBgColor', 'floatBgColor'] },
+  { inks: { buttonInk: 'buttonFontColor', 'button-ink': 'buttonFontColor' }, grounds: BUTTONS },
+  { inks: { buttonInkHover: 'buttonFontColorHover', buttonInkActive: 'buttonFontColorActive' }, grounds: BUTTONS },
+  // Here the ground gives way.
+  { inks: { buttonPrimaryGround: 'buttonPrimaryBgColor' }, grounds: ['buttonPrimaryFontColor'] },
+  { inks: { buttonPrimaryGroundHover: 'buttonPrimaryBgColorHover' }, grounds: ['buttonPrimaryFontColorHover'] },
+  { inks: { buttonPrimaryGroundActive: 'buttonPrimaryBgColorActive' }, grounds: ['buttonPrimaryFontColorActive'] },
 ]
 
-/** Grounds that lie behind text for a while, and that text. */
-const WASHES: Values = { highlightColor: 'editorColor80', selectionColor: 'editorColor' }
+/** What lies behind the match of a search, and lets its text through. */
+const MATCH_GROUNDS = ['matchGround', 'match-ground']
 
 function parse(css: string): Colour {
   // Of a gradient the first colour.
@@ -118,31 +118,25 @@ function boundLightness(ground: Colour): string {
   return (isLight ? 1 - found : found).toFixed(2)
 }
 
-/** What to set besides `values`, which hold everything that is set on the root. */
+/** What to set besides `values`, which hold everything that a theme and the application set on the root. */
 export function findLegible(values: Values): Record<string, string> {
-  const added: Record<string, string> = {}
   const read = (name: string): Colour => {
-    const value = added[name] ?? values[name] ?? name
+    const value = values[name] ?? name
     const [, target] = /^var\(--([\w-]+)\)$/.exec(value) ?? []
     return target ? read(target) : parse(value)
   }
   const paper = over(read('editorBgColor'), WHITE)
-  const readGrounds = (names: readonly string[]) => names.map((name) => over(read(name), paper))
+  const readGround = (names: string) => names.split(' on ').reduceRight((below, name) => over(read(name), below), paper)
 
-  for (const { texts, grounds } of TEXTS)
-    for (const name of texts)
-      if (!standsOut(read(name), readGrounds(grounds)))
-        added[name] = write(strengthen(read(name), readGrounds(grounds)))
-  for (const { inks, grounds } of INKS)
-    for (const [ink, source] of Object.entries(inks)) added[ink] = write(strengthen(read(source), readGrounds(grounds)))
-  for (const [wash, text] of Object.entries(WASHES)) {
-    const [red, green, blue, alpha] = read(wash)
-    const fainter = STEPS.map((step): Colour => [red, green, blue, alpha * (1 - step)])
-    const found = fainter.find((colour) => standsOut(read(text), [over(colour, paper)]))
-    if (found && found !== fainter[0]) added[wash] = write(found)
-  }
+  const inks = INKS.flatMap(({ inks, grounds }) =>
+    Object.entries(inks).map(([ink, colour]) => [ink, write(strengthen(read(colour), grounds.map(readGround)))]),
+  )
+  const [red, green, blue, alpha] = read('highlightColor')
+  const fainter = STEPS.map((step): Colour => [red, green, blue, alpha * (1 - step)])
+  const matchGround = fainter.find((colour) => standsOut(read('editorColor'), [over(colour, paper)])) ?? fainter.at(-1)
   return {
-    ...added,
+    ...Object.fromEntries(inks),
+    ...(matchGround && Object.fromEntries(MATCH_GROUNDS.map((name) => [name, write(matchGround)]))),
     'mark-lightness': boundLightness(paper),
     'code-lightness': boundLightness(over(read('codeBlockBgColor'), paper)),
   }

@@ -71,6 +71,16 @@ function withAlpha(colour: string, alpha: number): string {
   return `rgba(${channels.map((channel) => Number.parseInt(channel, 16)).join(', ')}, ${alpha})`
 }
 
+/** Where a theme draws the boxes of tasks, the engine only says where. */
+const PLAIN_BOX: Rule = {
+  selector: '.vn-task-list-item > .vn-task-list-checkbox.vn-task-list-checkbox',
+  declarations: [
+    { property: 'top', value: 'calc(var(--vn-line-height, 1.6) * 0.5 * var(--vn-font-size, 16px) - 8px)' },
+    { property: 'border', value: 'none' },
+    { property: 'background', value: 'none' },
+  ],
+}
+
 interface Theme {
   properties: Values
   rules: readonly Rule[]
@@ -107,20 +117,17 @@ function findTheme(id: string): Theme {
   if (light) return paletteTheme(light, 'light')
   const theme = findIn<{ properties: Values; rules: readonly Rule[] }>(classic, id)
   if (!theme) throw new Error(`There is no theme "${id}".`)
-  // They draw a tick box for a form field, which no longer is one; ours takes their colours.
-  const rules = theme.rules.filter(({ selector }) => !selector.includes('.vn-task-list-item >'))
+  const drawsBoxes = theme.rules.some(({ selector }) => selector.includes('.vn-task-list-item > input::before'))
+  const rules = drawsBoxes ? [...theme.rules, PLAIN_BOX] : theme.rules
   return { properties: theme.properties, rules, literals: theme.properties }
 }
 
 export function editorSheet(id: string): string {
   const { properties, rules, literals } = findTheme(id)
-  const sheet = [root(properties), ...rules.map((rule) => writeRule(rule, literals))].join('\n')
-  // Outside the house "floatShadow" is a colour, which the theme's own rules draw with. Everywhere else it is a
-  // whole shadow, so theirs gets a name of its own.
-  return id in house ? sheet : sheet.replaceAll('--floatShadow', '--floatShadowColor')
+  return [root(properties), ...rules.map((rule) => writeRule(rule, literals))].join('\n')
 }
 
-/** What makes all text of a theme readable; "light" has no sheet but the application's own values. */
+/** What the window's own text needs to be readable; "light" has no sheet but the application's own values. */
 export const legibleSheet = (id: string): string =>
   id in house
     ? ''
