@@ -101,6 +101,13 @@ describe('a document with a path', () => {
     expect(read('a.md')).toBe('four')
   })
 
+  it('asks for its place when its folder has gone', async () => {
+    const pathname = at('volume/a.md')
+    await send('ov::response-file-save', request({ pathname }))
+    expect(asked).toMatchObject([{ kind: 'save', options: { defaultPath: pathname } }])
+    expect(existsSync(at('volume'))).toBe(false)
+  })
+
   it('moves with Save As, unless the place is its own', async () => {
     writeFileSync(at('a.md'), 'old')
     const pathname = at('a.md')

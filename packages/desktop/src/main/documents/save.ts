@@ -1,5 +1,6 @@
 /** Every road by which a document of a page reaches the disk. */
-import { basename, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { SaveArguments, SaveRequest } from '../../common/records'
@@ -39,7 +40,13 @@ const toRequest = (args: SaveArguments): SaveRequest => {
 
 /** Saves to the document's own path; a document without one gets it from the user. */
 export async function handleResponseForSave(win: Win, request: SaveRequest): Promise<SaveOutcome> {
-  if (request.pathname) return write(win, request, withExtension(request.pathname), SAVING)
+  const { id, pathname, isAutomatic } = request
+  if (pathname) {
+    const path = withExtension(pathname)
+    // Made anew, it could lie under the place where its volume comes back.
+    const isFolderGone = !existsSync(dirname(followMove(win, id, path)))
+    return isFolderGone && !isAutomatic ? askAndWrite(win, request, path, SAVING) : write(win, request, path, SAVING)
+  }
   return askAndWrite(win, request, proposePath(request), SAVING)
 }
 
