@@ -4,10 +4,12 @@ import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { cutSelection } from '../editor/cut'
 import { replaceRange, toCellText } from '../editor/joinText'
+import { wordsStart } from '../editor/markedRange'
+import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { isInPlace } from '../selection/imageSelection'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
-import { PasteType, SelectionType } from '../types'
+import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
@@ -97,6 +99,7 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
     const blocks = isOwn ? recallBlocks(text) : null
+    makeRoom(hub, context, blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
   })
 }
@@ -110,6 +113,19 @@ export function pasteOwnText(hub: Clipboard, text: string, blocks: ICopiedBlocks
 
 /** Only a table can be pasted over several cells. */
 const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection && !table.isSingleCellSelected
+
+/** Blocks that are pasted in front of a heading's words leave it a heading. */
+function makeRoom({ vorna }: Clipboard, context: IPasteContext, states: readonly IBlockState[]) {
+  const { anchorBlock, wrapperBlock, start, end } = context
+  const isBefore =
+    start === end && start <= wordsStart(anchorBlock) && anchorBlock.text.length > wordsStart(anchorBlock)
+  if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore || states.length < 2) return
+  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)
+  const content = paragraph.firstContentInDescendant()
+  content?.setCursor(0, 0, true)
+  if (content) Object.assign(context, { anchorBlock: content, wrapperBlock: paragraph, start: 0, end: 0 })
+}
 
 /** The selection, the source of the selected image, or the text of the first cell that is selected. */
 function placeOf({ vorna, selection: { table, image } }: Clipboard): IOrderedRange | null {

@@ -1,4 +1,5 @@
 /** What cutting and deleting do to a rectangle of table cells. */
+import { SelectionType } from '../types'
 import type { Vorna } from '../vorna'
 
 /** False when there was nothing but text to take: the cells are emptied instead. */
@@ -8,13 +9,20 @@ export function cutTableStructure(vorna: Vorna): boolean {
   return table.cells.every((cell) => !cell.firstChild?.text) && removeEmptyTableStructure(vorna)
 }
 
-/** A key pressed over selected cells: only deletions do anything to them. */
-export function keyOverCells(vorna: Vorna, event: KeyboardEvent) {
+/** Deletions empty the cells. Keys that lead elsewhere go on from the first of them: true when that is to be done. */
+export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
   const { key, metaKey } = event
-  if ((key !== 'Backspace' && key !== 'Delete') || metaKey) return
+  if (/^(?:Arrow|Home|End|Page|Tab|Escape)/.test(key)) {
+    const content = vorna.editor.selection.table.cells[0]?.firstChild
+    vorna.editor.selection.activate(SelectionType.TEXT)
+    content?.setCursor(content.text.length, content.text.length, true)
+    return key !== 'Escape'
+  }
+  if ((key !== 'Backspace' && key !== 'Delete') || metaKey) return false
   event.preventDefault()
   if (vorna.suggestInitials) vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   else vorna.editor.history.asOneStep(() => deleteTableSelection(vorna))
+  return false
 }
 
 /** The first press empties the cells, the next one removes the rows, the columns or the table that they fill. */

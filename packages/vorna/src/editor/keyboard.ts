@@ -37,9 +37,8 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   if (event.isComposing) return
   if (ui.handleKeydown(event)) return
   if (selection.holdsOther()) {
-    if (selection.image) selection.keyOverImage(event)
-    else keyOverCells(vorna, event)
-    return
+    if (selection.image) return selection.keyOverImage(event)
+    if (!keyOverCells(vorna, event)) return
   }
   if (movePage(vorna, event) || moveToEdge(vorna, event)) return
 

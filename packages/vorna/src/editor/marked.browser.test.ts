@@ -198,3 +198,17 @@ test.each([
 ])('%j is copied as %j', (text, copied) => {
   expect(copy(mount(text)).text).toBe(copied)
 })
+
+test('a line above a table goes without its cells, and a section pasted above a heading leaves it one', async () => {
+  const editor = mount('‸alpha\n\n| ‸a   | b   |\n| --- | --- |\n| c   | d   |', { caret: '‸' })
+  await editor.press('{Delete}')
+  expect(editor.marked()).toBe('| ‸a   | b   |\n| --- | --- |\n| c   | d   |')
+
+  const section = mount('# Alpha\n\na\n\n# |Beta\n\nb|')
+  const { text } = copy(section, 'cut')
+  section.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(2, 2, true)
+  await paste(section, { text })
+  // Where the section was, an empty line is left to write in.
+  expect(section.marked().trimEnd()).toBe('# Beta\n\nb|\n\n# Alpha\n\na')
+  expect(section.disagreement()).toBeNull()
+})

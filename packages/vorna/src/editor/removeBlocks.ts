@@ -28,7 +28,8 @@ export function removeBetween(first: Content, last: Content) {
   const [from, to] = [first.getAnchor(), last.getAnchor()]
   if (!from || !to || from === to) return
   if (from.is('table')) emptyCells(from, first, null)
-  if (to.is('table')) emptyCells(to, null, last.previousContentInContext())
+  const cell = last.previousContentInContext()
+  if (to.is('table') && cell?.isInBlock(to)) emptyCells(to, null, cell)
 
   let holder = to.parent
   while (holder && !from.isInBlock(holder)) holder = holder.parent

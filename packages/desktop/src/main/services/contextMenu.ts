@@ -19,7 +19,8 @@ export function showEditorContextMenu(win: Win, request: ContextMenuInfo, isSpel
     preferences: {},
     conditions: {
       'spell checking is on': isSpellcheckerEnabled,
-      'the selection can be copied': selectionText.trim() !== '' && editFlags.canCut && editFlags.canCopy,
+      // Cells that are selected have no selected text.
+      'the selection can be copied': !/^\s+$/.test(selectionText) && editFlags.canCut && editFlags.canCopy,
       'the selected word is misspelled': false,
       'the selected word is misspelled and there are suggestions': false,
       'the selected word is not misspelled': true,

@@ -95,9 +95,10 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
       if (formula !== undefined) return { state: state(formula), rest: lines.join('\n'), caret: null }
       // A formula may begin and end beside its dollars.
       const begun = opener.replace(/^\$+/, '').trim()
-      const source = [...(begun ? [begun] : []), ...lines].join('\n')
+      const isWritten = lines.length > 0
+      const source = [...(begun ? [begun] : []), ...(begun && !isWritten ? [''] : lines)].join('\n')
       const closed = source.replace(/\n?[ \t]*\$\$[ \t]*$/, '')
-      const caret = { isInLast: false, offset: begun.length }
+      const caret = { isInLast: false, offset: isWritten ? begun.length : source.length }
       return { state: state(closed), rest: '', caret: closed === source ? caret : null }
     }
     case 'code': {
