@@ -119,7 +119,7 @@ export class Browser {
   #version = ''
 
   constructor(
-    private readonly options: BrowserOptions,
+    readonly options: BrowserOptions,
     /** The browser ended. */
     private readonly ended: () => void,
   ) {

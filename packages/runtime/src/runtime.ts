@@ -12,6 +12,7 @@ import { folder, readLanguages } from './folders'
 import { takeLock } from './instance'
 import { Channels } from './ipc'
 import { LiveMenu } from './menu'
+import { printPage } from './printPage'
 import { placeInMiddle, readScreens } from './screens'
 import { shell } from './shell'
 import { readSystemDark, SystemTheme } from './theme'
@@ -224,6 +225,12 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
 
   buildMenu(template: MenuTemplate): Menu {
     return new LiveMenu(template)
+  }
+
+  async printPage(html: string): Promise<Buffer> {
+    if (!this.#browser) throw new Error('A page can be printed only after `start`.')
+    const { path, profile } = this.#browser.options
+    return printPage(path, profile, html)
   }
 
   async quit(): Promise<void> {

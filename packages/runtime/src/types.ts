@@ -368,6 +368,8 @@ export interface Runtime extends EventEmitter {
   folder(name: FolderName): string
   screens(): Promise<Screen[]>
   buildMenu(template: MenuTemplate): Menu
+  /** A whole HTML page as a PDF with an outline, made beside the windows. Its style names paper and margins. */
+  printPage(html: string): Promise<Buffer>
   /** Closes every window without asking and ends the browser. */
   quit(): Promise<void>
 }

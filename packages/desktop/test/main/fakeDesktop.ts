@@ -60,6 +60,8 @@ export const runtime = {
   folder: (name: string) => `${tmpdir()}/${name}`,
   buildMenu: (template: MenuTemplate) => ({ items: template, getMenuItemById: () => null }),
   windows: [] as Win[],
+  /** A file that holds the page's source, so that tests can read what is printed. */
+  printPage: async (html: string) => Buffer.from(`%PDF-${html}`),
 }
 
 export interface FakeWin extends Win {

@@ -40,7 +40,9 @@ export class MarkdownToHtml {
     } = this.vorna?.options ?? {}
     await Promise.all([loadGrammars(this.markdown), math && loadTypesetter()])
     const rendered = getHighlightHtml(this.markdown, { footnote, superSubScript, isGitlabCompatibilityEnabled, math })
+    await nextTask()
     const html = sanitize(footnote ? transformFootnotes(rendered) : rendered, EXPORT_PROFILE)
+    await nextTask()
 
     // In a document that is not shown, pictures are not asked for at addresses that count in the page only.
     const container = document.implementation.createHTMLDocument('').createElement('div')
@@ -102,6 +104,9 @@ export class MarkdownToHtml {
     }
   }
 }
+
+/** A book takes a while at each step, and whoever goes on writing meanwhile gets a turn. */
+const nextTask = (): Promise<void> => new Promise((done) => setTimeout(done))
 
 /** Nothing in a style sheet may end its element. */
 function styleElement(css: string): string {

@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import type { PdfOptions, Win } from 'runtime'
+import { escape as escapeHtml } from 'es-toolkit'
+import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import type { ExportRequest, PdfPageOptions } from '../../common/records'
 import { isFile, writeFile } from '../filesystem'
@@ -39,14 +40,6 @@ async function handleResponseForPrint(win: Win): Promise<void> {
 async function handleResponseForExport(win: Win, request: ExportRequest): Promise<void> {
   const format = pandocFormats.exportTypes.find(({ type }) => type === request.type)
   if (!format) return
-  try {
-    await exportDocument(win, request, format)
-  } finally {
-    if (format.type === 'pdf') removePrintServiceFromWindow(win)
-  }
-}
-
-async function exportDocument(win: Win, request: ExportRequest, format: Format): Promise<void> {
   const { type, referenceDocx, review } = request
   let { content } = request
   if (format.pandocWriter) {
@@ -55,7 +48,7 @@ async function exportDocument(win: Win, request: ExportRequest, format: Format):
       return
     }
     if (type === 'docx' && referenceDocx && !isFile(referenceDocx)) {
-      const message = t('dialog.referenceDocxMissing', { path: referenceDocx })
+      const message = t('dialog.referenceDocxMissing', { path: escapeHtml(referenceDocx) })
       push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'error', message, time: 10_000 })
       return
     }
@@ -67,15 +60,28 @@ async function exportDocument(win: Win, request: ExportRequest, format: Format):
   }
   const filePath = await askForTarget(win, request, format)
   if (!filePath) return
+  const patience = setTimeout(() => tellWork(win, format, filePath), PATIENCE)
   try {
-    await writeFile(filePath, await produce(win, { ...request, content }, format))
+    await writeFile(filePath, await produce({ ...request, content }, format))
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
     const reason = error instanceof Error ? error.message : ''
     const message = reason || `Error happened when export ${filePath}`
-    push(win, 'ov::show-notification', { title: 'Export failure', type: 'error', message })
+    push(win, 'ov::show-notification', { title: 'Export failure', type: 'error', message: escapeHtml(message) })
+  } finally {
+    clearTimeout(patience)
   }
+}
+
+/** Milliseconds after which a user wonders whether anything is happening. */
+const PATIENCE = 1000
+const MENU_NAMES: Readonly<Record<string, string>> = { styledHtml: 'Html' }
+
+function tellWork(win: Win, { type }: Format, filePath: string): void {
+  const name = MENU_NAMES[type] ?? type.charAt(0).toUpperCase() + type.slice(1)
+  const title = `${t(`menu.file.export${name}`)} …`
+  push(win, 'ov::show-notification', { title, type: 'info', message: escapeHtml(basename(filePath)), time: 5000 })
 }
 
 async function askForTarget(win: Win, { pathname, title }: ExportRequest, format: Format): Promise<string> {
@@ -93,11 +99,36 @@ async function askForTarget(win: Win, { pathname, title }: ExportRequest, format
 }
 
 /** The whole new file, before anything happens to the one in its place. */
-async function produce(win: Win, request: ExportRequest, format: Format): Promise<string | Uint8Array> {
+async function produce(request: ExportRequest, format: Format): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
-  if (type === 'pdf') return win.printToPDF(getPdfPageOptions(pageOptions))
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
+  if (type === 'pdf') return runtime.printPage(withPaper(content, pageOptions))
   return format.pandocWriter ? convert(request, format.pandocWriter, format.extension) : content
+}
+
+/**
+ * How documents are written here, as far as it differs from pandoc's own Markdown: there, quotes and dashes would
+ * become others, "\\name" would vanish, a name with a full stop would be a list, and a picture would repeat its words.
+ */
+const DIALECT = [
+  'markdown-smart-raw_tex-latex_macros-fancy_lists-example_lists-definition_lists-line_blocks-pandoc_title_block',
+  '-implicit_figures-blank_before_header-blank_before_blockquote+lists_without_preceding_blankline+hard_line_breaks',
+  '+gfm_auto_identifiers+emoji+autolink_bare_uris',
+].join('')
+
+const FENCE = /^ {0,3}(`{3,}|~{3,})/
+/** Takes the line out that asks for a table of contents: pandoc has one of its own. */
+function cutContentsMarker(markdown: string): { text: string; hasContents: boolean } {
+  let fence = ''
+  const lines = markdown.split('\n')
+  const marker = lines.findIndex((line) => {
+    const [, mark = ''] = FENCE.exec(line) ?? []
+    if (fence) {
+      if (mark.startsWith(fence)) fence = ''
+    } else fence = mark
+    return !fence && /^ {0,3}\[toc\]\s*$/i.test(line)
+  })
+  return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
 }
 
 async function convert(request: ExportRequest, writer: string, extension: string): Promise<Uint8Array> {
@@ -105,9 +136,14 @@ async function convert(request: ExportRequest, writer: string, extension: string
   const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
     const output = join(folder, `export${extension}`)
-    await pandocMarkdownToFile(content, writer, output, {
+    const { text, hasContents } = cutContentsMarker(content)
+    await pandocMarkdownToFile(text, writer, output, {
       resourcePath: pathname ? dirname(pathname) : undefined,
-      extraArgs: type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : [],
+      extraArgs: [
+        ...['-f', DIALECT],
+        ...(hasContents ? ['--toc'] : []),
+        ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
+      ],
     })
     return await readFile(output)
   } finally {
@@ -115,25 +151,24 @@ async function convert(request: ExportRequest, writer: string, extension: string
   }
 }
 
-const MILLIMETRES_PER_INCH = 25.4
-/** Inches, upright. */
+/** Millimetres, upright. */
 const PAPERS: Readonly<Record<string, readonly [width: number, height: number]>> = {
-  A3: [297 / MILLIMETRES_PER_INCH, 420 / MILLIMETRES_PER_INCH],
-  A4: [210 / MILLIMETRES_PER_INCH, 297 / MILLIMETRES_PER_INCH],
-  A5: [148 / MILLIMETRES_PER_INCH, 210 / MILLIMETRES_PER_INCH],
-  Legal: [8.5, 14],
-  Letter: [8.5, 11],
-  Tabloid: [11, 17],
+  A3: [297, 420],
+  A4: [210, 297],
+  A5: [148, 210],
+  Legal: [215.9, 355.6],
+  Letter: [215.9, 279.4],
+  Tabloid: [279.4, 431.8],
 }
-const LETTER = [8.5, 11] as const
+const LETTER = [215.9, 279.4] as const
 
-/** The margins are those of the page's own style. */
-export function getPdfPageOptions(options: PdfPageOptions = {}): PdfOptions {
+/** Paper as a style names it. */
+export function getPdfPageOptions(options: PdfPageOptions = {}): string {
   const { pageSize = 'Letter', pageSizeWidth, pageSizeHeight, isLandscape = false } = options
   const isCustom = pageSize === 'custom' && pageSizeWidth && pageSizeHeight
-  const [paperWidth, paperHeight] = isCustom
-    ? [pageSizeWidth / MILLIMETRES_PER_INCH, pageSizeHeight / MILLIMETRES_PER_INCH]
-    : (PAPERS[pageSize] ?? LETTER)
-  const margins = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
-  return { paperWidth, paperHeight, ...margins, landscape: isLandscape, printBackground: true, outline: true }
+  const [width, height] = isCustom ? [pageSizeWidth, pageSizeHeight] : (PAPERS[pageSize] ?? LETTER)
+  return `@page{size:${isLandscape ? `${height}mm ${width}mm` : `${width}mm ${height}mm`};}`
 }
+
+const withPaper = (page: string, options: PdfPageOptions): string =>
+  page.replace('</head>', (end) => `<style>${getPdfPageOptions(options)}</style>${end}`)

@@ -14,11 +14,11 @@ type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading'>
 
 const DEFAULT_TITLE = 'Table of Contents'
 
-/** Those of the text itself: not of quotes, lists and footnotes. Formulas are written once as text, once drawn. */
+/** Those of the text itself: not of quotes, lists and footnotes. Formulas may stand there twice. */
 export function headingsOf(article: Element): ListedHeading[] {
   return [...article.querySelectorAll(':scope > :is(h1, h2, h3, h4, h5, h6)')].map((heading) => {
     const text = heading.cloneNode(true) as Element
-    for (const drawn of text.querySelectorAll('.katex-html, annotation, sup.footnote-ref')) drawn.remove()
+    for (const drawn of text.querySelectorAll('.katex-mathml, sup.footnote-ref')) drawn.remove()
     return { content: text.textContent?.trim() ?? '', lvl: Number(heading.localName.slice(1)), id: heading.id }
   })
 }

@@ -33,7 +33,8 @@ async function readTheme(theme: string): Promise<string> {
 }
 
 /** The sheet has its own margins, and a picture that is taller than it would be cut. */
-const PAPER = `h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
+const PAPER = `body{margin:0;}
+h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body{max-width:none;padding:0;}
 .markdown-body :is(img,svg){max-height:85vh;object-fit:contain;}
 .markdown-body tr{break-inside:avoid;}`

@@ -26,7 +26,8 @@ export class ExportRoad {
     const { type } = options
     this.view.shown.catchUp()
     if (type === 'styledHtml') await this.#exportPage(options)
-    else if (type === 'pdf' || type === 'print') await this.#print(options)
+    else if (type === 'pdf') await this.#exportPdf(options)
+    else if (type === 'print') await this.#print(options)
     else if (isPandocType(type)) this.#exportMarkdown(type)
     else throw new Error(`Invalid type to export: "${type}".`)
   }
@@ -66,20 +67,25 @@ export class ExportRoad {
     }
   }
 
+  async #exportPdf(options: ExportOptions): Promise<void> {
+    const { pageSize, pageSizeWidth, pageSizeHeight, isLandscape } = options
+    const pageOptions = { pageSize, pageSizeWidth, pageSizeHeight, isLandscape }
+    try {
+      const title = this.#editor.currentFile?.filename.replace(/\.md$/, '')
+      this.#editor.EXPORT({ type: 'pdf', content: await this.#buildPage(options, title), pageOptions })
+    } catch (error) {
+      const format = { type: 'PDF' }
+      fail(error, t('editor.export.failed', format), t('editor.export.errorExporting', format))
+    }
+  }
+
   async #print(options: ExportOptions): Promise<void> {
-    const { type, pageSize, pageSizeWidth, pageSizeHeight, isLandscape } = options
     try {
       await this.#printer.renderMarkdown(await this.#buildPage(options), this.#preferences.textDirection)
-      if (type === 'print') this.#editor.PRINT_RESPONSE()
-      else this.#editor.EXPORT({ type: 'pdf', pageOptions: { pageSize, pageSizeWidth, pageSizeHeight, isLandscape } })
+      this.#editor.PRINT_RESPONSE()
     } catch (error) {
-      if (type === 'print') {
-        const title = this.#editor.currentFile?.filename ?? ''
-        fail(error, t('editor.print.failed'), t('editor.print.error', { title }))
-      } else {
-        const format = { type: 'PDF' }
-        fail(error, t('editor.export.failed', format), t('editor.export.errorExporting', format))
-      }
+      const title = this.#editor.currentFile?.filename ?? ''
+      fail(error, t('editor.print.failed'), t('editor.print.error', { title }))
       this.#printer.clearup()
     }
   }

@@ -13,7 +13,11 @@ type PageOptions = Pick<
   'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading'
 > & { title: string; extraCss: string; dir: string }
 
-export async function exportStyledHTML(vorna: Vorna, markdown: string, options: PageOptions): Promise<string> {
+export async function exportStyledHTML(
+  vorna: Vorna | undefined,
+  markdown: string,
+  options: PageOptions,
+): Promise<string> {
   const { title, extraCss, dir, header, footer } = options
   const extraCSS = header || footer ? headerFooterCss + extraCss : extraCss
   const html = await new MarkdownToHtml(markdown, vorna).generate({ title, extraCSS, dir })
@@ -25,6 +29,11 @@ export async function exportStyledHTML(vorna: Vorna, markdown: string, options: 
   for (const link of article.querySelectorAll('a[href]')) rewrite(link, 'href', resolveLocalLinkHref)
   insertContents(article, options)
   if (header || footer) surround(article, options)
+  // What a stranger has written runs nowhere, whatever a reader's program makes of it.
+  page.head.insertAdjacentHTML(
+    'afterbegin',
+    `<meta http-equiv="Content-Security-Policy" content="script-src 'none'; object-src 'none'">`,
+  )
   return `<!DOCTYPE html>\n${page.documentElement.outerHTML}\n`
 }
 

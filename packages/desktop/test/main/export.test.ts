@@ -1,0 +1,128 @@
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ExportRequest } from '../../src/common/records'
+import { registerExportHandlers } from '../../src/main/documents/export'
+import { log } from '../../src/main/logger'
+import { answers, asked, type FakeWin, forget, openWindow, receive, runtime } from './fakeDesktop'
+
+vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
+
+log.transports.console.level = false
+registerExportHandlers()
+
+let folder: string
+let win: FakeWin
+const at = (name: string) => join(folder, name)
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'export-'))
+  win = openWindow()
+  forget()
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+const send = (request: Partial<ExportRequest>) =>
+  receive(win, 'ov::response-export', {
+    ...{ type: 'pdf', title: '', content: '<head></head>text', filename: '', pathname: '' },
+    ...{ pageOptions: {}, referenceDocx: '', ...request },
+  })
+
+/** Writes what it was given, arguments first, to the file behind "-o". */
+function installPandoc(body = 'cat >> "$out"'): void {
+  const script = at('pandoc')
+  writeFileSync(
+    script,
+    `#!/bin/sh\nall="$*"\nwhile [ $# -gt 0 ]; do [ "$1" = -o ] && out="$2"; shift; done\necho "$all" > "$out"\n${body}\n`,
+  )
+  chmodSync(script, 0o755)
+  vi.stubEnv('ORVELLA_PANDOC', script)
+}
+
+it('prints on the chosen paper, and tells success once the file is there', async () => {
+  answers.save.push(at('a'))
+  await send({ title: 'Q1: a/b?', pageOptions: { pageSize: 'custom', pageSizeWidth: 216, pageSizeHeight: 279 } })
+  expect(asked).toMatchObject([{ options: { defaultPath: join(tmpdir(), 'documents/Q1 ab.pdf') } }])
+  expect(readFileSync(at('a.pdf'), 'utf8')).toContain('@page{size:216mm 279mm;}')
+  expect(win.sent).toEqual([['ov::export-success', { type: 'pdf', filePath: at('a.pdf') }]])
+
+  answers.save.push(at('b.PDF'))
+  await send({ pathname: at('notes.markdown'), pageOptions: { pageSize: 'A4', isLandscape: true } })
+  expect(asked[1]).toMatchObject({ options: { defaultPath: at('notes.markdown.pdf') } })
+  expect(readFileSync(at('b.PDF'), 'utf8')).toContain('@page{size:297mm 210mm;}')
+})
+
+it('asks before it replaces a file that the dialog did not ask about', async () => {
+  writeFileSync(at('a.html'), 'old')
+  answers.save.push(at('a'), at('a'))
+  answers.message.push(1, 0)
+  await send({ type: 'styledHtml', content: 'new' })
+  expect([readFileSync(at('a.html'), 'utf8'), win.sent]).toEqual(['old', []])
+  await send({ type: 'styledHtml', content: 'new' })
+  expect(readFileSync(at('a.html'), 'utf8')).toBe('new')
+})
+
+it('leaves the old file whole and says why when something fails', async () => {
+  installPandoc('echo "no room <here>" >&2; exit 1')
+  vi.spyOn(runtime, 'printPage').mockRejectedValueOnce(new Error('no browser'))
+  mkdirSync(at('folder.html'))
+  const failing: Array<[Partial<ExportRequest>, string, reason: string]> = [
+    [{ type: 'docx' }, 'a.docx', 'no room &lt;here&gt;'],
+    [{ type: 'docx', content: '' }, 'a.docx', 'No markdown content found.'],
+    [{ type: 'pdf' }, 'a.pdf', 'no browser'],
+    [{ type: 'styledHtml', content: '' }, 'a.html', 'No HTML content found.'],
+    [{ type: 'styledHtml' }, 'folder.html', 'is not a file'],
+  ]
+  for (const [request, name, reason] of failing) {
+    if (name.startsWith('a.')) writeFileSync(at(name), 'old')
+    answers.save.push(at(name))
+    win.sent.length = 0
+    await send(request)
+    const message = expect.stringContaining(reason)
+    expect(win.sent).toEqual([['ov::show-notification', { title: 'Export failure', type: 'error', message }]])
+    if (name.startsWith('a.')) expect(readFileSync(at(name), 'utf8')).toBe('old')
+  }
+  expect(readdirSync(folder).sort()).toEqual(['a.docx', 'a.html', 'a.pdf', 'folder.html', 'pandoc'])
+})
+
+it('asks what becomes of review marks before it asks for a path', async () => {
+  installPandoc()
+  const review = { marks: 3, tracked: 'tracked text', clean: 'clean text' }
+  const cases = [
+    ['docx', 0, 'tracked text', 3],
+    ['docx', 1, 'clean text', 3],
+    ['rtf', 0, 'clean text', 2],
+    ['docx', 2, '', 3],
+    ['epub', 1, '', 2],
+  ] as const
+  for (const [type, answer, written, buttons] of cases) {
+    forget()
+    answers.message.push(answer)
+    answers.save.push(at(`x.${type}`))
+    await send({ type, review, content: 'marked' })
+    const [question, ...others] = asked
+    expect(question?.kind === 'message' && question.options.buttons).toHaveLength(buttons)
+    expect(others).toHaveLength(written ? 1 : 0)
+    if (written) expect(readFileSync(at(`x.${type}`), 'utf8')).toContain(written)
+  }
+})
+
+it('gives pandoc the table of contents to make, the folder of the pictures and the styles', async () => {
+  installPandoc()
+  writeFileSync(at('style.docx'), '')
+  answers.save.push(at('x.docx'), at('y.docx'))
+  const content = '# One\n\n```\n[TOC]\n```\n\n[toc]\n\n[TOC]\n'
+  await send({ type: 'docx', content, pathname: at('n.md'), referenceDocx: at('style.docx') })
+  const written = readFileSync(at('x.docx'), 'utf8')
+  for (const argument of ['--toc', `--resource-path=${folder}`, `--reference-doc=${at('style.docx')}`])
+    expect(written).toContain(argument)
+  expect(written).toContain('# One\n\n```\n[TOC]\n```\n\n\n[TOC]\n')
+
+  win.sent.length = 0
+  await send({ type: 'docx', referenceDocx: at('gone.docx') })
+  expect(win.sent).toMatchObject([['ov::show-notification', { title: 'Export warning', time: 10_000 }]])
+  expect(asked).toHaveLength(1)
+})

@@ -1,0 +1,129 @@
+import './fakeBridge'
+import { afterEach, describe, expect, it } from 'vitest'
+import type { ExportOptions } from '../../src/renderer/src/bus'
+import {
+  resolveLocalImageSrc,
+  resolveLocalLinkHref,
+} from '../../src/renderer/src/components/editorView/export/addresses'
+import { getCssForOptions } from '../../src/renderer/src/components/editorView/export/exportStyles'
+import { MarkdownPrint } from '../../src/renderer/src/components/editorView/export/markdownPrint'
+import { exportStyledHTML } from '../../src/renderer/src/components/editorView/export/styledPage'
+import { loadExportSettings } from '../../src/renderer/src/components/exportSettings/persistence'
+import { exportSettings, toExportOptions } from '../../src/renderer/src/components/exportSettings/settings'
+import { themeLabel } from '../../src/renderer/src/components/exportSettings/userThemes'
+
+const optionsOf = (stored = {}, type: ExportOptions['type'] = 'pdf') =>
+  toExportOptions(type, type === 'pdf', exportSettings(stored))
+
+async function build(markdown: string, stored = {}): Promise<Document> {
+  const options = { ...optionsOf(stored), title: '', extraCss: '', dir: 'rtl' }
+  return new DOMParser().parseFromString(await exportStyledHTML(undefined, markdown, options), 'text/html')
+}
+
+afterEach(() => {
+  globalThis.DIRNAME = ''
+  localStorage.clear()
+})
+
+describe('an exported page', () => {
+  it('lists its headings in the place that asks for them, each with a link that arrives', async () => {
+    const headings = '# Top\n\n## **Same** [a](b)\n\n## Same a\n\n### 日本 `<i>` $x^2$\n\n> ## quoted\n'
+    const page = await build(`\`\`\`\n[TOC]\n\`\`\`\n\n\`[TOC]\`\n\n[toc]\n\n[TOC]\n\n${headings}`, {
+      tocTitle: 'Inhalt',
+    })
+    const links = [...page.querySelectorAll<HTMLAnchorElement>('.toc-container a')]
+    expect(links.map(({ textContent }) => textContent)).toEqual(['Top', 'Same a', 'Same a', '日本 <i> x2'])
+    const targets = links.map((link) => page.getElementById(link.getAttribute('href')?.slice(1) ?? ''))
+    expect(targets).toEqual([...page.querySelectorAll(':is(h1, h2, h3):not(blockquote *)')])
+    expect(page.querySelector('.toc-title')?.textContent).toBe('Inhalt')
+    expect(page.body.textContent?.match(/\[TOC\]/g)).toHaveLength(3)
+
+    const withoutTop = await build(`[TOC]\n\n${headings}`, { tocIncludeTopHeading: false })
+    expect(withoutTop.querySelectorAll('.toc-container a')).toHaveLength(3)
+    expect((await build('[TOC]\n\n# Top', { tocIncludeTopHeading: false })).querySelector('.toc-container')).toBeNull()
+  })
+
+  it('has header and footer around the whole text, and runs nothing of a stranger', async () => {
+    const attack = '<script>x()</script><img src=x.png onerror="x()"><a href="javascript:x()">a</a>'
+    const page = await build(`text $& $'\n\n${attack}\n`, {
+      ...{ headerType: 2, headerTextLeft: `<b>$&</b>${attack}`, headerTextRight: 'right' },
+      ...{ footerType: 1, footerTextCenter: 'foot', headerFooterCustomize: true },
+    })
+    expect(page.documentElement.dir).toBe('rtl')
+    expect(page.querySelectorAll('body article.markdown-body')).toHaveLength(1)
+    expect(page.querySelector('.page-container .main-container')?.textContent).toContain("text $& $'")
+    expect(page.querySelector('thead.page-header.styled')?.textContent).toMatch(/^\$&.*right$/s)
+    expect(page.querySelector('.page-footer.single.styled')?.textContent).toBe('foot')
+    expect(page.querySelector('script, [onerror], [href^="javascript"]')).toBeNull()
+  })
+
+  it.each([
+    ['./a.png', 'file:///d%20x/50%25 %231/a.png'],
+    ['../b%20c.png?v=2', 'file:///d%20x/b%20c.png?v=2'],
+    ['a#1.png', 'file:///d%20x/50%25 %231/a%231.png'],
+    ['/tmp/ü.png', 'file:///tmp/ü.png'],
+    ['/api/image?id=1', '/api/image?id=1'],
+    ['https://x.org/a.png', 'https://x.org/a.png'],
+    ['data:image/png;base64,AA', 'data:image/png;base64,AA'],
+  ])('finds the picture %s', (src, expected) => {
+    globalThis.DIRNAME = '/d x/50% #1'
+    expect(new URL(resolveLocalImageSrc(src), 'file:///').href).toBe(new URL(expected, 'file:///').href)
+  })
+
+  it('keeps links to places in it, and finds files', () => {
+    globalThis.DIRNAME = '/docs'
+    const hrefs = ['#a', 'https://x.org', 'mailto:a@b.c', './f.pdf', 'n.md#part', 'C:\\x.md', '/x']
+    expect(hrefs.map(resolveLocalLinkHref)).toEqual([
+      ...['#a', 'https://x.org', 'mailto:a@b.c', 'file:///docs/f.pdf', 'file:///docs/n.md#part'],
+      ...['file://C:\\x.md', 'file:///x'],
+    ])
+  })
+})
+
+it('styles paper and screen as the options have it', async () => {
+  const changed = { fontSettingsOverwrite: true, fontFamily: 'My "Font"', theme: 'academic', pageMarginTop: 33 }
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(await getCssForOptions(optionsOf(changed)))
+  const [family, print] = sheet.cssRules
+  expect(family?.cssText).toMatch(/^\.hf-container \{ font-family: "My \\"Font\\"", "Open Sans"/)
+  expect(print).toBeInstanceOf(CSSMediaRule)
+  expect(sheet.cssRules).toHaveLength(2)
+  expect(print?.cssText).toContain('margin: 33mm 15mm 20mm')
+  // The user's font wins over the theme's.
+  expect(print?.cssText.lastIndexOf('My ')).toBeGreaterThan(print?.cssText.lastIndexOf('Georgia') ?? 0)
+  expect(await getCssForOptions(optionsOf({}, 'styledHtml'))).not.toContain('@media print')
+})
+
+it('starts from what was chosen last, whatever is stored', () => {
+  for (const text of ['{not json', '', '4', 'null', '[]']) {
+    localStorage.setItem('export-settings', text)
+    expect(exportSettings(loadExportSettings())).toEqual(exportSettings({}))
+  }
+  localStorage.setItem('export-settings', '{"pageSize":"A3","fontSize":18,"pageMarginTop":"x","other":1}')
+  const settings = exportSettings(loadExportSettings())
+  expect(settings).toEqual({ ...exportSettings({}), pageSize: 'A3', fontSize: 18 })
+  expect(Object.keys(settings)).toHaveLength(29)
+  const options = toExportOptions('pdf', true, settings)
+  expect(options).toMatchObject({ theme: null, pageSize: 'A3' })
+  for (const absent of ['fontSize', 'header', 'footer', 'headerFooterStyled', 'htmlTitle'])
+    expect(options).not.toHaveProperty(absent)
+})
+
+it.each([
+  ['/* My Theme */', 'My Theme '],
+  ['/** Name: more */', 'Name'],
+  [' /* late */', 'f.css'],
+  ['a{}', 'f.css'],
+])('names the theme %s', (css, label) => expect(themeLabel(css, 'f.css')).toBe(label))
+
+it('puts up one page to be printed, which the window does not show, and takes it away', async () => {
+  const printer = new MarkdownPrint()
+  const html =
+    '<html><head><title>t</title><style>body{color:red}</style></head><body><img src="no.png">text</body></html>'
+  await printer.renderMarkdown(html, 'rtl')
+  await printer.renderMarkdown(html, 'ltr')
+  expect(document.querySelectorAll('article.print-container')).toHaveLength(1)
+  expect(getComputedStyle(document.body).color).not.toBe('rgb(255, 0, 0)')
+  printer.clearup()
+  expect(document.querySelector('article.print-container')).toBeNull()
+})
