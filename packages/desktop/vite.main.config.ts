@@ -21,13 +21,14 @@ export default defineConfig({
   root,
   plugins: [inlineScript(), localLogger],
   build: {
-    ssr: 'src/main/index.ts',
+    ssr: true,
     outDir: resolve(root, 'dist/main'),
     emptyOutDir: true,
     target: 'node20',
     sourcemap: true,
     minify: false,
     rolldownOptions: {
+      input: { index: 'src/main/index.ts', spelling: 'src/main/spelling/thread.ts' },
       external,
       // Modules find the application's folder from their own place.
       output: { format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs' },

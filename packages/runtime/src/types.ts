@@ -177,6 +177,8 @@ export interface ContextMenuInfo {
   isEditable: boolean
   /** A text field of a form, which has no rich text. */
   isFormField: boolean
+  /** Code and addresses are not. */
+  isSpellchecked: boolean
   selectionText: string
   /** Class names from the clicked element outwards, for callers that show a menu only in some places. */
   classPath: string[]

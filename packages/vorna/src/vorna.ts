@@ -271,7 +271,12 @@ export class Vorna {
     return getCursorOffset(this)
   }
   replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
-    return this.editor.activeContentBlock?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
+    const content = this.editor.activeContentBlock
+    let isReplaced = false
+    this.editor.history.asOneStep(() => {
+      isReplaced = content?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
+    })
+    return isReplaced
   }
 
   // ---------------------------------------------------------------------------------------------

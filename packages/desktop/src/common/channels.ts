@@ -151,6 +151,10 @@ export interface InvokeChannels {
   'ov::fs-trash-item': [args: [path: string], answer: void]
   'ov::default-app-status': [args: [], answer: { support: 'none' | 'set' | 'settings'; isDefault: boolean | null }]
   'ov::default-app-set': [args: [], answer: boolean | null]
+  /** The misspelled ones of the words. */
+  'ov::spellchecker-check-words': [args: [words: string[]], answer: string[]]
+  /** The language that the window's checker looks words up in, or "" while it does not. */
+  'ov::spellchecker-get-language': [args: [], answer: string]
   'ov::spellchecker-remove-word': [args: [word: string], answer: boolean]
   'ov::spellchecker-switch-language': [args: [language: string], answer: null]
   'ov::spellchecker-get-available-dictionaries': [args: [], answer: string[]]
@@ -243,6 +247,8 @@ export interface PushChannels {
   'language-changed': [language: string]
   'settings::change-tab': [category?: string]
   'ov::screenshot-captured': [path: string]
+  /** Its language, its state or the custom dictionary: what was looked up before may be wrong. */
+  'ov::spellchecker-changed': []
   'ov::spelling-show-switch-language': []
   'ov::spelling-replace-misspelling': [{ word: string; replacement: string }]
   'ov::cm-insert-paragraph': [location: 'before' | 'after']

@@ -18,13 +18,6 @@ vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fa
 
 /** Rows whose component is not built yet. */
 const LATER: Record<string, string[]> = {
-  'the spell checker': [
-    'ov::spellchecker-get-available-dictionaries',
-    'ov::spellchecker-get-custom-dictionary-words',
-    'ov::spellchecker-remove-word',
-    'ov::spellchecker-set-enabled',
-    'ov::spellchecker-switch-language',
-  ],
   'the update check': ['ov::NEED_UPDATE', 'ov::check-for-update'],
 }
 

@@ -21,6 +21,12 @@ import { showEditorContextMenu } from '../../src/main/services/contextMenu'
 import type { FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+/** It knows one word, which is wrong. */
+const checker = vi.hoisted(() => ({
+  examine: async (_win: unknown, word: string) => (word === 'teh' ? { word, suggestions: ['the', 'ten'] } : null),
+  addToDictionary: vi.fn(async () => true),
+}))
+vi.mock('../../src/main/spelling', () => ({ getSpelling: () => checker }))
 
 const desktop = runtime as unknown as FakeRuntime
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-menu-')))
@@ -320,31 +326,63 @@ describe('recent documents', () => {
 
 describe('a right click', () => {
   const flags = { canUndo: true, canRedo: true, canCut: true, canCopy: true, canPaste: true, canSelectAll: true }
-  const info = { x: 1, y: 2, isEditable: true, isFormField: false, selectionText: '', classPath: [], hasImage: false }
-  const open = (changes = {}, isSpellcheckerEnabled = false) => {
+  const info = {
+    x: 1,
+    y: 2,
+    isEditable: true,
+    isFormField: false,
+    isSpellchecked: true,
+    selectionText: '',
+    classPath: [],
+    hasImage: false,
+  }
+  const open = async (changes = {}, isSpellcheckerEnabled = false) => {
     win.menu = null
-    showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes }, isSpellcheckerEnabled)
+    await showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes }, isSpellcheckerEnabled)
     return (win.menu as Menu | null)?.items ?? []
   }
 
-  it('offers what the selection allows, and in plain text what works there', () => {
-    expect(enabled(open())).toEqual([
+  it('offers what the selection allows, and in plain text what works there', async () => {
+    const nothing = { editFlags: { ...flags, canCut: false, canCopy: false } }
+    expect(enabled(await open(nothing))).toEqual([
       'insertParagraphBeforeMenuItem',
       'insertParagraphAfterMenuItem',
       'pasteMenuItem',
       'pasteAsPlainTextMenuItem',
     ])
-    expect(enabled(open({ selectionText: 'word' }))).toHaveLength(8)
-    expect(enabled(open({ selectionText: 'word', classPath: ['cm-content'] }))).toEqual([
+    expect(enabled(await open({ selectionText: 'word' }))).toHaveLength(8)
+    expect(enabled(await open({ selectionText: 'word', classPath: ['cm-content'] }))).toEqual([
       'cutMenuItem',
       'copyMenuItem',
       'pasteMenuItem',
     ])
-    expect(open({}, true)[0]?.label).toBe('Spelling...')
   })
 
-  it('opens nothing on pictures, in fields and beside the text', () => {
+  it('opens nothing on pictures, in fields and beside the text', async () => {
     for (const place of [{ hasImage: true }, { isFormField: true }, { isEditable: false }])
-      expect(open(place)).toEqual([])
+      expect(await open(place)).toEqual([])
+  })
+
+  it('offers the right word for a misspelled one', async () => {
+    const spelling = async (selectionText: string, changes = {}) => {
+      const [first] = await open({ selectionText, ...changes }, true)
+      expect(first?.label).toBe('Spelling...')
+      return first?.submenu?.items ?? []
+    }
+    const labels = (items: readonly MenuItem[]) => items.map(({ type, label }) => (type === 'separator' ? '-' : label))
+    expect(labels(await spelling('word'))).toEqual(['Change Language...', 'Edit Dictionary...'])
+    expect(labels(await spelling('teh', { isSpellchecked: false }))).toHaveLength(2)
+
+    const items = await spelling('teh')
+    expect(labels(items)).toEqual(['Change Language...', 'Add to Dictionary', '-', 'the', 'ten'])
+    choose(win, items[3]!)
+    choose(win, items[1]!)
+    await vi.waitFor(() =>
+      expect(win.received('ov::spelling-replace-misspelling')).toEqual([
+        [{ word: 'teh', replacement: 'the' }],
+        [{ word: 'teh', replacement: 'teh' }],
+      ]),
+    )
+    expect(checker.addToDictionary).toHaveBeenCalledWith('teh')
   })
 })

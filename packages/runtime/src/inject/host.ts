@@ -211,6 +211,7 @@ function reportContextMenu(event: MouseEvent, tell: (message: FromHost) => void)
     y: event.clientY,
     isEditable,
     isFormField: field !== undefined,
+    isSpellchecked: target instanceof HTMLElement && target.spellcheck,
     selectionText,
     classPath: path.flatMap((node) => [...node.classList]),
     hasImage: target instanceof HTMLImageElement,

@@ -6,6 +6,7 @@ import { onInternalChannel } from '../internalChannels'
 import { handleMessage, onMessage, push } from '../ipc'
 import { registerKeyboardListeners } from '../keyboard'
 import { runtime } from '../runtime'
+import { registerSpellcheckerHandlers } from '../spelling'
 import type { EditorWindow } from '../windows/editor'
 import type { Accessor } from './accessor'
 import { registerDefaultAppHandlers } from './defaultApp'
@@ -21,6 +22,7 @@ export interface WindowOpener {
 export function registerAppChannels(app: WindowOpener, accessor: Accessor): void {
   registerKeyboardListeners()
   registerDefaultAppHandlers()
+  registerSpellcheckerHandlers(accessor)
   registerOpening(app, accessor)
   registerKeybindings(accessor)
   const { preferences, dataCenter } = accessor

@@ -8,7 +8,6 @@ import commands from '../../common/data/commands.json'
  * item that sends it.
  */
 const LATER: Readonly<Record<string, readonly string[]>> = {
-  'spell checker': ['ov::spelling-show-switch-language', 'app-create-settings-window'],
   'update check': ['file.check-update'],
 }
 

@@ -48,6 +48,8 @@ export interface MenuSources {
   conditions: Readonly<Record<string, boolean>>
   /** What stands in place of a repeated entry. */
   lists: Readonly<Record<string, MenuTemplate>>
+  /** Of entries whose action is only described, by its description. */
+  acts?: Readonly<Record<string, () => void>>
   /** A click changes the item's mark by itself, which the page may not follow. */
   clicked?(win: Target): void
 }
@@ -125,6 +127,7 @@ function isChecked(entry: Entry, preferences: Partial<Preferences>): boolean {
 }
 
 function clicked(entry: Entry, item: MenuItem, win: Target, sources: MenuSources): void {
+  if (typeof entry.action === 'string') sources.acts?.[entry.action]?.()
   const { setPreference, to } = actionOf(entry)
   // What stands for one value is not switched off by choosing it again.
   if (setPreference && to !== NEW_CHECK) item.checked = true
@@ -141,6 +144,7 @@ function toAction(action: EntryAction, checked: boolean): Action {
     if (setPreference) emitInternal('set-user-preference', { [setPreference]: to === NEW_CHECK ? checked : to })
     if (firstResponder) return sendToFirstResponder(firstResponder)
     if (emit === 'menu-clear-recently-used') emitInternal(emit)
+    if (emit === 'app-create-settings-window') emitInternal(emit, String(action.arguments?.[0] ?? ''))
     const address = page ? docsUrl(page) : openAddress && addresses[openAddress]
     return address ? runtime.shell.openExternal(address) : undefined
   }

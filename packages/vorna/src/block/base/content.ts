@@ -431,13 +431,21 @@ export abstract class Content extends TreeNode {
     this.setCursor(offset + tab.length, offset + tab.length, true)
   }
 
-  /** False when the word at the caret is not exactly the expected one. */
+  /** False when neither the selected text nor the word at the caret is exactly the expected one. */
   replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
     const cursor = this.getCursor()
-    const found = cursor && extractWord(this.text, cursor.start.offset)
+    if (!cursor) return false
+    const { start, end } = cursor
+    // A selected word may hold what parts others, such as an apostrophe.
+    const isSelected = this.text.slice(start.offset, end.offset) === word
+    const found = isSelected ? { left: start.offset, right: end.offset, word } : extractWord(this.text, start.offset)
     if (!found || found.word !== word) return false
 
     const { left, right } = found
+    if (word === replacement) {
+      this.setCursor(right, right)
+      return true
+    }
     if (this.vorna.suggestInitials) return this.suggestReplace(left, right, replacement)
     this.text = this.text.slice(0, left) + replacement + this.text.slice(right)
     this.setCursor(left + replacement.length, left + replacement.length, true)

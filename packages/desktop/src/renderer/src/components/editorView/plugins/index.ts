@@ -11,6 +11,7 @@ import { language } from './language'
 import { links } from './links'
 import { pictures } from './pictures'
 import { review } from './review'
+import { spelling } from './spelling'
 
 export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   language,
@@ -24,4 +25,5 @@ export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   review,
   contents,
   exporting,
+  spelling,
 ]

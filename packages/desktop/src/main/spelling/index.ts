@@ -1,0 +1,176 @@
+/**
+ * The spell checker of the application's windows. Each window has a language, and can switch its checker off;
+ * the user's own words are the same everywhere. No word leaves the machine.
+ */
+import type { Win } from 'runtime'
+import type { Accessor } from '../app/accessor'
+import { handleMessage, push } from '../ipc'
+import { log } from '../logger'
+import { CustomWords } from './customWords'
+import { findDictionaries } from './dictionaries'
+import { SpellerThread } from './spellerThread'
+
+const isOsx = process.platform === 'darwin'
+const FALLBACK = 'en-US'
+
+type Source = Pick<Accessor, 'env' | 'paths' | 'preferences' | 'windowManager'>
+interface WindowChecker {
+  isEnabled: boolean
+  language: string
+}
+
+export interface Misspelling {
+  word: string
+  suggestions: string[]
+}
+
+export class Spelling {
+  private readonly customWords: CustomWords
+  private readonly checkers = new Map<Win, WindowChecker>()
+  /** By language, while a window uses it. */
+  private readonly threads = new Map<string, SpellerThread>()
+  private found: ReturnType<typeof findDictionaries> | undefined
+
+  constructor(private readonly source: Source) {
+    this.customWords = new CustomWords(source.paths.userDataPath)
+  }
+
+  /** Read when first needed: the folders of the system are none of the start's business. */
+  private get dictionaries() {
+    this.found ??= findDictionaries()
+    return this.found
+  }
+
+  private checkerOf(win: Win): WindowChecker {
+    const known = this.checkers.get(win)
+    if (known) return known
+    const { env, preferences } = this.source
+    const checker = {
+      isEnabled: preferences.getItem('spellcheckerEnabled') && !env.disableSpellcheck,
+      language: this.closest(isOsx ? Intl.DateTimeFormat().resolvedOptions().locale : this.preferred),
+    }
+    this.checkers.set(win, checker)
+    win.once('closed', () => {
+      this.checkers.delete(win)
+      this.endUnused()
+    })
+    return checker
+  }
+
+  private get preferred(): string {
+    return this.source.preferences.getItem('spellcheckerLanguage') || FALLBACK
+  }
+
+  /** A dictionary of the same language serves where there is none for the country. */
+  private closest(language: string): string {
+    if (this.dictionaries.has(language)) return language
+    const [name] = language.split('-')
+    return [...this.dictionaries.keys()].find((other) => other.split('-')[0] === name) ?? language
+  }
+
+  private threadFor(language: string): SpellerThread | undefined {
+    const running = this.threads.get(language)
+    const files = this.dictionaries.get(language)
+    if (running || !files) return running
+    const thread = new SpellerThread(language, files)
+    this.threads.set(language, thread)
+    return thread
+  }
+
+  private endUnused(): void {
+    const used = new Set([...this.checkers.values()].flatMap(({ isEnabled, language }) => (isEnabled ? language : [])))
+    for (const [language, thread] of this.threads)
+      if (!used.has(language)) {
+        thread.end()
+        this.threads.delete(language)
+      }
+  }
+
+  private get editors(): Win[] {
+    return this.source.windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
+  }
+
+  private changed(windows: Win[]): void {
+    this.endUnused()
+    for (const win of windows) push(win, 'ov::spellchecker-changed')
+  }
+
+  /** The language that is checked, or "" where nothing is: the checker is off, or its dictionary is missing. */
+  getLanguage(win: Win): string {
+    const { isEnabled, language } = this.checkerOf(win)
+    return isEnabled && this.dictionaries.has(language) ? language : ''
+  }
+
+  /** The misspelled ones of the words. */
+  async check(win: Win, words: string[]): Promise<string[]> {
+    const unknown = words.filter((word) => !this.customWords.has(word))
+    const language = this.getLanguage(win)
+    return (language && (await this.threadFor(language)?.check(unknown))) || []
+  }
+
+  /** Null when the text is a right word, or no word at all. */
+  async examine(win: Win, text: string): Promise<Misspelling | null> {
+    const word = text.trim()
+    if (!/^[\p{L}\p{M}'’-]+$/u.test(word) || (await this.check(win, [word])).length === 0) return null
+    return { word, suggestions: (await this.threadFor(this.getLanguage(win))?.suggest(word)) ?? [] }
+  }
+
+  async addToDictionary(word: string): Promise<boolean> {
+    const isAdded = await this.customWords.add(word)
+    if (isAdded) this.changed(this.editors)
+    return isAdded
+  }
+  async removeFromDictionary(word: string): Promise<boolean> {
+    const isRemoved = await this.customWords.remove(word)
+    if (isRemoved) this.changed(this.editors)
+    return isRemoved
+  }
+  getCustomDictionaryWords(): string[] {
+    return this.customWords.list()
+  }
+
+  /** Whether the checker has the wanted state now. */
+  setSpellCheckerEnabled(win: Win, isEnabled: boolean): boolean {
+    const checker = this.checkerOf(win)
+    checker.isEnabled = isEnabled && !this.source.env.disableSpellcheck
+    this.changed([win])
+    return checker.isEnabled === isEnabled
+  }
+
+  /** The preferences window shows no documents: what is chosen there holds for those that do. */
+  switchLanguage(win: Win, language: string): void {
+    const windows = this.editors.includes(win) ? [win] : this.editors
+    for (const editor of windows) this.checkerOf(editor).language = this.closest(language)
+    this.changed(windows)
+  }
+
+  getAvailableDictionaries(win: Win): string[] {
+    if (isOsx || (this.editors.includes(win) && !this.checkerOf(win).isEnabled)) return []
+    const languages = [...this.dictionaries.keys()]
+    return languages.length > 0 ? languages : [FALLBACK]
+  }
+}
+
+let spelling: Spelling | undefined
+
+/** A right click finds the checker here; there is none before the application has started. */
+export const getSpelling = (): Spelling | undefined => spelling
+
+export function registerSpellcheckerHandlers(source: Source): void {
+  const checker = new Spelling(source)
+  spelling = checker
+  handleMessage('ov::spellchecker-check-words', (win, words) => checker.check(win, words))
+  handleMessage('ov::spellchecker-get-language', (win) => checker.getLanguage(win))
+  handleMessage('ov::spellchecker-remove-word', (_win, word) => checker.removeFromDictionary(word))
+  handleMessage('ov::spellchecker-get-custom-dictionary-words', () => checker.getCustomDictionaryWords())
+  handleMessage('ov::spellchecker-get-available-dictionaries', (win) => checker.getAvailableDictionaries(win))
+  handleMessage('ov::spellchecker-switch-language', (win, language) => {
+    checker.switchLanguage(win, String(language))
+    return null
+  })
+  handleMessage('ov::spellchecker-set-enabled', (win, isEnabled) => {
+    const isDone = checker.setSpellCheckerEnabled(win, isEnabled)
+    if (!isDone) log.warn(`Failed to (de-)activate spell checking on editor (id=${win.id}).`)
+    return isDone
+  })
+}

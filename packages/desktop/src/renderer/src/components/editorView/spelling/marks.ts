@@ -1,0 +1,220 @@
+/**
+ * Marks misspelled words of what is in view. The marks are drawn over the text, whose elements stay as they are,
+ * and only after a pause: no key waits for them.
+ */
+import { Prose } from './prose'
+import { toLookup, type Word, WordFinder } from './words'
+
+const NAME = 'spelling'
+const PAUSE = 200
+/** Who writes on without a pause sees marks too. */
+const PATIENCE = 1500
+/** Words that are remembered. A book holds fewer. */
+const MEMORY = 50_000
+/** These take the caret out of the word, or end it. */
+const LEAVING_KEY = /^(?:Arrow|Page|Home|End|Enter|Escape|Tab)/
+
+export interface MarksSource {
+  /** The scrolling element that holds the texts. */
+  host: HTMLElement
+  /** The elements of the texts. */
+  texts(): HTMLElement[]
+  /** "" while nothing is checked. */
+  language(): Promise<string>
+  /** The misspelled ones of the words. */
+  check(words: string[]): Promise<string[]>
+}
+
+export class SpellingMarks {
+  private readonly highlight = new Highlight()
+  /** Of each text that was looked through. */
+  private readonly marks = new Map<HTMLElement, Range[]>()
+  private readonly changed = new Set<Element>()
+  private readonly isWrong = new Map<string, boolean>()
+  private finder: WordFinder | undefined
+  /** Counts the languages and dictionaries: answers of an earlier one are of no use. */
+  private era = 0
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private waitsSince = 0
+  private isLooking = false
+
+  /** Nobody wants to hear that half a word is wrong. */
+  private isWriting = false
+  private spared: HTMLElement | undefined
+
+  private readonly observer = new MutationObserver((records) => this.follow(records))
+  private readonly listeners = new AbortController()
+
+  constructor(private readonly source: MarksSource) {
+    CSS.highlights.set(NAME, this.highlight)
+    const { host } = source
+    const { signal } = this.listeners
+    const lookSoon = () => this.finder && this.lookSoon()
+    host.addEventListener('scroll', lookSoon, { passive: true, signal })
+    addEventListener('resize', lookSoon, { signal })
+    host.addEventListener('input', () => (this.isWriting = true), { signal })
+    host.addEventListener('pointerdown', () => this.stopWriting(), { signal })
+    host.addEventListener('blur', () => this.stopWriting(), { signal })
+    host.addEventListener('keydown', ({ key }) => LEAVING_KEY.test(key) && this.stopWriting(), { signal })
+    host.addEventListener('contextmenu', (event) => this.selectMarked(event), { signal })
+  }
+
+  stop(): void {
+    this.listeners.abort()
+    this.clear()
+    if (CSS.highlights.get(NAME) === this.highlight) CSS.highlights.delete(NAME)
+  }
+
+  /** Everything is looked up anew: the language, a dictionary or the checker's state is another. */
+  async begin(): Promise<void> {
+    const era = ++this.era
+    const language = await this.source.language()
+    if (era !== this.era) return
+    this.isWrong.clear()
+    if (language) {
+      this.finder = new WordFinder(language)
+      for (const text of this.marks.keys()) this.changed.add(text)
+      this.observer.observe(this.source.host, { childList: true, characterData: true, subtree: true })
+      this.lookSoon()
+    } else this.clear()
+  }
+
+  private clear(): void {
+    this.era++
+    this.finder = undefined
+    this.observer.disconnect()
+    clearTimeout(this.timer)
+    this.timer = undefined
+    this.highlight.clear()
+    this.marks.clear()
+    this.changed.clear()
+  }
+
+  private follow(records: MutationRecord[]): void {
+    for (const { target } of records) {
+      const text = (target instanceof Element ? target : target.parentElement)?.closest('.vn-content')
+      if (text) this.changed.add(text)
+    }
+    this.lookSoon()
+  }
+
+  private stopWriting(): void {
+    this.isWriting = false
+    if (!this.spared) return
+    this.changed.add(this.spared)
+    this.spared = undefined
+    this.lookSoon()
+  }
+
+  private lookSoon(): void {
+    const now = performance.now()
+    if (this.timer === undefined) this.waitsSince = now
+    else if (now - this.waitsSince > PATIENCE) return
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => requestIdleCallback(() => this.look(), { timeout: PAUSE }), PAUSE)
+  }
+
+  private async look(): Promise<void> {
+    this.timer = undefined
+    if (!this.finder) return
+    if (this.isLooking) return this.lookSoon()
+    this.isLooking = true
+    try {
+      await this.lookThrough(this.finder, this.textsInView())
+    } finally {
+      this.isLooking = false
+    }
+  }
+
+  private textsInView(): HTMLElement[] {
+    const view = this.source.host.getBoundingClientRect()
+    return this.source.texts().filter((text) => {
+      const { top, bottom } = text.getBoundingClientRect()
+      return bottom > view.top && top < view.bottom
+    })
+  }
+
+  private async lookThrough(finder: WordFinder, inView: HTMLElement[]): Promise<void> {
+    const { era, changed, marks } = this
+    for (const text of marks.keys()) if (!text.isConnected) this.mark(text, [])
+    const found = inView
+      .filter((text) => changed.has(text) || !marks.has(text))
+      .map((text) => {
+        changed.delete(text)
+        const prose = new Prose(text)
+        return { text, prose, words: [...finder.find(prose.text)] }
+      })
+    await this.lookUp(found.flatMap(({ words }) => words))
+    if (era !== this.era) return
+    for (const { text, prose, words } of found)
+      if (!changed.has(text) && text.isConnected) {
+        const wrong = words.flatMap((word) => this.wrongParts(word))
+        this.mark(
+          text,
+          wrong.map(({ start, end }) => prose.range(start, end)).filter((range) => !this.isWritten(text, range)),
+        )
+      }
+  }
+
+  private async lookUp(words: Word[]): Promise<void> {
+    const asked = new Set(words.flatMap((word) => [word, ...parts(word)]).map(({ text }) => toLookup(text)))
+    const unknown = [...asked].filter((word) => !this.isWrong.has(word))
+    if (unknown.length === 0) return
+    const { era } = this
+    const wrong = new Set(await this.source.check(unknown))
+    if (era !== this.era) return
+    if (this.isWrong.size > MEMORY) this.isWrong.clear()
+    for (const word of unknown) this.isWrong.set(word, wrong.has(word))
+  }
+
+  /** Of "well-knwon" only the second half is wrong. */
+  private wrongParts(word: Word): Word[] {
+    const isWrong = ({ text }: Word) => this.isWrong.get(toLookup(text)) === true
+    if (!isWrong(word)) return []
+    const halves = parts(word)
+    return halves.length > 0 ? halves.filter(isWrong) : [word]
+  }
+
+  private isWritten(text: HTMLElement, range: Range): boolean {
+    const selection = document.getSelection()
+    if (!this.isWriting || !selection?.focusNode || !touches(range, selection.focusNode, selection.focusOffset))
+      return false
+    this.spared = text
+    return true
+  }
+
+  private mark(text: HTMLElement, ranges: Range[]): void {
+    for (const range of this.marks.get(text) ?? []) this.highlight.delete(range)
+    for (const range of ranges) this.highlight.add(range)
+    if (text.isConnected) this.marks.set(text, ranges)
+    else this.marks.delete(text)
+  }
+
+  /** What the menu then offers is for the selected word. */
+  private selectMarked({ clientX: x, clientY: y, button, target }: MouseEvent): void {
+    const selection = document.getSelection()
+    if (!selection?.isCollapsed || !selection.focusNode || !(target instanceof Node)) return
+    const { focusNode, focusOffset } = selection
+    const isMeant = (range: Range) =>
+      button === 2
+        ? [...range.getClientRects()].some(
+            ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+          )
+        : touches(range, focusNode, focusOffset)
+    const range = [...this.marks.values()].flat().find(isMeant)
+    if (range) selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset)
+  }
+}
+
+const touches = (range: Range, node: Node, offset: number): boolean =>
+  range.startContainer.isConnected && range.comparePoint(node, offset) === 0
+
+/** None where the word has no hyphen. */
+function parts({ text, start }: Word): Word[] {
+  if (!/[-‐]/.test(text)) return []
+  return [...text.matchAll(/[^-‐]{2,}/g)].map(({ 0: part, index }) => ({
+    text: part,
+    start: start + index,
+    end: start + index + part.length,
+  }))
+}
