@@ -3,11 +3,13 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type App, type Component, createApp } from 'vue'
+import type { ApplicationMenuState } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
 import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
 import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
 import { keepEarlyKeys } from '../../src/renderer/src/components/commandPalette/earlyKeys'
 import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
+import { useEditorStore } from '../../src/renderer/src/store/editor'
 import { useReviewStore } from '../../src/renderer/src/store/review'
 import { useToolbarStore } from '../../src/renderer/src/store/toolbar'
 import '../../src/renderer/src/styles/toolbar.css'
@@ -102,6 +104,41 @@ test('a command that cannot be prepared leaves the palette closed, and the next 
   expect(selected()).toBeUndefined()
 })
 
+const selection = (state: Partial<ApplicationMenuState>): ApplicationMenuState => ({
+  isDisabled: false,
+  isMultiline: false,
+  isLooseListItem: false,
+  isTaskList: false,
+  isCodeFences: false,
+  isCodeContent: false,
+  isTable: false,
+  hasFrontMatter: false,
+  affiliation: {},
+  ...state,
+})
+
+test.each([
+  ['text', {}, ['Bold', 'Code Fence', 'Heading 1', 'Front Matter']],
+  [
+    'a list',
+    { affiliation: { ul: true }, hasFrontMatter: true },
+    ['Bold', 'Code Fence', 'Heading 1', 'Loose List Item'],
+  ],
+  ['code', { affiliation: { fencecode: true }, isCodeFences: true, isCodeContent: true }, ['Code Fence']],
+  ['a cell', { isDisabled: true, isTable: true, isCodeFences: true }, ['Bold']],
+] satisfies [string, Partial<ApplicationMenuState>, string[]][])(
+  'the palette offers in %s what the menus offer',
+  async (_where, state, offered) => {
+    useEditorStore().NEW_UNTITLED_TAB({ markdown: '' })
+    useToolbarStore().SET_SELECTION(selection(state))
+    useCommandCenterStore().TRANSLATE_COMMANDS()
+    const all = useCommandCenterStore().rootCommand.subcommands
+    const tried = ['Bold', 'Code Fence', 'Heading 1', 'Loose List Item', 'Front Matter']
+    const found = tried.filter((label) => all.find(({ description }) => description === label)?.isEnabled?.())
+    expect(found).toEqual(offered)
+  },
+)
+
 const button = (id: string) => $(`[data-toolbar-id="${id}"]`) as HTMLButtonElement
 
 test('the toolbar shows what the caret allows, and says why not', async () => {
@@ -110,7 +147,7 @@ test('the toolbar shows what the caret allows, and says why not', async () => {
   main.push('ov::keybindings-response', { 'format.strong': 'Ctrl+B', 'review.toggle-suggest': '' })
   const state = useToolbarStore()
   state.SET_FORMATS({ strong: true })
-  state.SET_BLOCKS({ blocks: { blockquote: true, h5: true }, inCode: false, inTable: false })
+  state.SET_SELECTION(selection({ affiliation: { blockquote: true, h5: true } }))
   await expect.poll(() => button('bold').title).toBe('Bold (Ctrl+B)')
   expect([button('bold').ariaPressed, button('italic').ariaPressed, button('undo').ariaPressed]).toEqual([
     'true',
@@ -125,7 +162,7 @@ test('the toolbar shows what the caret allows, and says why not', async () => {
   expect(button('table').title).toMatch(/^Not available while suggesting/)
   expect(button('comment').disabled).toBe(false)
   useReviewStore().SET_SUGGESTING(null)
-  state.SET_BLOCKS({ blocks: {}, inCode: true, inTable: false })
+  state.SET_SELECTION(selection({ isCodeFences: true }))
   await expect.poll(() => button('comment').disabled).toBe(true)
   expect([button('bold').disabled, button('bold').title]).toEqual([true, 'Bold (Ctrl+B)'])
 })

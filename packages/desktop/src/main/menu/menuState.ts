@@ -4,7 +4,9 @@
  */
 import type { Menu, MenuItem } from 'runtime'
 import table from '../../common/data/menu-state.json'
+import menuTable from '../../common/data/menus.json'
 import type { ApplicationMenuState, LineEnding, SelectionFormatState, ViewMode } from '../../common/records'
+import { hasCode, takesFormatCommand, takesParagraphCommand } from '../../common/selectionRules'
 
 export type SelectionMenuState = Partial<ApplicationMenuState>
 export type ViewState = Partial<Record<'showSideBar' | 'showTabBar' | ViewMode, boolean>>
@@ -22,8 +24,14 @@ export interface PageReports {
 
 const MENU_ID_FORMAT_MAP = new Map(Object.entries(table.formatItems))
 const MENU_ID_MAP = new Map(Object.entries(table.paragraphItems))
-const CROSS_BLOCK_ENABLED_PARAGRAPH = new Set(table.enabledAcrossBlocks)
-const CROSS_BLOCK_DISABLED_FORMAT = new Set(table.disabledAcrossBlocks)
+const { paragraph, format } = menuTable.menus
+const COMMANDS = new Map(
+  [...paragraph.items, ...format.items].flatMap((item) =>
+    'command' in item && item.id ? [[item.id, item.command]] : [],
+  ),
+)
+/** Lines between the items have none. */
+const commandOf = ({ id }: MenuItem): string => COMMANDS.get(id) ?? ''
 
 const VIEW_ITEMS = new Map<string, string>([
   ['showSideBar', 'sideBarMenuItem'],
@@ -54,9 +62,9 @@ export function updateFormatMenu(menu: Menu, formats: SelectionFormatState): voi
 export function updateSelectionMenus(menu: Menu, state: SelectionMenuState, isEditingEnabled?: boolean): void {
   for (const item of paragraphItems(menu)) {
     item.checked = isParagraphChecked(item.id, state)
-    item.enabled = isEditingEnabled ?? isParagraphEnabled(item.id, state)
+    item.enabled = isEditingEnabled ?? takesParagraphCommand(commandOf(item), state)
   }
-  for (const item of formatItems(menu)) item.enabled = isEditingEnabled ?? isFormatEnabled(item.id, state)
+  for (const item of formatItems(menu)) item.enabled = isEditingEnabled ?? takesFormatCommand(commandOf(item), state)
   enable(menu, table.enabledInRenderedDocuments, isEditingEnabled ?? true)
 }
 
@@ -67,31 +75,12 @@ function enable(menu: Menu, ids: readonly string[], enabled: boolean): void {
   }
 }
 
-const hasCode = (affiliation: Record<string, true>): boolean =>
-  Object.keys(affiliation).some((block) => block.endsWith('code'))
-
 function isParagraphChecked(id: string, { affiliation = {}, isLooseListItem, isTable }: SelectionMenuState): boolean {
   if (id === 'looseListItemMenuItem') return Boolean(isLooseListItem)
   if (id === 'tableMenuItem' && isTable) return Object.keys(affiliation).length > 0
   if (id === 'codeFencesMenuItem' && hasCode(affiliation)) return true
   const block = MENU_ID_MAP.get(id)
   return block !== undefined && Boolean(affiliation[block])
-}
-
-function isParagraphEnabled(id: string, state: SelectionMenuState): boolean {
-  const { affiliation = {}, isDisabled, isCodeFences, isCodeContent, isMultiline, hasFrontMatter } = state
-  if (isDisabled) return false
-  if (id === 'looseListItemMenuItem' && !['ul', 'ol', 'task'].some((list) => affiliation[list])) return false
-  if (id === 'frontMatterMenuItem' && hasFrontMatter) return false
-  // Code can be turned back into text, and into nothing else.
-  if (isCodeFences) return id === 'codeFencesMenuItem' && Boolean(isCodeContent) && hasCode(affiliation)
-  return !isMultiline || id === '' || CROSS_BLOCK_ENABLED_PARAGRAPH.has(id)
-}
-
-/** In the cells of a table every format works. */
-function isFormatEnabled(id: string, { isDisabled, isCodeFences, isMultiline }: SelectionMenuState): boolean {
-  if (isDisabled) return true
-  return !isCodeFences && !(isMultiline && CROSS_BLOCK_DISABLED_FORMAT.has(id))
 }
 
 export function viewLayoutChanged(menu: Menu, view: ViewState): void {

@@ -1,6 +1,7 @@
 /** The commands that the palette offers: what the menus do, and a few choices that have no menu of their own. */
 import type { SendChannels } from '../../../common/channels'
 import { docsUrl } from '../../../common/product'
+import { takesFormatCommand, takesParagraphCommand } from '../../../common/selectionRules'
 import { bus, type PaletteCommand } from '../bus'
 import { desktop, ipc, isUpdatable } from '../services/bridge'
 import { useEditorStore } from '../store/editor'
@@ -13,10 +14,11 @@ const isOsx = desktop.process.platform === 'darwin'
 
 const hasDocument = (): boolean => useEditorStore().currentFile !== null
 const isRendered = (): boolean => hasDocument() && !usePreferencesStore().sourceCode
-/** Code takes none. Cells of a table count as code, but only for the toolbar. */
-function takesFormats(): boolean {
-  const { inCode, inTable } = useToolbarStore()
-  return isRendered() && (!inCode || inTable)
+/** As the menus have it. */
+function isTaken(id: string): boolean {
+  const { selection } = useToolbarStore()
+  if (id.startsWith('format.')) return isRendered() && takesFormatCommand(id, selection)
+  return isRendered() && (!id.startsWith('paragraph.') || takesParagraphCommand(id, selection))
 }
 
 /** The document has the focus and its selection back when the action arrives. */
@@ -128,7 +130,7 @@ export const commands: PaletteCommand[] = [
     'review.reject-all',
     'review.delete-comments',
     'review.finalize',
-  ].map((id) => inDocument(id, id.startsWith('format.') ? takesFormats : isRendered)),
+  ].map((id) => inDocument(id, () => isTaken(id))),
   command(
     'paragraph.reset-paragraph',
     () => focusEditorAndExecute(() => bus.emit('paragraph', 'reset-to-paragraph')),

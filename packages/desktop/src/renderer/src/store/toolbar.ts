@@ -1,7 +1,7 @@
 /** What the formatting toolbar shows: formats and blocks at the caret, and the shortcuts of its tooltips. */
 import { isEqual } from 'es-toolkit'
 import { defineStore } from 'pinia'
-import type { Keybindings, SelectionFormatState } from '../../../common/records'
+import type { ApplicationMenuState, Keybindings, SelectionFormatState } from '../../../common/records'
 
 export const useToolbarStore = defineStore('toolbar', {
   state: () => ({
@@ -10,6 +10,8 @@ export const useToolbarStore = defineStore('toolbar', {
     inCode: false,
     inTable: false,
     onMark: false,
+    /** All that the menus are told of the selection. */
+    selection: {} as Partial<ApplicationMenuState>,
     shortcuts: {} as Keybindings,
   }),
 
@@ -18,10 +20,12 @@ export const useToolbarStore = defineStore('toolbar', {
     SET_FORMATS(formats: SelectionFormatState) {
       if (!isEqual(formats, this.formats)) this.formats = formats
     },
-    SET_BLOCKS({ blocks, inCode, inTable }: { blocks: Record<string, true>; inCode: boolean; inTable: boolean }) {
-      if (!isEqual(blocks, this.blocks)) this.blocks = blocks
-      this.inCode = inCode
-      this.inTable = inTable
+    SET_SELECTION(selection: ApplicationMenuState) {
+      const { affiliation, isCodeFences, isTable } = selection
+      if (!isEqual(affiliation, this.blocks)) this.blocks = affiliation
+      this.inCode = isCodeFences
+      this.inTable = isTable
+      this.selection = selection
     },
     SET_ON_MARK(onMark: boolean) {
       this.onMark = onMark

@@ -136,8 +136,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     }
     const menuState = createApplicationMenuState(selection)
     ipc.send('ov::editor-selection-changed', windowId(), menuState)
-    const { affiliation: blocks, isCodeFences: inCode, isTable: inTable } = menuState
-    useToolbarStore().SET_BLOCKS({ blocks, inCode, inTable })
+    useToolbarStore().SET_SELECTION(menuState)
   }
 
   function SELECTION_FORMATS(formats: Array<{ type?: string; tag?: string }>): void {
