@@ -109,7 +109,9 @@ function keepTail(last: Content, offset: number) {
 function leavePlace(place: Content) {
   let block = place.getAnchor()
   while (block?.isOnlyChild() && block.parent && !block.parent.isScrollPage) block = block.parent
-  const neighbor = isListItem(block) ? (block.next ?? block.prev) : null
+  // Without the items inside it, the item around them is whole.
+  const isInner = block !== place.getAnchor() && isListItem(block?.parent)
+  const neighbor = isListItem(block) ? (block.next ?? block.prev) : isInner ? block?.prev : null
   if (!block || !neighbor?.isParent()) {
     const content = block && block !== place.getAnchor() ? replaceBlock(block) : place
     return content?.setCursor(0, 0, true)

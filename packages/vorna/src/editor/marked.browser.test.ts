@@ -185,6 +185,7 @@ describe('what is marked goes, and the rest stays as it looks', () => {
     ['a **b|c** d| e', 'y', 'a **by|** e'],
     ['- a\n- |b\n- c|\n- d', '{Control>}x{/Control}', '- a\n- |d'],
     ['- a|b\n  - c|d', '{Delete}', '- a|d'],
+    ['- a\n  - |b\n  - c|\n- d', '{Control>}x{/Control}', '- a|\n- d'],
     ['- |b\n  - c|d\n  - e', '{Delete}', '- |d\n- e'],
   ])
 })
