@@ -137,6 +137,19 @@ function nextMeeting(
   return [MAX_SKIP, Math.min(MAX_SKIP, written.length - writtenAt)]
 }
 
+const HEADING_MARK = /^(#{1,6})([ \t]+)/
+
+/** With the spaces behind the mark of a heading, the signs that close it and the blanks at the end of the line. */
+function inFormOf(own: string, usual: string, rest: string): string {
+  const [ownMark = '', , ownSpace] = HEADING_MARK.exec(own) ?? []
+  const [mark = '', signs = ''] = HEADING_MARK.exec(rest) ?? []
+  const words = usual.replace(HEADING_MARK, '')
+  if (own === usual || !ownMark !== !mark || !own.startsWith(words, ownMark.length)) return rest
+  const end = own.slice(ownMark.length + words.length)
+  if (!(mark ? /^(?:[ \t]+#+)?[ \t]*$/ : /^[ \t]*$/).test(end)) return rest
+  return signs + (ownSpace ?? '') + rest.slice(mark.length) + end
+}
+
 /** What the writer writes, in the columns of a line that it writes in the same ones. */
 function inColumnsOf(model: ILine, written: string): string | null {
   if (model.text === null) return null
@@ -146,6 +159,8 @@ function inColumnsOf(model: ILine, written: string): string | null {
   const line = prefixOf(written)
   if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
   if (model.keepsCells) line.rest = inCellsOf(own.rest, usual.rest, line.rest) ?? line.rest
+  else line.rest = inFormOf(own.rest, usual.rest, line.rest)
+  if (own.box.toLowerCase() === line.box) line.box = own.box
   return marks(line.indent).startsWith(marks(own.indent)) ? joined(own.indent, line, usual, own) : null
 }
 
