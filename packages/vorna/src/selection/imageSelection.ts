@@ -50,6 +50,8 @@ export class ImageSelection {
   private _clickImage(event: MouseEvent, target: HTMLElement, image: HTMLElement) {
     event.preventDefault()
     event.stopPropagation()
+    // Those of another place, which hear nothing of this click.
+    this.vorna.hideAllFloatTools()
     const { eventCenter } = this.vorna
     const imageInfo = getImageInfo(image)
     const block = getBlock(findContentDOM(image))

@@ -127,8 +127,10 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     document.body.append(this.floatBox)
     this._resizeObserver = new ResizeObserver(() => {
       requestAnimationFrame(() => {
-        const { offsetWidth, offsetHeight } = this.container
-        Object.assign(this.floatBox.style, { width: `${offsetWidth}px`, height: `${offsetHeight}px` })
+        // To the fraction: a box that is rounded down makes the words in it scroll.
+        const { width, height } = this.container.getBoundingClientRect()
+        const zoom = this.container.currentCSSZoom
+        Object.assign(this.floatBox.style, { width: `${width / zoom}px`, height: `${height / zoom}px` })
       })
     })
     this._resizeObserver.observe(this.container)

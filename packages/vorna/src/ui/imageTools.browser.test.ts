@@ -72,6 +72,17 @@ test('a dragged edge writes the width once; Escape gives the drag up', async () 
   expect(editor.markdown).toBe(original)
 })
 
+test('a click on a picture closes what was open elsewhere', async () => {
+  await withPicture()
+  await click('.vn-image-toolbar .edit')
+  const panel = await find('.vn-image-selector')
+  expect(panel.getBoundingClientRect().top).toBeGreaterThan(0)
+  // The panel may lie over it.
+  document.querySelector<HTMLElement>('.vn-inline-image img')?.click()
+  expect(panel.getBoundingClientRect().top).toBeLessThan(0)
+  await find('.vn-transformer .right')
+})
+
 test('the bar lays the picture out, and removes it', async () => {
   const editor = await withPicture()
   expect((await find('.vn-image-toolbar .inline')).getAttribute('aria-pressed')).toBe('true')

@@ -194,6 +194,9 @@ describe('a dragged row or column', () => {
       await mouse('press', grip)
       await mouse('release', grip)
       await expect.poll(() => isShown('.vn-table-bar-tools .item')).toBe(true)
+      // Its words have room: they do not scroll.
+      const menu = find('.vn-table-bar-tools.vn-float-container')
+      await expect.poll(() => menu.clientHeight).toBe(menu.offsetHeight)
       await editor.press('{ArrowDown}'.repeat(index + 1))
       await editor.press('{Enter}')
     }
