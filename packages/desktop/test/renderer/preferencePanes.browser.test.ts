@@ -78,3 +78,33 @@ it('records chords, with Enter and Escape among them, and takes the plain ones f
   expect(committed).toEqual([null, 'shift+enter', null, null])
   expect(leaked).toEqual([])
 })
+
+it('chooses the language of the spell checker, and keeps an own word that cannot be removed', async () => {
+  const preferences = usePreferencesStore()
+  const chosen: string[] = []
+  Object.assign(main.invoke, {
+    'ov::spellchecker-get-available-dictionaries': () => ['de-DE', 'en-US', 'x'],
+    'ov::spellchecker-get-custom-dictionary-words': () => ['Folivane', 'stays'],
+    'ov::spellchecker-remove-word': (word: string) => word !== 'stays',
+    'ov::spellchecker-switch-language': (language: string) => chosen.push(language),
+  })
+  const root = show(Pane, { name: 'spelling' })
+  const words = () => [...root.querySelectorAll('td:first-child')].map((cell) => cell.textContent)
+  await expect.poll(words).toEqual(['Folivane', 'stays'])
+  for (const word of ['Folivane', 'stays'])
+    await userEvent.click(root.querySelector(`[aria-label="Delete: ${word}"]`) as HTMLElement)
+  await expect.poll(() => document.body.textContent).toContain('Failed to remove word from dictionary')
+  expect(words()).toEqual(['stays'])
+
+  await userEvent.click(root.querySelector('.el-select') as HTMLElement)
+  const languages = () => [...document.querySelectorAll<HTMLElement>('.el-select-dropdown__item')]
+  await expect
+    .poll(() => languages().map((item) => item.textContent))
+    .toEqual(['Deutsch (de-DE)', 'English (en-US)', 'x'])
+  languages()[0]?.click()
+  await expect.poll(() => chosen).toEqual(['de-DE'])
+  expect(main.messages('ov::set-user-preference')).toEqual([[{ spellcheckerLanguage: 'de-DE' }]])
+
+  preferences.spellcheckerEnabled = false
+  await expect.poll(words).toEqual([])
+})

@@ -2,6 +2,7 @@
  * The spell checker of the application's windows. Each window has a language, and can switch its checker off;
  * the user's own words are the same everywhere. No word leaves the machine.
  */
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { Accessor } from '../app/accessor'
 import { handleMessage, push } from '../ipc'
@@ -12,6 +13,8 @@ import { SpellerThread } from './spellerThread'
 
 const isOsx = process.platform === 'darwin'
 const FALLBACK = 'en-US'
+/** A menu opens without suggestions that take longer: some languages build words as long as sentences. */
+const PATIENCE = 1000
 
 type Source = Pick<Accessor, 'env' | 'paths' | 'preferences' | 'windowManager'>
 interface WindowChecker {
@@ -112,7 +115,8 @@ export class Spelling {
   async examine(win: Win, text: string): Promise<Misspelling | null> {
     const word = text.trim()
     if (!/^[\p{L}\p{M}'’-]+$/u.test(word) || (await this.check(win, [word])).length === 0) return null
-    return { word, suggestions: (await this.threadFor(this.getLanguage(win))?.suggest(word)) ?? [] }
+    const suggestions = this.threadFor(this.getLanguage(win))?.suggest(word) ?? []
+    return { word, suggestions: await Promise.race([suggestions, sleep(PATIENCE, [], { ref: false })]) }
   }
 
   async addToDictionary(word: string): Promise<boolean> {
