@@ -147,6 +147,16 @@ test('the page is printed without the menu bar', async () => {
   )
 })
 
+test('a page is printed beside the windows, on the paper that it names', async () => {
+  const style = '<style>@page { size: 100mm 200mm } h1 { break-before: page }</style>'
+  const pdf = await started.runtime.printPage(`<title>T</title>${style}text<h1 id="a">one</h1><a href="#a">to it</a>`)
+  const text = pdf.toString('latin1')
+  expect(text).toMatch(/^%PDF-/)
+  expect(text).toMatch(/\/MediaBox \[0 0 28\d(?:\.\d+)? 56\d/)
+  expect(text).toMatch(/\/Count 2\b/)
+  expect(text).toContain('/Outlines')
+})
+
 test('clipboard, screens and zoom', async () => {
   const { clipboard, screens } = { clipboard: started.runtime.clipboard, screens: await started.runtime.screens() }
   expect(screens[0]).toMatchObject({ isPrimary: true, bounds: { x: 0, y: 0 } })

@@ -111,7 +111,7 @@ it('asks what becomes of review marks before it asks for a path', async () => {
 })
 
 it('gives pandoc the table of contents to make, the folder of the pictures and the styles', async () => {
-  installPandoc()
+  installPandoc('cat >> "$out"; echo "[WARNING] Could not fetch resource a&b.png: replacing image" >&2')
   writeFileSync(at('style.docx'), '')
   answers.save.push(at('x.docx'), at('y.docx'))
   const content = '# One\n\n```\n[TOC]\n```\n\n[toc]\n\n[TOC]\n'
@@ -120,6 +120,10 @@ it('gives pandoc the table of contents to make, the folder of the pictures and t
   for (const argument of ['--toc', `--resource-path=${folder}`, `--reference-doc=${at('style.docx')}`])
     expect(written).toContain(argument)
   expect(written).toContain('# One\n\n```\n[TOC]\n```\n\n\n[TOC]\n')
+  expect(win.sent).toMatchObject([
+    [expect.anything(), { message: 'File not found: a&amp;b.png' }],
+    ['ov::export-success', { type: 'docx' }],
+  ])
 
   win.sent.length = 0
   await send({ type: 'docx', referenceDocx: at('gone.docx') })

@@ -62,7 +62,7 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   if (!filePath) return
   const patience = setTimeout(() => tellWork(win, format, filePath), PATIENCE)
   try {
-    await writeFile(filePath, await produce({ ...request, content }, format))
+    await writeFile(filePath, await produce(win, { ...request, content }, format))
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
@@ -99,11 +99,11 @@ async function askForTarget(win: Win, { pathname, title }: ExportRequest, format
 }
 
 /** The whole new file, before anything happens to the one in its place. */
-async function produce(request: ExportRequest, format: Format): Promise<string | Uint8Array> {
+async function produce(win: Win, request: ExportRequest, format: Format): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
   if (type === 'pdf') return runtime.printPage(withPaper(content, pageOptions))
-  return format.pandocWriter ? convert(request, format.pandocWriter, format.extension) : content
+  return format.pandocWriter ? convert(win, request, format.pandocWriter, format.extension) : content
 }
 
 /**
@@ -131,13 +131,19 @@ function cutContentsMarker(markdown: string): { text: string; hasContents: boole
   return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
 }
 
-async function convert(request: ExportRequest, writer: string, extension: string): Promise<Uint8Array> {
+/** The document goes out all the same. */
+function tellMissing(win: Win, names: string[]): void {
+  const message = `${t('dialog.fileNotFound')}: ${names.join('<br>')}`
+  push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'warning', message })
+}
+
+async function convert(win: Win, request: ExportRequest, writer: string, extension: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
   const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
     const output = join(folder, `export${extension}`)
     const { text, hasContents } = cutContentsMarker(content)
-    await pandocMarkdownToFile(text, writer, output, {
+    const warnings = await pandocMarkdownToFile(text, writer, output, {
       resourcePath: pathname ? dirname(pathname) : undefined,
       extraArgs: [
         ...['-f', DIALECT],
@@ -145,6 +151,10 @@ async function convert(request: ExportRequest, writer: string, extension: string
         ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
       ],
     })
+    const missing = [...warnings.matchAll(/Could not fetch resource (.+?)(?::|$)/gm)].map(([, name = '']) =>
+      escapeHtml(name),
+    )
+    if (missing.length > 0) tellMissing(win, missing)
     return await readFile(output)
   } finally {
     await rm(folder, { recursive: true, force: true })

@@ -54,8 +54,8 @@ function start(
   return child
 }
 
-/** Fails with what the program said. Its output has to be read by somebody, else it never ends. */
-async function finish(child: ChildProcessWithoutNullStreams): Promise<void> {
+/** What the program said, which is the reason when it fails. Its output has to be read by somebody, else it never ends. */
+async function finish(child: ChildProcessWithoutNullStreams): Promise<string> {
   const [code, complaint] = await Promise.all([
     new Promise<number | string | null>((resolve, reject) =>
       child.once('error', reject).once('close', (code, signal) => resolve(code ?? signal)),
@@ -63,6 +63,7 @@ async function finish(child: ChildProcessWithoutNullStreams): Promise<void> {
     text(child.stderr),
   ])
   if (code !== 0) throw new Error(complaint.trim() || `Pandoc exited with code ${code}`)
+  return complaint
 }
 
 /**
@@ -89,19 +90,20 @@ export function pandoc(input: string, format: string, ...args: string[]): () => 
 /** Whether some pandoc can be run. */
 pandoc.exists = (): boolean => findNamedPandoc() !== undefined || which.sync(pandocCommand, { nothrow: true }) !== null
 
+/** The answer are pandoc's warnings. */
 export async function pandocMarkdownToFile(
   markdown: string,
   writer: string,
   outputPath: string,
   { resourcePath, extraArgs = [] }: { resourcePath?: string; extraArgs?: string[] } = {},
-): Promise<void> {
+): Promise<string> {
   const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
   const child = start(['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs], {
     cwd: resourcePath || undefined,
   })
   child.stdin.end(markdown)
   child.stdout.resume()
-  await finish(child)
+  return finish(child)
 }
 
 export async function pandocWriteDefaultReferenceDocx(outputPath: string): Promise<void> {

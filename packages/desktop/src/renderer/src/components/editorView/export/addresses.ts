@@ -1,6 +1,6 @@
 /** Where pictures and links of a document lead once it has left its folder. */
 import { IMAGE_EXT_REG } from 'vorna/config'
-import { path } from '../../../services/bridge'
+import { fileUtils, path } from '../../../services/bridge'
 
 const WINDOWS_PATH = /^[a-z]:[\\/]/i
 const ABSOLUTE_PATH = /^(?:\/|\\\\)/
@@ -27,4 +27,17 @@ export function resolveLocalLinkHref(href: string): string {
   if (href === '' || href.startsWith('#')) return href
   if (WINDOWS_PATH.test(href) || ABSOLUTE_PATH.test(href)) return `file://${href}`
   return SCHEME.test(href) ? href : (inFolder(href) ?? href)
+}
+
+/** The path behind a file's address. A "%" that is no escape means itself. */
+function pathOf(address: string): string {
+  const { pathname } = new URL(address.replace(/%(?![0-9a-f]{2})/gi, '%25'))
+  return decodeURIComponent(pathname).replace(/^\/(?=[a-z]:)/i, '')
+}
+
+/** The pictures of this machine that are not there. */
+export async function findMissing(sources: readonly string[]): Promise<string[]> {
+  const paths = [...new Set(sources)].filter((source) => /^file:/i.test(source)).map(pathOf)
+  const found = await Promise.all(paths.map((file) => fileUtils.pathExists(file)))
+  return paths.filter((_, index) => !found[index])
 }

@@ -32,12 +32,30 @@ async function readTheme(theme: string): Promise<string> {
   }
 }
 
-/** The sheet has its own margins, and a picture that is taller than it would be cut. */
+/** Millimetres. */
+const ROOM_FOR_NUMBER = 10
+
+/**
+ * The sheet has its own margins, and nobody can scroll on it: what is taller or wider would be cut. Cells break long
+ * addresses, but not the words of a narrow column; a table of many columns takes what room there is.
+ */
 const PAPER = `body{margin:0;}
 h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body{max-width:none;padding:0;}
 .markdown-body :is(img,svg){max-height:85vh;object-fit:contain;}
-.markdown-body tr{break-inside:avoid;}`
+.markdown-body tr{break-inside:avoid;}
+.markdown-body :is(pre,pre code){overflow:visible;white-space:pre-wrap;overflow-wrap:anywhere;}
+.markdown-body td{min-width:4em;overflow-wrap:anywhere;}
+.markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;overflow-wrap:anywhere;}`
+
+/** A number on each sheet but the first, where the margin has room for it: a letter of one page needs none. */
+function sheetRules({ pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft }: ExportOptions): string {
+  const margins = [pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft].map((margin) => `${margin}mm`)
+  const rule = `@page{margin:${margins.join(' ')};}`
+  if (pageMarginBottom < ROOM_FOR_NUMBER) return rule
+  const number = 'content:counter(page);color:#555;font:9pt system-ui,sans-serif;'
+  return `${rule}\n@page{@bottom-center{${number}}}\n@page :first{@bottom-center{content:none;}}`
+}
 
 export async function getCssForOptions(options: ExportOptions): Promise<string> {
   const { type, theme, fontFamily, fontSize, lineHeight, headerFooterFontSize } = options
@@ -50,12 +68,10 @@ export async function getCssForOptions(options: ExportOptions): Promise<string> 
   rules.push(`.markdown-body{${font.filter(Boolean).join('')}}`)
   if (headerFooterFontSize) rules.push(`${HEADER_AND_FOOTER.join()}{font-size: ${headerFooterFontSize}px;}`)
 
-  const { pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft } = options
-  const margins = [pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft].map((margin) => `${margin}mm`)
   const sheet =
     type === 'styledHtml'
       ? rules.join('\n')
-      : `@media print{@page{margin:${margins.join(' ')};}
+      : `@media print{${sheetRules(options)}
 ${PAPER}
 ${rules.join('\n')}
 }`

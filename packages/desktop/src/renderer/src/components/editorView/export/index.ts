@@ -94,11 +94,17 @@ export class ExportRoad {
     const extraCss = await getCssForOptions(options)
     const { vorna } = this.view
     const dir = this.#preferences.textDirection
-    return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir })
+    return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir, onMissing: tellMissing })
   }
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error && error.message) || t('editor.export.error')
+
+/** The document goes out all the same. */
+function tellMissing(paths: string[]): void {
+  const message = `${t('dialog.fileNotFound')}: ${paths.map(escapeHTML).join('<br>')}`
+  notification.notify({ title: t('dialog.exportWarning'), type: 'warning', message }).catch(() => {})
+}
 
 function fail(error: unknown, title: string, message: string): void {
   console.error('Failed to export document:', error)

@@ -3,7 +3,7 @@ import { MarkdownToHtml, type Vorna } from 'vorna'
 import { EXPORT_PROFILE } from 'vorna/config'
 import { sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
-import { resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
+import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
 import headerFooterCss from './headerFooter.css?raw'
 
@@ -11,7 +11,13 @@ type HeaderFooter = NonNullable<ExportOptions['header']>
 type PageOptions = Pick<
   ExportOptions,
   'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading'
-> & { title: string; extraCss: string; dir: string }
+> & {
+  title: string
+  extraCss: string
+  dir: string
+  /** Told of the pictures that the page will lack. */
+  onMissing?: (paths: string[]) => void
+}
 
 export async function exportStyledHTML(
   vorna: Vorna | undefined,
@@ -25,7 +31,10 @@ export async function exportStyledHTML(
   const article = page.querySelector('article.markdown-body')
   if (!article) throw new Error('The page has no text.')
 
-  for (const image of article.querySelectorAll('img[src]')) rewrite(image, 'src', resolveLocalImageSrc)
+  const images = [...article.querySelectorAll('img[src]')]
+  for (const image of images) rewrite(image, 'src', resolveLocalImageSrc)
+  const missing = await findMissing(images.map((image) => image.getAttribute('src') ?? ''))
+  if (missing.length > 0) options.onMissing?.(missing)
   for (const link of article.querySelectorAll('a[href]')) rewrite(link, 'href', resolveLocalLinkHref)
   insertContents(article, options)
   if (header || footer) surround(article, options)
