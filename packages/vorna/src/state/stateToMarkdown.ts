@@ -40,6 +40,9 @@ interface IWrittenRun {
 }
 const RUN_LENGTH = 64
 
+/** Behind its box the first line of a task is text, whatever it looks like. */
+const BOX = /\[[ x]\] $/
+
 /** By the writer's settings, each run under its first block. */
 const WRITTEN_RUNS = new Map<string, WeakMap<IBlockState, IWrittenRun>>()
 
@@ -116,6 +119,7 @@ export class ExportMarkdown {
     above: IBlockState | null = null,
   ): void {
     let before = above
+    let isBehindBox = false
     // Empty paragraphs leave nothing but empty lines, through which a list goes on.
     let content = above
     let listStart = indent
@@ -131,7 +135,10 @@ export class ExportMarkdown {
         // Further in, a list that opens an item would move the column where the item's content begins.
         if (!content || !isList(content)) listStart = content ? indent + listIndent : indent
       }
-      if (before && isSeparated(before, state, wantsLine)) this.#pieces.push(trimEnd(indent), '\n')
+      // What looks like a definition there is none, and would take in the one below.
+      const isSplit = before && ((isBehindBox && !isList(state)) || isSeparated(before, state, wantsLine))
+      if (isSplit) this.#pieces.push(trimEnd(indent), '\n')
+      isBehindBox = BOX.test(this.#lead?.text ?? '')
       this.#block(state, isList(state) ? listStart : indent, content)
       before = state
       if (!isBlank(state)) content = state
@@ -173,7 +180,10 @@ export class ExportMarkdown {
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text)
-        return escapeBreak(this.#lead?.text ?? '', closeOpener(isIndented ? trimStart(state.text) : state.text))
+        const text = isIndented ? trimStart(state.text) : state.text
+        const lead = this.#lead?.text ?? ''
+        const [box] = BOX.exec(lead) ?? []
+        return box ? closeOpener(box + text).slice(box.length) : escapeBreak(lead, closeOpener(text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text

@@ -16,14 +16,28 @@ function shortestFailure(seeds: number, fails: (seed: number) => string | null):
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
+/** Whether a document is the same after a save, and the same still after the next one. */
+function comesBack(markdown: string): boolean {
+  const states = read(markdown, WHOLE_DIALECT)
+  const readBack = read(write(states), WHOLE_DIALECT)
+  return isSame(settled(readBack), settled(states)) && isSame(read(write(readBack), WHOLE_DIALECT), readBack)
+}
+
 test('generated documents read back as the same blocks', () => {
   const failure = shortestFailure(4000, (seed) => {
     const markdown = randomMarkdown(choices(random(seed)))
-    const states = read(markdown, WHOLE_DIALECT)
-    const readBack = read(write(states), WHOLE_DIALECT)
-    const isWhole = isSame(settled(readBack), settled(states))
-    const isSettled = isSame(read(write(readBack), WHOLE_DIALECT), readBack)
-    return isWhole && isSettled ? null : markdown
+    return comesBack(markdown) ? null : markdown
+  })
+  expect(failure).toBeNull()
+})
+
+test('so does a task, whatever is put behind its box', () => {
+  const failure = shortestFailure(1000, (seed) => {
+    const content = randomMarkdown(choices(random(seed)))
+      .trim()
+      .replaceAll('\n', '\n  ')
+    const markdown = `- [ ] ${content}\n- [x] b\n`
+    return comesBack(markdown) ? null : markdown
   })
   expect(failure).toBeNull()
 })

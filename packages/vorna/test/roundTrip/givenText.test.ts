@@ -33,6 +33,8 @@ const LAYOUTS = [
   '# Title\n\n\n\nSeveral empty lines\n\n\n- word\n\n\n\n- b\n',
   'A word.\n\n|a|b|\n|-|:-:|\n|`c||d`|text that no column shows|\ne | f\n',
   '|a|bcd|\n|-|-|\n|word|x|\n|y||\n',
+  '# A\nb\n\n1. x\n1. word\n',
+  '- [ ] ```js\n  word\n  ```\n- [x] # Heading\n',
   '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
 ]
 
@@ -46,11 +48,8 @@ test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
   }
 })
 
-test.each([
-  ['tilde fences', '# A\nb\n\n~~~js\nx\n~~~\n', '# A\nb\n\n```js\nx\n```\n'],
-  ['numbers', '# A\nb\n\n1. x\n1. y\n', '# A\nb\n\n1. x\n2. y\n'],
-])('the writer has its way with %s', (_name, markdown, expected) => {
-  expect(given(markdown).text).toBe(expected)
+test('the writer has its way with tilde fences', () => {
+  expect(given('# A\nb\n\n~~~js\nx\n~~~\n').text).toBe('# A\nb\n\n```js\nx\n```\n')
 })
 
 test.each([
