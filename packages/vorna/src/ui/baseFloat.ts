@@ -1,4 +1,13 @@
-import { autoUpdate, computePosition, flip, type OffsetOptions, offset, type Placement, shift } from '@floating-ui/dom'
+import {
+  autoUpdate,
+  computePosition,
+  flip,
+  type OffsetOptions,
+  offset,
+  type Placement,
+  shift,
+  size,
+} from '@floating-ui/dom'
 import formatToolbar from '../data/format-toolbar.json'
 import type { IFloatReference, IUiPluginInstance } from '../types'
 import { findScrollContainer } from '../utils'
@@ -22,6 +31,11 @@ export const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-b
 
 /** These change neither the text nor the caret. */
 const NON_EDITING_KEYS: readonly string[] = formatToolbar.keysThatKeepItOpen
+
+/** Pixels that stay free between a tool and the edges of the window. */
+const EDGE = { padding: 4 }
+/** A tool is at least as high, however little room there is. */
+const MIN_HEIGHT = 100
 
 /** Pixels by which the text may scroll under a tool. */
 export const SCROLL_LIMIT = 50
@@ -108,7 +122,14 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
       const middleware = [
         offset({ ...offsetOptions, alignmentAxis }),
         flip({ boundary }),
-        this.staysInWindow && shift({ padding: 4 }),
+        this.staysInWindow && shift(EDGE),
+        // Where a list has no room for its full height, it scrolls.
+        size({
+          ...EDGE,
+          apply: ({ availableHeight }) => {
+            this.floatBox.style.setProperty('--float-room', `${Math.max(Math.floor(availableHeight), MIN_HEIGHT)}px`)
+          },
+        }),
       ]
       const { x, y } = await computePosition(reference, this.floatBox, { placement, middleware })
       if (isCurrent) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, it } from 'vitest'
+import { page } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
 import { Vorna } from '..'
 import { de } from '../i18n'
@@ -75,4 +76,15 @@ it('stays closed while suggesting', async () => {
   await editor.press('/')
   await nextFrame()
   expect(isOpen(editor)).toBe(false)
+})
+
+it('stays inside a window that is lower than the list', async () => {
+  await page.viewport(600, 220)
+  await mount('|').press('/')
+  const isInside = () => {
+    const menu = document.querySelector('.vn-quick-insert')?.getBoundingClientRect()
+    return menu && menu.height > 0 && menu.top >= 0 && menu.bottom <= window.innerHeight
+  }
+  await expect.poll(isInside).toBe(true)
+  await page.viewport(900, 700)
 })
