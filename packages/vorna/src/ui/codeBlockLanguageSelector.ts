@@ -34,7 +34,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
     const { eventCenter } = this.vorna
     eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._offer(block, FENCE.exec(block.text)?.groups?.lang)
-      else if (block.is('language-input')) this._offer(block, block.text)
+      else if (block.is('language-input')) this._offer(block, typedLanguage(block))
     })
     eventCenter.subscribe('selection-change', (change) => {
       if (this.status && !('anchorBlock' in change && change.anchorBlock === this._block)) this.hide()
@@ -110,7 +110,12 @@ function newBlockState(text: string, name: string, { isGitlabCompatibilityEnable
   return { name: 'code-block', meta: { type: 'fenced', lang: (name + rest).trimEnd() }, text: lines.join('\n') }
 }
 
-/** The field's first word is the language. */
+/** The field's first word is the language. What is written behind it asks for nothing. */
+function typedLanguage(field: LangInputContent): string {
+  const [word = ''] = /^\s*\S*/.exec(field.text) ?? []
+  return (field.getCursor()?.start.offset ?? 0) <= word.length ? word.trim() : ''
+}
+
 function setLanguage(field: LangInputContent, name: string) {
   field.updateLanguage(field.text.replace(/^\s*\S*/, () => name))
   field.parent?.lastContentInDescendant()?.setCursor(0, 0, true)
