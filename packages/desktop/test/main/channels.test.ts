@@ -16,11 +16,6 @@ import type { FakeRuntime } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
-/** Rows whose component is not built yet. */
-const LATER: Record<string, string[]> = {
-  'the update check': ['ov::NEED_UPDATE', 'ov::check-for-update'],
-}
-
 const namesOf = (kind: string) =>
   table
     .filter((row) => row.kind.startsWith(kind))
@@ -52,11 +47,8 @@ it('has a handler for every message of a page', () => {
   rmSync(folder, { recursive: true })
 
   const { send, invoke, sync } = (runtime as unknown as FakeRuntime).channels
-  const later = new Set(Object.values(LATER).flat())
   const missing = (kind: string, handled: Set<string>) => namesOf(kind).filter((name) => !handled.has(name))
   const unknown = (kind: string, handled: Set<string>) => [...handled].filter((name) => !namesOf(kind).includes(name))
-  expect([...missing('send', send), ...missing('invoke', invoke), ...missing('sync', sync)].sort()).toEqual(
-    [...later].sort(),
-  )
+  expect([...missing('send', send), ...missing('invoke', invoke), ...missing('sync', sync)]).toEqual([])
   expect([...unknown('send', send), ...unknown('invoke', invoke), ...unknown('sync', sync)]).toEqual([])
 })

@@ -9,7 +9,6 @@ import themes from '../../src/common/data/menu-themes.json'
 import menuTable from '../../src/common/data/menus.json'
 import { COMMANDS, commandManagerInstance } from '../../src/main/commands'
 import { loadDefaultCommands, loadMenuCommands } from '../../src/main/commands/actions'
-import { isLater } from '../../src/main/commands/later'
 import { AppPaths } from '../../src/main/environment'
 import { emitInternal, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
@@ -198,13 +197,6 @@ describe('the menus of a window', () => {
       ['ov::set-line-ending', 'crlf'],
     ])
     expect([item(win, 'tableMenuItem').checked, item(win, 'lfLineEndingMenuEntry').checked]).toEqual([false, true])
-  })
-
-  it('show what is still to come, disabled', () => {
-    const print = submenu(menuOf(win), 'File').find(({ label }) => label === 'Print')
-    expect(print?.enabled).toBe(!isLater('file.print'))
-    expect(item(win, 'toolbarMenuItem').enabled).toBe(!isLater('showToolbar'))
-    expect(item(win, 'review-accept-all').enabled).toBe(!isLater('review.accept-all'))
   })
 })
 

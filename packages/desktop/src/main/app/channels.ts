@@ -7,6 +7,7 @@ import { handleMessage, onMessage, push } from '../ipc'
 import { registerKeyboardListeners } from '../keyboard'
 import { runtime } from '../runtime'
 import { registerSpellcheckerHandlers } from '../spelling'
+import { registerUpdateHandlers } from '../update'
 import type { EditorWindow } from '../windows/editor'
 import type { Accessor } from './accessor'
 import { registerDefaultAppHandlers } from './defaultApp'
@@ -23,6 +24,7 @@ export function registerAppChannels(app: WindowOpener, accessor: Accessor): void
   registerKeyboardListeners()
   registerDefaultAppHandlers()
   registerSpellcheckerHandlers(accessor)
+  registerUpdateHandlers()
   registerOpening(app, accessor)
   registerKeybindings(accessor)
   const { preferences, dataCenter } = accessor

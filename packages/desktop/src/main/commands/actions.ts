@@ -9,6 +9,7 @@ import { newEditorWindow, openFile, openFolder } from '../documents/open'
 import { processFlags } from '../environment'
 import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
+import { checkUpdates } from '../update'
 import { zoomWindow } from '../windows/zoom'
 import type { Action, CommandManagerClass, Target } from '.'
 import { sendToFirstResponder } from './macApplications'
@@ -36,9 +37,7 @@ const MAIN_PROCESS_ACTIONS: Readonly<Record<string, Action>> = {
   'edit.cut': withWindow((win) => win.editCommand('cut')),
   'edit.paste': withWindow((win) => win.editCommand('paste')),
   'edit.screenshot': withWindow((win) => emitInternal('screen-capture', win)),
-  'file.check-update': () => {
-    // No installation can replace itself yet.
-  },
+  'file.check-update': (win) => checkUpdates(win ?? null),
   'file.close-window': withWindow((win) => win.close()),
   'file.export-file': (win, type) => sendToPage(win, { channel: 'ov::show-export-dialog', arguments: [type] }),
   'file.import-file': importFile,

@@ -4,7 +4,6 @@ import { type Preferences, preferenceSchema } from '../../common/preferences'
 import { docsUrl, PRODUCT } from '../../common/product'
 import type { Action, Target } from '../commands'
 import { getAction, perform, sendToPage } from '../commands/actions'
-import { isLater } from '../commands/later'
 import { sendToFirstResponder } from '../commands/macApplications'
 import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
@@ -111,9 +110,7 @@ function buildItem(entry: Entry, sources: MenuSources): MenuItemTemplate {
 const actionOf = ({ action }: Entry): EntryAction => (typeof action === 'object' ? action : {})
 
 function isEnabled(entry: Entry, sources: MenuSources): boolean {
-  const { send, emit, setPreference } = actionOf(entry)
-  const isToCome = [entry.command, send, emit, setPreference].some((name) => name && isLater(name))
-  return entry.enabled !== false && holds(entry.enabledWhen, sources) && !isToCome
+  return entry.enabled !== false && holds(entry.enabledWhen, sources)
 }
 
 /** The marks of other items follow the page. */

@@ -1,0 +1,87 @@
+/**
+ * Finds, fetches and installs newer versions. An installer that has a release feed leaves a file beside the
+ * application that names the feed's folder; there a small file for each system tells the newest version.
+ */
+import { createHash } from 'node:crypto'
+import { createWriteStream, existsSync } from 'node:fs'
+import { chmod, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+
+export interface Release {
+  version: string
+  /** Relative to the feed's folder, or a whole address. */
+  file: string
+  sha256: string
+}
+
+const PATIENCE = 30_000
+const LOCAL = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+function toAddress(path: string, base?: URL): URL {
+  const address = new URL(path, base)
+  // What arrives is run, so nobody on the way may have changed it.
+  if (address.protocol !== 'https:' && !LOCAL.has(address.hostname))
+    throw new Error(`Updates do not come from ${address.origin}, which is not secure.`)
+  return address
+}
+
+async function request(address: URL, signal?: AbortSignal): Promise<Response> {
+  const response = await fetch(address, { signal })
+  if (!response.ok) throw new Error(`${address.href} answers ${response.status} ${response.statusText}`.trim())
+  return response
+}
+
+const isRelease = (value: unknown): value is Release =>
+  typeof value === 'object' &&
+  value !== null &&
+  ['version', 'file', 'sha256'].every((name) => typeof Reflect.get(value, name) === 'string')
+
+export class UpdateService {
+  constructor(
+    private readonly applicationFolder: string,
+    private readonly version: string,
+  ) {}
+
+  private async readFeed(): Promise<URL> {
+    const file = join(this.applicationFolder, 'app-update.yml')
+    if (!existsSync(file)) throw new Error('This installation has no release feed.')
+    const url = /^url:\s*['"]?([^\s'"]+)/m.exec(await readFile(file, 'utf8'))?.[1]
+    if (!url) throw new Error('The release feed of this installation has no address.')
+    return toAddress(`${url.replace(/\/$/, '')}/`)
+  }
+
+  /** Null when there is nothing newer. */
+  async findRelease(): Promise<Release | null> {
+    const address = new URL(`latest-${process.platform}.json`, await this.readFeed())
+    const release: unknown = await (await request(address, AbortSignal.timeout(PATIENCE))).json()
+    if (!isRelease(release)) throw new Error(`${address.href} names no release.`)
+    return release.version.localeCompare(this.version, 'en', { numeric: true }) > 0 ? release : null
+  }
+
+  /** The file that was fetched: whole, and the one that the feed names. */
+  async download({ file, sha256 }: Release): Promise<string> {
+    const address = toAddress(file, await this.readFeed())
+    // The application's own file is replaced in one step, which needs both in one place.
+    const target = process.env.APPIMAGE ? `${process.env.APPIMAGE}.update` : join(tmpdir(), basename(address.pathname))
+    const { body } = await request(address)
+    if (!body) throw new Error(`${address.href} is empty.`)
+    const hash = createHash('sha256')
+    async function* measured(chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk)
+        yield chunk
+      }
+    }
+    try {
+      await pipeline(measured(body), createWriteStream(target))
+      if (hash.digest('hex') !== sha256.toLowerCase()) throw new Error('The update arrived damaged.')
+      await chmod(target, 0o755)
+      return target
+    } catch (error) {
+      await rm(target, { force: true })
+      throw error
+    }
+  }
+}
