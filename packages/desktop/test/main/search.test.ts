@@ -35,9 +35,10 @@ const request = (pattern: string, options: SearchOptions = {}, mode: 'files' | '
 const closings = ['ov::rg::done', 'ov::rg::error', 'ov::rg::cancelled']
 const isClosed = (win: FakeWin): boolean => closings.includes(String(win.sent.at(-1)?.[0]))
 
-async function search(...args: Parameters<typeof request>) {
+async function search(pattern: string, options?: SearchOptions, mode?: 'files' | 'text', searched = folder) {
   const win = openWindow()
-  expect(await receive(win, 'ov::rg::start', request(...args))).toBe(true)
+  const asked = { ...request(pattern, options, mode), directories: [searched] }
+  expect(await receive(win, 'ov::rg::start', asked)).toBe(true)
   await expect.poll(() => isClosed(win)).toBe(true)
   const channels = win.sent.map(([channel]) => String(channel).slice('ov::rg::'.length))
   const results = win.sent.flatMap(([channel, message]) =>
@@ -66,6 +67,22 @@ it('reports each file with its matches, in rows and columns of the text', async 
   ])
   const lines = await search('there\\n|d\\r?\\nend', { isRegexp: true })
   expect(summary(lines.results)).toEqual(['a.md | 1,24,2,0 there\n'])
+})
+
+it('finds words as the document shows them in files with old encodings and line ends', async () => {
+  const old = mkdtempSync(join(tmpdir(), 'old-'))
+  writeFileSync(join(old, 'latin.md'), Buffer.from('# Été\n\nUn café noir, déjà vu à la plage.\n', 'latin1'))
+  writeFileSync(join(old, 'mac.md'), 'un\rdeux noir, café\rtrois\r')
+  writeFileSync(join(old, 'new.md'), 'CAFÉ\n')
+  const found = async (pattern: string, options?: SearchOptions) => {
+    const { channels, results } = await search(pattern, options, 'text', old)
+    expect(channels.at(-1)).toBe('done')
+    return summary(results)
+  }
+  expect(await found('café')).toEqual(['latin.md | 2,3,2,7 café', 'mac.md | 1,11,1,15 café', 'new.md | 0,0,0,4 CAFÉ'])
+  expect(await found('noir')).toEqual(['latin.md | 2,8,2,12 noir', 'mac.md | 1,5,1,9 noir'])
+  expect(await found('d.j. vu', { isRegexp: true })).toEqual(['latin.md | 2,14,2,21 déjà vu'])
+  rmSync(old, { recursive: true })
 })
 
 it('lists files, and ends well without any', async () => {

@@ -1,11 +1,14 @@
 /** Runs ripgrep for the pages: text in the files of a folder, or the names of its files. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type { Win } from 'runtime'
 import type { SearchFileResult, SearchRequest } from '../../common/records'
+import { decodeText } from '../filesystem/charset'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { resolveRipgrepBinary } from './bootInfo'
-import { getSearchArguments } from './searchArguments'
+import { findsOnlyUnicode, getSearchArguments, getUndecodedArguments } from './searchArguments'
 import { readLines, readResults } from './searchOutput'
 
 /** Ids are unique within a page only. */
@@ -42,6 +45,10 @@ class Search {
   private readonly children = new Set<ChildProcessWithoutNullStreams>()
   /** One for each folder that could not be searched; the others go on. */
   private readonly failures: string[] = []
+  /** Files whose bytes say something else to ripgrep than the document that they are opened as. */
+  private readonly undecoded = new Set<string>()
+  private readonly reported = new Set<string>()
+  private isDecoding = false
   private fileCount = 0
   private hasEnded = false
 
@@ -72,19 +79,27 @@ class Search {
   }
 
   private searchFolder(folder: string): void {
-    const child = spawn(resolveRipgrepBinary(), getSearchArguments(this.request, folder), {
-      cwd: folder,
-      windowsHide: true,
-    })
+    const isForFiles = this.request.mode === 'files'
+    const read = isForFiles
+      ? (path: string) => this.report(path, path)
+      : this.createReader((result) => this.report(result.filePath, result))
+    this.run(getSearchArguments(this.request, folder), folder, read)
+    if (isForFiles || !findsOnlyUnicode(this.request)) return
+    this.run(getUndecodedArguments(this.request, folder), folder, (path) => this.decodeLater(path))
+  }
+
+  /** Calls back with each line of what ripgrep answers. */
+  private run(args: string[], folder: string, handle: (line: string) => void, input = ''): void {
+    const child = spawn(resolveRipgrepBinary(), args, { cwd: folder, windowsHide: true })
     this.children.add(child)
-    // It waits for nothing there, but would search its input if it found one.
-    child.stdin.on('error', () => {}).end()
+    // Without an input it waits for nothing there, but would search it if it found one.
+    child.stdin.on('error', () => {}).end(input)
 
     let complaint = ''
     child.stderr.setEncoding('utf8').on('data', (piece: string) => {
       complaint += piece
     })
-    const read = readLines(this.createReader())
+    const read = readLines(handle)
     child.stdout.setEncoding('utf8').on('data', read)
     child.on('error', (error) => {
       // A program that never ran may not close either.
@@ -104,9 +119,29 @@ class Search {
     })
   }
 
-  private createReader(): (line: string) => void {
-    if (this.request.mode === 'files') return (path) => this.report(path)
-    const read = readResults((result) => this.report(result))
+  private decodeLater(path: string): void {
+    if (!this.reported.has(path)) this.undecoded.add(path)
+  }
+
+  /** One after another, so that a folder of old files keeps neither the memory nor all processors. */
+  private async searchNextDocument(): Promise<void> {
+    const [path] = this.undecoded
+    if (path === undefined) return
+    this.undecoded.delete(path)
+    this.isDecoding = true
+    try {
+      const text = decodeText(await readFile(path), true).text.replace(/\r\n?/g, '\n')
+      const read = this.createReader((result) => this.report(path, { ...result, filePath: path }))
+      if (!this.hasEnded) this.run(getSearchArguments(this.request, '-'), dirname(path), read, text)
+    } catch (error) {
+      log.warn(`Cannot search "${path}":`, error)
+    }
+    this.isDecoding = false
+    this.endWhenDone()
+  }
+
+  private createReader(report: (result: SearchFileResult) => void): (line: string) => void {
+    const read = readResults(report, (path) => this.decodeLater(path))
     return (line) => {
       try {
         read(line)
@@ -116,8 +151,10 @@ class Search {
     }
   }
 
-  private report(payload: SearchFileResult | string): void {
-    if (this.hasEnded) return
+  private report(path: string, payload: SearchFileResult | string): void {
+    if (this.hasEnded || this.reported.has(path)) return
+    this.reported.add(path)
+    this.undecoded.delete(path)
     this.fileCount++
     push(this.win, 'ov::rg::progress', { ...this.id, num: this.fileCount })
     push(this.win, 'ov::rg::match', { ...this.id, payload })
@@ -125,7 +162,11 @@ class Search {
 
   /** It has failed when no folder could be searched. */
   private endWhenDone(): void {
-    if (this.children.size > 0) return
+    if (this.children.size > 0 || this.isDecoding || this.hasEnded) return
+    if (this.undecoded.size > 0) {
+      this.searchNextDocument()
+      return
+    }
     const [error] = this.failures
     const hasFailed = error !== undefined && this.failures.length === this.request.directories.length
     this.end(() => {

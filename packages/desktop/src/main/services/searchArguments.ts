@@ -28,6 +28,25 @@ export function getSearchArguments({ mode, pattern, options = {} }: SearchReques
   ]
 }
 
+/** Bytes that are no UTF-8: none that begin a character, or too few behind one that does, or one without a beginning. */
+const NO_UTF8 = [
+  '[\\xC0\\xC1\\xF5-\\xFF]',
+  '[\\xC2-\\xF4](?:[\\x00-\\x7F\\xC0-\\xFF]|$)',
+  '[\\xE0-\\xF4][\\x80-\\xBF](?:[\\x00-\\x7F\\xC0-\\xFF]|$)',
+  '(?:^|[\\x00-\\x7F])[\\x80-\\xBF]',
+].join('|')
+
+/** Whether files in old encodings may hold what is looked for without ripgrep seeing it. */
+export const findsOnlyUnicode = ({ pattern, options }: SearchRequest): boolean =>
+  Boolean(options?.isRegexp) || /[^\0-\x7f]/.test(pattern)
+
+/** Asks for the names of the files in old encodings. */
+export function getUndecodedArguments(request: SearchRequest, folder: string): string[] {
+  const options = { ...request.options, isRegexp: true, isCaseSensitive: true, isWholeWord: false }
+  const args = getSearchArguments({ ...request, pattern: `(?-u)${NO_UTF8}`, options }, folder)
+  return ['--files-with-matches', ...args.filter((arg) => arg !== '--json')]
+}
+
 const when = (condition: unknown, ...args: string[]): string[] => (condition ? args : [])
 
 const getWalkOptions = ({ includeHidden, noIgnore }: SearchOptions): string[] => [

@@ -44,13 +44,22 @@ export function readLines(handle: (line: string) => void): (piece: string) => vo
   }
 }
 
-/** Calls back with each file when ripgrep has finished it. */
-export function readResults(report: (result: SearchFileResult) => void): (line: string) => void {
+/** Not in UTF-8, or with the line ends of old Macs: neither its words nor its lines are those of the document. */
+const isUndecoded = (lines: RipgrepText): boolean => 'bytes' in lines || /\r(?!\n)/.test(lines.text)
+
+/** Calls back with each file when ripgrep has finished it, or with the path of one that must be decoded first. */
+export function readResults(
+  report: (result: SearchFileResult) => void,
+  reportUndecoded: (path: string) => void,
+): (line: string) => void {
   let pending: SearchFileResult | undefined
   return (line) => {
     const message: RipgrepMessage = JSON.parse(line)
     if (message.type === 'begin') pending = { filePath: getText(message.data.path), matches: [] }
-    else if (message.type === 'match' && pending) {
+    else if (message.type === 'match' && pending && isUndecoded(message.data.lines)) {
+      reportUndecoded(pending.filePath)
+      pending = undefined
+    } else if (message.type === 'match' && pending) {
       const { matches } = pending
       const { submatches } = message.data
       const room = MAX_MATCHES - matches.length
