@@ -179,3 +179,22 @@ test('the review panel counts all marks, shows those of one author, and forgets 
   review.SET_MARKS(marks.filter(({ initials }) => initials !== 'KM'))
   await expect.poll(() => texts('.review-item .badge')).toEqual(['AB', '?'])
 })
+
+test('where a narrow window folds it, it opens for who asks, and collapsing it there says nothing about wide ones', () => {
+  const layout = useLayoutStore()
+  const states = [
+    () => layout.FOLD(true),
+    () => layout.SHOW_COLUMN('search'),
+    () => layout.TOGGLE_SIDEBAR_COLLAPSED(),
+    () => layout.TOGGLE_SIDEBAR_COLLAPSED(),
+    () => layout.FOLD(false),
+    () => layout.TOGGLE_SIDEBAR_COLLAPSED(),
+    () => layout.FOLD(true),
+    () => layout.SHOW_COLUMN('review'),
+    () => layout.FOLD(false),
+  ].map((act) => {
+    act()
+    return layout.isRail
+  })
+  expect(states).toEqual([true, false, true, false, false, true, true, false, false])
+})

@@ -1,4 +1,5 @@
-import { onBeforeUnmount, watch } from 'vue'
+import { onBeforeUnmount, ref, watch } from 'vue'
+import { useLayoutStore } from '../store/layout'
 import { usePreferencesStore } from '../store/preferences'
 
 const NARROW_QUERY = '(max-width: 900px)'
@@ -13,8 +14,12 @@ export function followWindowClasses(): void {
   follow('ov-focus-mode', () => preferences.focus)
 
   const narrow = matchMedia(NARROW_QUERY)
-  const fold = () => document.body.classList.toggle('ov-narrow', narrow.matches)
+  const isNarrow = ref(narrow.matches)
+  const fold = () => {
+    isNarrow.value = document.body.classList.toggle('ov-narrow', narrow.matches)
+  }
   fold()
+  watch(() => isNarrow.value || preferences.focus, useLayoutStore().FOLD, { immediate: true })
   narrow.addEventListener('change', fold)
   onBeforeUnmount(() => narrow.removeEventListener('change', fold))
 }

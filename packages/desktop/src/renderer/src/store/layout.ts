@@ -48,9 +48,14 @@ export const useLayoutStore = defineStore('layout', {
     showTabBar: false,
     sideBarWidth: startWidth,
     sidebarCollapsed: startCollapsed,
+    /** The window has no room for more than the icons, or somebody wants quiet. */
+    isFolded: false,
+    /** Somebody wants to use it all the same. */
+    isCalled: false,
   }),
 
   getters: {
+    isRail: (state): boolean => state.sidebarCollapsed || (state.isFolded && !state.isCalled),
     effectiveSideBarWidth(state): number {
       if (!state.showSideBar) return 0
       return state.rightColumn === '' ? RAIL_WIDTH : state.sideBarWidth
@@ -72,7 +77,7 @@ export const useLayoutStore = defineStore('layout', {
 
     /** Somebody wants to use it: a rail of icons would not do. */
     SHOW_COLUMN(rightColumn: RightColumn) {
-      if (this.sidebarCollapsed) this.TOGGLE_SIDEBAR_COLLAPSED()
+      if (this.isRail) this.TOGGLE_SIDEBAR_COLLAPSED()
       this.SET_LAYOUT({ rightColumn, showSideBar: true })
     },
 
@@ -90,7 +95,14 @@ export const useLayoutStore = defineStore('layout', {
     CHANGE_SIDE_BAR_WIDTH(width: number) {
       this.SET_SIDE_BAR_WIDTH(width)
     },
+    FOLD(isFolded: boolean) {
+      this.isFolded = isFolded
+      this.isCalled = false
+    },
     TOGGLE_SIDEBAR_COLLAPSED() {
+      this.isCalled = this.isRail
+      // What is folded for a while stays as it was chosen for later.
+      if (this.isFolded && !this.sidebarCollapsed) return
       this.sidebarCollapsed = !this.sidebarCollapsed
       localStorage.setItem(COLLAPSED_KEY, this.sidebarCollapsed ? '1' : '0')
     },
@@ -98,7 +110,7 @@ export const useLayoutStore = defineStore('layout', {
     /** As the menu does: choosing the column that is shown closes it. */
     CHANGE_LAYOUT(layout: ViewLayout) {
       const { rightColumn } = layout
-      const isShown = rightColumn === this.rightColumn && this.showSideBar && !this.sidebarCollapsed
+      const isShown = rightColumn === this.rightColumn && this.showSideBar && !this.isRail
       this.SET_LAYOUT(layout)
       if (rightColumn && isShown) this.SET_LAYOUT({ rightColumn: '' })
       else if (rightColumn) this.SHOW_COLUMN(rightColumn)
