@@ -203,4 +203,23 @@ describe('a match that was found on the disk', () => {
     expect([text.split('\n')[anchor.line], anchor.ch]).toEqual([line, ch])
     expect(focus.ch - anchor.ch).toBe(text.includes(matchText) ? matchText.length : 0)
   })
+
+  test('is on its line in the text of an old Mac, which is one line in the source view', () => {
+    const place = (isInSource: boolean) =>
+      locateMatch(
+        'a fox\rb fox\rc fox',
+        {
+          matchText: 'fox',
+          range: [
+            [1, 2],
+            [1, 5],
+          ],
+        },
+        isInSource,
+      ).anchor
+    expect([place(false), place(true)]).toEqual([
+      { line: 1, ch: 2 },
+      { line: 0, ch: 8 },
+    ])
+  })
 })

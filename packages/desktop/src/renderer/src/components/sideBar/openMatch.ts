@@ -5,6 +5,7 @@ import type { IFileState, SearchMatch } from '../../../../common/records'
 import { bus } from '../../bus'
 import { fileUtils, ipc } from '../../services/bridge'
 import type { useEditorStore } from '../../store/editor'
+import { usePreferencesStore } from '../../store/preferences'
 import { listenToBus } from '../busListeners'
 
 type Found = Pick<SearchMatch, 'matchText' | 'range'>
@@ -29,7 +30,10 @@ function placeOf(text: string, offset: number): ILineColumn {
  * The document may have been edited since it was searched, or be written in letters or line ends that the search
  * counts otherwise: then the nearest place with the same words is meant.
  */
-export function locateMatch(text: string, { matchText, range }: Found): IIndexCursor {
+export function locateMatch(written: string, { matchText, range }: Found, isInSource = false): IIndexCursor {
+  // The lines of old Macs are lines for the search and the engine, but not for the source view.
+  const text = written.replaceAll('\r', '\n')
+  const lines = isInSource ? written : text
   const words = matchText.replace(/\r\n?/g, '\n')
   const expected = offsetOf(text, range[0])
   const before = text.lastIndexOf(words, expected)
@@ -37,10 +41,10 @@ export function locateMatch(text: string, { matchText, range }: Found): IIndexCu
   const isBeforeNearer = before >= 0 && (after < 0 || expected - before <= after - expected)
   const start = isBeforeNearer ? before : after
   if (!words || start < 0) {
-    const place = placeOf(text, expected)
+    const place = placeOf(lines, expected)
     return { anchor: place, focus: place }
   }
-  return { anchor: placeOf(text, start), focus: placeOf(text, start + words.length) }
+  return { anchor: placeOf(lines, start), focus: placeOf(lines, start + words.length) }
 }
 
 let stopWaiting = () => {}
@@ -51,7 +55,7 @@ export function openMatch(editor: ReturnType<typeof useEditorStore>, filePath: s
     // What was typed last moves the words too.
     editor.flushActiveEditor()
     const { id, markdown, history } = tab
-    tab.cursor = locateMatch(markdown, match)
+    tab.cursor = locateMatch(markdown, match, usePreferencesStore().sourceCode)
     bus.emit('file-changed', { id, markdown, cursor: tab.cursor, renderCursor: true, history: toRaw(history) })
     bus.emit('editor-focus')
   }
