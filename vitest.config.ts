@@ -32,7 +32,7 @@ export default defineConfig({
       {
         plugins: [vue(), themeSheets()],
         // Only workers import them, where nobody looks before the tests run; found then, they would reload the page.
-        optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes'] },
+        optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes', 'vue-router'] },
         test: {
           name: 'browser',
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],

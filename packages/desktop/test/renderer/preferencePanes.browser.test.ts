@@ -2,10 +2,12 @@ import './fakeBridge'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Component, createApp, h, nextTick, shallowReactive } from 'vue'
+import { type Component, createApp, h, nextTick, type Plugin, shallowReactive } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import { i18n } from '../../src/renderer/src/i18n'
 import KeyInputDialog from '../../src/renderer/src/prefComponents/keyInputDialog.vue'
 import Pane from '../../src/renderer/src/prefComponents/pane.vue'
+import PreferenceContainer from '../../src/renderer/src/prefComponents/preferenceContainer.vue'
 import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
 import { main } from './fakeBridge'
 
@@ -16,9 +18,10 @@ beforeEach(() => {
 })
 afterEach(() => end())
 
-function show(view: Component, props: object): HTMLElement {
+function show(view: Component, props: object, plugins: Plugin[] = []): HTMLElement {
   const root = document.body.appendChild(document.createElement('div'))
   const app = createApp(() => h(view, { ...props })).use(i18n)
+  for (const plugin of plugins) app.use(plugin)
   app.mount(root)
   end = () => {
     app.unmount()
@@ -107,4 +110,17 @@ it('chooses the language of the spell checker, and keeps an own word that cannot
 
   preferences.spellcheckerEnabled = false
   await expect.poll(words).toEqual([])
+})
+
+it('tells about the application over the preferences too', async () => {
+  const routes = [{ path: '/', component: { render: () => h('p') } }]
+  show(PreferenceContainer, {}, [createRouter({ history: createMemoryHistory(), routes })])
+  const isShown = () => document.querySelector('.about-dialog')?.checkVisibility() ?? false
+  for (const _time of ['first', 'second']) {
+    main.push('ov::about-dialog')
+    await expect.poll(isShown).toBe(true)
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(isShown).toBe(false)
+  }
+  expect(main.messages('ov::win::close')).toEqual([])
 })

@@ -28,3 +28,6 @@ export function revertFocusedField(command: 'undo' | 'redo'): boolean {
   document.execCommand(command)
   return true
 }
+
+/** Under a modal dialog the document can take the selection but not the focus: what is typed then would go nowhere. */
+export const isUnderDialog = (): boolean => document.querySelector('dialog:modal') !== null

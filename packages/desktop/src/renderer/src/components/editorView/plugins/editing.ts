@@ -1,7 +1,7 @@
 /** What menus, palette and toolbar ask of the rendered document. In source mode the plain text answers instead. */
 import { usePreferencesStore } from '../../../store/preferences'
 import { listenToBus } from '../../busListeners'
-import { pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
+import { isUnderDialog, pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
 import type { ViewPlugin } from '../view'
 
 export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, askForTableSize }) => {
@@ -43,7 +43,7 @@ export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, as
     pasteAsPlainText: unlessSource(() => pasteIntoFocusedField() || engine.pasteAsPlainText()),
     'suggest-blocked': showSuggestBlocked,
     'editor-blur': () => engine.blur(false, true),
-    'editor-focus': unlessSource(() => engine.focus()),
+    'editor-focus': unlessSource(() => isUnderDialog() || engine.focus()),
     'show-command-palette': () => {
       if (engine.hasFocus()) engine.blur(true, true)
     },
