@@ -75,7 +75,7 @@ it('records chords, with Enter and Escape among them, and takes the plain ones f
   expect(document.body.textContent).toContain('Invalid key combination')
   await userEvent.keyboard('{Control>}s{/Control}')
   expect(field()?.value).toBe('ctrl+s')
-  expect(document.body.textContent).toContain('already assigned to Save')
+  expect(document.body.textContent).toContain('Shortcut in use: Save')
   await userEvent.keyboard('{Escape}')
   removeEventListener('keydown', listen)
   expect(committed).toEqual([null, 'shift+enter', null, null])
