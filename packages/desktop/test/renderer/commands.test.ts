@@ -146,10 +146,10 @@ describe('quick open', () => {
     useProjectStore().projectTree = createProjectRoot('/work')
     for (const path of ['/else/note.md', '/work/note.md']) openTabs.open(path, 'text')
     const superseded = command.search('n').catch((error: unknown) => ['superseded', error])
-    const found = search('no[t')
+    const found = search('nö[t')
     expect(await superseded).toEqual(['superseded', undefined])
     await vi.advanceTimersByTimeAsync(300)
-    expect(started.map(({ options }) => options?.inclusions)).toEqual([['*no[[]t*.md', '*no[[]t*.txt']])
+    expect(started.map(({ options }) => options?.inclusions)).toEqual([['*n{ö,Ö}[[]t*.md', '*n{ö,Ö}[[]t*.txt']])
     for (let count = 1; count <= 31; count++) {
       answer('Progress', { num: count })
       answer('Match', { payload: `/work/deep/${count}.md` })

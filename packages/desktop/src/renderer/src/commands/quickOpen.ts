@@ -23,7 +23,12 @@ const LONG_PATH = 50
 /** Every character means itself but "*", which stands for any others. */
 const wildcardPattern = (query: string): RegExp =>
   new RegExp(query.replace(/[[\]\\^$.|?+(){}/]/g, '\\$&').replace(/\*/g, '.*'), 'i')
-const literalGlob = (query: string): string => query.replace(/[[\]{}?]/g, '[$&]')
+/** The search takes small letters for capitals only in ASCII, so the others are given in both. */
+const literalGlob = (query: string): string =>
+  query.replace(/[[\]{}?]/g, '[$&]').replace(/\P{ASCII}/gu, (letter) => {
+    const [small, capital] = [letter.toLowerCase(), letter.toUpperCase()]
+    return small === capital ? letter : `{${small},${capital}}`
+  })
 
 export class QuickOpenCommand implements PaletteCommand {
   readonly id = 'file.quick-open'
