@@ -107,7 +107,8 @@ function pair<T extends ISourceLine>(
       continue
     }
     const [skipGiven, skipWritten] = one ? nextMeeting(given, at, written, pairs.length) : [0, 1]
-    for (let index = 0; index < skipWritten; index++) pairs.push(skipGiven === 0 ? null : given[at + index])
+    for (let index = 0; index < skipWritten; index++)
+      pairs.push(skipGiven === 0 ? null : index < skipGiven ? given[at + index] : undefined)
     at += skipGiven
   }
   return pairs
@@ -153,11 +154,11 @@ function inFormOf(own: string, usual: string, rest: string): string {
 /** What the writer writes, in the columns of a line that it writes in the same ones. */
 function inColumnsOf(model: ILine, written: string): string | null {
   if (model.text === null) return null
-  if (model.text === model.written && !model.keepsCells) return written
-  const own = prefixOf(model.text)
   const usual = prefixOf(model.written)
   const line = prefixOf(written)
   if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
+  if (model.text === model.written && !model.keepsCells) return written
+  const own = prefixOf(model.text)
   if (model.keepsCells) line.rest = inCellsOf(own.rest, usual.rest, line.rest) ?? line.rest
   else line.rest = inFormOf(own.rest, usual.rest, line.rest)
   if (own.box.toLowerCase() === line.box) line.box = own.box

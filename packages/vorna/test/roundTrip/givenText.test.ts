@@ -35,6 +35,7 @@ const LAYOUTS = [
   '|a|bcd|\n|-|-|\n|word|x|\n|y||\n',
   '# A\nb\n\n1. x\n1. word\n',
   '- [ ] ```js\n  word\n  ```\n- [x] # Heading\n',
+  '[a]: x "C:\\tmp\\"\n\n[b]: word\n',
   '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
 ]
 
@@ -58,9 +59,16 @@ test.each([
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
   ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
+  ['a paragraph in an item above a heading', '*   a\n\n# B\n', '*   a\n\n    new\n\n# B\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
+})
+
+test('a line break in an item leaves the items around it alone', () => {
+  const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
+  const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
+  expect(after.text).toBe('1. a\n   - b\n\n2. one\n\n   two\n\n   - c\n')
 })
 
 test('lists can be left to the writer', () => {
