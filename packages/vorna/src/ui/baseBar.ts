@@ -70,8 +70,12 @@ export abstract class BaseBar extends BaseFloat {
     const { key } = event
     if (key === 'ArrowRight') this._focus(index + 1)
     else if (key === 'ArrowLeft') this._focus(index - 1)
-    else if (key === 'Enter' || key === ' ') this._row.querySelectorAll<HTMLElement>('.item')[index]?.click()
-    else if (key === 'Escape') {
+    else if (key === 'Enter' || key === ' ') {
+      this._row.querySelectorAll<HTMLElement>('.item')[index]?.click()
+      // A closed bar keeps no focus: the next key is the text's, unless the button opened something that has it.
+      const isLeft = !this.status && this.container.contains(document.activeElement)
+      if (isLeft) this.vorna.domNode.focus({ preventScroll: true })
+    } else if (key === 'Escape') {
       this.hide()
       this.vorna.focus()
     } else return

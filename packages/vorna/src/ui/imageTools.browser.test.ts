@@ -83,6 +83,15 @@ test('a click on a picture closes what was open elsewhere', async () => {
   await find('.vn-transformer .right')
 })
 
+test('a button pressed by key gives the keys back to the text', async () => {
+  const editor = await withPicture()
+  await editor.press('{Tab}{ArrowRight}{ArrowRight}{Enter}')
+  expect(editor.markdown).toContain('data-align="left"')
+  expect(document.activeElement).toBe(editor.vorna.domNode)
+  await editor.press('{Backspace}')
+  expect(editor.markdown).toBe('x  y\n')
+})
+
 test('the bar lays the picture out, and removes it', async () => {
   const editor = await withPicture()
   expect((await find('.vn-image-toolbar .inline')).getAttribute('aria-pressed')).toBe('true')
