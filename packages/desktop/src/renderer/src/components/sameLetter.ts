@@ -32,7 +32,8 @@ function findColumn(text: string, own: string, ch: number): number {
 
 export function sameLetter(cursor: IIndexCursor, text: string, otherText: string): IIndexCursor {
   if (text === otherText) return cursor
-  const lines = text.split('\n')
+  // Carets in the text of an old Mac count the lines that it has in the engine.
+  const lines = text.split(text.includes('\n') ? '\n' : '\r')
   const others = otherText.split('\n')
   const carry = ({ line, ch }: ILineColumn): ILineColumn => {
     const own = lines[line] ?? ''

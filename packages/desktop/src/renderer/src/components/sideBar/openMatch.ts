@@ -33,7 +33,7 @@ function placeOf(text: string, offset: number): ILineColumn {
 export function locateMatch(written: string, { matchText, range }: Found, isInSource = false): IIndexCursor {
   // The lines of old Macs are lines for the search and the engine, but not for the source view.
   const text = written.replaceAll('\r', '\n')
-  const lines = isInSource ? written : text
+  const lines = isInSource || written.includes('\n') ? written : text
   const words = matchText.replace(/\r\n?/g, '\n')
   const expected = offsetOf(text, range[0])
   const before = text.lastIndexOf(words, expected)
