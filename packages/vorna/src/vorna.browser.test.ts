@@ -69,7 +69,7 @@ describe('whole documents', () => {
   })
 
   it.each([
-    ['# a\n\nb', '|# a\n\nb'],
+    ['# a\n\nb', '# |a\n\nb'],
     ['<p>a</p>\n\nb', '<p>a</p>\n\n|b'],
   ])('begins at the first text that shows as such: %j', (markdown, expected) => {
     const editor = mount('')

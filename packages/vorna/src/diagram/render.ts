@@ -12,6 +12,8 @@ export interface IDiagramRequest {
   mermaidTheme?: string
   plantumlServer?: string
   sequenceTheme?: string
+  /** That of the text around the drawing, where the renderer lets one choose. */
+  fontFamily?: string
 }
 
 const MERMAID_THEMES = ['default', 'dark', 'forest', 'neutral', 'base'] as const
@@ -54,10 +56,13 @@ export async function renderDiagram(request: IDiagramRequest): Promise<void> {
   ensureViewBox(target)
 }
 
-async function draw(stage: HTMLElement, { type, code, vegaTheme, mermaidTheme, sequenceTheme }: IDiagramRequest) {
+async function draw(stage: HTMLElement, request: IDiagramRequest) {
+  const { type, code, vegaTheme, sequenceTheme } = request
   switch (type) {
     case 'mermaid':
-      return drawMermaid(stage, code, mermaidTheme)
+      await drawMermaid(stage, request)
+      stage.innerHTML = wearPageColours(stage.innerHTML)
+      return
     case 'vega-lite': {
       const drawChart = await loadRenderer(type)
       const theme = VEGA_THEMES.find((name) => name === vegaTheme)
@@ -116,7 +121,26 @@ function refuseEndless(code: string) {
 /** The renderer's settings are one for the page, so each drawing waits for the one before it. */
 let lastDrawing: Promise<unknown> = Promise.resolve()
 
-async function drawMermaid(stage: HTMLElement, code: string, theme: string | undefined): Promise<void> {
+/**
+ * Mermaid's violet and yellow, and what the page has in their place. They are not given to it as a theme, as the page
+ * may change its own while the drawing stays.
+ */
+const PAGE_COLOURS: ReadonlyArray<[drawn: RegExp, variable: string]> = [
+  [/#ececff\b/gi, '--drawing-ground'],
+  [/#9370db\b|hsl\(259\.6\d*, 59\.7\d*%, 87\.9\d*%\)/gi, '--drawing-line'],
+  [/#ffffde\b|#fff5ad\b/gi, '--drawing-note'],
+  [/#aaaa33\b/gi, '--drawing-line'],
+]
+const wearPageColours = (markup: string): string =>
+  PAGE_COLOURS.reduce(
+    (text, [drawn, variable]) => text.replace(drawn, (colour) => `var(${variable}, ${colour})`),
+    markup,
+  )
+
+async function drawMermaid(
+  stage: HTMLElement,
+  { code, mermaidTheme: theme, fontFamily }: IDiagramRequest,
+): Promise<void> {
   refuseEndless(code)
   const drawing = lastDrawing.then(async () => {
     const mermaid = await loadRenderer('mermaid')
@@ -134,6 +158,7 @@ async function drawMermaid(stage: HTMLElement, code: string, theme: string | und
         'themeCSS',
       ],
       suppressErrorRendering: true,
+      ...(fontFamily && { fontFamily }),
       theme: MERMAID_THEMES.find((name) => name === theme) ?? 'default',
     })
     await mermaid.parse(code)

@@ -53,6 +53,7 @@ describe('arrows, Home and End', () => {
     ['a **bold** c|', '{Home}x', 'xa **bold** c|'],
     ['a **bold**|', '{Home}{End}x', 'a **bold**x|'],
     ['**bold** a|', '{Home}x', 'x**bold** a|'],
+    ['## a\n\nb|', '{Control>}{Home}{/Control}x', '## x|a\n\nb'],
     ['a $x^2$ b|', '{Home}{End}x', 'a $x^2$ bx|'],
     ['a $x^2$|', '{Home}{End}x', 'a $x^2$x|'],
     ['a|\n\nb', '{ArrowRight}x', 'a\n\nx|b'],

@@ -235,8 +235,12 @@ export class Editor {
     while (opening && PREVIEWED.has(opening.blockName)) opening = opening.next
     const first = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
     if (!first) return
-    const start = { offset: 0 }
-    first.setCursor(0, 0, isParagraphContent(first) && first.checkNeedRender({ start, end: start }))
+    const { wordsOffset: offset } = first
+    first.setCursor(
+      offset,
+      offset,
+      isParagraphContent(first) && first.checkNeedRender({ start: { offset }, end: { offset } }),
+    )
   }
 
   /** For ordinary undo steps: touches only what the operation names. */

@@ -55,7 +55,7 @@ export function moveToEdge({ editor }: Vorna, event: KeyboardEvent): boolean {
   const block = event.key === end ? scrollPage?.lastContentInDescendant() : scrollPage?.firstContentInDescendant()
   if (!live || !scrollPage || !block) return false
   event.preventDefault()
-  const offset = event.key === end ? block.text.length : 0
+  const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
   scrollPage.jumpTo(block, { block: 'nearest' })
   if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
   else block.setCursor(offset, offset, true)

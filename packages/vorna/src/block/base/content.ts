@@ -383,6 +383,11 @@ export abstract class Content extends TreeNode {
     return ancestors
   }
 
+  /** Where its words begin, behind a marker that is hidden until the caret is in it. */
+  get wordsOffset(): number {
+    return 0
+  }
+
   /** The block beside which floating tools stand for this content. */
   getAnchor(): Parent | null {
     return null

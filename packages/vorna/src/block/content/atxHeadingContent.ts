@@ -36,14 +36,14 @@ export class AtxHeadingContent extends Format {
     this.inlineRenderer.patch(this, cursor, highlights)
   }
 
-  private get _markerLength(): number {
+  override get wordsOffset(): number {
     return MARKER_REG.exec(this.text)?.[0].length ?? 0
   }
 
   /** Home leads to the heading's words, and to the marker before them when it is pressed there. */
   override keydownHandler(event: Event) {
     const end = isHome(event) ? this.getCursor()?.end.offset : undefined
-    const marker = this._markerLength
+    const marker = this.wordsOffset
     if (end === undefined || end <= marker || getCursorYOffset(this.domNode).topOffset > 0)
       return super.keydownHandler(event)
     event.preventDefault()
@@ -56,7 +56,7 @@ export class AtxHeadingContent extends Format {
     super.clickHandler(event)
     if (!isHidden) return
     requestAnimationFrame(() => {
-      const marker = this._markerLength
+      const marker = this.wordsOffset
       const cursor = this.getCursor()
       if (cursor?.isCollapsed && cursor.start.offset < marker) this.setCursor(marker, marker, true)
     })
@@ -65,7 +65,7 @@ export class AtxHeadingContent extends Format {
   /** In front of the heading's words, Enter makes room above them. */
   override enterHandler(event: Event) {
     const cursor = this.getCursor()
-    if (cursor?.isCollapsed && cursor.start.offset <= this._markerLength) insertParagraphBefore(this, event)
+    if (cursor?.isCollapsed && cursor.start.offset <= this.wordsOffset) insertParagraphBefore(this, event)
     else if (isKeyboardEvent(event)) super.enterHandler(event)
   }
 

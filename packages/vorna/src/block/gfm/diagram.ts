@@ -128,8 +128,9 @@ export class DiagramPreview extends SourcePreview {
     const { mermaidTheme, vegaTheme, plantumlServer, sequenceTheme } = options
     const { type, domNode: target } = this
     target.classList.toggle('vn-light-drawing', type === 'mermaid' && mermaidTheme !== 'dark')
+    const { fontFamily } = getComputedStyle(target)
     try {
-      await renderDiagram({ type, code, target, mermaidTheme, vegaTheme, plantumlServer, sequenceTheme })
+      await renderDiagram({ type, code, target, mermaidTheme, vegaTheme, plantumlServer, sequenceTheme, fontFamily })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
       debug.error(message)

@@ -73,8 +73,9 @@ function luminance(colour: Colour): number {
 }
 const contrast = (one: number, other: number): number => (Math.max(one, other) + 0.05) / (Math.min(one, other) + 0.05)
 
+const strength = (text: Colour, ground: Colour): number => contrast(luminance(over(text, ground)), luminance(ground))
 const standsOut = (text: Colour, grounds: readonly Colour[]): boolean =>
-  grounds.every((ground) => contrast(luminance(over(text, ground)), luminance(ground)) >= LEAST_CONTRAST)
+  grounds.every((ground) => strength(text, ground) >= LEAST_CONTRAST)
 
 const STEPS = Array.from({ length: 51 }, (_, step) => step / 50)
 const BLACK: Colour = [0, 0, 0, 1]
@@ -128,8 +129,13 @@ export function findLegible(values: Values): Record<string, string> {
   const paper = over(read('editorBgColor'), WHITE)
   const readGround = (names: string) => names.split(' on ').reduceRight((below, name) => over(read(name), below), paper)
 
+  const isStrongerThanText = (ink: Colour) => strength(ink, paper) > strength(read('editorColor'), paper)
   const inks = INKS.flatMap(({ inks, grounds }) =>
-    Object.entries(inks).map(([ink, colour]) => [ink, write(strengthen(read(colour), grounds.map(readGround)))]),
+    Object.entries(inks).map(([ink, colour]) => {
+      const found = strengthen(read(colour), grounds.map(readGround))
+      // What steps back in a document must not step forward, however faint its text is.
+      return [ink, write(grounds === DOCUMENT && isStrongerThanText(found) ? read('editorColor') : found)]
+    }),
   )
   const [red, green, blue, alpha] = read('highlightColor')
   const fainter = STEPS.map((step): Colour => [red, green, blue, alpha * (1 - step)])
