@@ -30,6 +30,13 @@ test.each(Object.keys(SOURCES))('%s', async (name) => {
   expect(editor.markdown).toBe('\n')
 })
 
+test('a link around blocks is one in each of them', async () => {
+  const editor = mount('|')
+  const html = '<a href="https://example.org/a"><div><h3>Bees</h3><p>and <b>honey</b></p></div></a><p>More</p>'
+  await paste(editor, { html, text: 'Bees' })
+  expect(editor.markdown).toBe('### [Bees](https://example.org/a)\n\n[and **honey**](https://example.org/a)\n\nMore\n')
+})
+
 describe('hostile', () => {
   test.each([
     ['a script', '<script>window.hacked = 1</script><p>a</p>', 'a'],

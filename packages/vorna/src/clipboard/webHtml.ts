@@ -15,7 +15,10 @@ export function mendWebHtml(body: HTMLElement) {
     // Chats repeat the address there.
     if (link.title === link.getAttribute('href')) link.removeAttribute('title')
     if (isEmpty(link)) link.remove()
-    else encodeAddress(link, 'href')
+    else {
+      encodeAddress(link, 'href')
+      if (link.querySelector(BLOCKS)) linkTexts(link)
+    }
   }
   for (const image of body.querySelectorAll('img')) {
     if (EMOJI.test(image.alt)) {
@@ -83,6 +86,20 @@ function encodeAddress(element: Element, attribute: string) {
 
 /** Headings carry links to themselves, which show nothing or a sign. */
 const isEmpty = (link: HTMLAnchorElement) => /^[\s#¶§🔗\u200b]*$/u.test(link.textContent) && !link.querySelector('img')
+
+const BLOCKS = 'p, div, h1, h2, h3, h4, h5, h6, ul, ol, table, blockquote, pre'
+const INNERMOST = `:is(p, div, h1, h2, h3, h4, h5, h6, li):not(:has(${BLOCKS}))`
+
+/** Markdown has links within a block only, while pages make one of a whole card. */
+function linkTexts(link: HTMLAnchorElement) {
+  for (const block of link.querySelectorAll(INNERMOST)) {
+    if (!block.textContent.trim() && !block.querySelector('img')) continue
+    const inner = link.cloneNode() as Element
+    inner.append(...block.childNodes)
+    block.append(inner)
+  }
+  link.replaceWith(...link.childNodes)
+}
 
 const STYLES = [
   ['text-decoration', /line-through/, 'del'],
