@@ -1,20 +1,15 @@
 /** A dictionary in a thread of its own, whose memory the thread gives back when it ends. */
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { log } from '../logger'
 import type { DictionaryFiles } from './dictionaries'
 import type { Answer, Question, ThreadData } from './thread'
 
-interface Waiting {
-  resolve(words: string[]): void
-  reject(reason: unknown): void
-}
-
 export class SpellerThread {
   private readonly worker: Worker
-  private readonly waiting = new Map<number, Waiting>()
+  private readonly waiting = new Map<number, (words: string[]) => void>()
   private lastId = 0
-  /** Why it answers no more. */
-  private failure: unknown
+  private isOver = false
 
   constructor(language: string, files: DictionaryFiles) {
     this.worker = new Worker(join(import.meta.dirname, 'spelling.cjs'), {
@@ -22,11 +17,14 @@ export class SpellerThread {
     })
     this.worker.unref()
     this.worker.on('message', ({ id, words }: Answer) => {
-      this.waiting.get(id)?.resolve(words)
+      this.waiting.get(id)?.(words)
       this.waiting.delete(id)
     })
-    this.worker.on('error', (error) => this.fail(error))
-    this.worker.on('exit', () => this.fail(new Error(`The spell checker for ${language} has ended.`)))
+    this.worker.on('error', (error) => {
+      log.error(`The spell checker for ${language} has stopped:`, error)
+      this.giveUp()
+    })
+    this.worker.on('exit', () => this.giveUp())
   }
 
   /** The misspelled ones. */
@@ -41,16 +39,17 @@ export class SpellerThread {
   }
 
   private ask(question: Question): Promise<string[]> {
-    return new Promise((resolve, reject) => {
-      if (this.failure) return reject(this.failure)
-      this.waiting.set(question.id, { resolve, reject })
+    return new Promise((resolve) => {
+      if (this.isOver) return resolve([])
+      this.waiting.set(question.id, resolve)
       this.worker.postMessage(question)
     })
   }
 
-  private fail(reason: unknown): void {
-    this.failure ??= reason
-    for (const { reject } of this.waiting.values()) reject(this.failure)
+  /** Without a checker no word is wrong, and the writer goes on. */
+  private giveUp(): void {
+    this.isOver = true
+    for (const resolve of this.waiting.values()) resolve([])
     this.waiting.clear()
   }
 }
