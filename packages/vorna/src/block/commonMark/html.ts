@@ -1,15 +1,14 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
-import type { IHtmlBlockState, JSONPath } from '../../types'
+import type { IHtmlBlockState } from '../../types'
 import { sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-export class HTMLBlock extends Parent<HTMLContainer> {
+export class HTMLBlock extends SourceFigure<HTMLContainer> {
   static override blockName = 'html-block'
 
   static create(vorna: Vorna, state: IHtmlBlockState): HTMLBlock {
@@ -19,9 +18,6 @@ export class HTMLBlock extends Parent<HTMLContainer> {
   /** A change of the option shows when the blocks are built anew. */
   readonly #isDisabled = this.vorna.options.disableHtml
 
-  override get tagName() {
-    return 'figure'
-  }
   override get classList() {
     return this.#isDisabled
       ? [CLASS_NAMES.VN_HTML_BLOCK, CLASS_NAMES.VN_DISABLE_HTML_RENDER]
@@ -33,12 +29,8 @@ export class HTMLBlock extends Parent<HTMLContainer> {
     this.append(loadBlock('html-container').create(this.vorna, state))
   }
 
-  override queryBlock([step]: JSONPath): TreeNode | null {
-    return step === 'text' ? this.lastContentInDescendant() : this
-  }
-
   override getState(): IHtmlBlockState {
-    return { name: 'html-block', text: this.lastContentInDescendant()?.text ?? '' }
+    return { name: 'html-block', text: this.source }
   }
 }
 

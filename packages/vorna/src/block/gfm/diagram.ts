@@ -1,17 +1,17 @@
 import { renderDiagram } from '../../diagram'
 import { whenNear } from '../../diagram/whenNear'
-import type { IDiagramState, JSONPath } from '../../types'
+import type { IDiagramState } from '../../types'
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
-import { createDomNode, type TreeNode } from '../base/treeNode'
+import { createDomNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
 const debug = namespace('diagramPreview:')
 
-export class DiagramBlock extends Parent<DiagramContainer> {
+export class DiagramBlock extends SourceFigure<DiagramContainer> {
   static override blockName = 'diagram'
 
   static create(vorna: Vorna, state: IDiagramState): DiagramBlock {
@@ -25,9 +25,6 @@ export class DiagramBlock extends Parent<DiagramContainer> {
     this.meta = state.meta
   }
 
-  override get tagName() {
-    return 'figure'
-  }
   override get classList() {
     return ['vn-diagram-block']
   }
@@ -37,12 +34,8 @@ export class DiagramBlock extends Parent<DiagramContainer> {
     this.append(loadBlock('diagram-container').create(this.vorna, state))
   }
 
-  override queryBlock([step]: JSONPath): TreeNode | null {
-    return step === 'text' ? this.lastContentInDescendant() : this
-  }
-
   override getState(): IDiagramState {
-    return { name: 'diagram', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
+    return { name: 'diagram', text: this.source, meta: { ...this.meta } }
   }
 }
 

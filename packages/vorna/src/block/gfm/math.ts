@@ -1,15 +1,15 @@
 import { CLASS_NAMES } from '../../config'
 import { sanitizeDrawing } from '../../diagram/sanitizeDrawing'
 import { loadTypesetter, typesetter } from '../../inlineRenderer/typesetter'
-import type { IMathBlockState, JSONPath } from '../../types'
+import type { IMathBlockState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
-import { createDomNode, type TreeNode } from '../base/treeNode'
+import { createDomNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
+import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-export class MathBlock extends Parent<MathContainer> {
+export class MathBlock extends SourceFigure<MathContainer> {
   static override blockName = 'math-block'
 
   static create(vorna: Vorna, state: IMathBlockState): MathBlock {
@@ -23,9 +23,6 @@ export class MathBlock extends Parent<MathContainer> {
     this.meta = state.meta
   }
 
-  override get tagName() {
-    return 'figure'
-  }
   override get classList() {
     return ['vn-math-block']
   }
@@ -35,12 +32,8 @@ export class MathBlock extends Parent<MathContainer> {
     this.append(loadBlock('math-container').create(this.vorna, state))
   }
 
-  override queryBlock([step]: JSONPath): TreeNode | null {
-    return step === 'text' ? this.lastContentInDescendant() : this
-  }
-
   override getState(): IMathBlockState {
-    return { name: 'math-block', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
+    return { name: 'math-block', text: this.source, meta: { ...this.meta } }
   }
 }
 
