@@ -54,6 +54,8 @@ const TYPED = [
 const original = (text: string) => resolveAllCritics(text, 'reject', 'changes', tokenizer(text))
 const accepted = (text: string) => resolveAllCritics(text, 'accept', 'all', tokenizer(text))
 
+const oneBlank = (text: string) => text.replace(/ +/g, ' ').trim()
+
 /** A word that goes takes one of the blanks around it along. */
 const withoutBlanks = (text: string) => text.replace(/ /g, '')
 
@@ -67,11 +69,11 @@ function typedInto(text: string, { at, removed, inserted }: IEditRegion): string
 }
 
 test('whatever is suggested, rejecting all of it gives the text back, and accepting all the edited one', () => {
-  const seen = { recorded: 0, compared: 0 }
+  const seen = { recorded: 0, exact: 0, compared: 0 }
   for (let seed = 1; seed <= 300; seed++) {
     const { below, pick } = choices(seed)
     const pieces = Array.from({ length: 1 + below(12) }, () => pick(PIECES))
-    const given = pieces.join(' ').replace(/ +/g, ' ').trim()
+    const given = pieces.join(below(4) ? ' ' : '  ').trimStart()
     let text = given
     for (let step = 0; step < 15; step++) {
       const from = below(text.length + 1)
@@ -83,7 +85,8 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
       if (result.blocked || result.text === text) continue
       seen.recorded++
       const told = JSON.stringify({ seed, text, region, result: result.text })
-      expect(original(result.text), told).toBe(given)
+      expect(oneBlank(original(result.text)), told).toBe(oneBlank(given))
+      if (original(result.text) === given) seen.exact++
       const edited = typedInto(text, region)
       if (edited !== null) {
         seen.compared++
@@ -93,4 +96,6 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
     }
   }
   expect(seen.compared).toBeGreaterThan(1000)
+  // Only what would itself end a mark, typed between two blanks, costs one of them.
+  expect(seen.exact / seen.recorded).toBeGreaterThan(0.98)
 })

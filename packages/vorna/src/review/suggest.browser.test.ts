@@ -20,7 +20,7 @@ test.each([
   ['The court held |that| notice', '{Backspace}', 'The court held |{--that--}{>>AB<<} notice'],
   ['notice was |defective|.', 'damaged', 'notice was {~~defective~>damaged|~~}{>>AB<<}.'],
   // Pairs are not completed while suggesting.
-  ['a | b', '(', 'a {++(|++}{>>AB<<} b'],
+  ['a | b', '(', 'a{~~ ~> (|~~}{>>AB<<} b'],
   ['ab|', '{Backspace}{Backspace}', '|{--ab--}{>>AB<<}'],
 ])('%s, typing %s', async (before, keys, after) => {
   const { editor, refusals } = suggesting(before)

@@ -64,23 +64,30 @@ export function suggestEdit(
 ): SuggestResult {
   const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
-  const original = originalOf(old, read)
   const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), { initials, direction, read })
-  const isSound = (result: SuggestResult) => result.blocked || originalOf(result.text, read) === original
-
   const result = record(region)
-  if (isSound(result)) return result
-  // The blank in "Bonjour !" would go with the word that is typed behind it.
+  const original = originalOf(old, read)
+  if (result.blocked || originalOf(result.text, read) === original) return result
+
+  // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' '
-  const wider = isBehindBlank && record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` })
-  return wider && isSound(wider) ? wider : { blocked: true, reason: 'structure' }
+  const wider = isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : result
+  const recorded = [wider, result].filter((way) => !way.blocked)
+  return (
+    recorded.find(({ text }) => originalOf(text, read) === original) ??
+    recorded.find(({ text }) => withoutDoubleBlanks(originalOf(text, read)) === withoutDoubleBlanks(original)) ?? {
+      blocked: true,
+      reason: 'structure',
+    }
+  )
 }
 
-/** The text without any mark, but for blanks that nobody sees: one of two goes with the word between them. */
-function originalOf(text: string, read: ReadTokens): string {
-  const original = text.includes('{') ? resolveAllCritics(text, 'reject', 'all', read(text)) : text
-  return original.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
-}
+/** The text without any mark. */
+const originalOf = (text: string, read: ReadTokens): string =>
+  text.includes('{') ? resolveAllCritics(text, 'reject', 'all', read(text)) : text
+
+/** Where others have written marks between two blanks, one of them may go: nobody sees it. */
+const withoutDoubleBlanks = (text: string): string => text.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
 
 interface IReviewer {
   initials: string
