@@ -143,8 +143,8 @@ describe('quick open', () => {
   })
 
   it('lists the folder behind the files from elsewhere, 30 at most, and only for the last query', async () => {
-    useProjectStore().projectTree = createProjectRoot('/work')
-    for (const path of ['/else/note.md', '/work/note.md']) openTabs.open(path, 'text')
+    useProjectStore().projectTree = createProjectRoot('/notes')
+    for (const path of ['/else/note.md', '/notes/note.md']) openTabs.open(path, 'text')
     const superseded = command.search('n').catch((error: unknown) => ['superseded', error])
     const found = search('nö[t')
     expect(await superseded).toEqual(['superseded', undefined])
@@ -152,12 +152,12 @@ describe('quick open', () => {
     expect(started.map(({ options }) => options?.inclusions)).toEqual([['*n{ö,Ö}[[]t*.md', '*n{ö,Ö}[[]t*.txt']])
     for (let count = 1; count <= 31; count++) {
       answer('Progress', { num: count })
-      answer('Match', { payload: `/work/deep/${count}.md` })
+      answer('Match', { payload: `/notes/deep/${count}.md` })
     }
     expect(labelsOf(await found)).toHaveLength(30)
     const all = search('note')
     await vi.advanceTimersByTimeAsync(300)
-    answer('Match', { payload: '/work/note.md' })
+    answer('Match', { payload: '/notes/note.md' })
     answer('Done', {})
     expect(labelsOf(await all)).toEqual(['/else/note.md', 'note.md'])
   })
