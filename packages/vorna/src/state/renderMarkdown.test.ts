@@ -16,6 +16,7 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ['---\na: 1\n---\n\nb', '<hr>\n<h2>a: 1</h2>\n<p>b</p>\n', { frontMatter: false }],
   [':smile: and :nothing:', '<p>:smile: and :nothing:</p>\n'],
   ['x^2^ ~1~ ~~no~~', '<p>x<sup>2</sup> <sub>1</sub> <del>no</del></p>\n'],
+  ['H~2~O, ~5-~6 ~~no~~', '<p>H~2~O, ~5-~6 <del>no</del></p>\n', { superSubScript: false }],
   ['**漢字「“漢字”**漢字', '<p><strong>漢字「“漢字”</strong>漢字</p>\n'],
   ['漢字**漢字**漢字 a_b_c', '<p>漢字<strong>漢字</strong>漢字 a_b_c</p>\n'],
   [

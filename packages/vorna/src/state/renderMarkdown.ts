@@ -39,6 +39,11 @@ const PLAIN_FOOTNOTES: MarkedExtension = {
   tokenizer: { def: (src) => (/^ {0,3}\[\^/.test(src) ? undefined : false) },
 }
 
+/** Between single tildes stands a subscript, or text: "~5-~6". */
+const DOUBLE_TILDES: MarkedExtension = {
+  tokenizer: { del: (src) => (/^~(?!~)/.test(src) ? undefined : false) },
+}
+
 /** A key that is there overrides its default even without a value. */
 function render(markdown: string, options: IDialectOptions, extensions: MarkedExtension[], mathRules: MarkedExtension) {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, superSubScript } = {
@@ -46,7 +51,7 @@ function render(markdown: string, options: IDialectOptions, extensions: MarkedEx
     ...options,
   }
   const marked = new Marked<string, string>()
-  marked.use({ walkTokens: walkTokens({ math, isGitlabCompatibilityEnabled }) }, cjkEmStrongExtension())
+  marked.use({ walkTokens: walkTokens({ math, isGitlabCompatibilityEnabled }) }, cjkEmStrongExtension(), DOUBLE_TILDES)
   marked.use(...extensions, criticMarkupExtension())
   if (math) marked.use(mathRules)
   if (superSubScript) marked.use(superSubScriptExtension())
