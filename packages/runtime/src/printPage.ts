@@ -2,7 +2,8 @@
  * Prints in a browser process of its own: laying out a book takes long, and no window has to wait for it. Paper and
  * margins are those that the page's style names.
  */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { rmSync } from 'node:fs'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -21,15 +22,27 @@ export async function printPage(browser: string, folder: string, html: string): 
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
     })
+    const end = () => leave(child, own)
+    process.once('exit', end)
     const [complaint] = await Promise.all([
       text(child.stderr),
       new Promise((resolve, reject) => child.once('error', reject).once('close', resolve)),
-    ])
+    ]).finally(() => process.off('exit', end))
     return await readFile(output).catch(() => {
       throw new Error(`The browser has not printed the document. ${complaint.trim().split('\n').at(-1)}`.trim())
     })
   } finally {
     await rm(own, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+/** Whoever ends the application while it prints leaves neither a browser nor the text behind. */
+function leave(child: ChildProcess, folder: string): void {
+  child.kill('SIGKILL')
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  } catch {
+    // The browser still writes while it dies. The text has gone by then.
   }
 }
 

@@ -163,7 +163,6 @@ export interface Win extends EventEmitter {
   popup(menu: Menu, x?: number, y?: number, closed?: () => void): void
   setZoom(factor: number): Promise<void>
   getZoom(): Promise<number>
-  printToPDF(o: PdfOptions): Promise<Buffer>
   /** Opens the system's dialog; resolves once it is closed. */
   print(): Promise<void>
   /** Runs an editing command of the page (cut, copy, paste, undo …) with a user's rights. */
@@ -191,21 +190,6 @@ export interface ContextMenuInfo {
     canPaste: boolean
     canSelectAll: boolean
   }
-}
-
-export interface PdfOptions {
-  /** Inches. */
-  paperWidth: number
-  paperHeight: number
-  marginTop: number
-  marginBottom: number
-  marginLeft: number
-  marginRight: number
-  landscape?: boolean
-  printBackground?: boolean
-  headerTemplate?: string
-  footerTemplate?: string
-  outline?: boolean
 }
 
 // ---------------------------------------------------------------------------------------------

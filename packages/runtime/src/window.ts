@@ -11,7 +11,7 @@ import { PartReader } from './parts'
 import { Gone } from './pipe'
 import { ScriptEnd } from './scriptEnd'
 import { ShownMenus } from './shownMenus'
-import type { Bounds, KeyInput, Menu, PdfOptions, Win, WindowOptions, WindowState } from './types'
+import type { Bounds, KeyInput, Menu, Win, WindowOptions, WindowState } from './types'
 import { findSystemId, keepAbove } from './windowSystem'
 import { decode, encode, type MainMessage, type PageMessage } from './wire'
 
@@ -577,15 +577,6 @@ export class PageWindow extends EventEmitter implements Win {
 
   async getZoom(): Promise<number> {
     return Number(await this.evaluate('document.documentElement.style.zoom || 1'))
-  }
-
-  async printToPDF({ outline, ...o }: PdfOptions): Promise<Buffer> {
-    const { data } = await this.session.send('Page.printToPDF', {
-      ...o,
-      displayHeaderFooter: Boolean(o.headerTemplate || o.footerTemplate),
-      generateDocumentOutline: outline,
-    })
-    return Buffer.from(data, 'base64')
   }
 
   async print(): Promise<void> {

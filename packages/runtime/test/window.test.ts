@@ -135,13 +135,12 @@ test('the page is printed without the menu bar', async () => {
   )
   await evaluate(
     win,
-    `void addEventListener('beforeprint', () => setTimeout(() => {
+    `void addEventListener('beforeprint', () => {
     window.printed = getComputedStyle(document.documentElement).getPropertyValue('--rt-menu-height')
-  }), { once: true })`,
+  }, { once: true })`,
   )
-  const margins = { marginTop: 0.4, marginBottom: 0.4, marginLeft: 0.4, marginRight: 0.4 }
-  const pdf = await win.printToPDF({ paperWidth: 8.27, paperHeight: 11.69, ...margins })
-  expect(pdf.subarray(0, 5).toString()).toBe('%PDF-')
+  await asPage(win).session.send('Page.printToPDF')
+  expect(await evaluate(win, 'window.printed')).toBe('0px')
   expect(await evaluate(win, `getComputedStyle(document.documentElement).getPropertyValue('--rt-menu-height')`)).toBe(
     '30px',
   )
@@ -155,6 +154,17 @@ test('a page is printed beside the windows, on the paper that it names', async (
   expect(text).toMatch(/\/MediaBox \[0 0 28\d(?:\.\d+)? 56\d/)
   expect(text).toMatch(/\/Count 2\b/)
   expect(text).toContain('/Outlines')
+})
+
+test('whoever ends the application while it prints leaves no browser behind', async () => {
+  const before = process.listeners('exit')
+  const printing = started.runtime.printPage('<p>text</p>'.repeat(400_000))
+  const ended = expect(printing).rejects.toThrow('has not printed')
+  const added = () => process.listeners('exit').filter((listener) => !before.includes(listener))
+  await waitFor(() => added().length > 0)
+  for (const end of added()) end(0)
+  await ended
+  expect(added()).toEqual([])
 })
 
 test('clipboard, screens and zoom', async () => {
