@@ -62,7 +62,10 @@ it('ends in an error without a feed, and asks before it fetches what a feed offe
   for (const needUpdate of [false, true]) {
     await checkUpdates(win as never)
     expect(reports().map(([channel]) => channel)).toEqual(['ov::UPDATE_AVAILABLE'])
-    await answer(needUpdate)
+    const answered = answer(needUpdate)
+    // Nor does a check while the update arrives: a second download would write into the same file.
+    if (needUpdate) await checkUpdates(win as never)
+    await answered
   }
   await vi.waitFor(() => expect(win.sent).toHaveLength(1))
   expect(reports()).toEqual([['ov::UPDATE_ERROR', 'The update arrived damaged.']])

@@ -56,6 +56,8 @@ async function fetchOffered(): Promise<void> {
   // A second yes to the same question fetches nothing again.
   offered = null
   if (!release) return
+  // Another check could end in a second download into the same file.
+  runningUpdate = true
   try {
     const file = await service.download(release)
     report('ov::UPDATE_DOWNLOADED', 'Update downloaded, application will be quit for update...')
