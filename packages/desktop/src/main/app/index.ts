@@ -100,13 +100,13 @@ export class App {
     const args = parseArgs(argv.slice(2))
     const paths = this.openable(args._, cwd)
     await this.inTurn(async () => {
-      setTimeout(() => this.tellRefused(args._, cwd))
       if (args['--new-window']) await this._openPathList(paths, true)
       else if (paths.length > 0) {
         this._openFilesCache.push(...paths)
         await this._openFilesToOpen()
       } else this._windowManager.getActiveWindow()?.bringToFront()
     })
+    this.tellRefused(args._, cwd)
   }
 
   /** No window is left. */
