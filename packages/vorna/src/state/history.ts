@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit'
 import type {
   IBlockState,
   IHistoryEntry,
@@ -159,12 +160,14 @@ export class History {
     jsonState.flush()
     this.cutoff()
     this.noteSelection()
-    const before = this._stack.undo.at(-1)
+    const before = new Set(this._stack.undo)
     try {
       run()
     } finally {
       jsonState.flush()
-      const step = joined(this._stack.undo.splice(before ? this._stack.undo.lastIndexOf(before) + 1 : 0))
+      const [older, steps] = partition(this._stack.undo, (step) => before.has(step))
+      this._stack.undo = older
+      const step = joined(steps)
       if (step) this.#push(step)
       this.cutoff()
     }
@@ -173,6 +176,16 @@ export class History {
   /** What is typed over a selection is one step with the removal of what was selected. */
   continueStep() {
     this.#isContinued = true
+  }
+
+  /** What `run` changes belongs to the newest step: taking back all that was done there leaves none. */
+  inNewestStep(run: () => void) {
+    const { jsonState } = this.vorna.editor
+    // Edits of this frame are newer than any step, and it joins them. While a step is undone, none is recorded.
+    if (jsonState.isWaiting || this._ignoreChange) return run()
+    this.continueStep()
+    run()
+    jsonState.flush()
   }
 
   /**

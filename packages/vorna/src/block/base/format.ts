@@ -382,9 +382,17 @@ export abstract class Format extends Content {
 
   /** The caret has gone elsewhere. Gives the place of empty markers that went with it. */
   private _abandonTypedFormats(): IRange | null {
-    const gone = (this.outMostBlock && this._typedFormats?.abandon(this.text)) ?? null
+    const formats = this.outMostBlock && this._typedFormats
     this._typedFormats = null
-    if (gone) this.text = this.text.slice(0, gone.start) + this.text.slice(gone.end)
+    let gone: IRange | null = null
+    for (let empty = formats?.abandon(this.text); empty; empty = formats?.abandon(this.text)) {
+      const { start, end } = empty
+      // Each goes with the step that brought it: there is nothing to undo then.
+      this.vorna.editor.history.inNewestStep(() => {
+        this.text = this.text.slice(0, start) + this.text.slice(end)
+      })
+      gone = { start, end: end + (gone ? gone.end - gone.start : 0) }
+    }
     return gone
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { mount, unmountAll } from '../../../test/support/editor'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -30,6 +30,34 @@ test.each([
   expect(editor.disagreement()).toBeNull()
   for (let count = 0; count < 20; count++) editor.vorna.undo()
   expect(editor.markdown.trim()).toBe('')
+})
+
+test.each<[string, (editor: TestEditor) => void | Promise<void>]>([
+  ['Backspace', (editor) => editor.press('{Backspace}')],
+  ['an arrow', (editor) => editor.press('{ArrowLeft}')],
+  ['a dialog', ({ vorna }) => vorna.blur()],
+  [
+    'a command',
+    ({ vorna: { editor } }) =>
+      editor.history.asOneStep(() => {
+        const last = editor.scrollPage?.lastContentInDescendant()
+        last?.setCursor(0, 0, true)
+        if (last) last.text = 'd'
+      }),
+  ],
+])('formats that %s leaves empty are nothing to undo', async (_name, leave) => {
+  const editor = mount('a|\n\nd')
+  await editor.press('bc')
+  for (const type of ['strong', 'em']) {
+    editor.vorna.format(type)
+    await nextFrame()
+    await nextFrame()
+  }
+  await leave(editor)
+  expect(editor.markdown).toBe('abc\n\nd\n')
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('a\n\nd\n')
+  expect(editor.disagreement()).toBeNull()
 })
 
 test.each([

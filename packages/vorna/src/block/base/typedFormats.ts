@@ -34,16 +34,11 @@ export class TypedFormats {
     return this._open.at(-1)?.start === offset
   }
 
-  /** The markers that nothing was typed between. */
+  /** Forgets the innermost format. Gives the place of its markers when nothing stands between them. */
   abandon(text: string): IRange | null {
-    let empty: IRange | null = null
-    for (const { start, opening, closing } of this._open.reverse()) {
-      const inner: IRange = empty ?? { start, end: start }
-      const isAround = text.slice(0, start).endsWith(opening) && text.startsWith(closing, inner.end)
-      if (inner.start !== start || !isAround) break
-      empty = { start: start - opening.length, end: inner.end + closing.length }
-    }
-    return empty
+    const { start, opening, closing } = this._open.pop() ?? { start: 0, opening: '', closing: '' }
+    const isEmpty = opening !== '' && text.slice(0, start).endsWith(opening) && text.startsWith(closing, start)
+    return isEmpty ? { start: start - opening.length, end: start + closing.length } : null
   }
 
   /** The text with the caret behind the format, and behind those that began in it; all of them without a type. */
