@@ -279,6 +279,8 @@ export interface ExportRequest {
   pathname: string
   pageOptions: PdfPageOptions
   referenceDocx: string
+  /** For pandoc: "x^2^" and "H~2~O" are more than their characters. */
+  superSubScript?: boolean
   review?: { marks: number; tracked: string; clean: string }
 }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -129,4 +130,20 @@ it('gives pandoc the table of contents to make, the folder of the pictures and t
   await send({ type: 'docx', referenceDocx: at('gone.docx') })
   expect(win.sent).toMatchObject([['ov::show-notification', { title: 'Export warning', time: 10_000 }]])
   expect(asked).toHaveLength(1)
+})
+
+/** In lists, a number stays the number that the text speaks of. */
+it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it is shown', async () => {
+  const cases: Array<[markdown: string, latex: string]> = [
+    ['1) a\n2) b', '\\def\\labelenumi{\\arabic{enumi})}'],
+    ['- x\n  1. a\n     1. b', '\\def\\labelenumii{\\arabic{enumii}.}'],
+    ['a. b\nc', 'a. b\\\\\nc'],
+    ['~5-~6 [One] @a ^[b]', '\\textasciitilde5-\\textasciitilde6 {[}One{]} @a \\^{}{[}b{]}'],
+    ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
+  ]
+  for (const [markdown, latex] of cases) {
+    answers.save.push(at('x.tex'))
+    await send({ type: 'latex', content: `# One\n\n${markdown}\n` })
+    expect(readFileSync(at('x.tex'), 'utf8')).toContain(latex)
+  }
 })

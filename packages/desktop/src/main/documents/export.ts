@@ -14,6 +14,7 @@ import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
+import { PANDOC_FILTER } from './pandocFilter'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { confirmReplacement } from './targetPath'
 
@@ -108,13 +109,21 @@ async function produce(win: Win, request: ExportRequest, format: Format): Promis
 
 /**
  * How documents are written here, as far as it differs from pandoc's own Markdown: there, quotes and dashes would
- * become others, "\\name" would vanish, a name with a full stop would be a list, and a picture would repeat its words.
+ * become others, "\\name" would vanish, a name with a full stop would be a list, "[Notes]" would lose its brackets, and
+ * a picture would repeat its words.
  */
 const DIALECT = [
-  'markdown-smart-raw_tex-latex_macros-fancy_lists-example_lists-definition_lists-line_blocks-pandoc_title_block',
-  '-implicit_figures-blank_before_header-blank_before_blockquote+lists_without_preceding_blankline+hard_line_breaks',
-  '+gfm_auto_identifiers+emoji+autolink_bare_uris',
+  'markdown-smart-raw_tex-latex_macros-example_lists-definition_lists-line_blocks-pandoc_title_block',
+  '-implicit_figures-implicit_header_references-citations-inline_notes-fenced_divs-table_captions',
+  '-simple_tables-multiline_tables-grid_tables-blank_before_header-blank_before_blockquote',
+  '+lists_without_preceding_blankline+hard_line_breaks+gfm_auto_identifiers+emoji+autolink_bare_uris',
 ].join('')
+
+function dialectOf(markdown: string, hasScripts = false): string {
+  // Pandoc knows "1)" only together with lists that begin with letters.
+  const lists = /^[\s>]*\d+\)\s/m.test(markdown) ? '' : '-fancy_lists'
+  return DIALECT + lists + (hasScripts ? '' : '-superscript-subscript')
+}
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
 /** Takes the line out that asks for a table of contents: pandoc has one of its own. */
@@ -138,15 +147,17 @@ function tellMissing(win: Win, names: string[]): void {
 }
 
 async function convert(win: Win, request: ExportRequest, writer: string, extension: string): Promise<Uint8Array> {
-  const { content, pathname, referenceDocx, type } = request
+  const { content, pathname, referenceDocx, superSubScript, type } = request
   const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
     const output = join(folder, `export${extension}`)
+    const filter = join(folder, 'filter.lua')
+    await writeFile(filter, PANDOC_FILTER)
     const { text, hasContents } = cutContentsMarker(content)
     const warnings = await pandocMarkdownToFile(text, writer, output, {
       resourcePath: pathname ? dirname(pathname) : undefined,
       extraArgs: [
-        ...['-f', DIALECT],
+        ...['-f', dialectOf(text, superSubScript), '--lua-filter', filter],
         ...(hasContents ? ['--toc'] : []),
         ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
       ],

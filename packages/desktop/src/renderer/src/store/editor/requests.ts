@@ -42,11 +42,11 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     return pick?.content ?? ''
   }
 
-  function EXPORT({ type, content = '', pageOptions = {}, referenceDocx = '', review }: ExportContent): void {
+  function EXPORT({ type, content = '', pageOptions = {}, referenceDocx = '', ...rest }: ExportContent): void {
     if (!currentFile.value) return
     const { filename, pathname } = currentFile.value
     const title = documentTitle()
-    ipc.send('ov::response-export', { type, title, content, filename, pathname, pageOptions, referenceDocx, review })
+    ipc.send('ov::response-export', { ...rest, type, title, content, filename, pathname, pageOptions, referenceDocx })
   }
   const PRINT_RESPONSE = (): void => ipc.send('ov::response-print')
 

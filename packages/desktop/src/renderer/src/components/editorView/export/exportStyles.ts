@@ -36,7 +36,8 @@ async function readTheme(theme: string): Promise<string> {
 const ROOM_FOR_NUMBER = 10
 
 /**
- * The sheet has its own margins, and nobody can scroll on it: what is taller or wider would be cut. Cells break long
+ * The sheet has its own margins, and nobody can scroll on it: what is taller or wider would be cut,
+ * and what is folded would stay so. Cells break long
  * addresses, but not the words of a narrow column; a table of many columns takes what room there is.
  */
 const PAPER = `body{margin:0;}
@@ -44,6 +45,7 @@ h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body{max-width:none;padding:0;}
 .markdown-body :is(img,svg){max-height:85vh;object-fit:contain;}
 .markdown-body tr{break-inside:avoid;}
+.markdown-body details::details-content{content-visibility:visible;}
 .markdown-body :is(pre,pre code){overflow:visible;white-space:pre-wrap;overflow-wrap:anywhere;}
 .markdown-body td{min-width:4em;overflow-wrap:anywhere;}
 .markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;overflow-wrap:anywhere;}`

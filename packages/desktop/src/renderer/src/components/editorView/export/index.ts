@@ -49,8 +49,10 @@ export class ExportRoad {
 
   #exportMarkdown(type: PandocExportType): void {
     try {
-      const referenceDocx = type === 'docx' ? this.#preferences.exportReferenceDocx : ''
-      this.#editor.EXPORT({ type, content: this.view.vorna.getMarkdown(), referenceDocx, review: this.#readReview() })
+      const { exportReferenceDocx, superSubScript } = this.#preferences
+      const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
+      const content = this.view.vorna.getMarkdown()
+      this.#editor.EXPORT({ type, content, referenceDocx, superSubScript, review: this.#readReview() })
     } catch (error) {
       fail(error, t('editor.export.failed', { type: type.toUpperCase() }), messageOf(error))
     }
