@@ -64,46 +64,46 @@ export function suggestEdit(
 ): SuggestResult {
   const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
-  const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), { initials, direction, read })
+  const tokens = read(old)
+  const reviewer = { marks: collectCritics(tokens), initials, direction }
+  const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), reviewer)
+  const originalOf = (text: string, tokens = read(text)) => resolveAllCritics(text, 'reject', 'all', tokens)
   const result = record(region)
-  const original = originalOf(old, read)
-  if (result.blocked || originalOf(result.text, read) === original) return result
+  if (result.blocked) return result
+  const original = originalOf(old, tokens)
+  if (originalOf(result.text) === original) return result
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' '
   const wider = isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : result
   const recorded = [wider, result].filter((way) => !way.blocked)
   return (
-    recorded.find(({ text }) => originalOf(text, read) === original) ??
-    recorded.find(({ text }) => withoutDoubleBlanks(originalOf(text, read)) === withoutDoubleBlanks(original)) ?? {
+    recorded.find(({ text }) => originalOf(text) === original) ??
+    recorded.find(({ text }) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)) ?? {
       blocked: true,
       reason: 'structure',
     }
   )
 }
 
-/** The text without any mark. */
-const originalOf = (text: string, read: ReadTokens): string =>
-  text.includes('{') ? resolveAllCritics(text, 'reject', 'all', read(text)) : text
-
 /** Where others have written marks between two blanks, one of them may go: nobody sees it. */
 const withoutDoubleBlanks = (text: string): string => text.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
 
 interface IReviewer {
+  /** Those in the text already. */
+  marks: readonly ICriticToken[]
   initials: string
   direction: DeletionDirection
-  read: ReadTokens
 }
 
 function recordEdit(old: string, region: IEditRegion, asTyped: ISuggestion, reviewer: IReviewer): SuggestResult {
   const { at: lo, removed, inserted } = region
-  const { initials, direction, read } = reviewer
+  const { marks, initials, direction } = reviewer
   const hi = lo + removed.length
-  const marks = collectCritics(read(old))
   // A mark that the edit only touches from outside is not reached.
   const hit = marks.filter(({ range: { start, end } }) => start < (removed === '' ? lo : hi) && lo < end)
 
-  if (hit.length > 0) return editMarks(old, region, { marks, hit, initials, direction }, asTyped)
+  if (hit.length > 0) return editMarks(old, region, hit, reviewer, asTyped)
 
   const tag = `{>>${initials}<<}`
   const isOwn = (mark: ICriticToken) => authorOf(mark) === initials
@@ -135,18 +135,12 @@ function recordEdit(old: string, region: IEditRegion, asTyped: ISuggestion, revi
   return deletion(lo, hi, removed)
 }
 
-interface IReachedMarks {
-  marks: readonly ICriticToken[]
-  hit: readonly ICriticToken[]
-  initials: string
-  direction: DeletionDirection
-}
-
 /** An edit that reaches into marks: free in one's own suggestion, else a step over it, or refused. */
 function editMarks(
   old: string,
   { at: lo, removed, inserted }: IEditRegion,
-  { marks, hit, initials, direction }: IReachedMarks,
+  hit: readonly ICriticToken[],
+  { marks, initials, direction }: IReviewer,
   asTyped: ISuggestion,
 ): SuggestResult {
   const hi = lo + removed.length
