@@ -94,7 +94,7 @@ export function resolveCriticInBlock(content: Content, start: number, decision: 
 
 function decide(content: Format, mark: ICriticToken, decision: Decision) {
   content.vorna.editor.history.asOneStep(() => {
-    const { text, caret } = resolveCritic(content.text, mark, decision)
+    const { text, caret } = resolveCritic(content.text, mark, decision, tokensOf(content))
     content.text = text
     content.setCursor(caret, caret, true)
     settle(content, decision)

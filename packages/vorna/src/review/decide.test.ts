@@ -4,9 +4,10 @@ import { insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
 import { criticStartingAt } from './marks'
 
 const decideFirst = (text: string, decision: 'accept' | 'reject') => {
-  const mark = criticStartingAt(tokenizer(text), text.indexOf('{'))
+  const tokens = tokenizer(text)
+  const mark = criticStartingAt(tokens, text.indexOf('{'))
   if (!mark) throw new Error(`No mark in ${text}`)
-  const { text: result, caret } = resolveCritic(text, mark, decision)
+  const { text: result, caret } = resolveCritic(text, mark, decision, tokens)
   return `${result.slice(0, caret)}|${result.slice(caret)}`
 }
 
@@ -18,6 +19,12 @@ test.each([
   ['{==Held X.==}{>>XY: cite?<<}', 'Held X.|', 'Held X.|'],
   ['a{>>AB: why?<<} b', 'a| b', 'a| b'],
   ['{++a++} b', 'a| b', '|b'],
+  // Nothing is left of a format.
+  ['a **{--b--}{>>AB<<}** c', 'a| c', 'a **b|** c'],
+  ['a ~~*{--b--}*~~.', 'a|.', 'a ~~*b|*~~.'],
+  ['a **{--b--} c**', 'a **|c**', 'a **b| c**'],
+  ['a **b {--c--}** d', 'a **b|** d', 'a **b c|** d'],
+  ['a {--b--}**c**', 'a |**c**', 'a b|**c**'],
 ])('%s', (text, accepted, rejected) => {
   expect(decideFirst(text, 'accept')).toBe(accepted)
   expect(decideFirst(text, 'reject')).toBe(rejected)
@@ -36,6 +43,8 @@ describe('all marks', () => {
     ['x {++a {--b --}++}y', 'accept', 'all', 'x a y'],
     ['x {++a {--b--} c++} y', 'reject', 'all', 'x y'],
     ['{==a {++b++}==}{>>AB<<}', 'reject', 'changes', '{==a ==}{>>AB<<}'],
+    ['a **{--b--}{>>AB<<}{--c--}{>>XY<<}** d', 'accept', 'all', 'a d'],
+    ['a [{--b--}{>>AB<<}](c)', 'reject', 'all', 'a [b](c)'],
     ['{~~old~>a {++b++}~~}', 'accept', 'all', 'a b'],
     ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
   ] as const)('%s, %s %s', (text, decision, scope, result) => {

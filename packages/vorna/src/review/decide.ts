@@ -1,7 +1,18 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
+import { syntaxOf } from '../block/base/formatText'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
-import { body, collectCritics, criticTarget, inScope, isAttribution, newSide, type ReviewScope, span } from './marks'
+import {
+  body,
+  collectCritics,
+  criticTarget,
+  inScope,
+  isAttribution,
+  newSide,
+  type ReviewScope,
+  span,
+  within,
+} from './marks'
 
 export type Decision = 'accept' | 'reject'
 
@@ -41,13 +52,47 @@ export function join(before: string, after: string): [before: string, after: str
   return [before, after]
 }
 
-/** Decides a mark, or the one that an author tag signs. */
-export function resolveCritic(text: string, mark: ICriticToken, decision: Decision): IPlacedText {
+const OPENING = /(?:^|[\s(])(?:\*{1,3}|_{1,3}|~~)$/
+const CLOSING = /^(?:\*{1,3}|_{1,3}|~~)(?:$|[\s.,;:!?)\]])/
+
+/** Emphasis neither begins nor ends with a space. Only accepted text is changed for it: rejecting gives back what was. */
+function joinDecided(decision: Decision, before: string, after: string): [before: string, after: string] {
+  if (decision === 'accept' && after.startsWith(' ') && OPENING.test(before)) return [before, after.slice(1)]
+  if (decision === 'accept' && before.endsWith(' ') && CLOSING.test(after)) return [before.slice(0, -1), after]
+  return join(before, after)
+}
+
+/**
+ * The formats of which nothing is left, and whose markers would stand in the text. Only accepting takes them along:
+ * who rejects gets back what was written.
+ */
+function emptiedFormats(tokens: readonly IInlineToken[], removed: readonly IRange[]): IRange[] {
+  const isGone = (token: IInlineToken): boolean =>
+    removed.some(({ start, end }) => within(token.range.start, token.range.end, { start, end })) || isEmptied(token)
+  const isEmptied = (token: IInlineToken): boolean => {
+    const children = ('children' in token && token.children) || []
+    const isWhole = children.at(-1)?.range.end === syntaxOf(token)[1]?.start
+    return token.type !== 'critic' && children.length > 0 && isWhole && children.every(isGone)
+  }
+  return tokens.flatMap((token) => {
+    if (isEmptied(token)) return [token.range]
+    return 'children' in token && token.children ? emptiedFormats(token.children, removed) : []
+  })
+}
+
+/** Decides a mark, or the one that an author tag signs. The tokens are those of the text. */
+export function resolveCritic(
+  text: string,
+  mark: ICriticToken,
+  decision: Decision,
+  tokens: readonly IInlineToken[],
+): IPlacedText {
   const target = criticTarget(mark)
-  const { start, end } = span(target)
   const kept = outcome(target, decision)
+  const whole = span(target)
+  const [{ start, end } = whole] = decision === 'accept' && !kept ? emptiedFormats(tokens, [whole]) : []
   const sides: [string, string] = [text.slice(0, start), text.slice(end)]
-  const [before, after] = kept ? sides : join(...sides)
+  const [before, after] = kept ? sides : joinDecided(decision, ...sides)
   return { text: before + kept + after, caret: before.length + kept.length }
 }
 
@@ -77,10 +122,14 @@ export function resolveAllCritics(
   tokens: readonly IInlineToken[],
 ): string {
   const marks = allCritics(tokens).filter((mark) => !isAttribution(mark) && inScope(mark.kind, scope))
-  const removed = marks
-    .flatMap((mark) => removedRanges(mark, decision))
-    .sort((a, b) => a.start - b.start || b.end - a.end)
-  const emptied = new Set(marks.filter((mark) => outcome(mark, decision) === '').map((mark) => mark.range.start))
+  const ranges = marks.flatMap((mark) => removedRanges(mark, decision))
+  const formats = decision === 'accept' ? emptiedFormats(tokens, ranges) : []
+  const removed = [...ranges, ...formats].sort((a, b) => a.start - b.start || b.end - a.end)
+  const emptied = new Set(
+    [...marks.filter((mark) => outcome(mark, decision) === '').map(({ range }) => range), ...formats].map(
+      ({ start }) => start,
+    ),
+  )
   let at = 0
   const outermost = removed.filter(({ end }) => {
     const isInside = end <= at
@@ -94,7 +143,7 @@ export function resolveAllCritics(
     after = text.slice(end, rest) + after
     rest = start
     if (!emptied.has(start)) continue
-    const [before, joined] = join(text.slice(0, start), after)
+    const [before, joined] = joinDecided(decision, text.slice(0, start), after)
     rest = before.length
     after = joined
   }

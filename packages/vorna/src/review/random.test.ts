@@ -59,13 +59,23 @@ const oneBlank = (text: string) => text.replace(/ +/g, ' ').trim()
 /** A word that goes takes one of the blanks around it along. */
 const withoutBlanks = (text: string) => text.replace(/ /g, '')
 
-/** What the accepted text becomes when the same is typed there; null for an edit of the marks themselves. */
-function typedInto(text: string, { at, removed, inserted }: IEditRegion): string | null {
+const EMPTIED = /(\*{1,2}|~{1,2}|<u>|\[)\uE000(?:\1|<\/u>|\]\(http[^)]*\))/
+
+/** A format of which nothing is left may go with its words. */
+function withoutEmptied(before: string, after: string): string {
+  let text = `${before}\uE000${after}`
+  while (EMPTIED.test(text)) text = text.replace(EMPTIED, '\uE000')
+  return text.replace('\uE000', '')
+}
+
+/** What the accepted text may become when the same is typed there; null for an edit of the marks themselves. */
+function typedInto(text: string, { at, removed, inserted }: IEditRegion): string[] | null {
   const end = at + removed.length
   const marked = accepted(`${text.slice(0, at)}\uE000${removed}\uE000${text.slice(end)}`)
   const [before, between, after = ''] = marked.split('\uE000')
   const isInText = between === removed && withoutBlanks(before + removed + after) === withoutBlanks(accepted(text))
-  return isInText ? before + inserted + after : null
+  if (!isInText) return null
+  return inserted ? [before + inserted + after] : [before + after, withoutEmptied(before ?? '', after)]
 }
 
 test('whatever is suggested, rejecting all of it gives the text back, and accepting all the edited one', () => {
@@ -90,7 +100,7 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
       const edited = typedInto(text, region)
       if (edited !== null) {
         seen.compared++
-        expect(withoutBlanks(accepted(result.text)), told).toBe(withoutBlanks(edited))
+        expect(edited.map(withoutBlanks), told).toContain(withoutBlanks(accepted(result.text)))
       }
       text = result.text
     }
