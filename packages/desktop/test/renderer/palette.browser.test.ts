@@ -7,7 +7,7 @@ import type { ApplicationMenuState } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
 import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
 import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
-import { keepEarlyKeys } from '../../src/renderer/src/components/commandPalette/earlyKeys'
+import { keepEarlyKeys } from '../../src/renderer/src/components/earlyKeys'
 import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
 import { useEditorStore } from '../../src/renderer/src/store/editor'
 import { useReviewStore } from '../../src/renderer/src/store/review'
@@ -63,7 +63,7 @@ test('the palette runs what is typed, and gives the focus back', async () => {
 })
 
 test('what is typed before the palette has loaded is not lost', async () => {
-  keepEarlyKeys()
+  keepEarlyKeys('show-command-palette')
   const command = choices(() => {})
   bus.emit('show-command-palette', command)
   await userEvent.keyboard('un')
