@@ -1,6 +1,6 @@
 /** Real files and the real watching library: what a window's page is told, and what it is not. */
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -151,6 +151,16 @@ it('a file that has gone is written again only when somebody asks for it', async
   expect(reports(win)).toEqual(['unlink gone.md'])
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
 })
+
+it.skipIf(process.platform === 'win32')(
+  'a file that cannot be looked at has not gone, and is not written',
+  async () => {
+    const path = join(folder, 'silent.md')
+    symlinkSync(path, path)
+    for (const isAutomatic of [true, false])
+      await expect(watcher.tellMissedChange(openWindow(), path, isAutomatic)).rejects.toThrow('ELOOP')
+  },
+)
 
 it('a save of the window itself is no change, but a formatter right after it is', async () => {
   const path = file('saved.md')

@@ -60,9 +60,18 @@ interface WatchEntry {
 
 const describe = ({ ino, size, mtimeMs }: FileStamp): string => `${ino} ${size} ${mtimeMs}`
 
-/** Undefined when the disk does not answer, which is no removal. */
+/** Undefined without a file. Fails when the disk does not answer, which is no removal. */
+const findFile = (path: string): Promise<Stats | undefined> =>
+  stat(path).catch((error) => {
+    if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
+    return undefined
+  })
+
 const describeFile = (path: string): Promise<string | undefined> =>
-  stat(path).then(describe, (error) => (error.code === 'ENOENT' || error.code === 'ENOTDIR' ? '' : undefined))
+  findFile(path).then(
+    (stats) => (stats ? describe(stats) : ''),
+    () => undefined,
+  )
 
 /** What the watch of a file or a folder tells. */
 interface Follower {
@@ -276,7 +285,7 @@ export class Watcher {
       const entry = [...this.entries].find(
         (candidate) => candidate.type === 'file' && candidate.win === win && candidate.pathname === pathname,
       )
-      const stats = await stat(pathname).catch(() => undefined)
+      const stats = await findFile(pathname)
       if (!stats && isAutomatic) {
         if (entry?.seen) await this.tell(entry, 'unlink', pathname, true)
         return true
