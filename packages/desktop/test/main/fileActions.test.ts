@@ -223,6 +223,16 @@ describe('pandoc', () => {
     expect(await pandoc('a', 'b')()).toBe('+RTS|-M1g|-RTS|-s|a|-t|b|')
   })
 
+  it('does not outlive the application', async () => {
+    vi.stubEnv('ORVELLA_PANDOC', script('exec sleep 60'))
+    const before = process.listeners('exit')
+    const added = () => process.listeners('exit').filter((listener) => !before.includes(listener))
+    const ended = expect(pandoc('a', 'b')()).rejects.toThrow('SIGTERM')
+    for (const end of added()) end(0)
+    await ended
+    expect(added()).toEqual([])
+  })
+
   it('is looked for in four places', async () => {
     vi.stubEnv('PATH', folder)
     const say = (name: string) => script(`echo ${name}`, name)

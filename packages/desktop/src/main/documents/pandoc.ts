@@ -51,6 +51,10 @@ function start(
   const child = spawn(program, args, { ...others, windowsHide: true })
   // A program that ends before it has read everything says why by itself.
   child.stdin.on('error', () => {})
+  // Some files keep it at work for ever, and after our end nobody would stop it.
+  const end = () => child.kill()
+  process.once('exit', end)
+  child.once('close', () => process.off('exit', end))
   return child
 }
 
