@@ -38,7 +38,21 @@ const EDGE = { padding: 4 }
 const MIN_HEIGHT = 100
 
 /** Pixels by which the text may scroll under a tool. */
-export const SCROLL_LIMIT = 50
+const SCROLL_LIMIT = 50
+
+/**
+ * A shown tool is left by a click elsewhere in the page, and when the text has scrolled away from under it: counted
+ * from now on, so that one scrolled to a far place does not vanish at the first touch.
+ */
+export function whenLeft({ domNode }: Vorna, signal: AbortSignal, leave: () => void) {
+  const scroller = findScrollContainer(domNode)
+  const scrolledFrom = scroller.scrollTop
+  const scrolled = () => {
+    if (Math.abs(scroller.scrollTop - scrolledFrom) > SCROLL_LIMIT) leave()
+  }
+  document.addEventListener('click', leave, { signal })
+  scroller.addEventListener('scroll', scrolled, { signal, passive: true })
+}
 
 /**
  * A tool that floats beside the text: one box at the end of the page's body, kept beside its reference while it is
@@ -57,8 +71,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   container = document.createElement('div')
   /** Called with the user's choice. */
   cb: (...choice: Choice) => void = () => {}
-  private _scrolledFrom: number | null = null
-  private _cleanup: (() => void) | null = null
+  private _showing: AbortController | null = null
   private _resizeObserver: ResizeObserver | null = null
 
   constructor(
@@ -78,7 +91,6 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
 
   /** What goes on in the text, such as its keys, reaches the tool through `Ui`. */
   listen() {
-    const { eventCenter, domNode } = this.vorna
     // A press would take the focus, and with it the caret, out of the text. Fields of the tool are meant to have it.
     this.floatBox.addEventListener('mousedown', (event) => {
       const isField = event.target instanceof Element && event.target.closest('input, textarea, select')
@@ -89,16 +101,6 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
       event.stopPropagation()
       event.preventDefault()
     })
-    eventCenter.attachDOMEvent(document, 'click', () => this.hide())
-    eventCenter.attachDOMEvent(findScrollContainer(domNode), 'scroll', (event) => this._scrolled(event), {
-      passive: true,
-    })
-  }
-
-  /** Counted from where the tool was shown, so that one scrolled to a far place does not vanish at the first touch. */
-  private _scrolled({ target }: Event) {
-    if (!this.status || this._scrolledFrom === null || !(target instanceof Element)) return
-    if (Math.abs(target.scrollTop - this._scrolledFrom) > SCROLL_LIMIT) this.hide()
   }
 
   /** Review tools say yes: what the others change cannot be recorded as a suggestion. */
@@ -108,13 +110,14 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
 
   show(reference: FloatReference, cb: (...choice: Choice) => void = () => {}) {
     if (this.vorna.suggestInitials && !this.availableWhileSuggesting) return
-    this._cleanup?.()
+    this._showing?.abort()
     this._enterPage()
     this.floatBox.inert = false
     this.cb = cb
     const boundary = findScrollContainer(this.vorna.domNode)
-    this._scrolledFrom = boundary.scrollTop
-    let isCurrent = true
+    this._showing = new AbortController()
+    const { signal } = this._showing
+    whenLeft(this.vorna, signal, () => this.hide())
     const stop = autoUpdate(reference, this.floatBox, async () => {
       const { placement, offsetOptions } = this.options
       // One that is given, be it 0, would take the place of `crossAxis`.
@@ -132,12 +135,9 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
         }),
       ]
       const { x, y } = await computePosition(reference, this.floatBox, { placement, middleware })
-      if (isCurrent) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })
+      if (!signal.aborted) Object.assign(this.floatBox.style, { left: `${x}px`, top: `${y}px`, opacity: '1' })
     })
-    this._cleanup = () => {
-      isCurrent = false
-      stop()
-    }
+    signal.addEventListener('abort', stop)
     this.status = true
     this._report(true)
   }
@@ -165,13 +165,12 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   hide() {
     if (!this.status) return
     this.status = false
-    this._cleanup?.()
-    this._cleanup = null
+    this._showing?.abort()
+    this._showing = null
     Object.assign(this.floatBox.style, { left: '-9999px', top: '-9999px', opacity: '0' })
     // Tab must not lead to what nobody sees.
     this.floatBox.inert = true
     this.cb = () => {}
-    this._scrolledFrom = null
     this._report(false)
   }
 
@@ -182,7 +181,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
 
   destroy() {
     this._resizeObserver?.disconnect()
-    this._cleanup?.()
+    this._showing?.abort()
     this.floatBox.remove()
   }
 }

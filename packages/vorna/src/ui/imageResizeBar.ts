@@ -3,9 +3,9 @@ import { Format } from '../block/base/format'
 import { h } from '../inlineRenderer/elements'
 import { isInPlace } from '../selection/imageSelection'
 import type { ISelectedImage, IUiPluginInstance } from '../types'
-import { findScrollContainer, isElement } from '../utils'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { SCROLL_LIMIT } from './baseFloat'
+import { whenLeft } from './baseFloat'
 import { HoldDrag, type IDrag } from './holdDrag'
 import type { IFloatTool } from './ui'
 
@@ -23,8 +23,7 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
   private _container = h('div', ['vn-transformer'], [])
   private _reference: Element | null = null
   private _image: ISelectedImage | null = null
-  private _cleanup: (() => void) | null = null
-  private _scrolledFrom = 0
+  private _showing: AbortController | null = null
   private _drag: HoldDrag
 
   constructor(private vorna: Vorna) {
@@ -33,32 +32,32 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
   }
 
   private _listen() {
-    const { eventCenter, domNode } = this.vorna
-    eventCenter.subscribe('vorna-transformer', (event) => {
+    this.vorna.eventCenter.subscribe('vorna-transformer', (event) => {
       this._reference = event.reference instanceof Element ? event.reference : null
       if (event.reference === null) return this.hide()
       this._image = { ...event.imageInfo, block: event.block }
       // The click that asks for the handles closes all tools on its way.
       setTimeout(() => this._render())
     })
-    eventCenter.attachDOMEvent(document, 'click', () => this.hide())
-    const scroller = findScrollContainer(domNode)
-    const follow = () => {
-      if (!this._drag.isPressed && Math.abs(scroller.scrollTop - this._scrolledFrom) > SCROLL_LIMIT) this.hide()
-    }
-    eventCenter.attachDOMEvent(scroller, 'scroll', follow, { passive: true })
   }
 
   private _render() {
     const { _reference: reference, vorna } = this
     if (!reference?.isConnected || vorna.suggestInitials) return
     this.hide()
-    this._scrolledFrom = findScrollContainer(vorna.domNode).scrollTop
     this._container.replaceChildren(
       ...VERTICAL_BAR.map((side) => h('div', ['bar', side], [], { 'data-position': side })),
     )
     document.body.append(this._container)
-    this._cleanup = autoUpdate(reference, this._container, () => this._update())
+    this._showing = new AbortController()
+    const { signal } = this._showing
+    whenLeft(vorna, signal, () => {
+      if (!this._drag.isPressed) this.hide()
+    })
+    signal.addEventListener(
+      'abort',
+      autoUpdate(reference, this._container, () => this._update()),
+    )
     vorna.eventCenter.emit('vorna-float', this, true)
   }
 
@@ -115,15 +114,15 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
   }
 
   hide() {
-    if (!this._cleanup) return
-    this._cleanup()
-    this._cleanup = null
+    if (!this._showing) return
+    this._showing.abort()
+    this._showing = null
     this._container.remove()
     this.vorna.eventCenter.emit('vorna-float', this, false)
   }
 
   destroy() {
-    this._cleanup?.()
+    this._showing?.abort()
     this._container.remove()
   }
 }

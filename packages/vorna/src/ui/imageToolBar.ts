@@ -89,9 +89,9 @@ export class ImageToolBar extends BaseBar {
       eventCenter.emit('vorna-transformer', { reference: null })
       eventCenter.emit('vorna-image-selector', { block, reference: topEdgeOf(reference), imageInfo })
     } else if (type === 'delete') {
-      history.asOneStep(() => image.block instanceof Format && image.block.deleteImage(imageInfo))
+      history.asOneStep(() => block.deleteImage(imageInfo))
     } else {
-      history.asOneStep(() => image.block instanceof Format && image.block.updateImage(imageInfo, 'data-align', type))
+      history.asOneStep(() => block.updateImage(imageInfo, 'data-align', type))
     }
   }
 }
