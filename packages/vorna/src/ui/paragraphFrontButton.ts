@@ -48,8 +48,7 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     const { target, buttons } = event
     // An open menu of the handle keeps it, and whoever selects text with the mouse wants no other tool.
     if (buttons !== 0 || !isElement(target) || target.closest('.vn-float-wrapper')) return
-    const isNear = isOverText(this.vorna, target) || this._box.contains(target)
-    const block = isNear ? findTopBlock(this.vorna, event) : null
+    const block = isOverText(this.vorna, this._box, target) ? findTopBlock(this.vorna, event) : null
     if (!block) return this.hide()
     this.show(block)
     this.render()

@@ -6,7 +6,7 @@ import { createBlock } from '../block/registry'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import type { IFloatOptions } from './baseFloat'
-import { findAt } from './underPointer'
+import { findAt, isOverText } from './underPointer'
 
 const DEFAULT_OPTIONS: IFloatOptions = {
   placement: 'right-start',
@@ -41,9 +41,9 @@ export class PreviewToolBar extends BaseBar {
     this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
   }
 
-  private _showAt({ clientX, clientY, buttons }: MouseEvent) {
+  private _showAt({ target, clientX, clientY, buttons }: MouseEvent) {
     // Nothing is to come in the way of a selection that is being made.
-    if (buttons > 0) return this.hide()
+    if (buttons > 0 || !isOverText(this.vorna, this.floatBox, target)) return this.hide()
     const block = findAt(clientX, clientY, isPreview)
     const isRaw = block?.is('html-block') && this.vorna.options.disableHtml
     if (!block || block.active || isRaw) return this.hide()

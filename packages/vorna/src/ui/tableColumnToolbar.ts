@@ -60,7 +60,8 @@ export class TableColumnToolbar extends BaseBar {
     const { vorna } = this
     // The bar can be wider than its column: on the way to a button it stays with it.
     if (buttons !== 0 || (target instanceof Node && this.floatBox.contains(target))) return
-    const isFree = isOverText(vorna, target) && !this._isFormatting() && !findAt(clientX, clientY, isCell)
+    const isFree =
+      isOverText(vorna, this.floatBox, target) && !this._isFormatting() && !findAt(clientX, clientY, isCell)
     const cell = isFree ? findAt(clientX, clientY + OFFSET * vorna.domNode.currentCSSZoom, isCell) : null
     if (!cell || cell.vorna !== vorna) return this.hide()
     if (this.status && cell === this._block) return

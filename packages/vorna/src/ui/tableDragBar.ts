@@ -50,7 +50,7 @@ export class TableDragBar extends BaseFloat {
       if (this._drag?.isMoving) this.hide()
       return
     }
-    const isOver = isOverText(this.vorna, target) || (target instanceof Node && this.floatBox.contains(target))
+    const isOver = isOverText(this.vorna, this.floatBox, target)
     const isInCell = isElement(target) && target.closest('.vn-table-cell') !== null
     if (buttons !== 0 || !isOver || isInCell || this._drag?.isBusy) return this.hide()
     const offset = OFFSET * this.vorna.domNode.currentCSSZoom

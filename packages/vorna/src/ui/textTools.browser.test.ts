@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { Vorna } from '..'
+import { h } from '../inlineRenderer/elements'
 import {
   CodeBlockLanguageSelector,
   EmojiSelector,
@@ -234,6 +235,15 @@ it('leads from a formula to its source, or takes it away', async () => {
   await waitForTool('vn-preview-tools')
   await hover('.vn-html-block')
   await expect.poll(shown).toEqual([])
+  await hover('.vn-math-block')
+  await waitForTool('vn-preview-tools')
+  const { left, top, width, height } = (await find('.vn-math-block')).getBoundingClientRect()
+  const place = `left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px`
+  const dialog = h('div', [], [], { style: `position: fixed; z-index: 1; ${place}` })
+  document.body.append(dialog)
+  await userEvent.hover(dialog)
+  await expect.poll(shown).toEqual([])
+  dialog.remove()
   await hover('.vn-math-block')
   await waitForTool('vn-preview-tools')
   await click('.vn-preview-tools .edit')

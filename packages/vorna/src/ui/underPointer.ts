@@ -19,9 +19,9 @@ export function findAt<Node extends TreeNode>(
   return null
 }
 
-/** Not over something of the window that covers the text, such as a dialog. */
-export const isOverText = ({ domNode }: Vorna, target: EventTarget | null): boolean =>
-  isElement(target) && (domNode.contains(target) || target.contains(domNode))
+/** Over the text or the tool itself, not over something of the window that covers them, such as a dialog. */
+export const isOverText = ({ domNode }: Vorna, tool: Element, target: EventTarget | null): boolean =>
+  isElement(target) && (domNode.contains(target) || target.contains(domNode) || tool.contains(target))
 
 export function findTopBlock({ domNode, editor }: Vorna, { clientX, clientY }: MouseEvent): Parent | null {
   const isTop = (node: TreeNode): node is Parent => node.parent === editor.scrollPage
