@@ -4,7 +4,6 @@ import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { cutSelection } from '../editor/cut'
 import { replaceRange, toCellText } from '../editor/joinText'
-import { wordsStart } from '../editor/markedRange'
 import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { isInPlace } from '../selection/imageSelection'
@@ -118,7 +117,7 @@ const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection 
 function makeRoom({ vorna }: Clipboard, context: IPasteContext, states: readonly IBlockState[]) {
   const { anchorBlock, wrapperBlock, start, end } = context
   const isBefore =
-    start === end && start <= wordsStart(anchorBlock) && anchorBlock.text.length > wordsStart(anchorBlock)
+    start === end && start <= anchorBlock.wordsOffset && anchorBlock.text.length > anchorBlock.wordsOffset
   if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore || states.length < 2) return
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
   wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)

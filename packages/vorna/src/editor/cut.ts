@@ -9,7 +9,7 @@ import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
 import { setLanguage, setText, settleText, toCellText, writeText } from './joinText'
-import { type IMarkedRange, readRange, wordsStart } from './markedRange'
+import { type IMarkedRange, readRange } from './markedRange'
 import { readMarkdown } from './readMarkdown'
 import { removeBetween, removeBlock, removeBlocks } from './removeBlocks'
 
@@ -82,7 +82,7 @@ function leaveTail({ first, last, lastOffset, isTailWhole }: IMarkedRange) {
   if (!isTailWhole) keepTail(last, lastOffset)
   removeBlock(first, last)
   liftItems(last)
-  const caret = wordsStart(last)
+  const caret = last.wordsOffset
   last.setCursor(caret, caret, true)
   if (!isTailWhole) settleText(last)
 }
@@ -98,7 +98,7 @@ function liftItems(last: Content) {
 }
 
 function keepTail(last: Content, offset: number) {
-  const marker = last.text.slice(0, wordsStart(last))
+  const marker = last.text.slice(0, last.wordsOffset)
   const text = writePart(last.partBetween(offset, last.text.length))
   if (last.is('language-input')) setLanguage(last, text)
   else last.text = marker + text
@@ -119,7 +119,7 @@ function leavePlace(place: Content) {
   const isNext = neighbor === block.next
   block.remove()
   const content = isNext ? neighbor.firstContentInDescendant() : neighbor.lastContentInDescendant()
-  const caret = content && (isNext ? wordsStart(content) : content.text.length)
+  const caret = content && (isNext ? content.wordsOffset : content.text.length)
   content?.setCursor(caret ?? 0, caret ?? 0, true)
 }
 
@@ -146,7 +146,7 @@ function isSelectAll(
   { first, firstOffset, last, lastOffset }: IOrderedRange,
 ): boolean {
   return (
-    firstOffset <= wordsStart(first) &&
+    firstOffset <= first.wordsOffset &&
     lastOffset === last.text.length &&
     first === scrollPage?.firstContentInDescendant() &&
     last === scrollPage.lastContentInDescendant()

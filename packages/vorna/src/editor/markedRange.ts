@@ -12,13 +12,9 @@ export interface IMarkedRange extends IOrderedRange {
   isTailWhole: boolean
 }
 
-/** Where the words begin behind the marker of a heading. */
-export const wordsStart = (content: Content): number =>
-  content.is('atxheading.content') ? (/^ {0,3}#{1,6}(?:\s+|$)/.exec(content.text)?.[0].length ?? 0) : 0
-
 /** Markers that are hidden in front of or behind the words count for nothing. */
 const isBefore = (content: Content, offset: number) =>
-  offset <= wordsStart(content) || !writePart(content.partBetween(wordsStart(content), offset))
+  offset <= content.wordsOffset || !writePart(content.partBetween(content.wordsOffset, offset))
 const isBehind = (content: Content, offset: number) => !writePart(content.partBetween(offset, content.text.length))
 
 const tableOf = (content: Content) => content.closestBlock('table')
@@ -48,6 +44,6 @@ export function readRange(range: IOrderedRange): IMarkedRange {
   }
   // Whoever marks nothing but the break between two blocks means that.
   if (previous === first && isBehind(first, firstOffset))
-    return { ...range, lastOffset: wordsStart(last), hasHead, isTailWhole, hasTail: true }
+    return { ...range, lastOffset: last.wordsOffset, hasHead, isTailWhole, hasTail: true }
   return { ...range, last: previous, lastOffset: previous.text.length, hasHead, hasTail: false, isTailWhole: false }
 }

@@ -3,7 +3,6 @@
 import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
-import { headingMarkerLength } from '../editor/commands/target'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
@@ -136,7 +135,7 @@ export function addComment(vorna: Vorna, input: string): boolean {
   const range = selectedRange(vorna)
   const content = range?.last
   if (!initials || !range || !(content instanceof Format) || !content.outMostBlock) return false
-  const marker = headingMarkerLength(content)
+  const marker = content.wordsOffset
   const end = Math.max(range.lastOffset, marker)
   const start = range.first === content ? Math.max(range.firstOffset, marker) : end
   const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content))

@@ -2,7 +2,6 @@ import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
-import { headingMarkerLength } from '../editor/commands/target'
 import { type IBlockState, type IHighlight, SelectionCaretType, SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { buildRegexValue, compileSearch, DEFAULT_SEARCH_OPTIONS, type ISearchOptions, matchString } from './match'
@@ -164,7 +163,7 @@ export class Search {
   private _write(matches: readonly ISearchMatch[], replacementOf: (match: ISearchMatch) => string): boolean {
     const byContent = Map.groupBy(
       // A heading without its marker would be none.
-      matches.filter(({ block, start }) => start >= headingMarkerLength(block)),
+      matches.filter(({ block, start }) => start >= block.wordsOffset),
       ({ block }) => block,
     )
     for (const [content, found] of byContent) {

@@ -443,8 +443,7 @@ export abstract class Format extends Content {
       eventCenter.emit('suggest-blocked', reason)
       return { text, caret: region.at + (direction === 'forward' ? 0 : region.removed.length) }
     }
-    const marker = this.is('atxheading.content') ? /^ {0,3}#{1,6}(?:\s+|$)/.exec(text) : null
-    if (marker && region.at < marker[0].length) return refuse('structure')
+    if (region.at < this.wordsOffset) return refuse('structure')
     const read = (source: string) => tokenizer(source, { options: this.vorna.options })
     const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, read)
     return result.blocked ? refuse(result.reason) : result

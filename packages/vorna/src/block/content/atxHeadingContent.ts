@@ -8,7 +8,7 @@ import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
 import { insertParagraphBefore } from './insertParagraph'
 
-const MARKER_REG = /^ {0,3}#{1,6}(?=\s|$) */
+const MARKER_REG = /^ {0,3}#{1,6}(?:\s+|$)/
 
 const isHome = (event: Event) =>
   isKeyboardEvent(event) &&

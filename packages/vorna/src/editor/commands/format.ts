@@ -1,7 +1,6 @@
 import type { Content } from '../../block/base/content'
 import { Format } from '../../block/base/format'
 import type { Vorna } from '../../vorna'
-import { headingMarkerLength } from './target'
 
 /** Toggles an inline format over the selection; over several texts, in each of them on its own. */
 export function format(vorna: Vorna, type: string) {
@@ -13,7 +12,7 @@ export function format(vorna: Vorna, type: string) {
   const range = live ?? stored
   if (!range || !(range.first instanceof Format)) return
   // Formats have no place in a heading's marker.
-  const marker = headingMarkerLength(range.first)
+  const marker = range.first.wordsOffset
   if (marker > 0 && range.lastOffset <= marker) return
   range.first.setCursor(Math.max(range.firstOffset, marker), range.lastOffset)
   range.first.format(type)
@@ -29,7 +28,7 @@ function formatAcross(vorna: Vorna, type: string, { first, firstOffset, last, la
   const formatted: Array<{ content: Content; start: number; end: number }> = []
   let content: Content | null = first
   for (; content; content = content === last ? null : content.nextContentInContext()) {
-    const start = Math.max(content === first ? firstOffset : 0, headingMarkerLength(content))
+    const start = Math.max(content === first ? firstOffset : 0, content.wordsOffset)
     const end = content === last ? lastOffset : content.text.length
     if (!(content instanceof Format) || end <= start) continue
     formatted.push({ content, ...content.formatRange({ start, end }, type) })

@@ -2,7 +2,6 @@ import type { Content } from '../../block/base/content'
 import type { TreeNode } from '../../block/base/treeNode'
 import { comparePaths } from '../../selection/textSelection'
 import type { Vorna } from '../../vorna'
-import { headingMarkerLength } from './target'
 
 interface IPlace {
   /** Texts before it, counted from `start`. */
@@ -51,7 +50,7 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
       if (content === target)
         return {
           index,
-          offset: Math.max(0, offset - headingMarkerLength(content)),
+          offset: Math.max(0, offset - content.wordsOffset),
           hasLines: content.text.includes('\n'),
         }
     }
@@ -68,13 +67,13 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
     let { offset } = place
     // A text of several lines may have become several texts.
     for (let next = following(content); next && place.hasLines; next = following(content)) {
-      const { length } = content.text.slice(headingMarkerLength(content))
+      const { length } = content.text.slice(content.wordsOffset)
       if (offset <= length) break
       offset -= length + 1
       content = next
     }
     const { path, text } = content
-    return { block: content, path, offset: Math.min(offset + headingMarkerLength(content), text.length) }
+    return { block: content, path, offset: Math.min(offset + content.wordsOffset, text.length) }
   })
   if (!anchor || !focus) return
   if (anchor.block === focus.block) {

@@ -4,8 +4,6 @@ import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
 import type { Vorna } from '../../vorna'
 
-const HEADING_MARKER = /^ {0,3}#{1,6}(?:\s+|$)/
-
 /** The stored selection outlives a trip through a menu, which takes the focus. */
 export function contentAtCursor({ editor }: Vorna): Content | null {
   const content = editor.activeContentBlock ?? editor.selection.anchorBlock
@@ -27,14 +25,10 @@ export function immediateBlockAtCursor(vorna: Vorna): Parent | null {
   return block
 }
 
-export function headingMarkerLength(content: Content): number {
-  return content.parent?.is('atx-heading') ? (HEADING_MARKER.exec(content.text)?.[0].length ?? 0) : 0
-}
-
 /** The text of a block's first content, without a heading's marker. */
 export function leadingText(block: Parent): string {
   const content = block.firstContentInDescendant()
-  return content ? content.text.slice(headingMarkerLength(content)) : ''
+  return content ? content.text.slice(content.wordsOffset) : ''
 }
 
 /** Whether a block can go without any loss. */
@@ -43,7 +37,7 @@ export function isBlank(block: Parent): boolean {
   const last = block.lastContentInDescendant()
   let content = block.firstContentInDescendant()
   for (; content; content = content === last ? null : content.nextContentInContext()) {
-    if (content.text.slice(headingMarkerLength(content)).trim()) return false
+    if (content.text.slice(content.wordsOffset).trim()) return false
   }
   return true
 }
