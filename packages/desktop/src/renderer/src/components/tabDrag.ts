@@ -3,6 +3,7 @@
  * page but by transforms, so the list stays the store's, and a drop outside changes nothing.
  */
 import { onBeforeUnmount, type Ref, shallowRef } from 'vue'
+import { ignoreReleaseClick } from './releaseClick'
 
 /** A press that moves less is a click. */
 const TOLERANCE = 4
@@ -65,10 +66,7 @@ export function useTabDrag(strip: Ref<HTMLElement | undefined>, move: (from: num
       const dropped = drag.value
       drag.value = null
       if (!dropped) return
-      // The release is no click.
-      const stopClick = (click: MouseEvent) => click.stopPropagation()
-      window.addEventListener('click', stopClick, { capture: true, once: true })
-      setTimeout(() => window.removeEventListener('click', stopClick, { capture: true }))
+      ignoreReleaseClick()
       if (isDrop && dropped.to !== from) move(from, dropped.to)
     }
 

@@ -4,6 +4,7 @@
  */
 import { onBeforeUnmount, shallowRef } from 'vue'
 import { path } from '../../services/bridge'
+import { ignoreReleaseClick } from '../releaseClick'
 
 /** A press that moves less is a click. */
 const TOLERANCE = 10
@@ -81,10 +82,7 @@ export function useEntryDrag({ folderAt, open, move }: DragActions) {
       const dropped = drag.value
       drag.value = null
       if (!dropped) return
-      // The release is no click.
-      const stopClick = (click: MouseEvent) => click.stopPropagation()
-      window.addEventListener('click', stopClick, { capture: true, once: true })
-      setTimeout(() => window.removeEventListener('click', stopClick, { capture: true }))
+      ignoreReleaseClick()
       if (!isDrop) return
       const text = below()?.closest('.source-code, .editor-component')
       if (dropped.target !== null) move(pathname, dropped.target)

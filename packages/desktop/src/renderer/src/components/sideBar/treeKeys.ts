@@ -8,6 +8,9 @@ export interface TreeItem {
   level: number
   /** Undefined for an item that has nothing below it. */
   isExpanded?: boolean
+  /** Among the items beside it, from 1. */
+  place?: number
+  siblings?: number
 }
 
 interface TreeActions<Item> {
@@ -93,10 +96,21 @@ export function useTreeKeys<Item extends TreeItem>(
 
   /** Screen readers are told by id which item is active: the focus stays on the tree. */
   const idOf = (key: string): string => `${id}-${encodeURIComponent(key)}`
+  /** What a row's element needs to be an item of the tree. */
+  const itemAttributes = ({ key, level, place, siblings, isExpanded }: Item) => ({
+    id: idOf(key),
+    role: 'treeitem',
+    tabindex: -1,
+    'data-key': key,
+    'aria-level': level,
+    'aria-posinset': place,
+    'aria-setsize': siblings,
+    'aria-expanded': isExpanded,
+  })
   const activeId = computed(() => (activeIndex.value < 0 ? undefined : idOf(activeKey.value ?? '')))
   function enter(): void {
     if (activeIndex.value < 0) moveTo(0)
   }
 
-  return { activeKey, activeId, idOf, handleKey, enter }
+  return { activeKey, activeId, itemAttributes, handleKey, enter }
 }

@@ -10,14 +10,10 @@ export interface FolderRow extends Row {
   kind: 'folder'
   entry: FolderEntry
   isExpanded: boolean
-  place: number
-  siblings: number
 }
 export interface FileRow extends Row {
   kind: 'file'
   entry: FileEntry
-  place: number
-  siblings: number
 }
 /** Where the name of a new entry is typed. */
 export interface CreateRow extends Row {
