@@ -1,13 +1,36 @@
 import type { Plugin, Rolldown } from 'vite'
 
+/** Everything that is there once this module is: itself, and whatever it imports at once. */
+function addNeeds(modules: Set<string>, id: string, graph: Pick<Rolldown.PluginContext, 'getModuleInfo'>): void {
+  if (modules.has(id)) return
+  modules.add(id)
+  for (const needed of graph.getModuleInfo(id)?.importedIds ?? []) addNeeds(modules, needed, graph)
+}
+
 /**
  * The page names the view that its first document needs. The browser reads all its parts at once and runs them behind
  * the entry, before it draws anything: a frame in between would only hold the document up. And a window shows the
  * colour it was opened with until its page has drawn itself in the right ones.
+ *
+ * Each file more takes time. So what the view has in common with later ones is one file, where the bundler would make
+ * one for each set of views.
  */
 export function quickStart(view: string): Plugin {
+  const ofEntry = new Set<string>()
+  const ofView = new Set<string>()
+  const groups: Rolldown.CodeSplittingGroup[] = [
+    { name: 'entry', test: (id) => ofEntry.has(id), includeDependenciesRecursively: false },
+    { name: 'shared', test: (id) => ofView.has(id), minShareCount: 2, includeDependenciesRecursively: false },
+  ]
   return {
     name: 'quick-start',
+    config: () => ({ build: { rolldownOptions: { output: { codeSplitting: { groups } } } } }),
+    buildEnd() {
+      for (const id of this.getModuleIds()) {
+        if (this.getModuleInfo(id)?.isEntry) addNeeds(ofEntry, id, this)
+        if (id.endsWith(view)) addNeeds(ofView, id, this)
+      }
+    },
     transformIndexHtml: {
       order: 'post',
       handler(html, { bundle = {} }) {
