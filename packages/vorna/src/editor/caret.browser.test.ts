@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { cdp } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
 
 afterEach(unmountAll)
@@ -152,4 +152,17 @@ describe('the edges of a text', () => {
     await editor.press('x')
     expect(editor.disagreement()).toBeNull()
   })
+})
+
+it('what is chosen from the menu of a right click happens where it was', async () => {
+  const editor = mount('o|ne\n\n> two\n\nthree')
+  const { vorna } = editor
+  const [, two, three] = vorna.domNode.querySelectorAll('.vn-content')
+  if (!two || !three) throw new Error('Texts are missing')
+  await userEvent.click(two, { button: 'right' })
+  vorna.insertParagraph('before', 'new', true)
+  await userEvent.click(three, { button: 'right' })
+  expect(vorna.replaceCurrentWordInlineUnsafe('three', 'four')).toBe(true)
+  expect(vorna.getMarkdown()).toBe('one\n\nnew\n\n> two\n\nfour\n')
+  expect(editor.disagreement()).toBeNull()
 })

@@ -110,6 +110,11 @@ export class Editor {
     const { domNode } = this.vorna
     listenToKeyboard(this.vorna)
     for (const name of ROUTED_EVENTS) domNode.addEventListener(name, (event) => this._route(event))
+    // A right click moves the caret without a click, and its menu acts there.
+    domNode.addEventListener('contextmenu', () => {
+      const selection = this.selection.type === SelectionType.TEXT ? this.selection.getSelection() : null
+      if (selection?.isSelectionInSameBlock) this.activeContentBlock = selection.anchor.block
+    })
     // Before every listener of the editor, its tools and the page's own menus.
     const { eventCenter } = this.vorna
     const isOutside = ({ target }: Event) => !(target instanceof Node && domNode.contains(target))
