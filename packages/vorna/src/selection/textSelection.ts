@@ -113,24 +113,24 @@ export class TextSelection {
     const { activeContentBlock: active } = editor
     // Commands act on the active content: one that the selection has left must not get them.
     if (active !== anchor.block && active !== focus.block) editor.activeContentBlock = null
-    this.anchor = { offset: anchor.offset }
-    this.anchorBlock = anchor.block
-    this.anchorPath = anchor.path
-    this.focus = { offset: focus.offset }
-    this.focusBlock = focus.block
-    this.focusPath = focus.path
+    this._keep(anchor, focus)
     this._updateSelection()
     this._emitSelectionChange()
   }
 
   /** For when the text gets the focus again; until then nothing is shown there. */
   keepPlace(block: Content, offset: number) {
-    this.anchor = { offset }
-    this.focus = { offset }
-    this.anchorBlock = block
-    this.focusBlock = block
-    this.anchorPath = block.path
-    this.focusPath = block.path
+    const place = { block, offset, path: block.path }
+    this._keep(place, place)
+  }
+
+  private _keep(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    this.anchor = { offset: anchor.offset }
+    this.anchorBlock = anchor.block
+    this.anchorPath = anchor.path
+    this.focus = { offset: focus.offset }
+    this.focusBlock = focus.block
+    this.focusPath = focus.path
   }
 
   collapse() {

@@ -50,15 +50,13 @@ export function syntaxOf(token: IInlineToken): IRange[] {
     case 'del':
     case 'inline_code':
     case 'inline_math':
+    case 'super_sub_script':
       return around(token.marker.length, token.marker.length)
     case 'html_tag':
       return around(token.openTag.length, (token.closeTag ?? '').length)
     case 'link':
-      return around(1, token.raw.length - 1 - token.anchor.length - token.backlash.first.length)
     case 'reference_link':
       return around(1, token.raw.length - 1 - token.anchor.length - token.backlash.first.length)
-    case 'super_sub_script':
-      return around(token.marker.length, token.marker.length)
     case 'critic':
       return token.separator === undefined ? around(token.openMarker.length, token.closeMarker.length) : []
     case 'image':

@@ -103,7 +103,7 @@ function beforeEscape(tokens: readonly IInlineToken[], offset: number): number {
 /** The two parts as one text, and the offset where they meet. */
 export function joinParts(left: TextPart, right: TextPart): { text: string; offset: number } {
   const parts = meet(left, right)
-  const text = writeParts(parts)
+  const text = writePart(parts)
   const readable = isRead(text, parts) ? text : withOtherMarkers(parts).find((other) => isRead(other, parts))
   return { text: (readable ?? text).replaceAll(SEAM, ''), offset: Math.max(0, (readable ?? text).indexOf(SEAM)) }
 }
@@ -120,7 +120,7 @@ const lookOfText = (text: string) => lookOf(tokenizer(text.replaceAll(SEAM, ''),
 function isRead(text: string, parts: TextPart): boolean {
   const emphases = parts.filter((part) => part !== SEAM)
   if (!emphases.some((part, index) => isEmphasis(part) && isEmphasis(emphases[index + 1]))) return true
-  return lookOfText(text) === parts.map((part) => lookOfText(writeParts([part]))).join('')
+  return lookOfText(text) === parts.map((part) => lookOfText(writePart([part]))).join('')
 }
 
 /** With underscores in place of the stars around one of the parts. */
@@ -128,11 +128,9 @@ function withOtherMarkers(parts: TextPart): string[] {
   return parts.flatMap((part, index) => {
     if (!isEmphasis(part)) return []
     const [open, close] = [part.open.replaceAll('*', '_'), part.close.replaceAll('*', '_')]
-    return [writeParts(parts.with(index, { ...part, open, close }))]
+    return [writePart(parts.with(index, { ...part, open, close }))]
   })
 }
-
-export const writePart = (part: TextPart): string => writeParts(part)
 
 function meet(left: TextPart, right: TextPart): TextPart {
   const last = left.at(-1)
@@ -144,11 +142,11 @@ function meet(left: TextPart, right: TextPart): TextPart {
   return [...left.slice(0, -1), { ...last, inside }, ...right.slice(isSame ? 1 : 0)]
 }
 
-function writeParts(parts: TextPart): string {
-  return parts.reduce<string>((before, part, index) => {
-    if (typeof part === 'string') return before + part
-    const next = parts[index + 1]
-    return before + writeFormat(part, before, typeof next === 'object' ? next.open : (next ?? ''))
+export function writePart(part: TextPart): string {
+  return part.reduce<string>((before, piece, index) => {
+    if (typeof piece === 'string') return before + piece
+    const next = part[index + 1]
+    return before + writeFormat(piece, before, typeof next === 'object' ? next.open : (next ?? ''))
   }, '')
 }
 
@@ -160,7 +158,7 @@ const EDGES = {
 const LETTER = /[\p{L}\p{N}]/u
 
 function writeFormat({ open, close, isEmphasis, inside }: IFormatPart, before: string, after: string): string {
-  const text = writeParts(inside)
+  const text = writePart(inside)
   if (!text.replaceAll(SEAM, '')) return text
   if (!isEmphasis) return open + text + close
   const words = inside.filter((part) => part !== SEAM)
