@@ -1,6 +1,8 @@
 import './fakeBridge'
 import { afterEach, describe, expect, it } from 'vitest'
-import type { ExportOptions } from '../../src/renderer/src/bus'
+import { userEvent } from 'vitest/browser'
+import { createApp } from 'vue'
+import { bus, type ExportOptions } from '../../src/renderer/src/bus'
 import {
   resolveLocalImageSrc,
   resolveLocalLinkHref,
@@ -8,9 +10,11 @@ import {
 import { getCssForOptions } from '../../src/renderer/src/components/editorView/export/exportStyles'
 import { MarkdownPrint } from '../../src/renderer/src/components/editorView/export/markdownPrint'
 import { exportStyledHTML } from '../../src/renderer/src/components/editorView/export/styledPage'
+import ExportSettingDialog from '../../src/renderer/src/components/exportSettings/exportSettingDialog.vue'
 import { loadExportSettings } from '../../src/renderer/src/components/exportSettings/persistence'
 import { exportSettings, toExportOptions } from '../../src/renderer/src/components/exportSettings/settings'
 import { themeLabel } from '../../src/renderer/src/components/exportSettings/userThemes'
+import { i18n } from '../../src/renderer/src/i18n'
 
 const optionsOf = (stored = {}, type: ExportOptions['type'] = 'pdf') =>
   toExportOptions(type, type === 'pdf', exportSettings(stored))
@@ -92,6 +96,20 @@ it('styles paper and screen as the options have it', async () => {
   // The user's font wins over the theme's.
   expect(print?.cssText.lastIndexOf('My ')).toBeGreaterThan(print?.cssText.lastIndexOf('Georgia') ?? 0)
   expect(await getCssForOptions(optionsOf({}, 'styledHtml'))).not.toContain('@media print')
+})
+
+it('exports with Enter as soon as the options come up', async () => {
+  const exported: string[] = []
+  const listen = ({ type }: ExportOptions) => exported.push(type)
+  bus.on('export', listen)
+  const app = createApp(ExportSettingDialog).use(i18n)
+  app.mount(document.body.appendChild(document.createElement('div')))
+  bus.emit('showExportDialog', 'pdf')
+  await expect.poll(() => document.activeElement?.textContent?.trim()).toBe('Export...')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => exported).toEqual(['pdf'])
+  bus.off('export', listen)
+  app.unmount()
 })
 
 it('starts from what was chosen last, whatever is stored', () => {
