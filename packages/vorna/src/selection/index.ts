@@ -139,6 +139,11 @@ export class Selection {
     this._text.setSelection(anchor, focus)
   }
 
+  /** For when the text gets the focus again. */
+  keepPlace(block: Content, offset: number) {
+    this._text.keepPlace(block, offset)
+  }
+
   selectImage(image: ISelectedImage) {
     this._image.selected = image
     this.vorna.editor.activeContentBlock = null

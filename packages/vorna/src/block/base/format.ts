@@ -75,7 +75,12 @@ export abstract class Format extends Content {
     super.blurHandler()
     this.ignoresNextSpace = false
     this.isContinued = false
-    if (this._abandonTypedFormats()) return this.update()
+    const gone = this._abandonTypedFormats()
+    if (gone) {
+      // Whoever comes back from a dialog goes on at the same place.
+      if (this.selection.anchorBlock === this) this.selection.keepPlace(this, gone.start)
+      return this.update()
+    }
     if (this.checkNeedRender()) this.update()
   }
 

@@ -60,6 +60,16 @@ test.each<[string, (editor: TestEditor) => void | Promise<void>]>([
   expect(editor.disagreement()).toBeNull()
 })
 
+test('after a dialog one writes on where an empty format was', async () => {
+  const editor = mount('ab|cdefgh')
+  editor.vorna.format('strong')
+  await nextFrame()
+  editor.vorna.blur()
+  editor.vorna.focus()
+  await editor.press('x')
+  expect(editor.marked()).toBe('abx|cdefgh')
+})
+
 test.each([
   ['a **‸b‸** c', 'a ‸ c'],
   ['a ~~**`‸b‸`**~~ c', 'a ‸ c'],
