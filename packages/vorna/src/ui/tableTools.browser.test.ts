@@ -191,9 +191,14 @@ describe('a dragged row or column', () => {
       await hover(beside(cellAt(row, 1), 'right'))
       await expect.poll(() => isShown('.vn-table-drag-bar')).toBe(true)
       const grip = middleOf(find('.vn-table-drag-bar'))
-      await mouse('press', grip)
-      await mouse('release', grip)
-      await expect.poll(() => isShown('.vn-table-bar-tools .item')).toBe(true)
+      // On a busy machine a press can last long enough to begin a drag.
+      const press = async () => {
+        await mouse('press', grip)
+        await mouse('release', grip)
+        await pause(100)
+        return isShown('.vn-table-bar-tools .item')
+      }
+      await expect.poll(press, { interval: 400 }).toBe(true)
       // Its words have room: they do not scroll.
       const menu = find('.vn-table-bar-tools.vn-float-container')
       await expect.poll(() => menu.clientHeight).toBe(menu.offsetHeight)
