@@ -49,7 +49,11 @@ export interface IHtmlBlockState {
 export interface IMathBlockState {
   name: 'math-block'
   text: string
-  meta: { mathStyle: '' | 'gitlab' }
+  /**
+   * `opening` and `closing` are what stands around the formula in place of "$$" on lines of their own: a formula may
+   * begin and end beside its dollars, and have a label behind them.
+   */
+  meta: { mathStyle: '' | 'gitlab'; opening?: string; closing?: string }
 }
 export interface IDiagramState {
   name: 'diagram'

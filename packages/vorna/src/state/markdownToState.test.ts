@@ -11,6 +11,11 @@ const bullets = (loose: boolean, ...items: IBlockState[][]): IBlockState => ({
   meta: { marker: '-', loose },
   children: items.map((children) => item(...children)),
 })
+const formula = (text: string, edges: { opening?: string; closing?: string } = {}): IBlockState => ({
+  name: 'math-block',
+  text,
+  meta: { mathStyle: '', ...edges },
+})
 const code = (text: string, lang = '', fenceLength?: number): IBlockState => ({
   name: 'code-block',
   text,
@@ -40,6 +45,18 @@ test.each<[markdown: string, states: IBlockState[]]>([
   ['```math block\nx\n```', [code('x', 'math block')]],
   ['$$\nx\n$$ \n', [{ name: 'math-block', text: 'x', meta: { mathStyle: '' } }]],
   [' $$\nx\n$$', [paragraph(' $$\nx\n$$')]],
+  ['$$\nx\n$$ {#eq-a}\n\nb', [formula('x', { closing: '\n$$ {#eq-a}' }), paragraph('b')]],
+  [
+    'a\n$$E = mc^2\n= 1 $$\n\nb\n\n$$\ny\n$$',
+    [paragraph('a'), formula('E = mc^2\n= 1', { opening: '$$', closing: ' $$' }), paragraph('b'), formula('y')],
+  ],
+  ['$\nx\n$', [formula('x', { opening: '$\n', closing: '\n$' })]],
+  ['$$\nx\n$$ where x is\n\n$$\ny\n$$', [paragraph('$$\nx\n$$ where x is'), formula('y')]],
+  [
+    '$$\nx\n\n## b\n\n$$\ny\n$$',
+    [paragraph('$$\nx'), { name: 'atx-heading', text: '## b', meta: { level: 2 } }, formula('y')],
+  ],
+  ['$$ a\n\nb $$', [paragraph('$$ a'), paragraph('b $$')]],
   // A formula ends the paragraph above, which is no heading then.
   [
     'a\n$$\nx\n$$\n---',

@@ -2,7 +2,14 @@ import type { IBlockState, IListItemState, ITableState, ITaskListItemState, List
 import { namespace } from '../utils/logger'
 import { firstWordOfInfo } from '../utils/text'
 import { lexBlock } from './dialect/lexBlock'
-import type { BlockToken, ICodeToken, IHeadingToken, IListItemToken, IListToken } from './dialect/tokens'
+import type {
+  BlockToken,
+  ICodeToken,
+  IHeadingToken,
+  IListItemToken,
+  IListToken,
+  IMathBlockToken,
+} from './dialect/tokens'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
 import { trim, trimEnd } from './trim'
 
@@ -79,7 +86,7 @@ export class MarkdownToState {
       case 'html':
         return htmlState(trim(token.text))
       case 'multiplemath':
-        return { name: 'math-block', text: trim(token.text), meta: { mathStyle: token.mathStyle } }
+        return mathState(token)
       case 'frontmatter':
         return {
           name: 'frontmatter',
@@ -133,6 +140,11 @@ function headingState({ depth: level, text, headingStyle, marker }: IHeadingToke
   // A heading that itself ends like a closing sequence keeps one, or the next reading would take its end for it.
   const closing = /(?:^|[ \t])#+$/.test(text) ? ' #' : ''
   return { name: 'atx-heading', text: `${'#'.repeat(level)} ${text}${closing}`, meta: { level } }
+}
+
+function mathState({ text, mathStyle, opening, closing }: IMathBlockToken): IBlockState {
+  const meta = { mathStyle, ...(opening !== undefined && { opening }), ...(closing !== undefined && { closing }) }
+  return { name: 'math-block', text: trim(text), meta }
 }
 
 function htmlState(text: string): IBlockState {

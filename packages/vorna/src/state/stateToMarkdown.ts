@@ -1,6 +1,14 @@
-import type { IBlockQuoteState, IBlockState, IFootnoteState, IFrontmatterState, IOrderListState } from '../types'
+import type {
+  IBlockQuoteState,
+  IBlockState,
+  IFootnoteState,
+  IFrontmatterState,
+  IMathBlockState,
+  IOrderListState,
+} from '../types'
 import { namespace } from '../utils/logger'
 import { getFrontMatterInfo } from './dialect/frontMatter'
+import { readBlockFormula } from './dialect/math'
 import {
   type ItemState,
   isBlank,
@@ -204,10 +212,8 @@ export class ExportMarkdown {
       }
       case 'diagram':
         return fenced(state.text, state.meta.type)
-      case 'math-block': {
-        const needsFence = state.meta.mathStyle !== '' || /^\$\$[ \t]*$/m.test(state.text)
-        return needsFence ? fenced(state.text, 'math') : `$$\n${state.text}\n$$`
-      }
+      case 'math-block':
+        return blockFormula(state)
       case 'frontmatter':
         return frontMatter(state)
       case 'table':
@@ -340,6 +346,14 @@ function fenced(text: string, info: string, minLength = 3): string {
   }
   const fence = character.repeat(length)
   return `${fence}${info.startsWith(character) ? ' ' : ''}${info}\n${text}\n${fence}`
+}
+
+/** As it was written, as long as that is still read as one formula. */
+function blockFormula({ text, meta: { mathStyle, opening = '$$\n', closing = '\n$$' } }: IMathBlockState): string {
+  const label = closing.replace(/^\s*\$+/, '')
+  const written = [`${opening}${text}${closing}`, `$$\n${text}\n$$${label}`]
+  const isWhole = (formula: string) => readBlockFormula(formula)?.raw === formula
+  return (mathStyle === '' && written.find(isWhole)) || fenced(text, 'math')
 }
 
 function frontMatter({ text, meta: { lang, style } }: IFrontmatterState): string {

@@ -1,12 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { matchBlockConversion, openBlock, parseTableHeader } from './blockOpeners'
+import { findOpener, matchBlockConversion, openBlock, parseTableHeader } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 
 test.each([
   ['$$', { kind: 'math' }],
   ['$$ x', { kind: 'math' }],
   ['$$x$$ is a formula', null],
+  ['$$ where E is the energy.', null],
   ['```js', { kind: 'code', lang: 'js' }],
   ['``` js', { kind: 'code', lang: '' }],
   ['    ```js', null],
@@ -44,10 +45,19 @@ describe('no line behind an opener is lost', () => {
     ['$$\\begin{a}\nx$$', { name: 'math-block', text: '\\begin{a}\nx' }, ''],
     ['<div class="x">', { name: 'html-block', text: '<div class="x">\n\n</div>' }, ''],
     ['```js title="x"', { name: 'code-block', meta: { lang: 'js title="x"' } }, ''],
+    ['$$\nx\n$$ {#eq-a}', { name: 'math-block', text: 'x', meta: { closing: '\n$$ {#eq-a}' } }, ''],
     ['$$x^2$$', { name: 'math-block', text: 'x^2' }, ''],
     ['|a|b|\nnext', { name: 'table' }, 'next'],
   ])('%j', (text, state, rest) => expect(open(text)).toMatchObject({ state, rest }))
 })
+
+test.each([
+  '+---+---+\n| a | b |\n+===+===+\n| c | d |',
+  '+---+---+\n| a | b |',
+  '| a | b |\n| c | d |',
+  '$$\nE\n$$ where E is the energy.',
+  '$$\nE\n$$ with $E$ in joule',
+])('Enter behind %j opens nothing', (text) => expect(findOpener(text, text.length)).toBeNull())
 
 /** The caret before and after the jump. */
 test.each([

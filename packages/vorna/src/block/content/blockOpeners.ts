@@ -1,6 +1,7 @@
 /** Paragraphs that open another block when Enter is pressed in them. */
 import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
 import typingConversions from '../../data/typing-conversions.json'
+import { readBlockFormula } from '../../state/dialect/math'
 import type { DiagramType, IBlockState, ITableCellState, ITableRowState } from '../../types'
 import { CLOSING_FENCE } from './codeText'
 
@@ -11,6 +12,9 @@ const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) =
   kind,
   pattern: new RegExp(source, flags),
 }))
+
+/** Two words and no sign that formulas are made of. */
+const SENTENCE = /^\$\$ +\p{L}+,? \p{L}+[^\\^_=+{}]*$/u
 
 /** The first opener that the text matches, wherever the caret stands in it. */
 export function matchBlockConversion(text: string): BlockConversion | null {
@@ -23,8 +27,8 @@ export function matchBlockConversion(text: string): BlockConversion | null {
     const { lang = '', tagName = '' } = match.groups ?? {}
     switch (kind) {
       case 'math':
-        // A formula in a sentence is none.
-        return /^\$\$.+\$\$\s*\S/.test(line) ? null : { kind }
+        // A formula in a sentence is none, nor is the sentence behind the dollars that end one.
+        return /^\$\$.+\$\$\s*\S/.test(line) || SENTENCE.test(line) ? null : { kind }
       case 'code':
         // Nor is a code span: an info string has no backticks.
         return /^ {0,3}`+[^`]*$/.test(line) ? { kind, lang } : null
@@ -49,7 +53,7 @@ export interface IOpener {
 export function findOpener(text: string, offset: number): IOpener | null {
   for (const start of new Set([0, text.lastIndexOf('\n', offset - 1) + 1])) {
     const conversion = matchBlockConversion(text.slice(start))
-    if (!conversion) continue
+    if (!conversion || isAmongItsLike(conversion, text, start)) continue
     const typed = text.slice(start, offset)
     const [behind = ''] = text.slice(offset).split('\n', 1)
     // Put before a text that was there, it takes that text in. One word may be the language, with the caret in it.
@@ -64,6 +68,17 @@ export function findOpener(text: string, offset: number): IOpener | null {
     }
   }
   return null
+}
+
+/** A line of a table that other programs know, or dollars that end a formula: what belongs together stays so. */
+function isAmongItsLike({ kind }: BlockConversion, text: string, start: number): boolean {
+  if (kind === 'table') {
+    const lines = text.slice(0, start).trimEnd().split('\n').slice(-1).concat(text.slice(start).split('\n').slice(1))
+    return lines.some((line) => /^\s*[|+]/.test(line))
+  }
+  if (kind !== 'math') return false
+  const above = text.slice(0, start).split('$$').length - 1
+  return above % 2 === 1 || /\n[^\n]*\$\$[ \t]*[^\s${]/.test(text.slice(start))
 }
 
 /** The cells as they are written: neither trimmed nor unescaped. The last "|" opens none. */
@@ -91,7 +106,16 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
   switch (conversion.kind) {
     case 'math': {
       const [, formula] = /^\$\$(.+)\$\$\s*$/.exec(opener) ?? []
-      const state = (text: string): IBlockState => ({ name: 'math-block', meta: { mathStyle: '' }, text })
+      const state = (text: string, edges = {}): IBlockState => ({
+        name: 'math-block',
+        meta: { mathStyle: '', ...edges },
+        text,
+      })
+      const written = readBlockFormula(text)
+      if (written?.raw === text) {
+        const { raw: _, text: source, ...edges } = written
+        return { state: state(source, edges), rest: '', caret: null }
+      }
       if (formula !== undefined) return { state: state(formula), rest: lines.join('\n'), caret: null }
       // A formula may begin and end beside its dollars.
       const begun = opener.replace(/^\$+/, '').trim()

@@ -3,7 +3,7 @@ import { sanitizeDrawing } from '../../diagram/sanitizeDrawing'
 import { loadTypesetter, typesetter } from '../../inlineRenderer/typesetter'
 import type { IMathBlockState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { createDomNode } from '../base/treeNode'
+import { type AttributeValues, createDomNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
@@ -25,6 +25,12 @@ export class MathBlock extends SourceFigure<MathContainer> {
 
   override get classList() {
     return ['vn-math-block']
+  }
+
+  /** The label behind the closing dollars, which names the formula for other programs. */
+  override get attributes(): AttributeValues {
+    const label = this.meta.closing?.replace(/^[\s$]+/, '')
+    return label ? { 'data-label': label } : {}
   }
 
   protected override build(state: IMathBlockState) {

@@ -26,6 +26,9 @@ export const DIALECT_DEFAULTS: Readonly<Required<IDialectOptions>> = {
   superSubScript: true,
 }
 
+/** How each formula ends that is a block, and some that are not. */
+const CLOSED_FORMULA = /\$[ \t]*(?:\{[^{}\n]*\})?[ \t]*$/m
+
 /** Markdown as block tokens. Inline Markdown stays text, written as in the source. */
 export function lexBlock(markdown: string, options: IDialectOptions = {}): BlockToken[] {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter } = { ...DIALECT_DEFAULTS, ...options }
@@ -33,7 +36,7 @@ export function lexBlock(markdown: string, options: IDialectOptions = {}): Block
   const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
 
   // Any block extension takes the lexer off its fast path, so only those come in that the text can need.
-  const blocks = { math: math && src.includes('$\n'), footnote: footnote && src.includes('[^') }
+  const blocks = { math: math && CLOSED_FORMULA.test(src), footnote: footnote && src.includes('[^') }
   const marked = new Marked()
   if (blocks.math) marked.use(mathExtension())
   if (blocks.footnote) marked.use(footnoteExtension())

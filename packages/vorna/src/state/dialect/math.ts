@@ -11,22 +11,63 @@ export interface IMathOptions {
 
 /** With a limit, for texts that are full of prices. */
 const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\1(?=[\s?!.,:]|$)/
-const BLOCK_START = /^\${1,2}\n/
+/** What stands behind the dollars is nothing, or the formula already. */
+const OPENING = /^(\${1,2})(?!\$)([ \t]*\n)?/
+/** Behind the dollars that close it a formula may have a label, as in `$$ {#eq-energy}`. */
+const LABEL = /[ \t]*(?:\{[^{}\n]*\})?[ \t]*(?=\n|$)/y
+const BLANK_LINE = /\n[ \t]*\n/
+/** No formula holds one, so what goes on that far was never closed. */
+const HEADING = /\n[ \t]*\n {0,3}#{1,6}[ \t]/
 
-/** A formula between two lines of "$$" (or "$"). The closing line is the first of its kind. */
-function blockMath(src: string): { raw: string; content: string; isDisplay: boolean } | undefined {
-  const opening = BLOCK_START.exec(src)?.[0]
-  if (!opening) return
-  const fence = `\n${opening.trimEnd()}`
-  let close = src.indexOf(fence, opening.length)
-  while (close >= 0) {
-    let end = close + fence.length
-    while (src[end] === ' ' || src[end] === '\t') end++
-    if (end === src.length || src[end] === '\n') {
-      return { raw: src.slice(0, end + 1), content: src.slice(opening.length, close), isDisplay: opening.length === 3 }
-    }
-    close = src.indexOf(fence, close + 1)
+export interface IBlockFormula {
+  raw: string
+  text: string
+  /** How it begins and ends, unless that is by dollars on lines of their own. */
+  opening?: string
+  closing?: string
+}
+
+/** A formula from a line that begins with dollars up to one that ends with them. Null when the next dollars do not. */
+export function readBlockFormula(src: string): IBlockFormula | null {
+  const [start = '', fence = '', lineEnd = ''] = OPENING.exec(src) ?? []
+  if (!fence || (!lineEnd && fence === '$')) return null
+  const close = closingDollars(src, start.length, fence)
+  if (close < 0) return null
+  LABEL.lastIndex = close + fence.length
+  const label = LABEL.exec(src)?.[0]
+  const content = src.slice(start.length, close)
+  if (label === undefined || (lineEnd && fence === '$$' ? HEADING : BLANK_LINE).test(content)) return null
+  // In one line it is a formula of the text.
+  if (!lineEnd && !content.includes('\n')) return null
+
+  const text = content.trim()
+  const raw = src.slice(0, close + fence.length + label.length + 1)
+  const [lead = ''] = /^[ \t]*/.exec(content) ?? []
+  const [tail = ''] = /\s*$/.exec(content) ?? []
+  const opening = fence + (lineEnd ? '\n' : lead)
+  const closing = (tail.includes('\n') || !text ? '\n' : tail) + fence + label.trimEnd()
+  const formula: IBlockFormula = { raw, text }
+  if (opening !== '$$\n') formula.opening = opening
+  if (closing !== '\n$$') formula.closing = closing
+  return formula
+}
+
+function closingDollars(src: string, from: number, fence: string): number {
+  if (fence === '$') {
+    const line = /(?<=^|\n)[ \t]*\$[ \t]*(?:\n|$)/g
+    line.lastIndex = from
+    const match = line.exec(src)
+    return match ? src.indexOf('$', match.index) : -1
   }
+  let close = src.indexOf('$$', from)
+  while (close >= 0 && isEscaped(src, close)) close = src.indexOf('$$', close + 1)
+  return close
+}
+
+function isEscaped(src: string, at: number): boolean {
+  let start = at
+  while (src[start - 1] === '\\') start -= 1
+  return (at - start) % 2 === 1
 }
 
 /** TeX between dollar signs, in the text and between two lines of its own. */
@@ -49,12 +90,10 @@ export function mathExtension({ typeset, throwOnError = false }: IMathOptions = 
       {
         name: 'multiplemath',
         level: 'block',
-        start: paragraphStart((rest) => rest.startsWith('$') && blockMath(rest) !== undefined),
+        start: paragraphStart((rest) => readBlockFormula(rest) !== null),
         tokenizer(src) {
-          const math = src.startsWith('$') ? blockMath(src) : undefined
-          if (!math) return
-          const { raw, content, isDisplay } = math
-          return { type: 'multiplemath', raw, text: content.trim(), mathStyle: '', displayMode: isDisplay }
+          const formula = readBlockFormula(src)
+          if (formula) return { type: 'multiplemath', mathStyle: '', displayMode: true, ...formula }
         },
         renderer({ text, displayMode, mathStyle }) {
           if (typeset) return `${typeset(text, { displayMode, throwOnError })}\n`

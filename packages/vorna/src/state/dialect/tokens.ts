@@ -66,6 +66,9 @@ export interface IMathBlockToken {
   displayMode: boolean
   /** Empty between dollar lines, "gitlab" in a "math" fence. */
   mathStyle: '' | 'gitlab'
+  /** See `IMathBlockState`. */
+  opening?: string
+  closing?: string
 }
 
 export interface IFrontMatterToken {
