@@ -46,6 +46,8 @@ export interface SaveRequest {
   defaultPath?: string
   /** Nobody asked for it: then it writes no file that has gone. */
   isAutomatic?: boolean
+  /** Another program has changed the file, and nobody has decided yet which text is to stay. */
+  isContested?: boolean
 }
 export type SaveArguments = [
   id: string,
@@ -55,6 +57,7 @@ export type SaveArguments = [
   options: SaveOptions,
   defaultPath: string,
   isAutomatic?: boolean,
+  isContested?: boolean,
 ]
 export interface PathnameChange {
   /** Of the save request, or of the tab after a rename or a move. */
@@ -359,4 +362,10 @@ export interface TabNotification {
   style: 'info' | 'warn' | 'crit'
   exclusiveType: string
   action: (confirmed: boolean) => void
+  /** What "OK" does, in its place. */
+  confirmText?: string
+  /** One more answer. */
+  alternative?: { text: string; action: () => void }
+  /** Closed without an answer. It comes back when the tab is to be saved. */
+  isHidden?: boolean
 }

@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
-import type { FileStamp } from './filesystem/replaceFile'
+import type { FileStamp } from './filesystem/fileStamp'
 
 export interface InternalChannels {
   /** With the state in which its text was read, if it was. */

@@ -1,6 +1,6 @@
 /** Real files and the real watching library: what a window's page is told, and what it is not. */
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -114,6 +114,12 @@ it('a change that nobody was told of yet, when the document is about to be writt
   await expectReports(win, ['change typed.md: noticed'])
   await delay(1000)
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
+
+  // The same bytes are no change, however they came.
+  utimesSync(path, 1, 1)
+  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  replace(path, 'noticed')
+  await expectReports(win, ['change typed.md: noticed'])
 
   writeFileSync(path, 'theirs')
   expect(await watcher.tellMissedChange(win, path)).toBe(true)

@@ -87,8 +87,8 @@ export const main = {
 
 function receive(channel: string, args: unknown[]): void {
   if (channel === 'ov::response-file-save' || channel === 'ov::response-file-save-as') {
-    const [id, filename, pathname, markdown, options, defaultPath] = args as SaveArguments
-    main.pending.push({ id, filename, pathname, markdown, options, defaultPath })
+    const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested] = args as SaveArguments
+    main.pending.push({ id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested })
   }
   if (channel === 'ov::save-tabs' || channel === 'ov::save-and-close-tabs')
     main.pending.push(...(args[0] as SaveRequest[]))

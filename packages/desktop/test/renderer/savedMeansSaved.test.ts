@@ -1,6 +1,7 @@
 /** Whatever a writer does, no tab says "saved" when it is not, and no text is lost. */
 import './fakeBridge'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { IFileState } from '../../src/common/records'
 import { bus } from '../../src/renderer/src/bus'
 import { main } from './fakeBridge'
 import { SourceView } from './fakeViews'
@@ -20,6 +21,11 @@ afterEach(() => {
 const outsideChange = (pathname: string, markdown: string) => {
   const data = main.document(pathname, markdown)
   main.push('ov::update-file', { type: 'change', change: { pathname, data, mtimeMs: 1 } })
+}
+
+/** As its cross does. */
+const hideQuestion = (tab: IFileState) => {
+  tab.notifications[0] = { ...tab.notifications[0]!, isHidden: true }
 }
 
 interface Journey {
@@ -267,6 +273,55 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one two', true],
   },
+  'another program changes another paragraph': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view, store, save }) {
+      view.type('\n\ntwo')
+      save()
+      main.write()
+      view.type(' mine')
+      view.frame()
+      outsideChange('/a.md', 'one theirs\n\ntwo')
+      expect(store.currentFile?.notifications).toHaveLength(0)
+      expect(view.text).toBe('one theirs\n\ntwo mine')
+      await vi.advanceTimersByTimeAsync(1000)
+      main.write()
+    },
+    ends: ['one theirs\n\ntwo mine', true],
+  },
+  'the question about a changed file is closed, and typing goes on': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view, store, save }) {
+      view.type(' two')
+      view.frame()
+      outsideChange('/a.md', 'outside')
+      hideQuestion(store.currentFile!)
+      view.type(' three')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(5000)
+      expect(main.pending).toHaveLength(0)
+      save()
+      expect(main.pending).toMatchObject([{ isContested: true }])
+      expect(store.currentFile?.notifications).toMatchObject([{ isHidden: false }])
+      main.cancel()
+    },
+    ends: ['one two three', false],
+  },
+  'a file that is converted while somebody types': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      const data = main.document('/a.md', 'one')
+      const converted = { ...data, lineEnding: 'crlf', encoding: { encoding: 'utf8', isBom: true } }
+      main.push('ov::update-file', { type: 'change', change: { pathname: '/a.md', data: converted, mtimeMs: 1 } })
+      expect(store.currentFile?.notifications).toHaveLength(0)
+      await vi.advanceTimersByTimeAsync(1000)
+      expect(main.pending).toMatchObject([{ options: { lineEnding: 'crlf', encoding: { isBom: true } } }])
+      main.write()
+    },
+    ends: ['one two', true],
+  },
   'a file that is removed, then undo': {
     steps({ view }) {
       view.type(' two')
@@ -434,6 +489,18 @@ describe('closing', () => {
     await vi.advanceTimersByTimeAsync(50)
     expect(main.files.get('/a.md')?.markdown).toBe('one two')
     expect(main.messages('ov::close-window')).toHaveLength(1)
+  })
+
+  test('with auto-save on, a tab is written and goes without a question', async () => {
+    const { view, store, open } = openWindow({ autoSave: true })
+    open('/a.md', 'one')
+    view.type(' two')
+    store.CLOSE_TAB()
+    main.write()
+    await vi.advanceTimersByTimeAsync(50)
+    expect(main.files.get('/a.md')?.markdown).toBe('one two')
+    expect(store.tabs).toHaveLength(0)
+    expect(main.messages('ov::save-and-close-tabs')).toHaveLength(0)
   })
 
   test('a tab in which nobody typed never offers its old text in place of a newer one', () => {

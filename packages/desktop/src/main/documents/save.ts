@@ -12,7 +12,7 @@ import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { fileTurns, followMove, rememberMove } from './fileTurns'
-import { askForPath, withExtension } from './targetPath'
+import { askForPath, confirmLoss, withExtension } from './targetPath'
 
 /** What the log says before the error. */
 const SAVING = 'Error while saving:'
@@ -34,15 +34,16 @@ export function registerSaveHandlers(): void {
 }
 
 const toRequest = (args: SaveArguments): SaveRequest => {
-  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic] = args
-  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic }
+  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested] = args
+  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */
 export async function handleResponseForSave(win: Win, request: SaveRequest): Promise<SaveOutcome> {
-  const { id, pathname, isAutomatic } = request
+  const { id, pathname, isAutomatic, isContested } = request
   if (pathname) {
     const path = withExtension(pathname)
+    if (isContested && existsSync(path) && !(await confirmLoss(win, path))) return { id, state: 'cancelled' }
     // Made anew, it could lie under the place where its volume comes back.
     const isFolderGone = !existsSync(dirname(followMove(win, id, path)))
     return isFolderGone && !isAutomatic ? askAndWrite(win, request, path, SAVING) : write(win, request, path, SAVING)

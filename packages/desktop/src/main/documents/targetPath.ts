@@ -7,10 +7,17 @@ import { runtime } from '../runtime'
 /** A document without extension would not be found again among the documents. */
 export const withExtension = (path: string): string => resolve(extname(path) ? path : `${path}.md`)
 
-export async function confirmReplacement(win: Win, path: string): Promise<boolean> {
+export const confirmReplacement = (win: Win, path: string): Promise<boolean> =>
+  confirm(win, t('dialog.fileExists', { filename: basename(path) }))
+
+/** Another program has written the document since it was read. */
+export const confirmLoss = (win: Win, path: string): Promise<boolean> =>
+  confirm(win, t('dialog.replaceChanged', { filename: basename(path) }))
+
+async function confirm(win: Win, message: string): Promise<boolean> {
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
-    message: t('dialog.fileExists', { filename: basename(path) }),
+    message,
     buttons: [t('dialog.replace'), t('dialog.cancel')],
     defaultId: 1,
     cancelId: 1,

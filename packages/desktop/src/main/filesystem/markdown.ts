@@ -2,8 +2,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { EncodingInfo, LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
 import { decodeText, encodeOver, encodeText, hasTwinCodes, wasReadWithLoss } from './charset'
+import { createStamp, type FileStamp } from './fileStamp'
 import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
-import type { FileStamp } from './replaceFile'
 import { writeFile } from './writeFile'
 
 const readStamps = new WeakMap<RawDocument, FileStamp>()
@@ -23,8 +23,9 @@ export async function loadMarkdownFile(
   autoNormalizeLineEndings = false,
 ): Promise<RawDocument> {
   // Taken first: a file that changes while it is read counts as changed since.
-  const { ino, size, mtimeMs } = await stat(resolve(pathname))
-  const { text, encoding } = decodeText(await readFile(resolve(pathname)), autoGuessEncoding)
+  const stats = await stat(resolve(pathname))
+  const bytes = await readFile(resolve(pathname))
+  const { text, encoding } = decodeText(bytes, autoGuessEncoding)
   const found = findLineEndings(text)
   const lineEnding = found.lineEnding ?? preferredEol
   const markdown = convertLineEndings(text, 'lf')
@@ -38,7 +39,7 @@ export async function loadMarkdownFile(
     trimTrailingNewline: trimTrailingNewline === 2 ? findTrailingNewline(markdown) : trimTrailingNewline,
     isMixedLineEndings: found.isMixed,
   }
-  readStamps.set(doc, { ino, size, mtimeMs })
+  readStamps.set(doc, createStamp(stats, bytes))
   return doc
 }
 

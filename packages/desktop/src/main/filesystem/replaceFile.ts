@@ -23,13 +23,7 @@ import {
 import { hostname, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-
-/** Tells a file as one write left it from any later state of it. */
-export interface FileStamp {
-  ino: number
-  size: number
-  mtimeMs: number
-}
+import { createStamp, type FileStamp } from './fileStamp'
 
 /** Follows links to the end; the last one may point at a file that is not there yet. */
 async function behindLinks(path: string): Promise<string> {
@@ -82,7 +76,7 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
       await file.writeFile(bytes)
       if (old) await keepOwnerAndMode(file, old)
       await file.sync()
-      stamp = await file.stat()
+      stamp = createStamp(await file.stat(), bytes)
     } finally {
       await file.close()
     }
@@ -119,7 +113,7 @@ async function writeInPlace(target: string, bytes: Uint8Array, lastLook?: () => 
   const file = await open(target, 'r+')
   try {
     await fill(file, bytes)
-    const stamp = await file.stat()
+    const stamp = createStamp(await file.stat(), bytes)
     await rm(kept, { force: true })
     return stamp
   } catch (error) {

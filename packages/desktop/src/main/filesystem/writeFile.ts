@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
-import { type FileStamp, replaceFile } from './replaceFile'
+import type { FileStamp } from './fileStamp'
+import { replaceFile } from './replaceFile'
 import { Turns } from './turns'
 
 const writes = new Turns()

@@ -8,7 +8,8 @@ import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
 import { processFlags } from '../environment'
 import { loadMarkdownFile } from '../filesystem'
-import type { FileStamp } from '../filesystem/replaceFile'
+import type { FileStamp } from '../filesystem/fileStamp'
+import { getReadStamp } from '../filesystem/markdown'
 import { Turns } from '../filesystem/turns'
 import { getWrittenStamp } from '../filesystem/writeFile'
 import { push } from '../ipc'
@@ -49,6 +50,8 @@ interface WatchEntry {
   treeReports: TreeReports
   /** The document as it was last reported; empty without a file. */
   seen?: string
+  /** Of the bytes that the page knows of. */
+  digest?: string
   /** When the page was told of that state. */
   toldAt?: number
   /** What a patrol has found instead. */
@@ -58,7 +61,7 @@ interface WatchEntry {
   close: () => void
 }
 
-const describe = ({ ino, size, mtimeMs }: FileStamp): string => `${ino} ${size} ${mtimeMs}`
+const describe = ({ ino, size, mtimeMs }: Omit<FileStamp, 'digest'>): string => `${ino} ${size} ${mtimeMs}`
 
 /** Undefined without a file. Fails when the disk does not answer, which is no removal. */
 const findFile = (path: string): Promise<Stats | undefined> =>
@@ -98,7 +101,7 @@ export class Watcher {
     const known = read ?? this.saved.get(win.id)?.get(pathname)
     const entry: WatchEntry = {
       // Whatever the file becomes after its text was read or written here is news, also before the watch began.
-      ...(type === 'file' && known && { seen: describe(known) }),
+      ...(type === 'file' && known && { seen: describe(known), digest: known.digest }),
       win,
       pathname,
       type,
@@ -273,6 +276,16 @@ export class Watcher {
     if (!stamp) return
     const saved = this.saved.get(windowId) ?? new Map<string, FileStamp>()
     this.saved.set(windowId, saved.set(pathname, stamp))
+    for (const entry of this.documentEntries(windowId, pathname)) {
+      entry.seen = describe(stamp)
+      entry.digest = stamp.digest
+    }
+  }
+
+  private documentEntries(windowId: number, path: string): WatchEntry[] {
+    return [...this.entries].filter(
+      ({ type, win, pathname }) => type === 'file' && win.id === windowId && pathname === path,
+    )
   }
 
   /**
@@ -282,9 +295,7 @@ export class Watcher {
    */
   tellMissedChange(win: Win, pathname: string, isAutomatic = false): Promise<boolean> {
     return this.turns.take([pathname], async () => {
-      const entry = [...this.entries].find(
-        (candidate) => candidate.type === 'file' && candidate.win === win && candidate.pathname === pathname,
-      )
+      const [entry] = this.documentEntries(win.id, pathname)
       const stats = await findFile(pathname)
       if (!stats && isAutomatic) {
         if (entry?.seen) await this.tell(entry, 'unlink', pathname, true)
@@ -295,10 +306,12 @@ export class Watcher {
       const isTold = describe(stats) === entry.seen
       const { toldAt = 0 } = entry
       if (isTold && Date.now() - toldAt >= CROSSING_TIME) return false
-      await this.change(entry, pathname)
+      // What is told a second time is the same text.
+      if (isTold) entry.digest = undefined
+      const isNews = await this.change(entry, pathname)
       // Saving again and again must not put off the decision.
       if (isTold) entry.toldAt = toldAt
-      return true
+      return isNews
     })
   }
 
@@ -308,6 +321,7 @@ export class Watcher {
     else if (event === 'addDir') this.addDir(entry, path)
     else {
       entry.seen = ''
+      entry.digest = undefined
       this.send(entry, { type: event, change: { pathname: path } })
     }
   }
@@ -341,6 +355,7 @@ export class Watcher {
     } catch (error) {
       if (entry.type === 'file') return this.reportFailure(entry, error)
     }
+    entry.digest = data && getReadStamp(data)?.digest
     this.send(entry, {
       type: 'add',
       change: {
@@ -356,16 +371,23 @@ export class Watcher {
     })
   }
 
-  private async change(entry: WatchEntry, pathname: string): Promise<void> {
+  /** False when the page has nothing to hear: it wrote the file itself, or the bytes are the same as before. */
+  private async change(entry: WatchEntry, pathname: string): Promise<boolean> {
     try {
       const stats = await stat(pathname)
+      if (this.isEcho(entry, pathname, stats)) return false
       entry.seen = describe(stats)
-      if (this.isEcho(entry, pathname, stats)) return
       const data = entry.type === 'file' ? await this.load(pathname) : undefined
+      // The window has saved it meanwhile.
+      if (this.isEcho(entry, pathname, stats)) return false
+      const digest = data && getReadStamp(data)?.digest
+      if (digest !== undefined && digest === entry.digest) return false
+      entry.digest = digest
       this.send(entry, { type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, ...(data && { data }) } })
     } catch (error) {
       if (entry.type === 'file') this.reportFailure(entry, error)
     }
+    return true
   }
 
   private addDir(entry: WatchEntry, pathname: string): void {

@@ -1,6 +1,12 @@
 /** One record per open document: its template, and the constructors of new ones. */
 import { wordCount } from 'vorna/utils'
-import type { IFileState, LineEnding, SaveOptions } from '../../../common/records'
+import {
+  FILE_CHANGED,
+  type IFileState,
+  type LineEnding,
+  type SaveOptions,
+  type TabNotification,
+} from '../../../common/records'
 import { getUniqueId } from '../util/uniqueId'
 
 type TemplateKey = Exclude<keyof IFileState, 'id' | 'lastSavedHistoryId' | 'blocks'>
@@ -46,6 +52,10 @@ export const documentStateKeys = [
 
 /** No text is on disk whose content id is known. */
 export const NO_SAVED_ID = -1
+
+/** Until then the tab's text must not take the place of the one on disk. */
+export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification): boolean =>
+  exclusiveType === FILE_CHANGED && showConfirm
 
 /** Nothing that could be lost: the editor may put a lone line feed into an empty document. */
 export const isBlankText = (markdown: string): boolean => /^\n*$/.test(markdown)

@@ -1,14 +1,11 @@
-import { FILE_CHANGED, type IFileState, type TabNotification } from '../../../../common/records'
+import type { IFileState } from '../../../../common/records'
 import { ipc } from '../../services/bridge'
 import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { getRootFolderFromState, useProjectStore } from '../project'
+import { waitsForDecision } from '../tabs'
 import { createSaveRequest } from './sentTexts'
 import type { EditorState } from './state'
-
-/** Until then the tab's text must not take the place of the one on disk. */
-export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification): boolean =>
-  exclusiveType === FILE_CHANGED && showConfirm
 
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
 
@@ -20,8 +17,8 @@ export function requestSave(
 ): void {
   sendTextsBeforeSaving()
   const defaultPath = projectFolder()
-  const { id, filename, pathname, markdown, options } = createSaveRequest(tab, { defaultPath })
-  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic)
+  const { id, filename, pathname, markdown, options, isContested } = createSaveRequest(tab, { defaultPath })
+  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
 }
 
 export type AutoSave = ReturnType<typeof createAutoSave>
@@ -48,9 +45,9 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   const isWaiting = (tab: IFileState): boolean =>
     usePreferencesStore().autoSave && !tab.isSaved && tab.pathname !== '' && !tab.notifications.some(waitsForDecision)
 
-  /** Before the window closes: what was typed in the last seconds waits no longer. */
-  async function saveWaiting(): Promise<void> {
-    const waiting = tabs.value.filter(isWaiting)
+  /** Before tabs or the window close: what was typed in the last seconds waits no longer. */
+  async function saveWaiting(closing = tabs.value): Promise<void> {
+    const waiting = closing.filter(isWaiting)
     for (const tab of waiting) {
       cancelAutoSave(tab.id)
       requestSave('ov::response-file-save', tab, true)
@@ -75,5 +72,5 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
     if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
   }
 
-  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, saveWaiting }
+  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, isWaiting, saveWaiting }
 }

@@ -14,15 +14,15 @@ import {
 import { useLayoutStore } from '../layout'
 import { usePreferencesStore } from '../preferences'
 import { useProjectStore } from '../project'
-import { createDocumentState } from '../tabs'
-import { type AutoSave, projectFolder, waitsForDecision } from './autoSave'
+import { createDocumentState, waitsForDecision } from '../tabs'
+import { type AutoSave, projectFolder } from './autoSave'
 import type { Opening } from './opening'
 import { createSaveRequest, findSentText } from './sentTexts'
 import type { EditorState } from './state'
 
 export function createClosing(
   state: EditorState,
-  { scheduleAutoSave, saveWaiting }: AutoSave,
+  { scheduleAutoSave, isWaiting, saveWaiting }: AutoSave,
   { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
 ) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
@@ -37,7 +37,14 @@ export function createClosing(
     if (!tab) return
     if (tab === currentFile.value) flushActiveEditor()
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)
+    else if (isWaiting(tab)) void saveAndClose(tab)
     else CLOSE_UNSAVED_TAB(tab)
+  }
+  /** Auto-save would have written it in a moment. */
+  async function saveAndClose(tab: IFileState): Promise<void> {
+    await saveWaiting([tab])
+    if (tab.isSaved) FORCE_CLOSE_TAB(tab)
+    else if (findTab(tab.id)) CLOSE_UNSAVED_TAB(tab)
   }
   const closeEach = (list: IFileState[]): void => {
     for (const tab of list) CLOSE_TAB(tab)

@@ -45,14 +45,23 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
 
   /** Tabs whose text was changed in the source view since the rendered editor last had it. */
   const sourceEdits = new Set<string>()
-  /** What is on disk of tabs that hold another text. Missing where that would not make the tab saved. */
+  /** What their files held when they were last read or written, of tabs that are unsaved. */
   const diskTexts = new WeakMap<IFileState, string>()
+  /** Unsaved even with the text that is on disk: its file has gone, or is to get another form. */
+  const toBeWritten = new WeakSet<IFileState>()
+
+  /** What the tab's file held when it was last read or written, if that is known. */
+  const lastDiskText = (tab: IFileState): string | undefined => (tab.isSaved ? tab.markdown : diskTexts.get(tab))
+  /** The text that would make the tab saved. */
+  const savedText = (tab: IFileState): string | undefined =>
+    !tab.isSaved && toBeWritten.has(tab) ? undefined : lastDiskText(tab)
 
   /** The tab is no longer what the disk holds, and no undo can make it so. */
   function markUnsaved(tab: IFileState): void {
+    if (tab.isSaved) diskTexts.set(tab, tab.markdown)
+    toBeWritten.add(tab)
     tab.isSaved = false
     tab.lastSavedHistoryId = NO_SAVED_ID
-    diskTexts.delete(tab)
   }
 
   /** The disk holds this text, in the tab's format. The tab may hold a newer one. */
@@ -60,6 +69,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(markdown)
     tab.isSaved = tab.markdown === markdown
     diskTexts.set(tab, markdown)
+    toBeWritten.delete(tab)
     dropTabNotification(tab, FILE_CHANGED)
   }
 
@@ -76,7 +86,8 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     if (!tab) return
 
     const previous = tab.markdown
-    const onDisk = tab.isSaved ? previous : diskTexts.get(tab)
+    if (tab.isSaved) toBeWritten.delete(tab)
+    const onDisk = savedText(tab)
     const markdown =
       commit.markdown === onDisk ? onDisk : adjustTrailingNewlines(commit.markdown, tab.trimTrailingNewline)
     tab.markdown = markdown
@@ -114,7 +125,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
   function dropStaleHistories(tab: IFileState): void {
     if (!sourceEdits.delete(tab.id)) return
     forgetHistories(tab.id)
-    const onDisk = diskTexts.get(tab)
+    const onDisk = savedText(tab)
     if (tab.isSaved) tab.lastSavedHistoryId = 0
     else if (onDisk === undefined) tab.lastSavedHistoryId = NO_SAVED_ID
     else tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(onDisk)
@@ -152,6 +163,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
   return {
     markUnsaved,
     markWritten,
+    lastDiskText,
     LISTEN_FOR_CONTENT_CHANGE,
     dropStaleHistories,
     PERSIST_CURSOR,

@@ -5,6 +5,7 @@ import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
+import { mergeTexts } from '../../util/mergeTexts'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { createDocumentState, defaultFileState } from '../tabs'
@@ -20,11 +21,11 @@ interface DiskChange {
 
 export function createOutsideChanges(
   state: EditorState,
-  { cancelAutoSave }: AutoSave,
-  { markUnsaved, markWritten }: Edits,
+  { cancelAutoSave, scheduleAutoSave }: AutoSave,
+  { markUnsaved, markWritten, lastDiskText }: Edits,
   { notifyMixedLineEndings }: Opening,
 ) {
-  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, dropTabNotification } = state
+  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, UPDATE_LINE_ENDING_MENU } = state
 
   /** Gives the tab the text on disk. In the shown tab that is one undo step. */
   function loadChange({ pathname, data }: DiskChange): void {
@@ -69,10 +70,14 @@ export function createOutsideChanges(
     debouncedSendBufferedState()
   }
 
-  const isSameFormat = (tab: IFileState, data: RawDocument): boolean =>
-    tab.lineEnding === data.lineEnding &&
-    tab.encoding.encoding === data.encoding.encoding &&
-    tab.encoding.isBom === data.encoding.isBom
+  /** The file holds a text that the tab knows, perhaps in another form. */
+  function followFile(tab: IFileState, { markdown, encoding, lineEnding, adjustLineEndingOnSave }: RawDocument): void {
+    Object.assign(tab, { encoding, lineEnding, adjustLineEndingOnSave })
+    if (tab === currentFile.value) UPDATE_LINE_ENDING_MENU()
+    markWritten(tab, markdown)
+    scheduleAutoSave(tab)
+    debouncedSendBufferedState()
+  }
 
   function handleRemoval(tab: IFileState): void {
     markUnsaved(tab)
@@ -93,31 +98,52 @@ export function createOutsideChanges(
 
   function handleChange(tab: IFileState, change: DiskChange): void {
     const { data } = change
-    if (data.markdown === tab.markdown) {
-      // Removed and written again, as many programs save: the disk holds what the tab does.
-      dropTabNotification(tab, FILE_CHANGED)
-      if (!tab.isSaved && isSameFormat(tab, data)) markWritten(tab, data.markdown)
+    const old = lastDiskText(tab)
+    // Converted, or removed and written again, as many programs save.
+    if (data.markdown === tab.markdown || data.markdown === old) {
+      followFile(tab, data)
       return
     }
-    if (usePreferencesStore().autoSave) {
-      cancelAutoSave(tab.id)
-      if (tab.isSaved) {
-        loadChange(change)
-        return
-      }
+    const isEdited = tab.markdown !== old
+    if (!isEdited && usePreferencesStore().autoSave) {
+      loadChange(change)
+      return
     }
-    // A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file.
+    const merged = isEdited && old !== undefined ? mergeTexts(old, tab.markdown, data.markdown) : undefined
+    if (merged !== undefined) {
+      loadChange({ ...change, data: { ...data, markdown: merged } })
+      followFile(tab, data)
+      return
+    }
+    cancelAutoSave(tab.id)
+    askAboutChange(tab, change, isEdited)
+    debouncedSendBufferedState()
+  }
+
+  /** A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file. */
+  function askAboutChange(tab: IFileState, change: DiskChange, isEdited: boolean): void {
+    const { id: tabId, filename: name } = tab
+    const action = (confirmed: boolean) => {
+      if (confirmed) loadChange(change)
+      else debouncedSendBufferedState()
+    }
+    const question = { tabId, showConfirm: true, exclusiveType: FILE_CHANGED, action }
+    if (!isEdited) {
+      pushTabNotification({ ...question, msg: t('store.editor.fileChangedOnDisk', { name }) })
+      return
+    }
     pushTabNotification({
-      tabId: tab.id,
-      msg: t('store.editor.fileChangedOnDisk', { name: tab.filename }),
-      showConfirm: true,
-      exclusiveType: FILE_CHANGED,
-      action: (confirmed) => {
-        if (confirmed) loadChange(change)
-        else debouncedSendBufferedState()
+      ...question,
+      msg: t('store.editor.fileChangedTwice', { name }),
+      confirmText: t('store.editor.discardMine'),
+      alternative: {
+        text: t('store.editor.discardTheirs'),
+        action: () => {
+          flushActiveEditor()
+          requestSave('ov::response-file-save', tab)
+        },
       },
     })
-    debouncedSendBufferedState()
   }
 
   function LISTEN_FOR_FILE_CHANGE(): void {

@@ -6,7 +6,7 @@
 import type { IFileState, SaveOptions, SaveRequest } from '../../../../common/records'
 import { adjustTrailingNewlines } from '../../util/trailingNewlines'
 import { getUniqueId } from '../../util/uniqueId'
-import { getOptionsFromState } from '../tabs'
+import { getOptionsFromState, waitsForDecision } from '../tabs'
 
 export interface SentText {
   readonly tabId: string
@@ -35,8 +35,13 @@ export function createSaveRequest(
   const { filename, pathname, markdown } = tab
   const options = getOptionsFromState(tab)
   const id = getUniqueId()
+  const isContested = tab.notifications.some(waitsForDecision)
+  // Whoever decides not to write over the other text needs the other answers.
+  if (isContested)
+    for (const [index, notice] of tab.notifications.entries())
+      if (notice.isHidden) tab.notifications[index] = { ...notice, isHidden: false }
   sentTexts.set(id, { tabId: tab.id, pathname, markdown, options, closesTab, isWritten: false })
-  return { id, filename, pathname, markdown, options, ...(defaultPath !== undefined && { defaultPath }) }
+  return { id, filename, pathname, markdown, options, isContested, ...(defaultPath !== undefined && { defaultPath }) }
 }
 
 export const findSentText = (requestId: string): SentText | undefined => sentTexts.get(requestId)

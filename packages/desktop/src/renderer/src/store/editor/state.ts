@@ -91,6 +91,7 @@ export function createEditorState() {
     style = 'info',
     exclusiveType = '',
     action = () => {},
+    ...answers
   }: { tabId: string; msg: string } & Partial<TabNotification>): void {
     const tab = findTab(tabId)
     if (!tab) {
@@ -98,7 +99,7 @@ export function createEditorState() {
       return
     }
     if (exclusiveType) dropTabNotification(tab, exclusiveType)
-    tab.notifications.push({ msg, showConfirm, style, exclusiveType, action })
+    tab.notifications.push({ msg, showConfirm, style, exclusiveType, action, ...answers })
   }
   function dropTabNotification(tab: IFileState, exclusiveType: string): void {
     const index = tab.notifications.findIndex((notice) => notice.exclusiveType === exclusiveType)

@@ -1,0 +1,18 @@
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+
+/** Tells a file as it was read or written from any later state of it. */
+export interface FileStamp {
+  ino: number
+  size: number
+  mtimeMs: number
+  /** Of its bytes: a file that was only touched, or was given the same bytes once more, has not changed. */
+  digest: string
+}
+
+export const createStamp = ({ ino, size, mtimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
+  ino,
+  size,
+  mtimeMs,
+  digest: createHash('sha1').update(bytes).digest('base64'),
+})
