@@ -146,3 +146,21 @@ test('writes what changed since, and nothing else anew', () => {
     expect(keeping.generate(states)).toBe(write(states))
   }
 })
+
+test('a comment ends where its writer has put the mark, and at once while that is to come', () => {
+  const opener = paragraph('<!-- a')
+  const arrow = paragraph('Berlin --> Paris')
+  const isOpen = (...below: IBlockState[]) => !write([opener, ...below]).startsWith('<!-- a -->')
+  expect(isOpen(b, tight([a]), paragraph('c -->'))).toBe(true)
+  expect(isOpen(paragraph('c --> d'))).toBe(true)
+  expect(isOpen(b, arrow)).toBe(false)
+  expect(isOpen(code('a -->'), paragraph('c -->'))).toBe(false)
+  expect(isOpen({ name: 'html-block', text: '<!-- b -->' })).toBe(false)
+
+  const states = [opener, ...Array.from({ length: 200 }, () => b), paragraph('c')]
+  const keeping = new ExportMarkdown({ keepsTexts: true })
+  for (const end of ['c', 'c -->', 'c']) {
+    states.splice(-1, 1, paragraph(end))
+    expect(keeping.generate(states)).toBe(write(states))
+  }
+})

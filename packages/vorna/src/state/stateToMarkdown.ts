@@ -71,6 +71,10 @@ export class ExportMarkdown {
    * there. `width` is the length of the indent that they replace.
    */
   #lead: { text: string; width: number } | null = null
+  /** The blocks under the one that is written, in the same container. */
+  #below: Iterable<IBlockState> = []
+  /** Whether what has been written holds whatever stands below it. */
+  #isSettled = true
 
   constructor({ listIndentation = 1, keepsTexts = false }: IExportMarkdownOptions = {}) {
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
@@ -111,27 +115,31 @@ export class ExportMarkdown {
     // Where a kept run begins, the rest may still be good. An empty paragraph hides what the next run stands under.
     const isEnd = () => end - start >= RUN_LENGTH || this.#runs?.has(states[end]!)
     while (end < states.length && (!isEnd() || isBlank(states[end - 1]))) end += 1
-    const members = states.slice(start, end)
-    this.#siblings(members, '', '', before)
-    const run = { before, states: members, text: this.#pieces.join('') }
+    this.#isSettled = true
+    this.#siblings(states, '', '', { above: before, start, end })
+    const run = { before, states: states.slice(start, end), text: this.#pieces.join('') }
     this.#pieces = []
-    this.#runs?.set(states[start]!, run)
+    if (this.#isSettled) this.#runs?.set(states[start]!, run)
     return run
   }
 
-  /** `listIndent` comes before the items of the lists among these blocks; `above` is what they stand under. */
+  /**
+   * `listIndent` comes before the items of the lists among these blocks; `above` is what they stand under. Some of them
+   * can be written alone.
+   */
   #siblings(
     states: readonly IBlockState[],
     indent: string,
     listIndent: string,
-    above: IBlockState | null = null,
+    { above = null, start = 0, end = states.length }: { above?: IBlockState | null; start?: number; end?: number } = {},
   ): void {
     let before = above
     let isBehindBox = false
     // Empty paragraphs leave nothing but empty lines, through which a list goes on.
     let content = above
     let listStart = indent
-    for (const sibling of states) {
+    for (let index = start; index < end; index++) {
+      const sibling = states[index]!
       if (!isWritable(sibling)) {
         debug.warn('convertStatesToMarkdown: Unknown state type:', sibling.name)
         continue
@@ -147,6 +155,7 @@ export class ExportMarkdown {
       const isSplit = before && ((isBehindBox && !isList(state)) || isSeparated(before, state, wantsLine))
       if (isSplit) this.#pieces.push(trimEnd(indent), '\n')
       isBehindBox = BOX.test(this.#lead?.text ?? '')
+      this.#below = from(states, index + 1)
       this.#block(state, isList(state) ? listStart : indent, content)
       before = state
       if (!isBlank(state)) content = state
@@ -191,7 +200,7 @@ export class ExportMarkdown {
         const text = isIndented ? trimStart(state.text) : state.text
         const lead = this.#lead?.text ?? ''
         const [box] = BOX.exec(lead) ?? []
-        return box ? closeOpener(box + text).slice(box.length) : escapeBreak(lead, closeOpener(text))
+        return box ? this.#closeOpener(box + text).slice(box.length) : escapeBreak(lead, this.#closeOpener(text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -219,6 +228,17 @@ export class ExportMarkdown {
       case 'table':
         return tableLines(state).join('\n')
     }
+  }
+
+  /**
+   * A fence or a comment that somebody is just typing is a paragraph still. Saved as it stands it would take in the
+   * rest of the document when that is read again.
+   */
+  #closeOpener(text: string): string {
+    const closed = closeFence(text)
+    if (closed !== text || !OPEN_COMMENT.test(text)) return closed
+    this.#isSettled = false
+    return endsComment(this.#below) ? text : `${text} -->`
   }
 
   /** The indent must not continue what stands before it, and empty lines at its ends would be lost. */
@@ -263,11 +283,36 @@ export class ExportMarkdown {
   }
 }
 
+const OPEN_COMMENT = /(?:^|\n) {0,3}<!--(?!>|->)(?:(?!-->)[\s\S])*$/
+
+function* from(states: readonly IBlockState[], start: number): Generator<IBlockState> {
+  for (let index = start; index < states.length; index++) yield states[index]!
+}
+
+/** The texts in their order, each with the block that holds it. */
+function* textsIn(states: Iterable<IBlockState>): Generator<Extract<IBlockState, { text: string }>> {
+  for (const state of states) {
+    if ('text' in state) yield state
+    if ('children' in state) yield* textsIn(state.children)
+  }
+}
+
 /**
- * A fence or a comment that somebody is just typing is a paragraph still. Saved as it stands it would take in the
- * rest of the document when that is read again.
+ * Whether a comment that has begun above ends in these blocks: people put the marks around several paragraphs. An arrow
+ * in a sentence or in code is no end, unless it comes right below.
  */
-function closeOpener(text: string): string {
+function endsComment(below: Iterable<IBlockState>): boolean {
+  let isNext = true
+  for (const { name, text } of textsIn(below)) {
+    const [mark, isInLine] = /<!--|-->([ \t]*\S)?/.exec(text) ?? []
+    const isText = name !== 'code-block' && name !== 'diagram' && name !== 'math-block'
+    if (mark) return mark !== '<!--' && isText && (isNext || !isInLine)
+    if (text.trim()) isNext = false
+  }
+  return false
+}
+
+function closeFence(text: string): string {
   // Struck words that are yet to come.
   if (/^ {0,3}~~~~(?!~)/.test(text)) return `\\${trimStart(text)}`
   let open = ''
@@ -278,8 +323,7 @@ function closeOpener(text: string): string {
       else if (fence[0] !== '`' || !info.includes('`')) open = fence
     }
   }
-  if (open) return `${text}\n${open}`
-  return /(?:^|\n) {0,3}<!--(?!>|->)(?:(?!-->)[\s\S])*$/.test(text) ? `${text} -->` : text
+  return open ? `${text}\n${open}` : text
 }
 
 /** Where the break begins that the end of a line would be read as; -1 without one. */

@@ -95,6 +95,11 @@ export function deleteForward(content: Format, event: Event) {
   const paragraph = next?.parent
   if (!block || !paragraph || next.blockName !== 'paragraph.content' || content.blockName === 'table.cell.content')
     return
+  if (staysApart(content, next)) {
+    if (!content.text && !content.closestBlock('footnote')) removeWithEmptyContainers(block)
+    next.setCursor(0, 0, true)
+    return
+  }
 
   content.markInput('deleteContentForward')
   const offset = joinNext(content, next)
@@ -103,6 +108,17 @@ export function deleteForward(content: Format, event: Event) {
   if (paragraph.parent && !content.isInBlock(paragraph.parent)) moveAfter(blocksAfter(paragraph), block)
   removeWithEmptyContainers(paragraph)
   content.checkInlineUpdate()
+}
+
+/** A comment that begins its line takes in the rest of the line where it ends: as text, whatever formats it has. */
+const ENDS_IN_COMMENT = /(?:^|\n) {0,3}<!--(?:(?!-->)[\s\S])*-->.*$/
+
+/** Whether a text and the next one must not become one: a note would lose its label, a hidden comment would grow. */
+export function staysApart(content: Content, next: Content): boolean {
+  return (
+    content.closestBlock('footnote') !== next.closestBlock('footnote') ||
+    (next.text !== '' && isFormat(content) && ENDS_IN_COMMENT.test(content.text))
+  )
 }
 
 /** Removes a block, and every container that would be left without blocks. */

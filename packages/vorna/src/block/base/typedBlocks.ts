@@ -6,7 +6,7 @@ import { createBlock } from '../registry'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
-import { isList, joinNeighborLists, loosenAround, replaceOutside } from './lists'
+import { blocksAfter, isList, joinNeighborLists, loosenAround, replaceOutside } from './lists'
 import type { Parent } from './parent'
 
 type Construct =
@@ -33,6 +33,7 @@ const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
 const HEADING_LINE_REG = /^ {0,3}#{1,6}(?=\s|$)/
 const UNDERLINE_REG = /^ {0,3}(?:={3,}|-{3,})(?= |$)/
 const QUOTE_LINE_REG = /^ {0,3}> */
+const NOTE_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
 const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
 
 /**
@@ -118,6 +119,8 @@ function convertOnce(place: IPlace): IPlace | null {
   const { content } = place
   const block = content.parent
   if (!block || content.autoPairType !== 'format') return null
+  const note = convertToNote(place, block)
+  if (note) return note
 
   const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
   const [, ...groups] = (canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG).exec(spelledText(place)) ?? []
@@ -294,6 +297,21 @@ function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
   const shift = start + line.length - rest.length
   const next = rebuild(place, block, { state: { name: 'block-quote', children: [inner] }, before, shift })
   return { ...next, ignoresSpace: line.charAt(shift - start - 1) === '>' }
+}
+
+/** A label that is typed in a new paragraph of a note begins the next note, which takes what follows along. */
+function convertToNote({ content, start, end }: IPlace, block: Parent): IPlace | null {
+  const note = block.parent
+  const [label = '', identifier] = NOTE_REG.exec(content.text) ?? []
+  if (!identifier || !note?.is('footnote') || !block.is('paragraph') || block.isFirstChild()) return null
+  const following = blocksAfter(block)
+  const children = [paragraph(content.text.slice(label.length)), ...following.map((next) => next.getState())]
+  const next = createBlock(content.vorna, { name: 'footnote', meta: { identifier }, children })
+  for (const moved of [...following, block]) moved.remove()
+  note.parent?.insertAfter(next, note)
+  const target = next.firstContentInDescendant()
+  const move = (offset: number) => Math.max(0, offset - label.length)
+  return target && { content: target, start: move(start), end: move(end), ignoresSpace: true }
 }
 
 function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {

@@ -1,7 +1,7 @@
 import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
-import { isFormat, joinNext, placeCursorIn, removeWithEmptyContainers, splitText } from '../base/breakText'
+import { isFormat, joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
 import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
@@ -171,7 +171,7 @@ export class ParagraphContent extends Format {
       return
     }
     // Words would be lost in a formula or a drawing.
-    if (SOURCES.has(block.blockName) && this.text) {
+    if (this.text && (SOURCES.has(block.blockName) || staysApart(previous, this))) {
       previous.setCursor(previous.text.length, previous.text.length, true)
       return
     }
