@@ -1,5 +1,5 @@
 import type { Content } from '../block/base/content'
-import { encodeImageSrc, getImageSrc } from '../inlineRenderer/images'
+import { encodeImagePath, getImageSrc } from '../inlineRenderer/images'
 import { replaceTexts } from '../state/historyTexts'
 import { textsWith } from '../state/textsWith'
 import type { IHistorySnapshot, IImageSource, IVornaOptions } from '../types'
@@ -10,7 +10,7 @@ const debug = namespace('images:')
 
 /** A Markdown image. A file's name may hold brackets. */
 export function imageReference(alt: string, src: string): string {
-  return `![${alt.replace(/[\\[\]]/g, '\\$&')}](${encodeImageSrc(src)})`
+  return `![${alt.replace(/[\\[\]]/g, '\\$&')}](${encodeImagePath(src)})`
 }
 
 const asReference = ({ alt, src }: IImageSource) => imageReference(alt, src)
@@ -42,7 +42,7 @@ export async function persistEmbeddedImages(vorna: Vorna, html: string): Promise
   const images = [...body.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')]
   const store = async (image: HTMLImageElement) => {
     const { src, alt, title } = image
-    image.setAttribute('src', encodeImageSrc(await persistImage(vorna, { src, alt, title })))
+    image.setAttribute('src', encodeImagePath(await persistImage(vorna, { src, alt, title })))
   }
   await Promise.all(images.map(store))
   return body.innerHTML

@@ -35,6 +35,9 @@ export function correctUrl({ length, text, backlash }: IDestination): IDestinati
 
 /** An empty quoted title stays part of the source. */
 export function parseSrcAndTitle(text: string): { src: string; title: string } {
+  // Between these, blanks belong to the source.
+  const enclosed = /^\s*<([^<>\n]*)>(?:\s+(["'])([\s\S]*)\2)?\s*$/.exec(text)
+  if (enclosed) return { src: enclosed[1] ?? '', title: enclosed[3] ?? '' }
   if (text.split(/\s+/).length === 1) return { src: text.trim(), title: '' }
   const candidate = text.replace(/[^ ]+ */, '')
   const title = /^(["'])([\s\S]*)\1$/.exec(candidate)?.[2] ?? ''

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest'
-import { encodeImageSrc, getImageSrc } from './images'
+import { encodeImagePath, encodeImageSrc, getImageSrc } from './images'
 
 afterEach(() => {
   globalThis.DIRNAME = ''
@@ -18,6 +18,9 @@ describe('where a picture is found', () => {
     ['/home/me', 'data:image/png;base64,AAAA', 'data:image/png;base64,AAAA'],
     // These mean something else in an address than in the name of a folder.
     ['/100% #1?', 'a.png', 'file:///100%25 %231%3F/a.png'],
+    ['/home/me', 'logo.png#gh-dark-mode-only', 'file:///home/me/logo.png'],
+    ['/home/me', 'logo.png =200x100', 'file:///home/me/logo.png'],
+    ['/home/me', 'a #1? 50% %C3%BC.png?x', 'file:///home/me/a %231%3F 50%25 %C3%BC.png?x'],
     ['/home/me', 'a.txt', ''],
     ['/home/me', 'https://a.bc', ''],
   ])('in %s: %s', (folder, src, address) => {
@@ -30,4 +33,14 @@ describe('where a picture is found', () => {
   })
 })
 
-test('a source as Markdown holds it', () => expect(encodeImageSrc('a (1) #2.png')).toBe('a%20%281%29%20%232.png'))
+test.each([
+  ['a (1) #2.png', 'a%20%281%29%20%232.png', 'a%20%281%29%20%232.png'],
+  ['what? 100%.png', 'what%3F%20100%25.png', 'what%3f%20100%25.png'],
+  // Somebody has encoded it, or the file has that very name.
+  ['my%20owl.png', 'my%20owl.png', 'my%2520owl.png'],
+  ['a.png?x', 'a.png?x', 'a.png%3fx'],
+  ['https://a.bc/d (1).png?e=%20#f', 'https://a.bc/d%20%281%29.png?e=%20#f', 'https://a.bc/d%20%281%29.png?e=%20#f'],
+])('%s as Markdown holds it, and as the path of a file', (src, given, path) => {
+  expect(encodeImageSrc(src)).toBe(given)
+  expect(encodeImagePath(src)).toBe(path)
+})

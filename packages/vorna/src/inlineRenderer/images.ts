@@ -18,6 +18,8 @@ declare global {
 const { VN_INLINE_IMAGE, VN_IMAGE_CONTAINER, VN_IMAGE_LOADING, VN_IMAGE_SUCCESS, VN_IMAGE_FAIL } = CLASS_NAMES
 
 const FILE_REG = /^file:\/\//i
+const DATA_URL_START = /^data:image\//i
+const HAS_SCHEME = /^(?:data|blob|file|https?):/i
 const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
 const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
 /** Pictures smaller than this are too small for the tools that lie over them. */
@@ -30,14 +32,25 @@ export interface IImageAddress {
   isUnknownType: boolean
 }
 
+/** What other programs write behind a picture's name: the look that it is for, or its size. */
+const ADDITION = /(?:#[^/\\]*|\s+=(?<width>\d*)x(?<height>\d*))$/
+
 /** Where the page finds the picture that a document names. */
-export function getImageSrc(src: string): IImageAddress {
+export function getImageSrc(written: string): IImageAddress {
+  const named = written.replace(ADDITION, '')
+  const src = IMAGE_EXT_REG.test(written) || !IMAGE_EXT_REG.test(named) ? written : named
   const isImageName = IMAGE_EXT_REG.test(src)
   const isWebAddress = URL_REG.test(src)
   if (!isWebAddress && isOnOtherMachine(src)) return { src: '', isUnknownType: false }
   if (isWebAddress || (isImageName && FILE_REG.test(src))) return { src, isUnknownType: !isImageName }
-  if (isImageName) return { src: `file://${resolveRelativePath(src)}`, isUnknownType: false }
+  if (isImageName) return { src: `file://${resolveRelativePath(encodeName(src))}`, isUnknownType: false }
   return { src: DATA_URL_REG.test(src) ? src : '', isUnknownType: false }
+}
+
+/** A name goes on up to its extension, whatever these characters mean in an address. */
+function encodeName(src: string): string {
+  const [name = ''] = /^.*\.[a-z]+(?=\?|$)/is.exec(src) ?? []
+  return name.replace(/[?#]|%(?![\da-f]{2})/gi, encodeURIComponent) + src.slice(name.length)
 }
 
 function resolveRelativePath(src: string): string {
@@ -173,8 +186,8 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
  * shown.
  */
 export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: IRenderContext): Piece[] {
-  const attrs: Record<string, string | undefined> = token.attrs
-  const { src = '', alt = '', title = '' } = attrs
+  const { src = '', alt = '', title = '' }: Record<string, string | undefined> = token.attrs
+  const attrs = { ...(token.type === 'image' && ADDITION.exec(src)?.groups), ...token.attrs }
   const { urlMap } = renderer
   const address = getImageSrc(src)
   const load = address.src ? loadImageAsync(renderer, address, attrs) : null
@@ -210,7 +223,8 @@ export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: I
       {
         id: id ?? undefined,
         contenteditable: 'false',
-        'empty-text': i18n.t('Click to add an image'),
+        // An address that cannot be shown is told.
+        'empty-text': src || i18n.t('Click to add an image'),
         'fail-text': i18n.t('Load image failed'),
         'data-raw': token.raw,
         'data-id': isUploading ? alt : undefined,
@@ -263,10 +277,19 @@ export function getImageInfo(wrapper: HTMLElement): IImageInfo {
   return { token, imageId: wrapper.id.replace(/_\d+$/, `_${start}`) }
 }
 
-/** The source as it is written into a Markdown image. */
+const encode = (char: string) => `%${char.charCodeAt(0).toString(16)}`
+
+/** A source that somebody gave, as it is written into a Markdown image: what is encoded already stays as it is. */
 export function encodeImageSrc(src: string): string {
-  return src.replace(/[ #()]/g, (char) => `%${char.charCodeAt(0).toString(16)}`)
+  if (DATA_URL_START.test(src)) return src
+  if (URL_REG.test(src)) return src.replace(/[ ()]/g, encode)
+  const named = encodeName(src)
+  return named.replace(/[ #()<>]/g, encode)
 }
+
+/** The same for the path of a file, whose name may look encoded, or an address. */
+export const encodeImagePath = (src: string): string =>
+  encodeImageSrc(URL_REG.test(src) || HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f'))
 
 /** The source as it is written into an "img" tag: Windows paths become file addresses. */
 export function correctImageSrc(src: string): string {
