@@ -1,5 +1,6 @@
 export * from './i18n'
 export { authorColor } from './review/marks'
+export { changeAddresses, findAddresses } from './state/addresses'
 export { GivenText } from './state/givenText'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'
 export type * from './types'

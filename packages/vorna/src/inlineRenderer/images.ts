@@ -187,7 +187,10 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
  */
 export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: IRenderContext): Piece[] {
   const { src = '', alt = '', title = '' }: Record<string, string | undefined> = token.attrs
-  const attrs = { ...(token.type === 'image' && ADDITION.exec(src)?.groups), ...token.attrs }
+  const attrs: Record<string, string | undefined> = {
+    ...(token.type === 'image' && ADDITION.exec(src)?.groups),
+    ...token.attrs,
+  }
   const { urlMap } = renderer
   const address = getImageSrc(src)
   const load = address.src ? loadImageAsync(renderer, address, attrs) : null

@@ -14,6 +14,7 @@ import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedSt
 import { getFileStateFromData, getOptionsFromState, isBlankText, nextUntitledName, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
+import { createMovedDocument } from './movedDocument'
 import type { Opening } from './opening'
 import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
 import type { EditorState } from './state'
@@ -21,10 +22,12 @@ import type { EditorState } from './state'
 export function createSaving(
   state: EditorState,
   { cancelAutoSave, scheduleAutoSave }: AutoSave,
-  { markUnsaved, markWritten }: Edits,
+  edits: Edits,
   { UPDATE_CURRENT_FILE, FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
 ) {
   const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
+  const { markUnsaved, markWritten } = edits
+  const { followFolder } = createMovedDocument(state, edits)
 
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
@@ -83,6 +86,7 @@ export function createSaving(
     flushActiveEditor()
     for (const other of tabs.value)
       if (other !== tab && fileUtils.isSamePathSync(other.pathname, pathname)) giveUpFile(other)
+    const from = tab.pathname
     tab.pathname = pathname
     tab.filename = filename
     updateDirname()
@@ -90,6 +94,7 @@ export function createSaving(
     if (sent) confirmWritten(tab, sent)
     scheduleAutoSave(tab)
     debouncedSendBufferedState()
+    followFolder(tab, from)
   }
 
   function confirmSaved(requestId: string): void {
@@ -155,17 +160,22 @@ export function createSaving(
 
   /** The side bar has renamed a file or a folder: its tabs, and those of the files in it, follow. */
   function RENAME_IF_NEEDED({ src, dest }: { src: string; dest: string }): void {
+    const moved: Array<[tab: IFileState, from: string]> = []
     for (const tab of tabs.value) {
       const isInside = tab.pathname.startsWith(`${src}/`)
       if (tab.pathname !== src && !isInside) continue
-      ipc.send('ov::window-tab-closed', tab.pathname)
-      tab.pathname = dest + tab.pathname.slice(src.length)
+      const from = tab.pathname
+      ipc.send('ov::window-tab-closed', from)
+      tab.pathname = dest + from.slice(src.length)
       tab.filename = path.basename(tab.pathname)
       ipc.send('ov::window-add-file-path', tab.pathname)
       scheduleAutoSave(tab)
+      // What lies in a folder moved along with it.
+      if (!isInside) moved.push([tab, from])
     }
     updateDirname()
     debouncedSendBufferedState()
+    for (const [tab, from] of moved) followFolder(tab, from)
   }
 
   function SET_SAVE_STATUS_WHEN_REMOVE({ pathname }: { pathname: string }): void {
