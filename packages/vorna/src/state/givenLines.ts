@@ -13,9 +13,12 @@ export interface ISourceLine {
 
 /** A line that holds something: as it stands in the text, and as the writer writes it. */
 export interface ILine {
-  /** Null for a fence that only the writer puts around code. */
+  /** Null for one that only the writer has, such as a fence around code. */
   text: string | null
+  /** With the lines before it that only the text has. */
   gap: string
+  /** Such lines at the end of the text. */
+  tail?: string
   written: string
   writtenGap: string
   /** In a table whose columns are not aligned as the writer does it. */
@@ -25,7 +28,10 @@ export interface ILine {
 /** Of such lines consists the space between the blocks of a quote. */
 const BLANK = /^[ \t>]*$/
 
-/** Empty lines at the end are left out. */
+/** Whether a gap holds more than empty lines. */
+export const holdsText = (gap: string) => /[^ \t\n>]/.test(gap)
+
+/** Empty lines at the end are left out, but for the marks of quotes. */
 export function sourceLines(text: string): ISourceLine[] {
   const lines: ISourceLine[] = []
   let gap = ''
@@ -41,6 +47,10 @@ export function sourceLines(text: string): ISourceLine[] {
     }
     start = end + 1
   }
+  const mark = gap.lastIndexOf('>')
+  if (mark < 0) return lines
+  const from = gap.lastIndexOf('\n', mark) + 1
+  lines.push({ text: gap.slice(from, gap.indexOf('\n', mark)), gap: gap.slice(0, from) })
   return lines
 }
 
@@ -107,8 +117,11 @@ function pair<T extends ISourceLine>(
       continue
     }
     const [skipGiven, skipWritten] = one ? nextMeeting(given, at, written, pairs.length) : [0, 1]
+    // The label of a note, which the writer puts before its words, may have a line of its own.
+    const second = skipWritten === 1 ? given[at + 1] : undefined
+    const first = skipGiven > 1 && second && other.text.endsWith(second.text.trim()) ? at + 1 : at
     for (let index = 0; index < skipWritten; index++)
-      pairs.push(skipGiven === 0 ? null : index < skipGiven ? given[at + index] : undefined)
+      pairs.push(skipGiven === 0 ? null : index < skipGiven ? given[first + index] : undefined)
     at += skipGiven
   }
   return pairs
@@ -142,6 +155,10 @@ const HEADING_MARK = /^(#{1,6})([ \t]+)/
 
 /** With the spaces behind the mark of a heading, the signs that close it and the blanks at the end of the line. */
 function inFormOf(own: string, usual: string, rest: string): string {
+  // The label of a note may stand on a line before it.
+  const label = usual.slice(0, -own.length)
+  if (label && usual === label + own && rest.startsWith(label)) return rest.slice(label.length)
+  if (isRule(usual) && own === usual.replaceAll(' ', '-')) return rest.replaceAll(' ', '-')
   const [ownMark = '', , ownSpace] = HEADING_MARK.exec(own) ?? []
   const [mark = '', signs = ''] = HEADING_MARK.exec(rest) ?? []
   const words = usual.replace(HEADING_MARK, '')
@@ -159,6 +176,8 @@ function inColumnsOf(model: ILine, written: string): string | null {
   if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
   if (model.text === model.written && !model.keepsCells) return written
   const own = prefixOf(model.text)
+  // Numbers may have a sense of their own.
+  if (line.marker === usual.marker && own.marker) line.marker = own.marker
   if (model.keepsCells) line.rest = inCellsOf(own.rest, usual.rest, line.rest) ?? line.rest
   else line.rest = inFormOf(own.rest, usual.rest, line.rest)
   if (own.box.toLowerCase() === line.box) line.box = own.box
@@ -214,24 +233,30 @@ export function placesIn(
 export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
   if (own?.keepsCells) line.keepsCells = true
+  if (own?.tail) line.tail = own.tail
   if (own?.written === text) line.text = own.text
   else line.text = (own && inColumnsOf(own, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
   return line
 }
 
-const ADDED_FENCE = /^[ \t>]*`{3,}$/
-
+/** Every line of the text has its place in these. */
 export function layOut(given: readonly ISourceLine[], written: readonly ISourceLine[]): ILine[] {
   const pairs = pair(given, written)
-  const lines = written.map(({ text, gap }, index) => {
+  let at = 0
+  const linesUpTo = (own?: ISourceLine) => {
+    let lines = ''
+    for (; at < given.length && given[at] !== own; at++) lines += `${given[at]!.gap}${given[at]!.text}\n`
+    at += 1
+    return lines
+  }
+  const lines = written.map(({ text, gap }, index): ILine => {
     const own = pairs[index]
-    const line: ILine = { text, gap, written: text, writtenGap: gap }
-    if (own === null && ADDED_FENCE.test(text)) line.text = null
-    if (!own) return line
-    line.text = isSameLine(own.text, text) ? own.text : (inColumnsOf({ ...line, text: own.text }, text) ?? text)
-    line.gap = own.gap
-    return line
+    const usual = { written: text, writtenGap: gap }
+    return own ? { text: own.text, gap: linesUpTo(own) + own.gap, ...usual } : { text: null, gap, ...usual }
   })
+  const tail = linesUpTo()
+  const last = lines.at(-1)
+  if (last && tail) last.tail = tail
   markTables(lines)
   return lines
 }

@@ -9,7 +9,8 @@
 
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
-import { CONTAINED, edited, type ILine, type ISourceLine, layOut, placesIn, sourceLines } from './givenLines'
+import { getFrontMatterInfo } from './dialect/frontMatter'
+import { CONTAINED, edited, holdsText, type ILine, layOut, placesIn, sourceLines } from './givenLines'
 
 type Read = (markdown: string) => readonly IBlockState[]
 
@@ -22,7 +23,7 @@ function isStart(lines: readonly ILine[], index: number): boolean {
   const { gap, text, written } = lines[index]!
   if (index === 0) return true
   // What is read behind a fence that the text lacks is still code there.
-  if (text === null || lines[index - 1]!.text === null) return false
+  if (text === null || lines[index - 1]!.text === null || holdsText(gap)) return false
   if (HEADING.test(text) && HEADING.test(written)) return true
   return BLOCK_START.test(text) && BLOCK_START.test(written) && /(?:^|\n)[ \t]*\n/.test(gap)
 }
@@ -31,13 +32,19 @@ const ITEM_START = /^ {0,3}(?:[-+*]|\d{1,9}[.)])[ \t]/
 
 /** The same for an item of an outermost list, as long as the item before it is read too. */
 function isItemStart(lines: readonly ILine[], index: number): boolean {
-  const { text, written } = lines[index]!
-  return text !== null && ITEM_START.test(text) && /^\S/.test(written) && CONTAINED.test(lines[index - 1]!.written)
+  const { gap, text, written } = lines[index]!
+  return (
+    text !== null &&
+    !holdsText(gap) &&
+    ITEM_START.test(text) &&
+    /^\S/.test(written) &&
+    CONTAINED.test(lines[index - 1]!.written)
+  )
 }
 
 function textOf(lines: readonly ILine[]): string {
   let text = ''
-  for (const line of lines) if (line.text !== null) text += `${line.gap}${line.text}\n`
+  for (const { gap, text: own, tail = '' } of lines) text += own === null ? tail : `${gap}${own}\n${tail}`
   return text
 }
 
@@ -48,10 +55,13 @@ function writtenOf(lines: readonly ILine[]): string {
 }
 
 /**
- * Whether two texts differ in nothing but what layout alone decides. Not from their very start, where an edit may just
- * have made front matter of lines that were meant as such.
+ * Whether two texts differ in nothing but what layout alone decides. An edit may just have made front matter of lines
+ * that were not meant as such: it is some where the writer's text begins with it.
  */
-const isSameText = (one: string, other: string, read: Read): boolean => saysSame(read(`\n${one}`), read(`\n${other}`))
+function isSameText(one: string, written: string, read: Read): boolean {
+  const start = getFrontMatterInfo(written).token ? '' : '\n'
+  return saysSame(read(start + one), read(start + written))
+}
 
 function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
   return one.length === other.length && one.every((state, index) => isSameBlock(state, other[index]!))
@@ -78,7 +88,7 @@ function meaningOf(state: IBlockState): unknown {
 }
 
 const writtenSize = ({ writtenGap, written }: ILine) => writtenGap.length + written.length + 1
-const textSize = ({ gap, text }: ILine) => (text === null ? 0 : gap.length + text.length + 1)
+const textSize = ({ gap, text, tail = '' }: ILine) => tail.length + (text === null ? 0 : gap.length + text.length + 1)
 
 function setBack(lines: ILine[], start: number, end: number): void {
   for (let index = start; index < end; index++) {
@@ -129,12 +139,14 @@ export class GivenText {
 
   /** Without `keepsColumns`, lists, quotes and footnotes are laid out as the writer does it. */
   static of(given: string, written: string, read: Read, keepsColumns = true): GivenText {
-    const source = sourceLines(given)
-    const lines = layOut(source, sourceLines(written))
-    if (!keepsColumns) for (const line of lines) if (CONTAINED.test(line.written)) line.text = line.written
-    if (isWhole(lines, source)) {
+    const lines = layOut(sourceLines(given), sourceLines(written))
+    if (keepsColumns) {
       const length = lines.reduce((sum, line) => sum + textSize(line), 0)
       return new GivenText(lines, written, read, given.length < length ? `${given}\n` : given.slice(0, length))
+    }
+    for (const [index, line] of lines.entries()) {
+      if (line.tail || holdsText(line.gap)) setBack(lines, index, index + 1)
+      else if (CONTAINED.test(line.written)) line.text = line.written
     }
     const isRight = () => isSameText(textOf(lines), given, read)
     if (!isRight()) {
@@ -174,6 +186,12 @@ export class GivenText {
       writtenStart = end
       textStart += textSize(old[start]!)
     }
+    // Lines that only the text has belong to what stands above them.
+    while (start > 0 && (holdsText(old[start]?.gap ?? '') || old[start - 1]!.tail)) {
+      start -= 1
+      writtenStart -= writtenSize(old[start]!)
+      textStart -= textSize(old[start]!)
+    }
     // The line behind the change belongs to it: it may have got other empty lines.
     let end = old.length
     // Empty paragraphs at the end leave empty lines behind the last one.
@@ -204,15 +222,6 @@ export class GivenText {
     const body = this.#body.slice(0, textStart) + textOf(lines.slice(start, changedEnd)) + this.#body.slice(textEnd)
     return new GivenText(lines, written, this.read, isRight ? body : undefined, isRight && old.length === lines.length)
   }
-}
-
-/** Whether nothing of a text was left to the writer. */
-function isWhole(lines: readonly ILine[], source: readonly ISourceLine[]): boolean {
-  const own = lines.filter(({ text }) => text !== null)
-  return (
-    own.length === source.length &&
-    own.every(({ text, gap }, index) => text === source[index]?.text && gap === source[index]?.gap)
-  )
 }
 
 /** The layout must not change what the text says. Where it would, the writer's own one stands. */

@@ -16,6 +16,11 @@ const formula = (text: string, edges: { opening?: string; closing?: string } = {
   text,
   meta: { mathStyle: '', ...edges },
 })
+const frontMatter = (text: string): IBlockState => ({
+  name: 'frontmatter',
+  text,
+  meta: { lang: 'yaml', style: '-' },
+})
 const code = (text: string, lang = '', fenceLength?: number): IBlockState => ({
   name: 'code-block',
   text,
@@ -70,6 +75,21 @@ test.each<[markdown: string, states: IBlockState[]]>([
   ['    a\n\n    b\n', [{ name: 'code-block', text: 'a\n\nb', meta: { type: 'indented', lang: '' } }]],
   ['---\n\n  a: 1\n---\n', [{ name: 'frontmatter', text: '  a: 1', meta: { lang: 'yaml', style: '-' } }]],
   ['{\n"a": 1\n}\n\nb', [{ name: 'frontmatter', text: '"a": 1', meta: { lang: 'json', style: '{' } }, paragraph('b')]],
+  [
+    '---\na: 1\n...\n\nb\n\n---\n\nc',
+    [frontMatter('a: 1'), paragraph('b'), { name: 'thematic-break', text: '---' }, paragraph('c')],
+  ],
+  // The next line of dashes is chapters away.
+  [
+    '---\na: 1\n---\nb\n\nc\n---\n\nd',
+    [
+      { name: 'thematic-break', text: '---' },
+      { name: 'setext-heading', text: 'a: 1', meta: { level: 2, underline: '---' } },
+      paragraph('b'),
+      { name: 'setext-heading', text: 'c', meta: { level: 2, underline: '---' } },
+      paragraph('d'),
+    ],
+  ],
   [
     '---\na: 1\n---',
     [

@@ -53,18 +53,11 @@ test.each(DOCUMENTS)('%s comes back whole', (path) => {
   expect(write(read(again, GFM))).toBe(again)
 })
 
-/** All that may look otherwise in a saved file, apart from what was edited: the numbers of lists and tilde fences. */
-const withoutForm = (markdown: string) =>
-  markdown
-    .replace(/^([ >]*)\d+(?=[.)] )/gm, '$11')
-    .replace(/^( *)~~~+/gm, '$1```')
-    .trimEnd()
-
 test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
   const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')
   const rewrite = (text: string) => write(read(text, GFM))
   const before = GivenText.of(markdown, rewrite(markdown), (text) => read(text, GFM))
-  expect(withoutForm(before.text)).toBe(withoutForm(markdown))
+  expect(before.text.trimEnd()).toBe(markdown.trimEnd())
 
   const [word = ''] = /(?<=^[A-Z][a-z ]+ )[a-z]{4,}(?= [a-z])/m.exec(markdown.slice(markdown.length / 2)) ?? []
   const place = markdown.indexOf(word, markdown.length / 2)

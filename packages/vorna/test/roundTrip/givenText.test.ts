@@ -36,6 +36,15 @@ const LAYOUTS = [
   '# A\nb\n\n1. x\n1. word\n',
   '- [ ] ```js\n  word\n  ```\n- [x] # Heading\n',
   '[a]: x "C:\\tmp\\"\n\n[b]: word\n',
+  '~~~js\nword\n~~~\n\n~~~~ {.a #b}\nc\n~~~~\n',
+  '[^2]:\n    Note word\n\nb[^2]\n',
+  '$$\nword\n$$ {#eq-a}\n\n$$a word\n= 1 $$\n\n$\nx\n$\n',
+  '2. a\n4. word\n\n10. b\n',
+  '---\na: word\n...\n\nb\n',
+  'A word\n\n***\n>>>\n',
+  '> A word\n>\n',
+  '|a|b|\n|-|-|\n|word|2|more|\n',
+  '| a word | b |\n|--------|---|\n| c      | d |\n',
   '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
 ]
 
@@ -47,10 +56,6 @@ test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
     expect(text.isInPlace).toBe(true)
     expect(text.after(rewrite(markdown)).text).toBe(markdown)
   }
-})
-
-test('the writer has its way with tilde fences', () => {
-  expect(given('# A\nb\n\n~~~js\nx\n~~~\n').text).toBe('# A\nb\n\n```js\nx\n```\n')
 })
 
 test.each([

@@ -1,40 +1,37 @@
 import { escapeHTML } from '../../utils/text'
 import type { IFrontMatterToken } from './tokens'
 
+/** "..." ends YAML too. Braces may close behind the last value. */
 const STYLES = [
-  { style: '-', open: '---', close: '---', lang: 'yaml' },
-  { style: '+', open: '+++', close: '+++', lang: 'toml' },
-  { style: ';', open: ';;;', close: ';;;', lang: 'json' },
-  { style: '{', open: '{', close: '}', lang: 'json' },
+  { style: '-', open: '---', close: /^(?:---|\.\.\.)\n/gm, lang: 'yaml' },
+  { style: '+', open: '+++', close: /^\+\+\+\n/gm, lang: 'toml' },
+  { style: ';', open: ';;;', close: /^;;;\n/gm, lang: 'json' },
+  { style: '{', open: '{', close: /\}\n(?=\n|(?![\s\S]))/g, lang: 'json' },
 ] as const
 
 /**
- * Front matter stands at the very start and ends at the first closing delimiter that is followed by an
- * empty line, or by a newline and the end: "---" may just as well be a thematic break.
+ * Front matter stands at the very start and ends at the first closing delimiter. An empty line must follow, or a
+ * newline and the end: "---" may just as well be a thematic break, and the next one is chapters away.
  */
 export function getFrontMatterInfo(text: string): { token: IFrontMatterToken | null; src: string } {
   const kind = STYLES.find(({ open }) => text.startsWith(`${open}\n`))
   if (!kind) return { token: null, src: text }
   const bodyStart = kind.open.length + 1
   // The body has at least one character.
-  let close = text.indexOf(`${kind.close}\n`, bodyStart + 1)
-  while (close >= 0) {
-    const after = close + kind.close.length
-    let end = after
-    while (text[end] === '\n') end++
-    if (end - after > 1 || end === text.length) {
-      const token: IFrontMatterToken = {
-        type: 'frontmatter',
-        raw: text.slice(0, end),
-        text: text.slice(bodyStart, close),
-        style: kind.style,
-        lang: kind.lang,
-      }
-      return { token, src: text.slice(end) }
-    }
-    close = text.indexOf(`${kind.close}\n`, close + 1)
+  kind.close.lastIndex = bodyStart + 1
+  const close = kind.close.exec(text)
+  if (!close) return { token: null, src: text }
+  let end = kind.close.lastIndex
+  if (end < text.length && text[end] !== '\n') return { token: null, src: text }
+  while (text[end] === '\n') end++
+  const token: IFrontMatterToken = {
+    type: 'frontmatter',
+    raw: text.slice(0, end),
+    text: text.slice(bodyStart, close.index),
+    style: kind.style,
+    lang: kind.lang,
   }
-  return { token: null, src: text }
+  return { token, src: text.slice(end) }
 }
 
 export function frontMatterRender({ style, lang, text }: IFrontMatterToken): string {

@@ -15,7 +15,7 @@ const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\1(?=[
 const OPENING = /^(\${1,2})(?!\$)([ \t]*\n)?/
 /** Behind the dollars that close it a formula may have a label, as in `$$ {#eq-energy}`. */
 const LABEL = /[ \t]*(?:\{[^{}\n]*\})?[ \t]*(?=\n|$)/y
-const BLANK_LINE = /\n[ \t]*\n/
+const BLANK_LINE = /(?:^|\n)[ \t]*\n/
 /** No formula holds one, so what goes on that far was never closed. */
 const HEADING = /\n[ \t]*\n {0,3}#{1,6}[ \t]/
 
@@ -36,11 +36,14 @@ export function readBlockFormula(src: string): IBlockFormula | null {
   LABEL.lastIndex = close + fence.length
   const label = LABEL.exec(src)?.[0]
   const content = src.slice(start.length, close)
-  if (label === undefined || (lineEnd && fence === '$$' ? HEADING : BLANK_LINE).test(content)) return null
-  // In one line it is a formula of the text.
-  if (!lineEnd && !content.includes('\n')) return null
-
   const text = content.trim()
+  // In one line it is a formula of the text.
+  if (label === undefined || (!(lineEnd && text) && !content.includes('\n'))) return null
+  // Dollars on a line of their own begin it.
+  if (/\n[ \t]+$/.test(content)) return null
+  const hasOwnLines = lineEnd !== '' && content.endsWith('\n')
+  if ((hasOwnLines && fence === '$$' ? HEADING : BLANK_LINE).test(content)) return null
+
   const raw = src.slice(0, close + fence.length + label.length + 1)
   const [lead = ''] = /^[ \t]*/.exec(content) ?? []
   const [tail = ''] = /\s*$/.exec(content) ?? []
