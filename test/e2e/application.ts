@@ -199,6 +199,10 @@ export class Application {
   async holdings(windowId?: number): Promise<TestRequests['holdings']['answer']> {
     return this.ask('holdings', await this.window(windowId))
   }
+  /** A request of the browser's protocol. */
+  async askBrowser<T>(method: string, params: object = {}, windowId?: number): Promise<T> {
+    return (await this.ask('ask', await this.window(windowId), method, params)) as T
+  }
   async setSystemDark(isDark: boolean, windowId?: number): Promise<void> {
     await this.ask('systemDark', await this.window(windowId), isDark)
   }

@@ -45,6 +45,11 @@ export async function holdings(win: Win): Promise<Holdings> {
   return { heapBytes: usedSize, nodes, listeners: jsEventListeners }
 }
 
+/** Any request of the browser's protocol for the window's page. */
+export function ask(win: Win, method: string, params: object = {}): Promise<unknown> {
+  return asPage(win).session.send(method as 'Page.captureScreenshot', params)
+}
+
 /** As if the system had changed its light or dark mode, which the page then tells. */
 export async function setSystemDark(win: Win, isDark: boolean): Promise<void> {
   const features = [{ name: 'prefers-color-scheme', value: isDark ? 'dark' : 'light' }]

@@ -11,6 +11,9 @@ export function getContainer(element: HTMLElement, options: IVornaOptions): HTML
   if (options.focusMode) classList.add(CLASS_NAMES.VN_FOCUS_MODE)
   classList.add(CLASS_NAMES.VN_EDITOR)
   container.setAttribute('contenteditable', 'true')
+  // Without them a screen reader takes letters for its own commands.
+  container.setAttribute('role', 'textbox')
+  container.setAttribute('aria-multiline', 'true')
   container.setAttribute('autocorrect', 'false')
   container.setAttribute('autocomplete', 'off')
   container.setAttribute('spellcheck', String(options.spellcheckEnabled))

@@ -6,6 +6,7 @@ import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Dialogs, Win } from 'runtime'
 import {
+  ask,
   type ClickOptions,
   click,
   clickDrawn,
@@ -49,6 +50,8 @@ export interface TestRequests {
   clickDrawn: { args: [windowId: number, text: string]; answer: void }
   /** Of the menus that are open. */
   menuItems: { args: [windowId: number]; answer: DrawnItem[] }
+  /** A request of the browser's protocol. */
+  ask: { args: [windowId: number, method: string, params?: object]; answer: unknown }
   /** As if the system had changed its mode. */
   systemDark: { args: [windowId: number, isDark: boolean]; answer: void }
   /** As by the button of the window's frame. */
@@ -103,6 +106,7 @@ export async function serveTests(socketPath: string, app: { quit(): void }): Pro
       await screenshot(findWindow(id), file)
     },
     holdings: (id) => holdings(findWindow(id)),
+    ask: (id, method, params) => ask(findWindow(id), method, params),
     systemDark: (id, isDark) => setSystemDark(findWindow(id), isDark),
     clickDrawn: (id, text) => clickDrawn(findWindow(id), text),
     menuItems: (id) => drawnItems(findWindow(id)),

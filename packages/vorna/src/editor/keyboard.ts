@@ -7,6 +7,7 @@ import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { formatByKey } from '../ui/formatKeys'
+import { isHTMLElement } from '../utils/dom'
 import type { Vorna } from '../vorna'
 import { keyOverCells } from './cutCells'
 import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
@@ -17,8 +18,12 @@ const PAGE_EDITS =
 
 export function listenToKeyboard(vorna: Vorna) {
   const { domNode, eventCenter } = vorna
+  const leavesText = watchWayOut(domNode)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
-    if (isMeantHere(vorna, event.target)) handleKeydown(vorna, event)
+    if (!isMeantHere(vorna, event.target) || isForControl(vorna, event)) return
+    // Whatever it is called, it belongs to the input method.
+    if (event.isComposing || vorna.ui.handleKeydown(event) || leavesText(event)) return
+    handleKeydown(vorna, event)
   })
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
   // Before the text hears of it.
@@ -30,12 +35,34 @@ function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): bo
   return target instanceof Node && (domNode.contains(target) || (target === document.body && !!editor.selection.image))
 }
 
+/**
+ * Tab writes, so whoever has no mouse leaves the text with Escape before it. The page then goes to what comes next: the
+ * boxes and buttons of the text behind the caret, and all that lies around it.
+ */
+function watchWayOut(domNode: HTMLElement): (event: KeyboardEvent) => boolean {
+  let isOpen = false
+  domNode.addEventListener('mousedown', () => {
+    isOpen = false
+  })
+  return ({ key }) => {
+    if (/^(?:Shift|Control|Alt|Meta)$/.test(key)) return false
+    const leaves = isOpen && key === 'Tab'
+    isOpen = key === 'Escape'
+    return leaves
+  }
+}
+
+/** Tab has led to a box or button of the text: it gets its own keys. Who writes on writes at the caret. */
+function isForControl({ domNode }: Vorna, { target, key }: KeyboardEvent): boolean {
+  if (!isHTMLElement(target) || !target.matches('[type=checkbox], [role=button]')) return false
+  const isWriting = (key.length === 1 && key !== ' ') || key === 'Backspace' || key === 'Escape'
+  if (isWriting) domNode.focus({ preventScroll: true })
+  return !isWriting
+}
+
 function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
-  const { editor, ui } = vorna
+  const { editor } = vorna
   const { selection } = editor
-  // Whatever it is called, it belongs to the input method.
-  if (event.isComposing) return
-  if (ui.handleKeydown(event)) return
   if (selection.holdsOther()) {
     if (selection.image) return selection.keyOverImage(event)
     if (!keyOverCells(vorna, event)) return

@@ -13,7 +13,7 @@ describe('keys over several blocks', () => {
     ['a|b\n\nc|d', '{Enter}', 'a\n\n|d'],
     ['- a|b\n\nc|d', '{Enter}', '- a\n- |d'],
     ['a|b\n\nc|d', '{Shift>}{Enter}{/Shift}', 'a|d'],
-    ['a|b\n\nc|d', '{F6}{Insert}{Escape}{Tab}{Backspace}', 'a|d'],
+    ['a|b\n\nc|d', '{F6}{Insert}{Tab}{Escape}{Backspace}', 'a|d'],
     ['a|b\n\nc|d', '{Alt>}y{/Alt}{Delete}', 'a|d'],
     ['a|b\n\nc|d', '{Home}', 'ab\n\n|cd'],
     ['a|b\n\nc|d', '{End}', 'ab\n\ncd|'],

@@ -23,6 +23,15 @@ import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './r
 /** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
 export type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE
 
+/** Syntax at zero size. The other hidden elements show something in place of their source. */
+const UNSEEN = [
+  '.vn-hide:not(.vn-math, .vn-ruby, .vn-emoji-marked-text, .vn-html-escape)',
+  '.vn-header-tight-space',
+  '.vn-html-escape.vn-hide > *',
+  '.vn-ruby.vn-hide > .vn-ruby-text',
+  '.vn-ruby:not(.vn-hide) > .vn-ruby-render',
+].join()
+
 export interface IRenderContext {
   renderer: Renderer
   block: Content
@@ -50,6 +59,8 @@ export class Renderer {
     const fragment = document.createDocumentFragment()
     // One by one: a text can have more pieces than a call takes arguments.
     for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor })) fragment.append(piece)
+    // What nobody sees, nobody hears.
+    for (const unseen of fragment.querySelectorAll(UNSEEN)) unseen.setAttribute('aria-hidden', 'true')
     return fragment
   }
 

@@ -1,10 +1,10 @@
 import type { IAtxHeadingState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { LeafQueryBlock } from '../base/leafQueryBlock'
 import { loadBlock } from '../registry'
+import { Heading } from './heading'
 
 /** The text holds the "#" marker. */
-export class AtxHeading extends LeafQueryBlock {
+export class AtxHeading extends Heading {
   static override blockName = 'atx-heading'
 
   static create(vorna: Vorna, state: IAtxHeadingState): AtxHeading {

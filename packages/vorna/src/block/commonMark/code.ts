@@ -49,7 +49,8 @@ export class Code extends Parent<CodeBlockContent> {
 
   #drawCopyButton(): HTMLElement {
     const title = this.vorna.i18n.t('Copy content')
-    const button = createDomNode('a', { classList: ['vn-code-copy'], attributes: { title, contenteditable: 'false' } })
+    const attributes = { title, role: 'button', 'aria-label': title, contenteditable: 'false' }
+    const button = createDomNode('a', { classList: ['vn-code-copy'], attributes })
     const icon = createDomNode('i', { classList: ['icon'] })
     const picture = createDomNode('i', { classList: ['icon-inner'] })
     picture.style.background = `url(${CopyIcon}) no-repeat`

@@ -36,11 +36,7 @@ export class HeadingCopyLink extends TreeNode {
   }
 
   #activate(event: Event) {
-    if (isKeyboardEvent(event) && event.key !== 'Enter' && event.key !== ' ') {
-      // Tab has led here out of the heading's text, and somebody writes on.
-      if (event.key.length === 1 || event.key === 'Backspace') this.vorna.domNode.focus({ preventScroll: true })
-      return
-    }
+    if (isKeyboardEvent(event) && event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
     event.stopPropagation()
     if (this.parent) this.vorna.eventCenter.emit('heading-copy-link', { key: stableSlug(this.parent) })

@@ -1,10 +1,10 @@
 import type { ISetextHeadingState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { LeafQueryBlock } from '../base/leafQueryBlock'
 import { loadBlock } from '../registry'
+import { Heading } from './heading'
 
 /** The underline stands in `meta`, not in the text. */
-export class SetextHeading extends LeafQueryBlock {
+export class SetextHeading extends Heading {
   static override blockName = 'setext-heading'
 
   static create(vorna: Vorna, state: ISetextHeadingState): SetextHeading {

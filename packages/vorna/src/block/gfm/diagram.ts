@@ -86,6 +86,11 @@ export class DiagramPreview extends SourcePreview {
     super(vorna)
   }
 
+  /** Its source says more than the single words in the drawing. */
+  override get attributes() {
+    return { ...super.attributes, 'aria-hidden': 'true' }
+  }
+
   protected override draw(): HTMLElement {
     const element = super.draw()
     element.addEventListener('click', (event) => this.openSource(event))

@@ -62,6 +62,11 @@ export class MathPreview extends SourcePreview {
     return new MathPreview(vorna)
   }
 
+  /** The source is what can be said of a formula. */
+  override get attributes() {
+    return { ...super.attributes, 'aria-hidden': 'true' }
+  }
+
   protected override draw(): HTMLElement {
     const element = super.draw()
     element.addEventListener('click', (event) => this.openSource(event))

@@ -25,6 +25,10 @@ export class TableBodyCell extends LeafQueryBlock {
   override get classList() {
     return ['vn-table-cell', ...this.vorna.editor.selection.table.classesOf(this)]
   }
+  /** The cells of the header are drawn like the others; a screen reader shall tell them apart. */
+  override get attributes() {
+    return { role: this.parent?.isFirstChild() ? 'columnheader' : 'cell' }
+  }
   override get datasets() {
     return { align: this.meta.align }
   }
@@ -54,6 +58,11 @@ export class TableBodyCell extends LeafQueryBlock {
   set align(align: TableAlign) {
     this.meta = { align }
     if (this.isDrawn) this.domNode.dataset.align = align
+  }
+
+  /** The row may have become the first one, or no longer be it. */
+  showRole() {
+    if (this.isDrawn) this.domNode.setAttribute('role', this.attributes.role)
   }
 
   protected override build({ text }: ITableCellState) {

@@ -1,6 +1,7 @@
 import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import type { TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 
 /** The grid inside a table's figure: holds the rows and has no state of its own. */
@@ -19,6 +20,21 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
   }
   override get path(): JSONPath {
     return this.parent ? [...this.parent.path, 'children'] : []
+  }
+
+  protected override place(row: TableRow, next: TableRow | null) {
+    super.place(row, next)
+    this.#nameHeader()
+  }
+  override displace(row: TreeNode) {
+    super.displace(row)
+    this.#nameHeader()
+  }
+  /** Any row can become the first one, and stop being it. */
+  #nameHeader() {
+    if (!this.isDrawn) return
+    const rows = [this.find(0), this.find(1)]
+    for (const cell of rows.flatMap((row) => [...(row?.children ?? [])])) cell.showRole()
   }
 
   protected override build({ children }: ITableState) {

@@ -2,7 +2,10 @@ import { CLASS_NAMES } from '../../config'
 import type { ITaskListItemState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { ContainerBlock } from '../base/containerQueryBlock'
+import type { Parent } from '../base/parent'
 import { loadBlock } from '../registry'
+
+let lastName = 0
 
 export class TaskListItem extends ContainerBlock {
   static override blockName = 'task-list-item'
@@ -34,6 +37,24 @@ export class TaskListItem extends ContainerBlock {
     if (old === checked) return
     this.meta = { checked }
     this.jsonState.replaceOperation([...this._getJsonPath(), 'meta', 'checked'], old, checked)
+  }
+
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    this.#nameBox()
+    return element
+  }
+  protected override place(node: Parent, next: Parent | null) {
+    super.place(node, next)
+    this.#nameBox()
+  }
+  /** A screen reader calls the box by the item's own words. */
+  #nameBox() {
+    const box = this.attachments.head
+    const words = this.firstChild
+    if (!this.isDrawn || !box || !words) return
+    words.domNode.id ||= `vn-task-${++lastName}`
+    box.domNode.setAttribute('aria-labelledby', words.domNode.id)
   }
 
   protected override build(state: ITaskListItemState) {

@@ -35,7 +35,7 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
 }
 
 function preview(formula: string, range: Record<string, number>, renderer: Renderer): HTMLElement {
-  const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', ...range })
+  const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', 'aria-hidden': 'true', ...range })
   const show = (katex: Typesetter) => element.replaceChildren(typeset(formula, katex, renderer))
   const fail = (error: unknown) => {
     element.classList.add(VN_MATH_ERROR)
