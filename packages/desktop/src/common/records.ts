@@ -4,7 +4,8 @@
  */
 import type { IBlockState, IIndexCursor, IPublicCursorInput } from 'vorna'
 
-export type LineEnding = 'lf' | 'crlf'
+/** "cr" only for a file that has it already. */
+export type LineEnding = 'lf' | 'crlf' | 'cr'
 /** 0 trim all, 1 ensure one, 2 preserve, 3 do nothing. */
 export type TrailingNewline = 0 | 1 | 2 | 3
 

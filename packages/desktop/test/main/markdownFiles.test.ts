@@ -1,6 +1,6 @@
 import { mkdtemp, readFile, rm, writeFile as write } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import iconv from 'iconv-lite'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import encodings from '../../src/common/data/encodings.json'
@@ -143,7 +143,8 @@ describe('a document', () => {
     ['\nb\r\n', 'lf', { markdown: '\nb\n', ...crlf, isMixedLineEndings: false }, '\r\nb\r\n'],
     ['\nb', 'crlf', { markdown: '\nb', ...lf, trimTrailingNewline: 0 }, '\nb'],
     ['abc', 'crlf', { markdown: 'abc', ...crlf, trimTrailingNewline: 0 }, 'abc'],
-    ['a\rb', 'lf', { markdown: 'a\rb', ...lf }, 'a\rb'],
+    ['a\rb\r', 'lf', { markdown: 'a\nb\n', lineEnding: 'cr', adjustLineEndingOnSave: true }, 'a\rb\r'],
+    ['a\rb\n', 'lf', { markdown: 'a\rb\n', ...lf }, 'a\rb\n'],
     ['', 'lf', { ...lf, trimTrailingNewline: 3 }, ''],
     ['\n', 'crlf', { markdown: '\n', ...lf, trimTrailingNewline: 1 }, '\n'],
     ['x\n\n', 'lf', { trimTrailingNewline: 2 }, 'x\n\n'],
@@ -182,15 +183,40 @@ describe('a document', () => {
   })
 
   it('is not saved over bytes that it could not show', async () => {
-    const path = await put(Buffer.from('café', 'latin1'))
+    const old = Buffer.from('fffe610000d8', 'hex')
+    const path = await put(old)
     const document = await loadMarkdownFile(path, 'lf', false)
-    expect(document).toMatchObject({ markdown: 'caf\uFFFD', encoding: { encoding: 'utf8', isBom: false } })
-    await expect(writeMarkdownFile(path, `${document.markdown}!`, options(document))).rejects.toThrow('no valid "utf8"')
-    expect(await readFile(path, 'latin1')).toBe('café')
+    expect(document).toMatchObject({ markdown: 'a\uFFFD', encoding: { encoding: 'utf16le', isBom: true } })
+    await expect(writeMarkdownFile(path, `${document.markdown}!`, options(document))).rejects.toThrow('no valid "utf16')
+    expect((await readFile(path)).equals(old)).toBe(true)
     // The sign itself is a character like any other.
     const other = await put('caf\uFFFD')
-    await writeMarkdownFile(other, 'caf\uFFFD!', options(document))
+    await writeMarkdownFile(other, 'caf\uFFFD!', options(await loadMarkdownFile(other, 'lf')))
     expect(await readFile(other, 'utf8')).toBe('caf\uFFFD!')
+  })
+
+  it('in UTF-8 keeps bytes that are none, and the file its encoding', async () => {
+    const bytes = Buffer.concat([Buffer.from('# Grüße, schöne\n\ncaf'), Buffer.from([0xe9]), Buffer.from(' 日本\n')])
+    for (const guess of [true, false]) {
+      const path = await put(bytes)
+      const document = await loadMarkdownFile(path, 'lf', guess)
+      expect(document).toMatchObject({ encoding: { encoding: 'utf8', isBom: false } })
+      expect(document.markdown).toContain('Grüße')
+      await writeMarkdownFile(path, `ü${document.markdown}`, options(document))
+      expect((await readFile(path)).equals(Buffer.concat([Buffer.from('ü'), bytes]))).toBe(true)
+    }
+  })
+
+  it('is refused by name when it is no text', async () => {
+    const picture = Buffer.from(
+      '89504e470d0a1a0a0000000d49484452000000010000000108060000001f15c4890000000d4944415478',
+      'hex',
+    )
+    const path = await put(picture)
+    await expect(loadMarkdownFile(path, 'lf')).rejects.toThrow(`"${basename(path)}" is not a text document`)
+    // What a crash or a terminal has left in a note is no reason.
+    for (const text of ['Gr\xfc\xdfe\0\0\0', 'a\x01b', `${'m\bm'.repeat(9)}`])
+      expect(await loadMarkdownFile(await put(Buffer.from(text, 'latin1')), 'lf')).toHaveProperty('pathname')
   })
 
   it('gets ".md" and the folders that are missing', async () => {

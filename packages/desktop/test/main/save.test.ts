@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -46,8 +46,10 @@ const request = (change: Partial<SaveRequest> = {}): SaveRequest => ({
   defaultPath: folder,
   ...change,
 })
-const send = (channel: string, { id, filename, pathname, markdown, options, defaultPath }: SaveRequest) =>
-  receive(win, channel, id, filename, pathname, markdown, options, defaultPath)
+const send = (
+  channel: string,
+  { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }: SaveRequest,
+) => receive(win, channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
 const at = (name: string): string => join(folder, name)
 const read = (name: string): string => readFileSync(at(name), 'utf8')
 
@@ -101,11 +103,37 @@ describe('a document with a path', () => {
     expect(read('a.md')).toBe('four')
   })
 
+  it('goes over the text of another program only when told to', async () => {
+    writeFileSync(at('a.md'), 'theirs')
+    for (const [answer, text] of [
+      [1, 'theirs'],
+      [0, 'text\n'],
+    ] as const) {
+      answers.message.push(answer)
+      await send('ov::response-file-save', request({ pathname: at('a.md'), isContested: true }))
+      expect(read('a.md')).toBe(text)
+    }
+  })
+
   it('asks for its place when its folder has gone', async () => {
     const pathname = at('volume/a.md')
     await send('ov::response-file-save', request({ pathname }))
     expect(asked).toMatchObject([{ kind: 'save', options: { defaultPath: pathname } }])
     expect(existsSync(at('volume'))).toBe(false)
+  })
+
+  it.skipIf(!existsSync('/dev/shm'))('asks for its place when another disk is there', async () => {
+    const disk = mkdtempSync('/dev/shm/disk-')
+    const pathname = at('drive/a.md')
+    symlinkSync(disk, at('drive'))
+    await send('ov::response-file-save', request({ pathname }))
+    expect(asked).toEqual([])
+    rmSync(disk, { recursive: true })
+    rmSync(at('drive'))
+    mkdirSync(at('drive'))
+    await send('ov::response-file-save', request({ pathname }))
+    expect(asked).toMatchObject([{ kind: 'save', options: { defaultPath: pathname } }])
+    expect(existsSync(pathname)).toBe(false)
   })
 
   it('moves with Save As, unless the place is its own', async () => {

@@ -18,7 +18,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { build } from 'vite'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { writeFile } from '../../src/main/filesystem'
 
 const isRoot = process.getuid?.() === 0
@@ -196,6 +196,14 @@ describe('writing', () => {
     await writeFile(noted, 'new')
     // Not every disk keeps such notes.
     expect(python(read)).toBe(before)
+
+    // Nothing can copy them to another file.
+    const { ino } = statSync(noted)
+    vi.stubEnv('PATH', folder)
+    await writeFile(noted, 'newer')
+    vi.unstubAllEnvs()
+    expect(readFileSync(noted, 'utf8')).toBe('newer')
+    if (process.platform === 'linux') expect(statSync(noted).ino).toBe(ino)
   })
 
   it('one path happens in order, with one last text', async () => {

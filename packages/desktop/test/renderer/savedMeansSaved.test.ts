@@ -117,6 +117,18 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one', true],
   },
+  'a character that the encoding lacks, saved as UTF-8': {
+    steps({ view, store, save }) {
+      store.currentFile!.encoding = { encoding: 'cp1252', isBom: false }
+      view.type(' →')
+      save()
+      main.push('ov::tab-save-failure', main.pending.shift()?.id, 'cannot hold it', true)
+      store.currentFile!.notifications[0]?.action(true)
+      main.write()
+      expect(store.currentFile?.notifications).toHaveLength(0)
+    },
+    ends: ['one →', true],
+  },
   'save in the source view': {
     steps({ store, save }) {
       const source = new SourceView(store)

@@ -1,11 +1,12 @@
 /** Every road by which a document of a page reaches the disk. */
 import { existsSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { SaveArguments, SaveRequest } from '../../common/records'
-import { writeMarkdownFile } from '../filesystem'
+import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import { proposeFileName } from '../filesystem/title'
+import { hasVolumeGone } from '../filesystem/volumes'
 import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
@@ -44,9 +45,9 @@ export async function handleResponseForSave(win: Win, request: SaveRequest): Pro
   if (pathname) {
     const path = withExtension(pathname)
     if (isContested && existsSync(path) && !(await confirmLoss(win, path))) return { id, state: 'cancelled' }
-    // Made anew, it could lie under the place where its volume comes back.
-    const isFolderGone = !existsSync(dirname(followMove(win, id, path)))
-    return isFolderGone && !isAutomatic ? askAndWrite(win, request, path, SAVING) : write(win, request, path, SAVING)
+    return hasVolumeGone(followMove(win, id, path)) && !isAutomatic
+      ? askAndWrite(win, request, path, SAVING)
+      : write(win, request, path, SAVING)
   }
   return askAndWrite(win, request, proposePath(request), SAVING)
 }
@@ -89,7 +90,7 @@ function write(win: Win, request: SaveRequest, path: string, failure: string): P
       if (reason instanceof ChangedOutside) return { id, state: 'cancelled' }
       const error = reason instanceof Error ? reason : new Error(String(reason))
       log.error(failure, error)
-      push(win, 'ov::tab-save-failure', id, error.message)
+      push(win, 'ov::tab-save-failure', id, error.message, error instanceof MissingCharacter)
       return { id, state: 'failed', error }
     }
     // Another tab of the window may have the file open, so this counts for new paths too.

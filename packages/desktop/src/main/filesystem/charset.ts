@@ -4,6 +4,7 @@ import iconv from 'iconv-lite'
 import encodings from '../../common/data/encodings.json'
 import type { EncodingInfo } from '../../common/records'
 import { detectCharset } from './detectCharset'
+import { decodeUtf8, encodeWithOddBytes, isMostlyUtf8 } from './oddBytes'
 
 interface ByteOrderMark {
   encoding: string
@@ -37,14 +38,18 @@ export function guessEncoding(bytes: Buffer, autoGuess: boolean): EncodingInfo {
   const mark = [...WIDE_BOM_ENCODINGS, ...BOM_ENCODINGS].find(({ bytes: mark }) => checkSequence(bytes, mark))
   if (mark) return { encoding: mark.encoding, isBom: true }
   // The detector takes some valid UTF-8 for a double-byte encoding, so it is not asked about that.
-  if (!autoGuess || isLikelyUtf8(bytes)) return { encoding: 'utf8', isBom: false }
+  if (!autoGuess || isLikelyUtf8(bytes) || (!bytes.includes(0) && isMostlyUtf8(bytes)))
+    return { encoding: 'utf8', isBom: false }
   const detected = detectCharset(bytes)
   const name = CED_ICONV_ENCODINGS[detected] ?? detected.toLowerCase().replace(/[-_]/g, '')
+  // Names for what is not even mostly UTF-8.
+  if (name === 'utf8' && !isUtf8(bytes)) return { encoding: FALLBACK_ENCODING, isBom: false }
   return { encoding: LISTED_NAMES[name] ?? name, isBom: false }
 }
 
 /** Undefined when the bytes are no text in this encoding. A byte-order mark stays in the text. */
 function decodeExactly(bytes: Buffer, encoding: string): string | undefined {
+  if (encoding === 'utf8') return decodeUtf8(bytes)
   try {
     return iconv.decode(bytes, encoding, { stripBOM: false, fatal: true })
   } catch {
@@ -83,8 +88,18 @@ const withMark = (text: string, { encoding, isBom }: EncodingInfo): string =>
 export function encodeText(text: string, info: EncodingInfo): Buffer {
   const { encoding } = info
   if (!iconv.encodingExists(encoding)) throw new Error(`"${encoding}" encoding is not supported.`)
+  const marked = withMark(text, info)
+  return encoding === 'utf8'
+    ? encodeWithOddBytes(marked, (part) => encodeCharacters(part, text, encoding))
+    : encodeCharacters(marked, text, encoding)
+}
+
+/** The document has a character that its encoding lacks. */
+export class MissingCharacter extends Error {}
+
+function encodeCharacters(part: string, text: string, encoding: string): Buffer {
   let missing: string | undefined
-  const bytes = iconv.encode(withMark(text, info), encoding, {
+  const bytes = iconv.encode(part, encoding, {
     addBOM: false,
     // Files may hold characters that the standards read but no longer write.
     encodeLegacyChars: true,
@@ -95,7 +110,7 @@ export function encodeText(text: string, info: EncodingInfo): Buffer {
   })
   if (missing === undefined && bytes) return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const line = text.slice(0, text.indexOf(missing ?? '')).split('\n').length
-  throw new Error(
+  throw new MissingCharacter(
     `"${encoding}" encoding cannot hold the character "${missing}" in line ${line}. Choose another encoding, such as UTF-8, and save again.`,
   )
 }

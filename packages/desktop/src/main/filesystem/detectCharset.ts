@@ -73,7 +73,7 @@ function detectNatively(bytes: Buffer): string | undefined {
 const NO_TEXT = /[\0-\x08\x0e-\x1f\p{Cn}\p{Co}\p{Cs}]/u
 
 /** Blanks and line feeds of UTF-16 and UTF-32 have zeros. Elsewhere one can only have strayed into the text. */
-function detectByZeros(bytes: Buffer): string | undefined {
+export function detectByZeros(bytes: Buffer): string | undefined {
   if (!bytes.includes(0)) return undefined
   const sample = bytes.subarray(0, SAMPLE_LENGTH)
   const narrow = sample.toString().replaceAll('\0', '')

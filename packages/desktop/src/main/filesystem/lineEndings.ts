@@ -1,19 +1,24 @@
 import log from 'electron-log/node'
 import type { LineEnding, TrailingNewline } from '../../common/records'
 
-export function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' {
+export function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' | '\r' {
   if (lineEnding === 'crlf') return '\r\n'
+  if (lineEnding === 'cr') return '\r'
   if (lineEnding !== 'lf')
     log.error(`Invalid end of line character: expected "lf" or "crlf" but got "${lineEnding as string}".`)
   return '\n'
 }
 
-/** A lone carriage return is a character like any other. */
+/** A lone carriage return is a character like any other, unless the text has no other breaks. */
 export function convertLineEndings(text: string, lineEnding: LineEnding): string {
   const end = getLineEnding(lineEnding)
   // Most texts have these already, and going through a long one line by line takes its time.
-  return end === '\n' && !text.includes('\r\n') ? text : text.replace(/\r?\n/g, end)
+  if (end === '\n' && !text.includes('\r')) return text
+  return hasOnlyReturns(text) ? text.replaceAll('\r', end) : text.replace(/\r?\n/g, end)
 }
+
+/** As some programs wrote them twenty years ago. */
+const hasOnlyReturns = (text: string): boolean => text.includes('\r') && !text.includes('\n')
 
 export interface LineEndings {
   /** What a break in this text looks like; undefined when there is none, or both kinds. */
@@ -23,6 +28,7 @@ export interface LineEndings {
 
 /** A line feed that begins a longer text tells nothing, unless it is all there is to go by. */
 export function findLineEndings(text: string): LineEndings {
+  if (hasOnlyReturns(text)) return { lineEnding: 'cr', isMixed: false }
   const hasLf = /[^\r]\n/.test(text) || text === '\n'
   const hasCrlf = text.includes('\r\n')
   if (hasLf && hasCrlf) return { lineEnding: undefined, isMixed: true }

@@ -1,9 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { EncodingInfo, LineEnding, RawDocument, SaveOptions, TrailingNewline } from '../../common/records'
+import { isBinary } from './binary'
 import { decodeText, encodeOver, encodeText, hasTwinCodes, wasReadWithLoss } from './charset'
 import { createStamp, type FileStamp } from './fileStamp'
 import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
+import { noteVolume } from './volumes'
 import { writeFile } from './writeFile'
 
 const readStamps = new WeakMap<RawDocument, FileStamp>()
@@ -25,6 +27,7 @@ export async function loadMarkdownFile(
   // Taken first: a file that changes while it is read counts as changed since.
   const stats = await stat(resolve(pathname))
   const bytes = await readFile(resolve(pathname))
+  if (isBinary(bytes)) throw new Error(`"${basename(pathname)}" is not a text document.`)
   const { text, encoding } = decodeText(bytes, autoGuessEncoding)
   const found = findLineEndings(text)
   const lineEnding = found.lineEnding ?? preferredEol
@@ -40,6 +43,7 @@ export async function loadMarkdownFile(
     isMixedLineEndings: found.isMixed,
   }
   readStamps.set(doc, createStamp(stats, bytes))
+  await noteVolume(pathname)
   return doc
 }
 
@@ -56,6 +60,7 @@ export async function writeMarkdownFile(
   const path = extname(pathname) ? pathname : `${pathname}.md`
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
   await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
+  await noteVolume(path)
 }
 
 /** Some bytes of a file are only known from the file itself. */

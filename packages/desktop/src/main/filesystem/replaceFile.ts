@@ -5,7 +5,17 @@
  */
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { closeSync, constants, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import {
   access,
   copyFile,
@@ -61,7 +71,7 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
   const temporary = temporaryPath(folder)
   let file: FileHandle
   try {
-    file = await create(temporary, old ? 0o600 : 0o666)
+    file = await create(temporary, target, old ? 0o600 : 0o666)
   } catch (error) {
     if (old && ['EACCES', 'EPERM', 'EROFS'].includes(String(errorCode(error))))
       return writeInPlace(target, bytes, lastLook)
@@ -70,7 +80,11 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
   try {
     let stamp: FileStamp
     try {
-      if (old) await copyAttributes(target, temporary)
+      // Without its access list the file could be open to others. One that has just been removed has none.
+      if (old && !(await copyAttributes(target, temporary)) && existsSync(target)) {
+        await rm(temporary, { force: true })
+        return await writeInPlace(target, bytes, lastLook)
+      }
       // On some systems the text comes along.
       await file.truncate()
       await file.writeFile(bytes)
@@ -137,13 +151,18 @@ async function fill(file: FileHandle, bytes: Uint8Array): Promise<void> {
 
 /**
  * Access lists and what other programs have noted about the file. Without the list the group would get all that the
- * list allows anybody. Node knows neither, so the system's own program copies them, where there is one that can.
+ * list allows anybody. Node knows neither, so the system's own program copies them. False when it could not.
  */
-function copyAttributes(from: string, to: string): Promise<void> {
-  if (process.platform !== 'linux') return process.platform === 'darwin' ? copyFile(from, to) : Promise.resolve()
+function copyAttributes(from: string, to: string): Promise<boolean> {
+  if (process.platform === 'win32') return Promise.resolve(true)
+  if (process.platform !== 'linux')
+    return copyFile(from, to).then(
+      () => true,
+      () => false,
+    )
   const args = ['--attributes-only', '--preserve=mode,ownership,xattr', '--', from, to]
   return new Promise((resolve) => {
-    execFile('cp', args, { timeout: 2000 }, () => resolve())
+    execFile('cp', args, { timeout: 2000 }, (error) => resolve(!error))
   })
 }
 
@@ -175,12 +194,12 @@ async function refuseProtected(target: string): Promise<void> {
   })
 }
 
-async function create(temporary: string, mode: number): Promise<FileHandle> {
+async function create(temporary: string, target: string, mode: number): Promise<FileHandle> {
   try {
     return await open(temporary, 'wx', mode)
   } catch (error) {
-    // The user knows the folder, not our file in it.
-    if (error instanceof Error) error.message = error.message.replace(temporary, dirname(temporary))
+    // The user knows the document, not our file beside it.
+    if (error instanceof Error) error.message = error.message.replace(temporary, target)
     throw error
   }
 }

@@ -96,7 +96,8 @@ export function viewLayoutChanged(menu: Menu, view: ViewState): void {
 }
 
 export function updateLineEnding(menu: Menu, lineEnding: LineEnding): void {
-  setChecked(menu, lineEnding === 'crlf' ? 'crlfLineEndingMenuEntry' : 'lfLineEndingMenuEntry', true)
+  setChecked(menu, 'crlfLineEndingMenuEntry', lineEnding === 'crlf')
+  setChecked(menu, 'lfLineEndingMenuEntry', lineEnding === 'lf')
 }
 
 /** Brings a menu that was built anew, or that a click has changed, to what the page has said. */

@@ -52,6 +52,8 @@ interface WatchEntry {
   seen?: string
   /** Of the bytes that the page knows of. */
   digest?: string
+  /** Another program has put there what cannot be read, and the page has not got it. */
+  isUnread?: boolean
   /** When the page was told of that state. */
   toldAt?: number
   /** What a patrol has found instead. */
@@ -279,6 +281,7 @@ export class Watcher {
     for (const entry of this.documentEntries(windowId, pathname)) {
       entry.seen = describe(stamp)
       entry.digest = stamp.digest
+      entry.isUnread = false
     }
   }
 
@@ -302,6 +305,7 @@ export class Watcher {
         return true
       }
       if (entry?.seen === undefined || !stats?.isFile()) return false
+      if (entry.isUnread && isAutomatic && describe(stats) === entry.seen) return true
       if (this.isEcho(entry, pathname, stats)) return false
       const isTold = describe(stats) === entry.seen
       const { toldAt = 0 } = entry
@@ -380,11 +384,13 @@ export class Watcher {
       const data = entry.type === 'file' ? await this.load(pathname) : undefined
       // The window has saved it meanwhile.
       if (this.isEcho(entry, pathname, stats)) return false
+      entry.isUnread = false
       const digest = data && getReadStamp(data)?.digest
       if (digest !== undefined && digest === entry.digest) return false
       entry.digest = digest
       this.send(entry, { type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, ...(data && { data }) } })
     } catch (error) {
+      entry.isUnread = true
       if (entry.type === 'file') this.reportFailure(entry, error)
     }
     return true

@@ -104,7 +104,7 @@ export function createSaving(
     if (tab && tab.pathname === sent.pathname) confirmWritten(tab, sent)
   }
 
-  function reportSaveFailure(requestId: string, message: string): void {
+  function reportSaveFailure(requestId: string, message: string, isCharacterMissing = false): void {
     const sent = settleSentText(requestId, false)
     const tab = sent && findTab(sent.tabId)
     if (!tab) {
@@ -122,8 +122,27 @@ export function createSaving(
     markUnsaved(tab)
     const msg = t('store.editor.errorWhileSaving', { msg: message })
     // The next auto-save fails in the same way.
-    pushTabNotification({ tabId: tab.id, msg, style: 'crit', exclusiveType: 'save_failure' })
+    pushTabNotification({
+      tabId: tab.id,
+      msg,
+      style: 'crit',
+      exclusiveType: 'save_failure',
+      ...(isCharacterMissing && {
+        showConfirm: true,
+        confirmText: t('store.editor.saveAsUtf8'),
+        action: (isConfirmed: boolean) => {
+          if (isConfirmed) saveAsUtf8(tab)
+        },
+      }),
+    })
     debouncedSendBufferedState()
+  }
+
+  /** Every character has its place there. */
+  function saveAsUtf8(tab: IFileState): void {
+    flushActiveEditor()
+    tab.encoding = { encoding: 'utf8', isBom: false }
+    requestSave('ov::response-file-save', tab)
   }
 
   function MOVE_FILE_TO(): void {
@@ -206,7 +225,7 @@ export function createSaving(
     LISTEN_FOR_SET_PATHNAME() {
       ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
       ipc.on('ov::tab-saved', (_event, requestId) => confirmSaved(requestId))
-      ipc.on('ov::tab-save-failure', (_event, requestId, message) => reportSaveFailure(requestId, message))
+      ipc.on('ov::tab-save-failure', (_event, ...failure) => reportSaveFailure(...failure))
     },
   }
 }
