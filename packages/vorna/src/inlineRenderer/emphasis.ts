@@ -1,4 +1,4 @@
-import { CJK_REG, type InlineRules, PUNCTUATION_REG, UNICODE_WHITESPACE_REG } from './rules'
+import { CJK_REG, PUNCTUATION_REG, UNICODE_WHITESPACE_REG } from './rules'
 
 const isWhitespace = (char: string) => UNICODE_WHITESPACE_REG.test(char)
 const isPunctuation = (char: string) => PUNCTUATION_REG.test(char)
@@ -22,7 +22,8 @@ export function canOpenEmphasis(text: string, marker: string, before: string): b
   if (before.endsWith(symbol)) return false
   const previous = lastCodePointChar(before) || '\n'
   // "***" is one run, whatever it opens.
-  const run = text.length - text.replace(symbol === '_' ? /^_+/ : /^\*+/, '').length
+  let run = 0
+  while (text.charAt(run) === symbol) run++
   const next = codePointCharAt(text, run) ?? ''
   if (isWhitespace(next)) return false
   if (isPunctuation(next) && !isBoundary(previous)) return false
@@ -31,38 +32,13 @@ export function canOpenEmphasis(text: string, marker: string, before: string): b
 
 /** `length` is that of the whole candidate at the start of `text`. */
 export function canCloseEmphasis(text: string, length: number, marker: string): boolean {
-  const inside = text.slice(0, length - marker.length)
-  const previous = lastCodePointChar(inside.replace(marker.startsWith('_') ? /_+$/ : /\*+$/, '') || inside)
+  const symbol = marker.charAt(0)
+  const inside = length - marker.length
+  let end = inside
+  while (end > 0 && text.charAt(end - 1) === symbol) end--
+  const previous = lastCodePointChar(text.slice(0, end || inside))
   const next = codePointCharAt(text, length) ?? '\n'
   if (isWhitespace(previous)) return false
   if (isPunctuation(previous) && !isBoundary(next)) return false
-  return !marker.startsWith('_') || isBoundary(next)
-}
-
-/**
- * In "**a***b*" the markers of two emphases meet, where the patterns see only one. Gives the length of the first one,
- * or null when they are right.
- */
-export function findMeeting(text: string, marker: string, rules: InlineRules): number | null {
-  const runs = marker.startsWith('_') ? /_+/g : /\*+/g
-  runs.lastIndex = marker.length
-  // Markers inside that are still to be closed.
-  let open = 0
-  for (let run = runs.exec(text); run; run = runs.exec(text)) {
-    const { length } = run[0]
-    if (run.index === marker.length || /\s/.test(text.charAt(run.index - 1))) {
-      open += length
-      continue
-    }
-    if (length < open + marker.length) {
-      open -= length
-      if (open < 0) return null
-      continue
-    }
-    const end = run.index + open + marker.length
-    const following = text.slice(end)
-    const isMet = /^[*_]/.test(following) && (rules.strong.test(following) || rules.em.test(following))
-    return isMet ? end : null
-  }
-  return null
+  return symbol !== '_' || isBoundary(next)
 }

@@ -1,10 +1,12 @@
+import { Brackets } from './brackets'
+import { HtmlTags } from './htmlTags'
 import { type endRules, type InlineRule, type InlineRules, inlineRules } from './rules'
 
 interface ISigns {
   /** The characters with which the construct begins; absent: many. */
   opens?: string
-  /** A text that must stand somewhere behind its first character. */
-  closes?: string
+  /** What must stand somewhere behind its first character. */
+  closes?: string | RegExp
 }
 
 /** Both signs only save work: a pattern is not tried where it cannot match. */
@@ -12,17 +14,17 @@ const SIGNS: Record<Exclude<InlineRule, keyof typeof endRules>, ISigns> = {
   strong: { opens: '*_' },
   em: { opens: '*_' },
   inline_code: { opens: '`', closes: '`' },
-  image: { opens: '!', closes: '](' },
-  link: { opens: '[', closes: '](' },
-  reference_link: { opens: '[', closes: ']' },
+  image: { opens: '!' },
+  link: { opens: '[' },
+  reference_link: { opens: '[' },
   reference_image: { opens: '!', closes: ']' },
-  html_tag: { opens: '<', closes: '>' },
+  html_tag: { opens: '<' },
   html_escape: { opens: '&', closes: ';' },
   soft_line_break: { opens: '\n' },
   hard_line_break: { opens: ' ', closes: '\n' },
   backlash: { opens: '\\' },
   emoji: { opens: ':', closes: ':' },
-  del: { opens: '~', closes: '~~' },
+  del: { opens: '~', closes: /(?<=\S)~(?=~)/g },
   auto_link: { opens: '<', closes: '>' },
   auto_link_extension: {},
   inline_math: { opens: '$', closes: '$' },
@@ -60,15 +62,37 @@ function rulesFor(character: string, rules: RuleSet): readonly RuleName[] {
  */
 export class Rivals {
   private readonly reaches = new Map<RuleSet, Array<readonly number[] | undefined>>()
-  private readonly lastIndexes = new Map<string, number>()
+  /** What the last candidate gave way to. Those behind it often want to end at the same place. */
+  private readonly winners = new Map<RuleSet, { from: number; index: number; end: number }>()
+  private readonly lastIndexes = new Map<string | RegExp, number>()
+  #brackets: Brackets | null = null
+  readonly tags: HtmlTags
 
-  constructor(private readonly text: string) {}
+  constructor(private readonly text: string) {
+    this.tags = new HtmlTags(text)
+  }
 
   /** Whether a rule can match where its opening character stands, as far as a glance tells. */
   mayMatch(rule: RuleName, index: number): boolean {
     const { closes } = SIGNS[rule]
     if (closes !== undefined && this.lastIndexOf(closes) <= index) return false
-    return rule !== 'auto_link_extension' || this.mayBeAddress(index)
+    switch (rule) {
+      case 'auto_link_extension':
+        return this.mayBeAddress(index)
+      case 'link':
+        return this.brackets.links.has(index)
+      case 'reference_link':
+        return this.brackets.references.has(index)
+      case 'image':
+        return this.brackets.images.has(index)
+      default:
+        return true
+    }
+  }
+
+  get brackets(): Brackets {
+    this.#brackets ??= new Brackets(this.text)
+    return this.#brackets
   }
 
   /**
@@ -77,14 +101,23 @@ export class Rivals {
    */
   lowerPriority(from: number, length: number, rules: RuleSet): boolean {
     const end = from + length
+    const known = this.winners.get(rules)
+    if (known && from >= known.from && from <= known.index && end > known.index && end < known.end) return false
     /** The last characters of constructs inside: a closing delimiter opens nothing. */
     const closers = new Set<number>()
+    /** Those of constructs that are none for this candidate, but may be some for a later one. */
+    const others = new Set<number>()
     for (let index = from; index < end; index++) {
       const reaches = this.reachesAt(index, rules)
-      if (reaches === NONE || closers.has(index) || this.isEscaped(index, from)) continue
+      if (reaches === NONE) continue
+      const isNone = closers.has(index) || this.isEscaped(index, from)
       for (const reach of reaches) {
-        if (index + reach > end) return false
-        closers.add(index + reach - 1)
+        if (isNone) {
+          others.add(index + reach - 1)
+        } else if (index + reach > end) {
+          if (!others.has(index)) this.winners.set(rules, { from, index, end: index + reach })
+          return false
+        } else closers.add(index + reach - 1)
       }
     }
     return true
@@ -104,10 +137,17 @@ export class Rivals {
     for (const name of rulesFor(this.text.charAt(index), rules)) {
       if (!this.mayMatch(name, index)) continue
       rest ??= this.text.slice(index)
-      const match = inlineRules[name].exec(rest)
-      if (match) reaches = [...reaches, match[0].length]
+      const length = this.knownLength(name, index) ?? inlineRules[name].exec(rest)?.[0].length
+      if (length) reaches = [...reaches, length]
     }
     return reaches
+  }
+
+  /** What the rule would find, where that is listed already. */
+  private knownLength(rule: RuleName, index: number): number | null {
+    if (rule === 'html_tag') return (this.tags.end(index) ?? index) - index
+    if (rule === 'reference_link') return (this.brackets.references.get(index)?.end ?? index) - index
+    return null
   }
 
   private isEscaped(index: number, from: number): boolean {
@@ -116,8 +156,8 @@ export class Rivals {
     return (index - start) % 2 === 1
   }
 
-  private lastIndexOf(closer: string): number {
-    const last = this.lastIndexes.get(closer) ?? this.text.lastIndexOf(closer)
+  private lastIndexOf(closer: string | RegExp): number {
+    const last = this.lastIndexes.get(closer) ?? lastIndexOf(this.text, closer)
     this.lastIndexes.set(closer, last)
     return last
   }
@@ -125,4 +165,11 @@ export class Rivals {
   private mayBeAddress(index: number): boolean {
     return this.lastIndexOf('@') > index || this.text.startsWith('www.', index) || this.text.startsWith('http', index)
   }
+}
+
+function lastIndexOf(text: string, closer: string | RegExp): number {
+  if (typeof closer === 'string') return text.lastIndexOf(closer)
+  let last = -1
+  for (const { index } of text.matchAll(closer)) last = index
+  return last
 }

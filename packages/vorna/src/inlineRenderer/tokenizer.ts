@@ -1,7 +1,8 @@
 import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
-import { canCloseEmphasis, canOpenEmphasis, findMeeting } from './emphasis'
+import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
+import { EmphasisMarks } from './emphasisMarks'
 import { getAttributes } from './htmlAttributes'
 import { Rivals } from './rivals'
 import {
@@ -48,6 +49,7 @@ interface IScan {
   /** Zero for the block's own text. */
   depth: number
   rivals: Rivals
+  marks: EmphasisMarks
   /** Whether the text may end with the closing "#" run of a heading. */
   hasTail: boolean
   /** Emphasis markers that nothing closes any more. */
@@ -106,6 +108,7 @@ function createScan(
     options,
     depth,
     rivals: new Rivals(text),
+    marks: new EmphasisMarks(text),
     hasTail: depth === 0 && text.trimEnd().endsWith('#'),
     unclosed: new Set(),
   }
@@ -124,11 +127,18 @@ function run(scan: IScan): IInlineToken[] {
 
 /** The tokens of a text inside the construct at the current position, `shift` characters after its start. */
 function inner({ offset, index, rules, labels, options, depth }: IScan, text: string, shift: number): IInlineToken[] {
-  const scan = createScan(text, offset + index + shift, rules, labels, options, depth + 1)
-  if (depth < MAX_DEPTH) return run(scan)
-  scan.index = text.length
-  pushPending(scan)
-  return scan.tokens
+  const start = offset + index + shift
+  if (depth >= MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
+  return run(createScan(text, start, rules, labels, options, depth + 1))
+}
+
+function plainTokens(text: string, start: number): IInlineToken[] {
+  const tokens: IInlineToken[] = []
+  if (text) {
+    const range = { start, end: start + text.length }
+    tokens.push({ type: 'text', raw: text, content: text, range, parent: tokens })
+  }
+  return tokens
 }
 
 function pushPending(scan: IScan) {
@@ -150,7 +160,8 @@ function push(scan: IScan, length: number, fields: TokenFields): true {
   pushPending(scan)
   const { text, offset, index, tokens } = scan
   const range = { start: offset + index, end: offset + index + length }
-  tokens.push({ ...fields, raw: text.slice(index, index + length), range, parent: tokens })
+  // Copying the fields takes several times as long, and a long text has tens of thousands of tokens.
+  tokens.push(Object.assign(fields, { raw: text.slice(index, index + length), range, parent: tokens }))
   scan.index = scan.pendingIndex = index + length
   return true
 }
@@ -172,6 +183,8 @@ function consumeBeginRules(scan: IScan, rules: typeof beginRules) {
 
 /** The parts of a link reference definition, when the whole text is one. */
 export function readDefinition(text: string, rules = beginRules): TokenFields<IReferenceDefinitionToken> | null {
+  // The pattern would try each of many backslashes.
+  if (text.charAt(text.indexOf(']') + 1) !== ':') return null
   const groups = rules.reference_definition.exec(text)?.groups
   if (!groups || !isLengthEven(groups.backlash)) return null
   const { leftBracket = '', label = '', backlash = '', rightBracket = '', leftHrefMarker = '', href = '' } = groups
@@ -194,8 +207,7 @@ export function readDefinition(text: string, rules = beginRules): TokenFields<IR
 
 const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   tryBacklash(scan, rest) {
-    const match = scan.rules.backlash.exec(rest)
-    if (!match) return false
+    if (!scan.rules.backlash.test(rest)) return false
     push(scan, 1, { type: 'backlash', marker: '\\', content: '' })
     scan.index++ // The escaped character begins the next text.
     return true
@@ -212,25 +224,25 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   tryStrongEm(scan, rest) {
     // The rest of a run of markers opens nothing.
     if (scan.pendingIndex < scan.index && scan.text.charAt(scan.index - 1) === rest.charAt(0)) return false
-    for (const type of ['strong', 'em'] as const) {
-      const marker = rest.slice(0, type === 'strong' ? 2 : 1)
+    const [strong, em] = rest.startsWith('_') ? (['__', '_'] as const) : (['**', '*'] as const)
+    for (const marker of rest.startsWith(strong) ? [strong, em] : [em]) {
       if (scan.unclosed.has(marker)) continue
-      const met = findMeeting(rest, marker, scan.rules)
-      if (met !== null && validateEmphasize(scan, rest, met, marker)) {
-        const content = rest.slice(marker.length, met - marker.length)
-        return push(scan, met, { type, marker, children: inner(scan, content, marker.length), backlash: '' })
+      const take = (end: number, backlash: string) => {
+        const content = rest.slice(marker.length, end - marker.length - backlash.length)
+        const type = marker === em ? 'em' : 'strong'
+        return push(scan, end, { type, marker, children: inner(scan, content, marker.length), backlash })
       }
-      const match = scan.rules[type].exec(rest)
-      if (!match) {
-        const isPair = type === 'em' || marker.charAt(0) === marker.charAt(1)
-        if (isPair && /^\S/.test(rest.slice(marker.length))) scan.unclosed.add(marker)
+      const met = scan.marks.meeting(scan.index, marker)
+      if (met !== null && validateEmphasize(scan, rest, met - scan.index, marker)) return take(met - scan.index, '')
+      const closer = scan.marks.closer(scan.index, marker)
+      if (!closer) {
+        if (/\S/.test(rest.charAt(marker.length))) scan.unclosed.add(marker)
         continue
       }
-      const { content = '', backlash = '' } = match.groups ?? {}
+      const backlash = '\\'.repeat(closer.marker - closer.backlash)
       if (!isLengthEven(backlash)) continue
-      const { length } = match[0]
-      if (!validateEmphasize(scan, rest, length, marker)) return false
-      return push(scan, length, { type, marker, children: inner(scan, content, marker.length), backlash })
+      const length = closer.marker + marker.length - scan.index
+      return validateEmphasize(scan, rest, length, marker) && take(length, backlash)
     }
     return false
   },
@@ -307,7 +319,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryReferenceLink(scan, rest) {
-    const isPossible = scan.labels.size > 0 && scan.rivals.mayMatch('reference_link', scan.index)
+    const isPossible = scan.labels.size > 0 && scan.rivals.brackets.references.get(scan.index)?.isNamed
     const match = isPossible && scan.rules.reference_link.exec(rest)
     if (!match) return false
     const { anchor = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
@@ -365,8 +377,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     return push(scan, match[0].length, { type: 'auto_link', href, email, isLink: href !== undefined, marker: '<' })
   },
 
-  tryHtmlTag(scan, rest) {
-    const match = scan.rivals.mayMatch('html_tag', scan.index) && scan.rules.html_tag.exec(rest)
+  tryHtmlTag(scan) {
+    const end = scan.rivals.tags.end(scan.index)
+    const match = end !== null && scan.rules.html_tag.exec(scan.text.slice(scan.index, end))
     if (!match) return false
     const [html] = match
     const { comment, tag = '', openTag = '', content, closeTag } = match.groups ?? {}
@@ -378,8 +391,8 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   trySoftLineBreak(scan, rest) {
-    const match = scan.rules.soft_line_break.exec(rest)
-    return match !== null && push(scan, 1, { type: 'soft_line_break', lineBreak: '\n', isAtEnd: rest.length === 1 })
+    if (!scan.rules.soft_line_break.test(rest)) return false
+    return push(scan, 1, { type: 'soft_line_break', lineBreak: '\n', isAtEnd: rest.length === 1 })
   },
 
   tryHardLineBreak(scan, rest) {
@@ -422,6 +435,8 @@ const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
   tryHardLineBreak: ' ',
 }
 const MARKUP = new Set(Object.values(OPENERS).join(''))
+/** Inside of a construct, a text without any of these is plain. */
+const INNER_MARKUP = /[\\{*_`~:$^[!&<\n]/
 
 const handlerLists = new Map<string, Handler[]>()
 /** Most characters open nothing: only what may begin here is asked, in the order of the table. */
