@@ -1,8 +1,6 @@
 /** Rows of tables in the widths that their author gave them, with the cells that no column shows. */
-import { stringWidth } from './tableToMarkdown'
+import { BAR, stringWidth } from './tableToMarkdown'
 
-/** A bar that no backslash escapes. */
-const BAR = /(?<=(?:^|[^\\])(?:\\\\)*)\|/
 const RULE = /^\|(?:[ :]-{3,}[ :]\|)+$/
 
 /** Of the writer's rows, which have a bar at both ends. */

@@ -21,6 +21,13 @@ const frontMatter = (text: string): IBlockState => ({
   text,
   meta: { lang: 'yaml', style: '-' },
 })
+const table = (...rows: string[][]): IBlockState => ({
+  name: 'table',
+  children: rows.map((cells) => ({
+    name: 'table.row',
+    children: cells.map((text) => ({ name: 'table.cell', text, meta: { align: 'none' } })),
+  })),
+})
 const code = (text: string, lang = '', fenceLength?: number): IBlockState => ({
   name: 'code-block',
   text,
@@ -62,6 +69,10 @@ test.each<[markdown: string, states: IBlockState[]]>([
     [paragraph('$$\nx'), { name: 'atx-heading', text: '## b', meta: { level: 2 } }, formula('y')],
   ],
   ['$$ a\n\nb $$', [paragraph('$$ a'), paragraph('b $$')]],
+  [
+    '|a|b|\n|-|-|\n|c|d|e \\| f||\n|`g\\\\\\|h`|$\\|v\\|$|',
+    [table(['a', 'b'], ['c', 'd|e | f|'], ['`g\\|h`', '$|v|$'])],
+  ],
   // A formula ends the paragraph above, which is no heading then.
   [
     'a\n$$\nx\n$$\n---',
@@ -137,7 +148,7 @@ test('gives every row of a table as many cells as its header', () => {
           ],
         },
         { children: [{ text: '1' }, { text: '' }] },
-        { children: [{ text: '1' }, { text: 'x|y' }] },
+        { children: [{ text: '1' }, { text: 'x|y | 3' }] },
       ],
     },
   ])

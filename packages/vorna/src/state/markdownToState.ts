@@ -11,6 +11,7 @@ import type {
   IMathBlockToken,
 } from './dialect/tokens'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
+import { readCell, readSurplus } from './tableToMarkdown'
 import { trim, trimEnd } from './trim'
 
 const debug = namespace('import markdown: ')
@@ -151,14 +152,16 @@ function htmlState(text: string): IBlockState {
   return { name: /^<img[^<>]+>$/.test(text) ? 'paragraph' : 'html-block', text }
 }
 
-function tableState({ header, align, rows }: Extract<BlockToken, { type: 'table' }>): ITableState {
+function tableState({ raw, header, align, rows }: Extract<BlockToken, { type: 'table' }>): ITableState {
+  const lines = raw.trimStart().split('\n')
   return {
     name: 'table',
-    children: [header, ...rows].map((cells) => ({
+    children: [header, ...rows].map((cells, row) => ({
       name: 'table.row',
       children: cells.map(({ text }, column) => ({
         name: 'table.cell',
-        text,
+        // Under the header stands a line that is no row.
+        text: (column === cells.length - 1 && readSurplus(lines[row + 1] ?? '', cells.length)) || readCell(text),
         meta: { align: align[column] ?? 'none' },
       })),
     })),

@@ -109,6 +109,15 @@ test.each(['```', '```js', '~~~ text', 'a\n```js', '```\na\n```\n~~~', '<!--', '
   },
 )
 
+test.each(['$\\|v\\|$', '`a\\|b`', 'a\\\\|b `|`', 'a | b'])('%s in a cell comes back as it was typed', (text) => {
+  const row = {
+    name: 'table.row' as const,
+    children: [{ name: 'table.cell' as const, text, meta: { align: 'none' as const } }],
+  }
+  const table: IBlockState = { name: 'table', children: [row, row] }
+  expect(new MarkdownToState().generate(write([table]))).toEqual([table])
+})
+
 test('aligns the columns of a table by their width on screen', () => {
   const row = (...cells: Array<[text: string, align: TableAlign]>) => ({
     name: 'table.row' as const,

@@ -24,6 +24,39 @@ export function escapeText(text: string): string {
   return text.replace(/(\\*)\|/g, (pipe, { length }: string) => (length % 2 === 0 ? `${pipe.slice(0, -1)}\\|` : pipe))
 }
 
+/** Code and formulas, in which a backslash stands for itself. */
+const LITERAL = /(`+)(?!`).*?[^`]\1(?!`)|(\${1,2})(?!\$).*?[^\\$]\2/g
+
+/** A cell's text as it is written. The backslash of `$\|v\|$` is not the table's. */
+function writeCell(text: string): string {
+  const cell = text.includes('|') ? text.replace(LITERAL, (literal) => literal.replace(/\\+(?=\|)/g, '$&$&')) : text
+  // A cell is one line; a line feed that got into it would end the table there.
+  return escapeText(trim(cell)).replaceAll('\n', '<br/>')
+}
+
+/** The other way round. The bars are not escaped any more. */
+export function readCell(text: string): string {
+  if (!text.includes('\\|')) return text
+  return text.replace(LITERAL, (literal) => literal.replace(/(\\+)\1(?=\|)/g, '$1'))
+}
+
+/** A bar that no backslash escapes. */
+export const BAR = /(?<=(?:^|[^\\])(?:\\\\)*)\|/
+
+/**
+ * The last cell of a row with all that stands beyond the last column: nobody would see it, and it would go with the
+ * next edit. Null for a row without.
+ */
+export function readSurplus(row: string, columns: number): string | null {
+  let bars = 0
+  for (let at = row.indexOf('|'); at >= 0; at = row.indexOf('|', at + 1)) bars += 1
+  if (bars < columns) return null
+  const cells = row.trim().replace(/^\|/, '').split(BAR)
+  if (cells.at(-1) === '') cells.pop()
+  if (cells.slice(columns).every((cell) => !cell.trim())) return null
+  return readCell(trim(cells.slice(columns - 1).join('|')).replace(/\\\|/g, '|'))
+}
+
 const MIN_WIDTH = 5
 
 /** The rows of a table with aligned columns. The header decides how many columns there are. */
@@ -31,8 +64,7 @@ export function tableLines({ children: [header, ...rows] }: ITableState): string
   if (!header) return []
   const aligns = header.children.map(({ meta }) => meta.align)
   const cells = [header, ...rows].map(({ children }) =>
-    // A cell is one line; a line feed that got into it would end the table there.
-    children.slice(0, aligns.length).map(({ text }) => escapeText(trim(text)).replaceAll('\n', '<br/>')),
+    children.slice(0, aligns.length).map(({ text }) => writeCell(text)),
   )
   const widths = aligns.map((_, column) =>
     cells.reduce((width, row) => Math.max(width, stringWidth(row[column] ?? '') + 2), MIN_WIDTH),

@@ -33,7 +33,8 @@ const CODE = ['', 'x = 1', '\tt', '  i', '```', '~~~~', '- a', '    ', '> q', '#
 
 /**
  * `isPlain` leaves out what the reference renderer reads in a way of its own: blocks right under each other, lines
- * outside of their container, tabs in indents, indented code and code without a closing fence.
+ * outside of their container, cells beyond the last column, tabs in indents, indented code and code without a
+ * closing fence.
  */
 export function randomMarkdown({ number, of }: IChoice, isPlain = false): string {
   const texts = () => Array.from({ length: 1 + number(3) }, () => of(TEXTS)).join(' ')
@@ -87,7 +88,7 @@ export function randomMarkdown({ number, of }: IChoice, isPlain = false): string
     // In a container, the line below a definition can be one that only the definition keeps from being a block.
     (depth) => (depth > 0 ? '[r]: /u\n' : `${of(['[r]: /u', '[r]: /u\n[s]: <v> "t"', '[r]: /u\n  "t"'])}\n`),
     () =>
-      `| ${of(TEXTS)} | a |\n|${of(['---', ':-', '-:', ':-:'])}|---|${of(['', '\n| x\\|y | |', '\n| a |\n| b | c | d |'])}`,
+      `| ${of(TEXTS)} | a |\n|${of(['---', ':-', '-:', ':-:'])}|---|${of(['', '\n| x\\|y | |', isPlain ? '\n| a |' : '\n| a |\n| b | c | d |'])}`,
     () => of(['[^n]: note', '[^n]: note\n\n    more', '[^n]:\n    - a\n    - b', '[^n]: note\n\n        code']),
     quote,
     quote,
