@@ -117,25 +117,34 @@ describe.skipIf(!hasKeys)('each default key', () => {
       execFileSync('setxkbmap', [layout])
       x('key', '--delay', '20', ...keys)
     }
-    const [Q, E, S, Y, B, DIGIT1, ALT_GR] = ['24', '26', '39', '29', '56', '10', 'ISO_Level3_Shift']
+    const [Q, E, S, Y, B, DIGIT1, DIGIT0, ALT_GR] = ['24', '26', '39', '29', '56', '10', '19', 'ISO_Level3_Shift']
     await typeOn('de', `ctrl+${Y}`, 'ctrl+KP_Add')
     await typeOn('fr', `ctrl+${Q}`, `ctrl+shift+${DIGIT1}`)
+    await typeOn('fr', `ctrl+${DIGIT1}`, `ctrl+shift+${DIGIT0}`)
     await typeOn('ru', `ctrl+${S}`, `ctrl+${B}`)
+    await typeOn('il', `ctrl+${S}`)
     await typeOn('de', `${ALT_GR}+${Q}`, `${ALT_GR}+${E}`, `${ALT_GR}+ctrl+${E}`)
     execFileSync('setxkbmap', ['us'])
-    await application.until(async () => (await heard(id)).length >= 7)
+    await application.until(async () => (await heard(id)).length >= 10)
     expect(await heard(id)).toEqual([
       ['ov::editor-edit-action', 'undo'],
       ['ov::editor-paragraph-action', { type: 'upgrade heading' }],
       ['ov::editor-edit-action', 'selectAll'],
       ['ov::switch-tab-by-index', 0],
+      ['ov::switch-tab-by-index', 0],
+      ['ov::editor-paragraph-action', { type: 'paragraph' }],
       ['ov::editor-ask-file-save'],
       ['ov::editor-format-action', { type: 'strong' }],
+      ['ov::editor-ask-file-save'],
       ['ov::show-export-dialog', 'pdf'],
     ])
     await application.until(
       async () => (await application.evaluate('document.activeElement.innerText.trim()', id)) === '@€',
     )
+    const F = '41'
+    await typeOn('ru', `alt+${F}`)
+    await application.until(async () => (await application.menuItems(id)).some(({ label }) => label === 'New Tab'))
+    await typeOn('us', 'Escape')
   })
 
   test("is not the browser's own while a window opens", async () => {

@@ -32,6 +32,10 @@ export interface KeyInput {
   altGraph: boolean
   isAutoRepeat: boolean
   isComposing: boolean
+  /** What the key writes by itself on a Latin layout; missing where there is none, or nobody knows. */
+  plain?: string
+  /** The keyboard writes in another script than the Latin one. */
+  isOtherScript: boolean
 }
 
 // ---------------------------------------------------------------------------------------------

@@ -7,7 +7,11 @@ import { acceleratorFromKeyEvent, isValidKeyBinding, type KeyEvent } from './key
 export type KeyPress = Pick<
   KeyboardEvent,
   'type' | 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'getModifierState'
->
+> & {
+  /** What the page has found out: what the key writes by itself on a Latin layout, and whether another script is in use. */
+  plain?: string
+  isOtherScript?: boolean
+}
 
 const KEY_NAMES_BY_KEYBOARD_EVENT_CODE: Readonly<Record<string, string>> = { Space: 'space', Backspace: 'backspace' }
 const NON_CHARACTER_KEY_NAMES_BY_KEYBOARD_EVENT_KEY: Readonly<Record<string, string>> = {
@@ -21,10 +25,23 @@ const NON_CHARACTER_KEY_NAMES_BY_KEYBOARD_EVENT_KEY: Readonly<Record<string, str
 /** Names of keys that are modifiers. */
 const MODIFIERS = ['ctrl', 'alt', 'shift', 'cmd']
 
+const DIGIT = /^Digit(\d)$/
+
 const isAscii = (character: string): boolean => character.charCodeAt(0) <= 127
+const isLetter = (character: string): boolean => /[\p{L}\p{M}]/u.test(character)
+
+/** Turkish has an i with a dot and one without, each with a capital of its own; shortcuts know one. */
+const DOTS: Readonly<Record<string, string>> = { İ: 'I', ı: 'i' }
 
 function undead({ value, withShift, withAltGr, withShiftAltGr }: KeyCharacters, alt: boolean, shift: boolean): string {
   return (alt && shift && withShiftAltGr) || (alt && withAltGr) || (shift && withShift) || value || 'Dead'
+}
+
+/** `plain` is what the key writes on the Latin layout beside the one in use. */
+function latinCharacter(key: string, us: KeyCharacters, shift: boolean, plain = ''): string {
+  const value = plain || us.value
+  if (!shift) return value ?? key
+  return (value && isLetter(value) ? value.toUpperCase() : us.withShift) ?? key
 }
 
 /** Null for anything but a key that goes down. The order of the steps matters: each reads what the last one left. */
@@ -42,15 +59,17 @@ export function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): Ke
   if (isLinux && code === 'NumpadDecimal' && !event.getModifierState('NumLock')) key = 'delete'
   if (isLinux && code === 'IntlRo' && key === 'Unidentified' && ctrl) key = '/'
 
-  const isNamed = key.length > 1
+  // Some keys of Arabic keyboards write two letters.
+  const isNamed = key.length > 1 && isAscii(key)
   const isAltGraph = event.getModifierState('AltGraph')
   if (isNamed) {
     key = NON_CHARACTER_KEY_NAMES_BY_KEYBOARD_EVENT_KEY[key] ?? key.toLowerCase()
     if (isWindows && key === 'altgraph') key = 'alt'
   } else {
+    key = DOTS[key] ?? key
     key = shift ? key.toUpperCase() : key.toLowerCase()
     // The key may have made a character of its third level: is that meant, or the key with its modifiers?
-    const base = shift ? characters?.withShift : characters?.value
+    const base = shift ? characters?.withShift : (event.plain ?? characters?.value)
     if (isMac && (alt || isAltGraph) && code) {
       if (base && (ctrl || meta || !isAscii(key))) key = base
       else if (key !== base) alt = false
@@ -65,10 +84,13 @@ export function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): Ke
 
   const usCharacters = usKeymap[code]
   // The last map that was read may be older than the layout, or a guess: the character tells.
-  const isOfOtherScript = !isLatinKeymap(keymap) || (!isLatin(key) && key.toLowerCase() !== key.toUpperCase())
+  const isOtherScript = event.isOtherScript || !isLatinKeymap(keymap) || (!isLatin(key) && isLetter(key))
   const isUsWithCommand = meta && /DVORAK-QWERTYCMD/i.test(layoutName)
-  if (usCharacters && ((key.length === 1 && isOfOtherScript) || isUsWithCommand))
-    key = (shift ? usCharacters.withShift : usCharacters.value) ?? key
+  if (usCharacters && isUsWithCommand) key = latinCharacter(key, usCharacters, shift)
+  else if (usCharacters && !isNamed && isOtherScript) key = latinCharacter(key, usCharacters, shift, event.plain)
+  // French and Czech keyboards write their digits with Shift.
+  const digit = DIGIT.exec(code)?.[1]
+  if (digit && !shift && (ctrl || alt || meta)) key = digit
 
   const isCapital = key.length === 1 && isLatin(key) && key.toLowerCase() !== key
   return {
@@ -78,6 +100,21 @@ export function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): Ke
     shift: key === 'shift' || (shift && (isNamed || isCapital)),
     meta: isMac && (key === 'cmd' || meta),
   }
+}
+
+/**
+ * What a pressed key can mean, the likeliest first: together with Shift it is the sign that it writes then, and also
+ * the one that it writes without.
+ */
+export function readingsOf(event: KeyPress, platform = PLATFORM): KeyEvent[] {
+  const chord = normalizeKeyboardEvent(event, platform)
+  if (!chord) return []
+  const { code, shiftKey, plain = localKeyboardInfo.keymap[code]?.value } = event
+  const digit = DIGIT.exec(code)?.[1]
+  const key = digit ?? plain
+  if (!shiftKey || chord.shift || key?.length !== 1) return [chord]
+  const withShift = { ...chord, key, shift: true }
+  return chord.key === digit ? [withShift, chord] : [chord, withShift]
 }
 
 export function getAcceleratorFromKeyboardEvent(

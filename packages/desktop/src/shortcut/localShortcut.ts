@@ -1,6 +1,6 @@
 /** Shortcuts of one window: they work while its page has the keyboard. Used by the main process. */
 import { PLATFORM } from '../common/platform'
-import { type KeyPress, normalizeKeyboardEvent } from './keyboardEvent'
+import { type KeyPress, readingsOf } from './keyboardEvent'
 import { setKeyboardLayout } from './keyboardLayout'
 import { areEqual, isValidAccelerator, isValidKeyBinding, type KeyEvent, toKeyEvent } from './keyEvent'
 
@@ -15,6 +15,8 @@ export interface KeyInput {
   meta: boolean
   isComposing: boolean
   isAutoRepeat?: boolean
+  plain?: string
+  isOtherScript?: boolean
 }
 
 /** What is needed of a window. */
@@ -48,7 +50,7 @@ interface ShortcutList {
 const windowsWithShortcuts = new WeakMap<ShortcutWindow, ShortcutList>()
 
 export function convertFromInputEvent(input: KeyInput, isAltGrActive = false, platform = PLATFORM): KeyPress {
-  const { type, key, code, control, alt, shift, meta } = input
+  const { type, key, code, control, alt, shift, meta, plain, isOtherScript } = input
   const isAltGraph = (): boolean => {
     if (platform === 'darwin') return alt
     return isAltGrActive || (platform === 'win32' && control && alt)
@@ -61,6 +63,8 @@ export function convertFromInputEvent(input: KeyInput, isAltGrActive = false, pl
     altKey: alt,
     shiftKey: shift,
     metaKey: meta,
+    plain,
+    isOtherScript,
     getModifierState: (name) => name === 'AltGraph' && isAltGraph(),
   }
 }
@@ -71,10 +75,12 @@ export const isCompositionInputEvent = ({ isComposing, key, code }: KeyInput): b
 function keyPressed(list: ShortcutList, input: KeyInput, platform: string): boolean {
   if (platform !== 'darwin' && input.key === 'AltGraph') list.isAltGrActive = input.type === 'keyDown'
   if (input.type !== 'keyDown' || isCompositionInputEvent(input)) return false
-  const chord = normalizeKeyboardEvent(convertFromInputEvent(input, list.isAltGrActive, platform), platform)
-  if (!chord || !isValidKeyBinding(chord)) return false
-  const shortcut = list.shortcuts.find(({ eventStamp, enabled }) => enabled && areEqual(eventStamp, chord))
-  return Boolean(shortcut?.callback(input))
+  for (const chord of readingsOf(convertFromInputEvent(input, list.isAltGrActive, platform), platform)) {
+    if (!isValidKeyBinding(chord)) continue
+    const shortcut = list.shortcuts.find(({ eventStamp, enabled }) => enabled && areEqual(eventStamp, chord))
+    if (shortcut) return Boolean(shortcut.callback(input))
+  }
+  return false
 }
 
 function listen(win: ShortcutWindow, platform: string): ShortcutList {

@@ -1,7 +1,13 @@
 /** Key presses as browsers report them, under the layouts that people use. */
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { getAcceleratorFromKeyboardEvent, isCompositionEvent, type KeyPress } from '../../src/shortcut/keyboardEvent'
+import {
+  getAcceleratorFromKeyboardEvent,
+  isCompositionEvent,
+  type KeyPress,
+  readingsOf,
+} from '../../src/shortcut/keyboardEvent'
 import { type KeyMap, localKeyboardInfo, setKeyboardLayout, usKeymap } from '../../src/shortcut/keyboardLayout'
+import { acceleratorFromKeyEvent } from '../../src/shortcut/keyEvent'
 
 type Modifier = 'ctrl' | 'alt' | 'shift' | 'meta' | 'AltGraph' | 'NumLock'
 
@@ -75,7 +81,10 @@ describe.each([
   ['win32', 'german', 'Backquote Dead ctrl', 'ctrl+^'],
   ['linux', 'french', 'KeyQ a ctrl', 'ctrl+a'],
   ['linux', 'french', 'Digit1 1 ctrl shift', 'ctrl+1'],
-  ['linux', 'french', 'Digit2 ~ ctrl AltGraph', 'ctrl+alt+é'],
+  ['linux', 'french', 'Digit1 & ctrl', 'ctrl+1'],
+  ['linux', 'french', 'Digit2 ~ ctrl AltGraph', 'ctrl+alt+2'],
+  ['linux', 'us', 'Quote İ ctrl shift', 'ctrl+shift+I'],
+  ['linux', 'us', 'KeyI ı ctrl', 'ctrl+i'],
   ['linux', 'russian', 'KeyA ф ctrl', 'ctrl+a'],
   ['linux', 'russian', 'KeyZ Я ctrl shift', 'ctrl+shift+Z'],
   ['linux', 'russian', 'Comma б ctrl', 'ctrl+,'],
@@ -120,9 +129,30 @@ it('takes the US layout where none can be read, and finds the keys of other scri
   expect(warn).toHaveBeenCalledOnce()
   warn.mockRestore()
   expect(getAcceleratorFromKeyboardEvent(press('KeyS ы ctrl'), 'linux').accelerator).toBe('ctrl+s')
-  expect(getAcceleratorFromKeyboardEvent(press('Digit2 é ctrl'), 'linux').accelerator).toBe('ctrl+é')
+  expect(getAcceleratorFromKeyboardEvent(press('KeyD ي ctrl'), 'linux').accelerator).toBe('ctrl+d')
   setKeyboardLayout({ model: 'pc105' }, LAYOUTS.russian)
   expect(localKeyboardInfo.layoutName).toBe('n.a.')
+})
+
+describe('with what the page tells of the layout', () => {
+  it.each([
+    ['a sign where the Latin layout has a letter', 'KeyQ ; ctrl', { plain: 'q', isOtherScript: true }, ['ctrl+q']],
+    [
+      'the letters of a German layout beside a Russian one',
+      'KeyY н ctrl',
+      { plain: 'z', isOtherScript: true },
+      ['ctrl+z'],
+    ],
+    ['a keyboard without Latin letters', "KeyW ' ctrl", { isOtherScript: true }, ['ctrl+w']],
+    ['two letters of one Arabic key', 'KeyB لا ctrl', { isOtherScript: true }, ['ctrl+b']],
+    ['a digit with Shift', 'Digit0 ) ctrl shift', { plain: '0' }, ['ctrl+)', 'ctrl+shift+0']],
+    ['a digit that needs Shift', 'Digit0 0 ctrl shift', { plain: 'à' }, ['ctrl+shift+0', 'ctrl+0']],
+    ['a sign with Shift', 'Minus ? ctrl shift', { plain: 'ß' }, ['ctrl+?', 'ctrl+shift+ß']],
+    ['a letter with Shift', 'KeyA A ctrl shift', { plain: 'a' }, ['ctrl+shift+A']],
+  ])('%s', (_name, keys, known, expected) => {
+    const readings = readingsOf({ ...press(keys), ...known }, 'linux')
+    expect(readings.map((chord) => acceleratorFromKeyEvent(chord, 'linux'))).toEqual(expected)
+  })
 })
 
 it.each([

@@ -1,6 +1,7 @@
 /** Keys before the page sees them. */
 import type { KeyInput } from '../types'
 import { type FromHost, SYNC_URL, UNREAD_EVENT } from './contract'
+import { followLayout, layoutOf } from './layout'
 
 const isMac = /^Mac/.test(navigator.platform)
 
@@ -80,6 +81,7 @@ function toInput(event: KeyboardEvent): KeyInput {
     altGraph: event.getModifierState('AltGraph'),
     isAutoRepeat: event.repeat,
     isComposing: event.isComposing,
+    ...layoutOf(event),
   }
 }
 
@@ -127,6 +129,7 @@ export function watchKeys(road: KeyRoad): void {
     event.stopImmediatePropagation()
   }
   const onKey = (event: KeyboardEvent) => {
+    if (event.type === 'keydown') followLayout(event)
     if (event.key === 'AltGraph') road.tell({ t: 'key', input: toInput(event) })
     // An editing command of a menu arrives as a key without a name. The page shall hear of the command alone.
     if (event.key === '') {

@@ -1,5 +1,6 @@
 /** The window's menu bar, as the system would draw it: at the top, with Alt, F10 and access keys. */
 import type { MenuChange, MenuEntry } from './contract'
+import { latinKey } from './layout'
 import type { MenuStack } from './menuStack'
 import { element, keepMouse, labelNodes, readLabel, type Surface, whenRootExists } from './surface'
 
@@ -11,14 +12,14 @@ interface Title {
 
 const isMac = /^Mac/.test(navigator.platform)
 
-/** Marked letters first; a title without a mark takes its first letter that is still free. */
+/** Marked letters first; a title without a mark takes its first letter that is still free and on every keyboard. */
 function assignKeys(entries: MenuEntry[]): string[] {
   const keys = entries.map((entry) => readLabel(entry.label).key.toLowerCase())
   const taken = new Set(keys.filter(Boolean))
   return keys.map((key, at) => {
     if (key) return key
     const letters = [...(entries[at]?.label ?? '').toLowerCase()]
-    const free = letters.find((letter) => /[\p{L}\p{N}]/u.test(letter) && !taken.has(letter)) ?? ''
+    const free = letters.find((letter) => /[a-z\d]/.test(letter) && !taken.has(letter)) ?? ''
     taken.add(free)
     return free
   })
@@ -165,7 +166,7 @@ export class MenuBar {
       this.#activate(this.#active ? null : first)
       return true
     }
-    const letter = event.key.length === 1 ? event.key.toLowerCase() : ''
+    const letter = event.key.length === 1 ? latinKey(event).toLowerCase() : ''
     if (event.altKey && !event.ctrlKey && !event.metaKey && !event.getModifierState('AltGraph')) {
       const title = letter && this.#usable().find(({ accessKey }) => accessKey === letter)
       if (title) this.#open(title, true)

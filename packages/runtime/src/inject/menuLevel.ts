@@ -114,16 +114,21 @@ export class MenuLevel {
     row.node.scrollIntoView({ block: 'nearest' })
   }
 
-  /** Selects what a typed letter means, and tells whether that is the only row it can mean. */
-  selectByLetter(letter: string): boolean {
-    const wanted = letter.toLowerCase()
-    const rows = this.#choosable()
-    const byKey = rows.filter(({ entry }) => readLabel(entry.label).key.toLowerCase() === wanted)
-    const matches = byKey.length
-      ? byKey
-      : rows.filter(({ entry }) => entry.label.replaceAll('&', '').trim().toLowerCase().startsWith(wanted))
+  /**
+   * Selects what a typed letter means, and tells whether that is the only row it can mean. Of several readings of
+   * one key the first that means anything counts.
+   */
+  selectByLetter(readings: string[]): boolean {
+    const matches = readings.map((letter) => this.#meantBy(letter.toLowerCase())).find(({ length }) => length > 0) ?? []
     const at = this.selected ? matches.indexOf(this.selected) : -1
     this.#reveal(matches[(at + 1) % matches.length])
     return matches.length === 1
+  }
+
+  #meantBy(letter: string): Row[] {
+    const rows = this.#choosable()
+    const byKey = rows.filter(({ entry }) => readLabel(entry.label).key.toLowerCase() === letter)
+    if (byKey.length > 0) return byKey
+    return rows.filter(({ entry }) => entry.label.replaceAll('&', '').trim().toLowerCase().startsWith(letter))
   }
 }

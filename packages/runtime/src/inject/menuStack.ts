@@ -3,6 +3,7 @@
  * key; the focus stays where it is, so that the page keeps its selection and its caret.
  */
 import type { MenuChange, MenuEntry } from './contract'
+import { latinKey } from './layout'
 import { MenuLevel, type Row } from './menuLevel'
 import { element, keepMouse, type Surface } from './surface'
 
@@ -237,12 +238,13 @@ export class MenuStack {
         this.close()
         break
       default:
-        if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) this.#letter(level, event.key)
+        if (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+          this.#letter(level, [event.key, latinKey(event)])
     }
   }
 
-  #letter(level: MenuLevel, letter: string): void {
-    const isOnly = level.selectByLetter(letter)
+  #letter(level: MenuLevel, readings: string[]): void {
+    const isOnly = level.selectByLetter(readings)
     const row = level.selected
     if (!isOnly || !row) return
     if (row.entry.submenu) this.#openSubmenu(row, true)
