@@ -13,6 +13,7 @@ build()
 const parts = {
   markdown: 'packages/vorna/bench/markdown.ts',
   typing: 'packages/vorna/bench/typing.ts',
+  shapes: 'packages/vorna/bench/shapes.ts',
   start: 'packages/desktop/bench/start.ts',
 }
 const { runnerImport } = await import('vite')

@@ -4,9 +4,8 @@
  * unfair to both.
  */
 import { readFile } from 'node:fs/promises'
-import { fileURLToPath } from 'node:url'
 import { type CDPSession, chromium } from 'playwright'
-import { build, preview } from 'vite'
+import { servePage } from './page/serve'
 
 const EDITORS = ['vorna', 'codemirror'] as const
 type EditorName = (typeof EDITORS)[number]
@@ -43,18 +42,13 @@ export async function run({
   rounds = 5,
   executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
 }: IBenchOptions = {}): Promise<IBenchRow[]> {
-  const root = fileURLToPath(new URL('./page', import.meta.url))
-  const outDir = fileURLToPath(new URL('../dist/bench', import.meta.url))
-  await build({ root, logLevel: 'error', build: { outDir, emptyOutDir: true, target: 'chrome130' } })
-  const server = await preview({ root, logLevel: 'error', build: { outDir }, preview: { port: 0 } })
+  const server = await servePage()
   try {
-    const url = server.resolvedUrls?.local[0]
-    if (!url) throw new Error('The page of the benchmark is not served.')
     const rows: IBenchRow[] = []
     for (const size of sizes) {
       const taken: Record<EditorName, IMeasurement[]> = { vorna: [], codemirror: [] }
       for (let round = 0; round < rounds; round++) {
-        for (const name of EDITORS) taken[name].push(await measure(url, executablePath, name, size))
+        for (const name of EDITORS) taken[name].push(await measure(server.url, executablePath, name, size))
       }
       rows.push(...compare(size, taken))
     }

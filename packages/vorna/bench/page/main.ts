@@ -9,15 +9,20 @@ import { generateText } from '../../test/page/generateText'
 interface IBenchEditor {
   /** Puts the caret into the middle of the document and scrolls there. */
   goToMiddle(): void
+  /** Puts the caret into the longest text, at a share of its length. */
+  goTo(share: number): void
   /** The whole Markdown after an edit. */
   read(): string
 }
 
 export interface IBench {
   prepare(size: number): void
+  /** Prepares a text of one's own. */
+  write(markdown: string): void
   /** Milliseconds until the first window of the prepared text was painted. */
   open(editor: 'vorna' | 'codemirror'): Promise<number>
   goToMiddle(): Promise<void>
+  goTo(share: number): Promise<void>
   /** Milliseconds from each key event to the end of the frame that shows it. */
   keys: number[]
   read(): { milliseconds: number; length: number }
@@ -60,6 +65,13 @@ function openVorna(markdown: string): IBenchEditor {
       content.setCursor(offset, offset, true)
       content.domNode.scrollIntoView({ block: 'center' })
     },
+    goTo(share) {
+      const contents = vorna.editor.scrollPage?.drawnContents() ?? []
+      const longest = contents.reduce((best, each) => (each.text.length > best.text.length ? each : best))
+      const offset = Math.floor(longest.text.length * share)
+      longest.setCursor(offset, offset, true)
+      document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
+    },
     read: () => vorna.getMarkdown(),
   }
 }
@@ -73,6 +85,9 @@ function openCodeMirror(doc: string): IBenchEditor {
       const from = Math.floor(view.state.doc.length / 2)
       view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
     },
+    goTo(share) {
+      view.dispatch({ selection: { anchor: Math.floor(view.state.doc.length * share) }, scrollIntoView: true })
+    },
     read: () => view.state.doc.toString(),
   }
 }
@@ -85,6 +100,9 @@ window.bench = {
   prepare(size) {
     text = generateText(size)
   },
+  write(markdown) {
+    text = markdown
+  },
   async open(name) {
     await painted()
     const start = performance.now()
@@ -93,6 +111,10 @@ window.bench = {
   },
   async goToMiddle() {
     editor?.goToMiddle()
+    await painted()
+  },
+  async goTo(share) {
+    editor?.goTo(share)
     await painted()
   },
   read() {

@@ -1,4 +1,5 @@
 import { CLASS_NAMES } from '../config'
+import { arrange } from '../inlineRenderer/morph'
 import type { IHighlight } from '../types'
 import { CodeParts, type ICodePart } from './codeParts'
 import { type IPiece, piecesOf, plainRuns, readRuns, span } from './colours'
@@ -124,16 +125,6 @@ function highlightsIn(highlights: readonly IHighlight[], from: number, to: numbe
   return highlights
     .filter(({ start, end }) => end > from && start < to)
     .map(({ start, end, active }) => ({ start: start - from, end: end - from, active }))
-}
-
-/** Moves no element that stands right: the caret may be in it. */
-function arrange(parent: HTMLElement, elements: readonly HTMLElement[]) {
-  const wanted = new Set<Node>(elements)
-  for (const node of [...parent.childNodes]) if (!wanted.has(node)) node.remove()
-  for (const [index, element] of elements.entries()) {
-    const node = parent.childNodes[index] ?? null
-    if (node !== element) parent.insertBefore(element, node)
-  }
 }
 
 function show(lines: ICodeLines) {

@@ -1,7 +1,8 @@
-import { afterEach, it } from 'vitest'
+import { afterEach, it, onTestFinished } from 'vitest'
 import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+import { RUN_LENGTH } from '../inlineRenderer/longText'
 import type { IBlockState, IHistorySnapshot } from '../types'
 
 afterEach(unmountAll)
@@ -68,9 +69,18 @@ async function play(seed: number, steps: number) {
   }
 }
 
-it.each([1, 2])(
-  'tree, state, Markdown and page agree whatever is done (%i)',
-  async (seed) => {
+// The second time each piece of a text has an element of its own, as some hundreds of them do in very long ones.
+it.each([
+  [1, 100],
+  [2, 1],
+])(
+  'tree, state, Markdown and page agree whatever is done (%i, in runs of %i)',
+  async (seed, tokens) => {
+    const usual = RUN_LENGTH.tokens
+    onTestFinished(() => {
+      RUN_LENGTH.tokens = usual
+    })
+    RUN_LENGTH.tokens = tokens
     await play(seed, 100)
   },
   120_000,

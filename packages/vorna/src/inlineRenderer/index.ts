@@ -4,6 +4,7 @@ import { keepSelectionEnd } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
+import { LongText, RUN_LENGTH } from './longText'
 import { Renderer } from './renderer'
 import { readDefinition, tokenizer } from './tokenizer'
 
@@ -34,6 +35,8 @@ export class InlineRenderer {
   /** By lower-cased label. The last definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   private _readings: IReading[] = []
+  /** By the element that shows it. */
+  private _longTexts = new WeakMap<HTMLElement, LongText>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -53,8 +56,26 @@ export class InlineRenderer {
     this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
     const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
-    const content = this.renderer.output(tokens, block, cursor?.block === block ? cursor : {})
-    keepSelectionEnd(block, () => block.show(content))
+    keepSelectionEnd(block, () => this._show(block, tokens, cursor?.block === block ? cursor : {}))
+  }
+
+  private _show(block: Content, tokens: readonly IInlineToken[], cursor: IRenderCursor) {
+    const { domNode, text } = block
+    const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor)
+    if (tokens.length <= 2 * RUN_LENGTH.tokens) {
+      this._longTexts.delete(domNode)
+      return block.show(draw(tokens))
+    }
+    const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => block.refresh())
+    this._longTexts.set(domNode, long)
+    const last = tokens.at(-1)
+    const ends = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
+    const isWanted = (token: IInlineToken) =>
+      token === last ||
+      ends.some((offset) => token.range.start <= offset && offset <= token.range.end) ||
+      (token.highlights?.some(({ active }) => active) ?? false)
+    const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
+    long.show(text, tokens, drawRun, isWanted)
   }
 
   /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */

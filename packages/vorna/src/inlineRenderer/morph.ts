@@ -28,3 +28,14 @@ function adopt(old: Node, fresh: Node): boolean {
   morph(old, fresh)
   return true
 }
+
+/** Moves no element that stands right: the caret may be in it. */
+export function arrange(parent: HTMLElement, elements: readonly HTMLElement[]) {
+  const wanted = new Set<Node>(elements)
+  for (const node of [...parent.childNodes]) if (!wanted.has(node)) node.remove()
+  let node = parent.firstChild
+  for (const element of elements) {
+    if (node === element) node = node.nextSibling
+    else parent.insertBefore(element, node)
+  }
+}

@@ -92,8 +92,8 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
   return { node, offset: getLegalOffset(node, offset) }
 }
 
-/** Some lines of code, which are a box of their own. */
-const isLines = (node: Node) => isElement(node) && node.classList.contains('vn-code-lines')
+/** Some lines of a long text or of code, which have an element of their own. */
+const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)$/.test(node.className)
 
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {

@@ -180,11 +180,16 @@ export abstract class Content extends TreeNode {
 
   /** Brings the element in line with a rendering of the text. */
   show(content: DocumentFragment) {
+    morph(this.domNode, this.endOpen(content))
+  }
+
+  /** Completes a rendering that ends with the text. */
+  endOpen(content: DocumentFragment): DocumentFragment {
     // A line feed at the end opens no line of its own, and nothing can be typed behind an image that ends the
     // text, unless a break follows.
     const isOpen = this.text.endsWith('\n') || content.lastElementChild?.classList.contains('vn-inline-image')
     if (isOpen) content.append(document.createElement('br'))
-    morph(this.domNode, content)
+    return content
   }
 
   getCursor(): IContentCursor | null {

@@ -1,0 +1,147 @@
+/**
+ * Odd shapes of text, each doubled several times: what opening and a key cost has to grow with the length, not with
+ * its square. A text that takes too long at one length is not tried at the next. Some alone:
+ *   SHAPES='code|row' npm run bench -- shapes
+ */
+import { chromium, type Page } from 'playwright'
+import { servePage } from './page/serve'
+
+const repeat = (piece: string) => (size: number) => piece.repeat(Math.ceil(size / piece.length))
+const numbered = (piece: (index: number) => string, separator = ' ') => {
+  return (size: number) => {
+    const pieces: string[] = []
+    for (let length = 0; length < size; length += (pieces.at(-1)?.length ?? 0) + separator.length)
+      pieces.push(piece(pieces.length))
+    return pieces.join(separator)
+  }
+}
+const row = (size: number, cell: string) => `|${cell.repeat(size / cell.length / 2)}\n`
+
+/** Ends in a text in which a key can be typed. */
+export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
+  'plain paragraph': repeat('lorem ipsum dolor '),
+  'one word': repeat('lorem'),
+  'log without empty lines': numbered((index) => `2026-01-02 12:00:${index} INFO service: request ${index} ok`, '\n'),
+  'code of one line': (size) =>
+    `\`\`\`json\n${numbered((index) => `{"id":${index},"name":"item","on":true}`, ',')(size)}\n\`\`\``,
+  'code of one word': (size) => `\`\`\`\n${'x'.repeat(size)}\n\`\`\``,
+  'code of short lines': (size) => `\`\`\`js\n${'const a = 1\n'.repeat(size / 12)}\`\`\``,
+  'row of cells': (size) => row(size, ' a |') + row(size, '---|'),
+  'table of rows': (size) => `| a | b |\n|---|---|\n${'| c | d |\n'.repeat(size / 10)}`,
+  escapes: repeat('\\* '),
+  'character entities': repeat('&amp; '),
+  formulas: repeat('$x$ '),
+  emoji: repeat(':smile: '),
+  pictures: repeat('![a](b.png) '),
+  'HTML tags': repeat('<b>a</b> '),
+  'line breaks in HTML': repeat('a<br>'),
+  'half emphasis': repeat('*a**b'),
+  'strong words': repeat('**a** '),
+  'code spans': repeat('`a` '),
+  links: repeat('[a](b) '),
+  'bare addresses': repeat('https://a.bc '),
+  'hard breaks': repeat('a  \n'),
+  'footnote references': repeat('[^1] '),
+  'review marks': repeat('{++a++} '),
+  ruby: repeat('<ruby>a<rt>b</rt></ruby> '),
+  'words in one emphasis': (size) => `**${repeat('a `b` ')(size)}c**`,
+  'heading of many formats': (size) => `# ${repeat('*a* ')(size)}`,
+  'lazy quotes': repeat('> a\nb\n'),
+  'short paragraphs': repeat('a\n\n'),
+  'long list': repeat('- a\n'),
+  'deep list': (size) => numbered((index) => `${'  '.repeat(index % 40)}- a`, '\n')(size),
+  'Chinese without spaces': repeat('编辑器保存每一个字符。'),
+}
+
+const SIZES = [12_500, 25_000, 50_000, 100_000]
+const KEYS = 5
+/** Milliseconds for one text. */
+const PATIENCE = 12_000
+
+export interface IShapeRow {
+  shape: string
+  /** Milliseconds at each length. */
+  open: string
+  'key at the end': string
+  'key in the middle': string
+  /** How often the worst of the three is done anew when the text doubles; 2 is linear. */
+  growth: number
+}
+
+interface IShapeTimes {
+  open: number
+  end: number
+  middle: number
+}
+
+export async function run({
+  sizes = SIZES,
+  only = process.env.SHAPES,
+  executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
+} = {}): Promise<IShapeRow[]> {
+  const server = await servePage()
+  try {
+    const wanted = Object.entries(SHAPES).filter(([shape]) => !only || new RegExp(only).test(shape))
+    const rows: IShapeRow[] = []
+    for (const [shape, write] of wanted) {
+      const times: IShapeTimes[] = []
+      for (const size of sizes) {
+        const taken = await measure(server.url, executablePath, write(size))
+        if (!taken) break
+        times.push(taken)
+      }
+      const all = (pick: (each: IShapeTimes) => number) =>
+        sizes.map((_, index) => (times[index] ? Math.round(pick(times[index])) : '–')).join(' ')
+      const [last, before] = [times.at(-1), times.at(-2)]
+      const worst = (['open', 'end', 'middle'] as const).map((key) => (last?.[key] ?? 0) / (before?.[key] ?? 1))
+      rows.push({
+        shape,
+        open: all(({ open }) => open),
+        'key at the end': all(({ end }) => end),
+        'key in the middle': all(({ middle }) => middle),
+        growth: times.length < sizes.length ? Number.POSITIVE_INFINITY : Math.round(Math.max(...worst) * 10) / 10,
+      })
+    }
+    return rows
+  } finally {
+    await server.close()
+  }
+}
+
+/** In a browser of its own; null when it takes too long. */
+async function measure(url: string, executablePath: string, text: string): Promise<IShapeTimes | null> {
+  const browser = await chromium.launch({ executablePath })
+  let isLate = false
+  const timeout = setTimeout(() => {
+    isLate = true
+    void browser.close()
+  }, PATIENCE)
+  try {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+    await page.goto(url)
+    await page.evaluate((markdown) => window.bench.write(markdown), text)
+    const open = await page.evaluate(() => window.bench.open('vorna'))
+    return { open, end: await type(page, 1), middle: await type(page, 0.5) }
+  } catch (error) {
+    if (!isLate) throw error
+    return null
+  } finally {
+    clearTimeout(timeout)
+    await browser.close()
+  }
+}
+
+async function type(page: Page, share: number): Promise<number> {
+  await page.evaluate((at) => window.bench.goTo(at), share)
+  await page.waitForTimeout(100)
+  await page.evaluate(() => {
+    window.bench.keys = []
+  })
+  for (let count = 0; count < KEYS; count++) {
+    await page.keyboard.press('x')
+    await page.waitForTimeout(30)
+  }
+  await page.waitForFunction((count) => window.bench.keys.length === count, KEYS)
+  const keys = await page.evaluate(() => window.bench.keys)
+  return keys.sort((a, b) => a - b)[KEYS >> 1] ?? Number.NaN
+}
