@@ -198,7 +198,7 @@ export interface PushChannels {
   'ov::bootstrap-editor': [config: EditorBootstrapConfig]
   'ov::open-new-tab': [document: RawDocument, options: TabOptions, selected: boolean]
   'ov::new-untitled-tab': [selected?: boolean, markdown?: string]
-  'ov::switch-tab-by-file_path': [path: string]
+  'ov::switch-tab-by-file_path': [path: string, anchor?: string]
   'ov::open-directory': [path: string]
   'ov::load-state': [state: BufferedState]
   'ov::ask-for-close': []

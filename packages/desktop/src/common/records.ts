@@ -71,6 +71,8 @@ export type TabCursor = IPublicCursorInput | (IIndexCursor & { isCollapsed?: boo
 /** What a request to open a document may say of its new tab. */
 export interface TabOptions {
   cursor?: TabCursor
+  /** Of the heading or the element to go to. */
+  anchor?: string
 }
 export interface WordCount {
   paragraph: number

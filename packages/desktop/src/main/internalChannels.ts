@@ -42,7 +42,7 @@ export interface InternalChannels {
   'app-try-quit': []
   'app-create-editor-window': []
   'app-create-settings-window': [category?: string]
-  'app-open-file-by-id': [windowId: number, path: string]
+  'app-open-file-by-id': [windowId: number, path: string, anchor?: string]
   'app-open-files-by-id': [windowId: number, paths: string[]]
   'app-open-markdown-by-id': [windowId: number, markdown: string]
   'app-open-directory-by-id': [windowId: number, path: string, inSameWindow?: boolean]

@@ -121,12 +121,12 @@ describe('a link', () => {
   it.each([
     ['<./My Link.md>', 'My Link.md'],
     ['My%20Link.md', 'My Link.md'],
-    ['My%20Link.md#second-part', 'My Link.md'],
+    ['My%20Link.md#second-part', 'My Link.md', 'second-part'],
     ['100%25.md', '100%.md'],
-  ])('%s opens the document %s', async (href, name) => {
+  ])('%s opens the document %s', async (href, name, ...anchor) => {
     file(name)
     await follow(href)
-    expect(emitted).toEqual([['app-open-file-by-id', win.id, at(name)]])
+    expect(emitted).toEqual([['app-open-file-by-id', win.id, at(name), ...anchor]])
   })
 
   it('leaves the name of the folder as it is', async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -91,6 +91,10 @@ describe('an editor window', () => {
     editor.openTab(at('a.md'))
     expect(tabs(win)).toHaveLength(1)
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
+    // Also through a linked folder.
+    symlinkSync(folder, at('linked'))
+    editor.openTab(at('linked/a.md'), { anchor: 'place' })
+    expect(win.received('ov::switch-tab-by-file_path')[1]).toEqual([at('a.md'), 'place'])
   })
 
   it('tells of a file that cannot be read, and opens the others', async () => {

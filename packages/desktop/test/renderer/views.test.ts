@@ -5,6 +5,8 @@ import { charactersWithSpaces, countOf, estimateTokens } from '../../src/rendere
 import { relativeEdited } from '../../src/renderer/src/components/editorView/plugins/documentMeta'
 import { sameLetter } from '../../src/renderer/src/components/sameLetter'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
+import { createWindowTitle } from '../../src/renderer/src/components/titleBar/windowTitle'
+import { desktop } from '../../src/renderer/src/services/bridge'
 import { main } from './fakeBridge'
 
 beforeEach(() => main.reset())
@@ -103,4 +105,27 @@ it('shows menus of plain entries, and runs what was chosen', () => {
   main.push('ov::menu::closed', { windowId: 1 })
   main.push('ov::menu::click', { windowId: 1, id: `open-mi-${number}` })
   expect(chosen).toHaveLength(1)
+})
+
+it('names the folder of a document in the title of its window', () => {
+  vi.spyOn(desktop, 'process', 'get').mockReturnValue({ ...desktop.process, env: { HOME: '/home/ada' } })
+  const notes = { name: 'notes', pathname: '/home/ada/notes' }
+  const titles = [
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/README.md', project: notes }),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/old/README.md', project: notes }),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/work/README.md', project: notes }),
+    createWindowTitle({ filename: 'README.md', pathname: '/srv/README.md', project: null }),
+    createWindowTitle({ filename: 'Untitled-1', pathname: '', project: notes }),
+    createWindowTitle({ filename: 'Untitled-1', pathname: '', project: null }),
+    createWindowTitle({ project: notes }),
+  ]
+  expect(titles).toEqual([
+    'README.md - notes',
+    'README.md - notes/old',
+    'README.md - ~/work',
+    'README.md - /srv',
+    'Untitled-1 - notes',
+    'Untitled-1',
+    'notes',
+  ])
 })

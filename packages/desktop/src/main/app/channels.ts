@@ -54,11 +54,11 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
       if (editor) here(editor)
     }
   }
-  const openFile = (windowId: number, path: string) =>
+  const openFile = (windowId: number, path: string, anchor?: string) =>
     open(
       windowId,
       () => app.openEditorWindow(null, [path]),
-      (editor) => editor.openTab(path),
+      (editor) => editor.openTab(path, anchor ? { anchor } : {}),
     )
 
   onInternalChannel('app-create-editor-window', () => app.openEditorWindow())

@@ -34,9 +34,10 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   }
   if (/^[a-z0-9]+:\/\//i.test(target)) return
 
-  const path = findPath(target, dirname)
-  if (!path) return
-  if (isMarkdownFile(path)) openFileOrFolder(win, path)
+  const place = findPlace(target, dirname)
+  if (!place) return
+  const { path, anchor } = place
+  if (isMarkdownFile(path)) openFileOrFolder(win, path, anchor)
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)
     if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
@@ -46,13 +47,14 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
 }
 
 /** Null when the escapes of the link do not decode. Without "/" at its end: that would hide the name of the file. */
-function findPath(target: string, dirname: string): string | null {
+function findPlace(target: string, dirname: string): { path: string; anchor?: string } | null {
   const locate = (link: string): string => resolve(dirname, decodeURIComponent(link))
   try {
     const path = locate(target)
     const fragment = target.indexOf('#')
     // A link into another document names a place in it, unless a file is really called so.
-    return fragment > 0 && !existsSync(path) ? locate(target.slice(0, fragment)) : path
+    if (fragment < 1 || existsSync(path)) return { path }
+    return { path: locate(target.slice(0, fragment)), anchor: target.slice(fragment + 1) }
   } catch {
     return null
   }

@@ -22,10 +22,10 @@ export async function openFolder(win: MaybeWin): Promise<void> {
   if (path) openFileOrFolder(win, path)
 }
 
-export function openFileOrFolder(win: MaybeWin, path: string): void {
+export function openFileOrFolder(win: MaybeWin, path: string, anchor?: string): void {
   if (!win) return
   const resolved = normalizeAndResolvePath(path)
-  if (isFile(resolved)) emitInternal('app-open-file-by-id', win.id, resolved)
+  if (isFile(resolved)) emitInternal('app-open-file-by-id', win.id, resolved, ...(anchor ? [anchor] : []))
   else if (isDirectory(resolved)) emitInternal('app-open-directory-by-id', win.id, resolved)
   else {
     console.error(`[ERROR] Cannot open unknown file: "${path}"`)

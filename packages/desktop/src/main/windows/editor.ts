@@ -2,9 +2,9 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win, WindowOptions } from 'runtime'
 import {
@@ -48,6 +48,13 @@ const SILENCE = 20_000
 
 const describe = (error: unknown): string =>
   error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return path
+  }
+}
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 export class EditorWindow extends BaseWindow {
@@ -279,25 +286,36 @@ export class EditorWindow extends BaseWindow {
   openTabs(requests: FileOpenRequest[]): void {
     if (this.lifecycle === WindowLifecycle.QUITTED) return
     const load = this.loader()
-    for (const request of requests) {
+    for (const given of requests) {
+      const request = { ...given, filePath: this.findOpened(given.filePath) }
       const { filePath, options, selected } = request
       const isShown = !this.isRestoring && this._openedFiles.includes(filePath)
       const waiting = this.findWaiting(filePath)
-      if (isShown) push(this.nativeWindow, 'ov::switch-tab-by-file_path', filePath)
+      if (isShown) this.switchTo(filePath, options)
       else if (waiting) {
         waiting.selected ||= selected
         waiting.options = { ...waiting.options, ...options }
       } else {
-        const own = { ...request }
-        this.loading.set(filePath, own)
+        this.loading.set(filePath, request)
         const loaded = load(filePath)
         this.lastOpening = Promise.allSettled([loaded, this.lastOpening])
           .finally(() => this.loading.delete(filePath))
           .then(() => loaded)
-          .then((doc) => this.documentLoaded({ doc, options: own.options, selected: own.selected }))
+          .then((doc) => this.documentLoaded({ doc, options: request.options, selected: request.selected }))
           .catch((error) => this.loadFailed(error))
       }
     }
+  }
+
+  private switchTo(path: string, { anchor }: TabOptions): void {
+    push(this.nativeWindow, 'ov::switch-tab-by-file_path', path, ...(anchor ? [anchor] : []))
+  }
+
+  /** The name under which the file is open already, when it is reached through a linked folder. */
+  private findOpened(path: string): string {
+    const names = [...this._openedFiles, ...this.loading.keys()]
+    if (names.includes(path)) return path
+    return names.find((name) => basename(name) === basename(path) && realPath(name) === realPath(path)) ?? path
   }
 
   /** A document that is being read, or that waits for the page. */
@@ -354,7 +372,7 @@ export class EditorWindow extends BaseWindow {
     const { nativeWindow: win } = this
     // The page may have saved another document to this path while it was read.
     if (this._openedFiles.includes(doc.pathname)) {
-      push(win, 'ov::switch-tab-by-file_path', doc.pathname)
+      this.switchTo(doc.pathname, options)
       return
     }
     this._accessor.menu.addRecentlyUsedDocument(doc.pathname)
@@ -403,7 +421,8 @@ export class EditorWindow extends BaseWindow {
   /** How well each file fits here; -1 when it is open here already. */
   getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
     return filePaths.map((path) => {
-      const isOpen = this._openedFiles.includes(path) || this.findWaiting(path) !== undefined
+      const name = this.findOpened(path)
+      const isOpen = this._openedFiles.includes(name) || this.findWaiting(name) !== undefined
       const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
       const inFolder = isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0
       return { id: this.id, score: isOpen ? -1 : inFolder + neighbours }

@@ -10,6 +10,7 @@ import { useLayoutStore } from '../layout'
 import { useMainStore } from '../main'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState, isBlankText } from '../tabs'
+import { createAnchors } from './anchors'
 import type { AutoSave } from './autoSave'
 import type { Edits } from './edits'
 import { forgetSentTexts } from './sentTexts'
@@ -36,6 +37,8 @@ export function createOpening(
 ) {
   const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
+
+  const { goToAnchorWhenRead } = createAnchors(state)
 
   const currentIndex = (): number => tabIdToIndex.value.get(currentFile.value?.id ?? '') ?? -1
 
@@ -112,6 +115,7 @@ export function createOpening(
       UPDATE_CURRENT_FILE(tab)
       bus.emit('file-loaded', { id: tab.id, markdown: markdownDocument.markdown, cursor: tab.cursor })
       if (replaced) CLOSE_TABS([replaced.id])
+      if (options.anchor) goToAnchorWhenRead(options.anchor)
     } else appendTab(tab)
     notifyMixedLineEndings(tab.id, markdownDocument)
   }
@@ -123,7 +127,7 @@ export function createOpening(
     else UPDATE_CURRENT_FILE(tab)
   }
 
-  function SWITCH_TAB_BY_FILEPATH(pathname: string): void {
+  function SWITCH_TAB_BY_FILEPATH(pathname: string, anchor = ''): void {
     if (!pathname) {
       console.warn('Invalid file path:', pathname)
       return
@@ -131,6 +135,7 @@ export function createOpening(
     const tab = tabs.value.find((candidate) => candidate.pathname === pathname)
     if (tab) {
       UPDATE_CURRENT_FILE(tab)
+      if (anchor) goToAnchorWhenRead(anchor)
       return
     }
     console.error('Cannot find tab with pathname:', pathname)
@@ -236,7 +241,7 @@ export function createOpening(
   }
   function LISTEN_FOR_SWITCH_TABS(): void {
     ipc.on('ov::switch-tab-by-index', (_event, index) => SWITCH_TAB_BY_INDEX(index))
-    ipc.on('ov::switch-tab-by-file_path', (_event, pathname) => SWITCH_TAB_BY_FILEPATH(pathname))
+    ipc.on('ov::switch-tab-by-file_path', (_event, ...place) => SWITCH_TAB_BY_FILEPATH(...place))
   }
 
   return {

@@ -7,6 +7,7 @@ import { desktop, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { getUniqueId } from '../../util/uniqueId'
 import { usePreferencesStore } from '../preferences'
+import { createAnchors } from './anchors'
 import type { EditorState } from './state'
 
 type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, 'title' | 'filename' | 'pathname'>>
@@ -14,23 +15,9 @@ type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, '
 /** How far into a document its title is looked for. */
 const TITLE_CANDIDATES = 6
 
-/** A heading's anchor as other programs know it: the letters of every language stay. */
-const toAnchor = (heading: string): string =>
-  heading
-    .trim()
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, '')
-    .replace(/\s/g, '-')
-
-function decode(anchor: string): string {
-  try {
-    return decodeURIComponent(anchor)
-  } catch {
-    return anchor
-  }
-}
-
 export function createRequests({ currentFile, listToc }: EditorState) {
+  const { goToAnchor } = createAnchors({ currentFile, listToc })
+
   /** The first of the highest headings; nothing beats a heading of level 1. */
   function documentTitle(): string {
     const [first, ...others] = listToc.value.slice(0, TITLE_CANDIDATES)
@@ -56,13 +43,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
       return
     }
     const anchor = data.href.slice(1)
-    if (!anchor) return
-    const element = document.getElementById(anchor)
-    const heading =
-      listToc.value.find(({ githubSlug }) => githubSlug === anchor) ??
-      (element ? undefined : listToc.value.find(({ content }) => toAnchor(content) === decode(anchor)))
-    if (heading) bus.emit('scroll-to-header', heading.slug)
-    else if (element) bus.emit('scroll-to-anchor-element', element)
+    if (anchor) goToAnchor(anchor)
   }
 
   function copyGithubSlug(key: string): void {
