@@ -535,10 +535,21 @@ export interface IVornaOptions extends IVornaDefaults {
   codeFontSize?: number
   codeFontFamily?: string
   /** Stores a pasted, dropped or chosen picture; an empty answer keeps the given source. */
-  imageAction?: (image: IImageSource) => Promise<string>
+  imageAction?: (image: IImageSource, documentId?: string) => Promise<string>
+  /** Of the document that the editor holds now, for a host that shows several in turn. */
+  documentId?: () => string
   clipboardFilePath?: () => Promise<string>
   clipboardText?: () => string | Promise<string>
   getPathForFile?: (file: File) => string
+}
+
+export interface IStoredImage {
+  documentId: string
+  /** Gives the document and its undo history with the stored picture in the place of the given one. */
+  replaceIn(document: { markdown: string; history?: IHistorySnapshot }): {
+    markdown: string
+    history?: IHistorySnapshot
+  }
 }
 
 /** What a copy writes. Every copy and cut of the platform is a normal one. */
@@ -654,6 +665,8 @@ export interface IEngineEvents {
       | { event: MouseEvent; formatType: 'image'; data: string },
   ]
   'preview-image': [preview: { data: string }]
+  /** A picture has been stored whose document is not in the editor any more. */
+  'image-stored': [picture: IStoredImage]
   focus: []
   blur: []
   'suggest-mode-change': [initials: string | null]

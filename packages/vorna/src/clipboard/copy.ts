@@ -1,4 +1,5 @@
 import { EXPORT_PROFILE } from '../config'
+import { giveData } from '../state/heldData'
 import { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'
 import { ExportMarkdown } from '../state/stateToMarkdown'
 import { CopyType, type IBlockState } from '../types'
@@ -56,9 +57,11 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
   if (!clipboardData) return
   const write = (text: string, html = '') => {
     if (!text) return
+    // What is known here by a name is not known elsewhere.
+    const [ownHtml, ownText] = [giveData(html), giveData(text)]
     // Written even when it is empty: without it, other programs would be offered what was there before.
-    clipboardData.setData('text/html', html)
-    clipboardData.setData('text/plain', text)
+    clipboardData.setData('text/html', ownHtml)
+    clipboardData.setData('text/plain', ownText)
   }
   const { image } = hub.selection
   // The button of a code block leaves the selection alone.
@@ -66,7 +69,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
 
   const payload = getClipboardData(hub)
   if (!payload.text) return
-  rememberCopy(payload.text, payload.blocks)
+  rememberCopy(giveData(payload.text), payload.blocks)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
       // That of one cell is no table, but HTML was asked for.

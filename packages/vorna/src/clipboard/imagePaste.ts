@@ -3,6 +3,7 @@ import type { Content } from '../block/base/content'
 import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
+import { HeldPlace } from '../selection/heldPlace'
 import { isInPlace, showImageTools } from '../selection/imageSelection'
 import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
 import type { Clipboard } from '.'
@@ -50,9 +51,12 @@ export async function resolveImageSrc({ vorna }: Clipboard, imageFile: File | nu
 const asImage = (src: string): IImageSource => ({ src, alt: '', title: '' })
 
 /** In place of the selection, whatever it spans. */
-export async function insertImageSrc(hub: Clipboard, src: string) {
+export async function insertImageSrc(hub: Clipboard, src: string, place = new HeldPlace(hub.vorna)) {
   const { history } = hub.vorna.editor
-  await hub.uploads.add(asImage(src), (reference) => history.asOneStep(() => replaceSelection(hub.vorna, reference)))
+  await hub.uploads.add(asImage(src), (reference) => {
+    place.edit(() => history.asOneStep(() => replaceSelection(hub.vorna, reference)))
+    place.release()
+  })
 }
 
 /** In place of the selected image. Its alternative text and title were about another picture. */

@@ -1,8 +1,10 @@
 import type { Content } from '../block/base/content'
 import { encodeImagePath, getImageSrc } from '../inlineRenderer/images'
-import { replaceTexts } from '../state/historyTexts'
+import { giveData, holdData } from '../state/heldData'
+import { replaceInStack } from '../state/history'
+import { replaceTexts, type TextReplacements } from '../state/historyTexts'
 import { textsWith } from '../state/textsWith'
-import type { IHistorySnapshot, IImageSource, IVornaOptions } from '../types'
+import type { IHistorySnapshot, IImageSource, IStoredImage, IVornaOptions } from '../types'
 import { getUniqueId, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 
@@ -26,9 +28,10 @@ export async function persistImage(
   { options }: Vorna,
   image: IImageSource,
   imageAction = options.imageAction,
+  documentId = options.documentId?.(),
 ): Promise<string> {
   try {
-    return (await imageAction?.(image)) || image.src
+    return (await imageAction?.(image, documentId)) || image.src
   } catch (error) {
     debug.error('A picture could not be stored:', error)
     return image.src
@@ -68,19 +71,41 @@ export class ImageUploads {
     write: (text: string) => void,
     { imageAction = this.vorna.options.imageAction, textOf = asReference }: IUploadOptions = {},
   ): Promise<boolean> {
-    const given = textOf(image)
+    const written = (source: IImageSource) => textOf({ ...source, src: holdData(source.src) })
+    const given = written(image)
     if (!imageAction) {
       write(given)
       return true
     }
-    const placeholder = textOf({ ...image, alt: `loading-${getUniqueId()}` })
+    const { options, eventCenter } = this.vorna
+    const documentId = options.documentId?.()
+    const placeholder = written({ ...image, alt: `loading-${getUniqueId()}` })
     this.#pending.set(placeholder, given)
     write(placeholder)
-    const src = await persistImage(this.vorna, image, imageAction)
+    const src = await persistImage(this.vorna, image, imageAction, documentId)
     this.#showMeanwhile(src, image.src)
-    await this.#untilShown()
+    const isShown = () => documentId === options.documentId?.()
+    if (isShown()) await this.#untilShown()
     this.#pending.delete(placeholder)
-    return this.#replace(placeholder, textOf({ ...image, src }))
+    const stored = written({ ...image, src })
+    // A text that was put aside meanwhile has the given picture, which is nowhere else if the text holds it itself.
+    const texts = new Map([[placeholder, stored]])
+    if (given !== stored && (!isShown() || /^data:/i.test(image.src))) texts.set(given, stored)
+    if (isShown()) return this.#replace(texts)
+    if (documentId !== undefined) {
+      const replaceIn: IStoredImage['replaceIn'] = (document) => this.#replaceIn(document, texts)
+      eventCenter.emit('image-stored', { documentId, replaceIn })
+    }
+    return false
+  }
+
+  #replaceIn({ markdown, history }: Parameters<IStoredImage['replaceIn']>[0], texts: TextReplacements) {
+    const whole = new Map([...texts].map(([old, text]) => [giveData(old), giveData(text)]))
+    const state = history && this.vorna.editor.jsonState.markdownToState(markdown)
+    return {
+      markdown: replaceTexts(markdown, whole),
+      ...(history && state && { history: { ...history, stack: replaceInStack(history.stack, state, texts) } }),
+    }
   }
 
   /** The stored picture shows as the given one until it has loaded. */
@@ -95,27 +120,29 @@ export class ImageUploads {
     while (domNode.inert) await new Promise<void>((resolve) => this.vorna.once('selection-change', () => resolve()))
   }
 
-  /** Does nothing where the placeholder is gone: it was deleted, or another document is shown. */
-  #replace(placeholder: string, reference: string): boolean {
+  /** Does nothing where the texts are gone: they were deleted, or another document is shown. */
+  #replace(texts: TextReplacements): boolean {
     const { vorna } = this
     const { history, jsonState, scrollPage } = vorna.editor
     vorna.flush()
-    history.replaceTexts(new Map([[placeholder, reference]]))
+    history.replaceTexts(texts)
     let wasBehind = false
     history.suppressRecording(() => {
       // More than one when it was copied meanwhile.
-      for (const path of [...textsWith(placeholder, jsonState.state)]) {
-        const content = scrollPage?.queryBlock(path)
-        if (content?.isContent()) wasBehind ||= replaceKeepingCaret(content, placeholder, reference)
+      for (const [old, text] of texts) {
+        for (const path of [...textsWith(old, jsonState.state)]) {
+          const content = scrollPage?.queryBlock(path)
+          if (content?.isContent() && replaceKeepingCaret(content, old, text)) wasBehind = true
+        }
+        vorna.flush()
       }
-      vorna.flush()
     })
     return wasBehind
   }
 
   /** For text that leaves the engine. */
   resolve(text: string): string {
-    return replaceTexts(text, this.#pending)
+    return replaceTexts(text, new Map([...this.#pending].map(([old, given]) => [giveData(old), giveData(given)])))
   }
   /** The undo history of a document that leaves the engine. */
   getHistory(): IHistorySnapshot {

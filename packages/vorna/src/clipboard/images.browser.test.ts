@@ -33,6 +33,37 @@ test('a pasted picture stands at the caret', async () => {
   expect(editor.marked()).toBe('a|b')
 })
 
+test.each([
+  ['{Enter}', `a![](${PICTURE})\n\n|b`],
+  ['xy', `a![](${PICTURE})xy|b`],
+  ['{ArrowDown}z', `a![](${PICTURE})b\n\ncz|`],
+])('it stands where it was pasted when %s follows at once', async (keys, marked) => {
+  let answer = (_path: string) => {}
+  const clipboardFilePath = () => new Promise<string>((resolve) => (answer = resolve))
+  const editor = mount(keys.startsWith('{A') ? 'a|b\n\nc' : 'a|b', { clipboardFilePath })
+  const pasted = paste(editor, { files: [file()] })
+  await editor.press(keys)
+  answer('')
+  await pasted
+  expect(editor.marked()).toBe(marked)
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('a large picture is data in the Markdown alone', async () => {
+  const large = `data:image/png;base64,${'A'.repeat(10_000_000)}`
+  const editor = mount(`a ![](${large})|\n\n\`\`\`\n${large}\n\`\`\`\n`)
+  const { markdown } = editor
+  expect(markdown).toContain(`a ![](${large})\n`)
+  const [paragraph, code] = editor.vorna.getState()
+  expect(paragraph).toMatchObject({ text: expect.stringMatching(/^.{20,90}$/) })
+  expect(code).toMatchObject({ text: large })
+  await editor.press('b')
+  expect(editor.marked()).toContain(`a ![](${large})b|\n`)
+  editor.vorna.selectAll()
+  expect(copy(editor).text).toBe(`a ![](${large})b`)
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('with text, a picture is only another look of it', async () => {
   const editor = mount('|')
   await paste(editor, { text: 'cells', files: [file()] })
@@ -138,6 +169,32 @@ describe('while the host stores a picture', () => {
     await end(() => host.answer('c.png'))
     expect(editor.marked()).toBe('a|b')
     editor.vorna.redo()
+    expect(editor.markdown).toBe('a![](c.png)b\n')
+  })
+
+  test('its own document gets it, though another one is shown', async () => {
+    const host = slowHost()
+    let shown = 'one'
+    const editor = mount('a|b', { imageAction: host.imageAction, documentId: () => shown })
+    const { vorna } = editor
+    const pasted = paste(editor, { files: [file()] })
+    await expect.poll(() => host.asked).toHaveLength(1)
+    let document = { markdown: vorna.getMarkdown(), history: vorna.getHistory() }
+    vorna.on('image-stored', ({ documentId, replaceIn }) => {
+      expect(documentId).toBe('one')
+      document = { ...document, ...replaceIn(document) }
+    })
+    shown = 'two'
+    vorna.setContent('other')
+    host.answer('c.png')
+    await pasted
+    expect(editor.markdown).toBe('other\n')
+    expect(document.markdown).toBe('a![](c.png)b\n')
+    vorna.setContent(document.markdown)
+    vorna.setHistory(document.history)
+    vorna.undo()
+    expect(editor.markdown).toBe('ab\n')
+    vorna.redo()
     expect(editor.markdown).toBe('a![](c.png)b\n')
   })
 

@@ -6,7 +6,9 @@ import { cutSelection } from '../editor/cut'
 import { replaceRange, toCellText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { HeldPlace } from '../selection/heldPlace'
 import { isInPlace } from '../selection/imageSelection'
+import { holdData } from '../state/heldData'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
 import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
@@ -64,16 +66,25 @@ export async function pastePlainText(hub: Clipboard, text: string) {
 
 /**
  * Everything that takes time comes first: the host's answers and the titles of pages. Then the selection goes and
- * the paste comes in one step. When the caret has left its text meanwhile, nothing happens.
+ * the paste comes in one step, in the place where it was asked for, whatever the writer has done since.
  */
 export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
+  const place = new HeldPlace(hub.vorna)
+  try {
+    await pasteAt(hub, request, place)
+  } finally {
+    place.release()
+  }
+}
+
+async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace) {
   const { vorna, selection } = hub
   const range = placeOf(hub)
   const image = request.imagePath || (await resolveImageSrc(hub, request.imageFile))
+  await place.whenShown()
   if (image && selection.image) return replaceSelectedImage(hub, selection.image, image)
-  const isStillThere = () => placeOf(hub)?.first === range?.first
-  if (!range || !isStillThere()) return
-  if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image)
+  if (!range) return
+  if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image, place)
 
   const given = request.text.replace(/\r\n?/g, '\n')
   const html =
@@ -83,8 +94,8 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
   // A picture that was selected in a page comes without any text.
   const text = given || getPlainText(html)
   const type = html ? 'html' : getCopyTextType(html, text, request.pasteType)
-  if (!isStillThere()) return
-  vorna.editor.history.asOneStep(() => {
+  await place.whenShown()
+  const paste = () => {
     const isNormal = request.pasteType === PasteType.NORMAL
     // The editor's own copies are Markdown alone.
     const isOwn = isNormal && !html
@@ -100,7 +111,8 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
     const blocks = isOwn ? recallBlocks(text) : null
     makeRoom(hub, context, blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
-  })
+  }
+  place.edit(() => vorna.editor.history.asOneStep(paste))
 }
 
 /** What has just been taken from this document. */
@@ -205,7 +217,8 @@ const toMarkdown = ({ vorna: { options } }: Clipboard, html: string) =>
   new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).generate(html)
 
 function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) {
-  const { text, html, type, pasteType, language = '' } = copied
+  const { html, type, pasteType, language = '' } = copied
+  const text = context.anchorBlock.is('codeblock.content') ? copied.text : holdData(copied.text)
   const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
   const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : text

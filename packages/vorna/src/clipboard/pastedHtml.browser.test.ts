@@ -111,7 +111,7 @@ describe('addresses', () => {
     }
   })
 
-  test('come too late for a caret that has left', async () => {
+  test('stand where they were pasted when the caret has left', async () => {
     let answer: (response: Response) => void = () => {}
     const response = new Promise<Response>((resolve) => {
       answer = resolve
@@ -122,7 +122,7 @@ describe('addresses', () => {
     editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(0, 0)
     answer(new Response(''))
     await pasted
-    expect(editor.marked()).toBe('a\n\n|b')
+    expect(editor.marked()).toBe(`a${address}\n\n|b`)
   })
 })
 

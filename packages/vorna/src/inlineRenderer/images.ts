@@ -1,6 +1,7 @@
 /** From a written image source to a picture in the text, and back from the picture to its source. */
 import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
 import { getOffsetOfParagraph } from '../selection/dom'
+import { urlOfHeld } from '../state/heldData'
 import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
 import { getUniqueId, isOnOtherMachine } from '../utils'
 import { h, type Piece } from './elements'
@@ -44,7 +45,7 @@ export function getImageSrc(written: string): IImageAddress {
   if (!isWebAddress && isOnOtherMachine(src)) return { src: '', isUnknownType: false }
   if (isWebAddress || (isImageName && FILE_REG.test(src))) return { src, isUnknownType: !isImageName }
   if (isImageName) return { src: `file://${resolveRelativePath(encodeName(src))}`, isUnknownType: false }
-  return { src: DATA_URL_REG.test(src) ? src : '', isUnknownType: false }
+  return { src: DATA_URL_REG.test(src) ? urlOfHeld(src) : '', isUnknownType: false }
 }
 
 /** A name goes on up to its extension, whatever these characters mean in an address. */

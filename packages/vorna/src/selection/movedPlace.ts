@@ -36,14 +36,14 @@ function movesBetween(before: States, after: States): (end: End) => End {
 /** Letters on either side by which a place is known again. */
 const NEAR = 12
 
-function textAt(states: States, path: JSONPath): string {
+export function textAt(states: States, path: JSONPath): string {
   let value: unknown = states
   for (const key of path) value = typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined
   return typeof value === 'string' ? value : ''
 }
 
 /** What was written before or behind a place moves it along. */
-function movedOffset(before: string, after: string, offset: number): number {
+export function movedOffset(before: string, after: string, offset: number): number {
   if (after.startsWith(before.slice(0, offset))) return offset
   const rest = before.slice(offset)
   return after.endsWith(rest) ? after.length - rest.length : Math.min(offset, after.length)

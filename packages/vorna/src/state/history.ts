@@ -257,20 +257,27 @@ export class History {
 
   #stackWith(replacements: TextReplacements): IHistorySnapshot['stack'] {
     if (replacements.size === 0) return this._stack
-    const { state } = this.vorna.editor.jsonState
-    const replaced = (steps: IHistoryEntry[]) => replaceInSteps(steps, state, replacements)
-    try {
-      return { undo: replaced(this._stack.undo), redo: replaced(this._stack.redo) }
-    } catch (error) {
-      debug.error('the undo history does not fit the document:', error)
-      return { undo: [], redo: [] }
-    }
+    return replaceInStack(this._stack, this.vorna.editor.jsonState.state, replacements)
   }
 
   setHistory({ stack, lastRecorded = 0, selectionStack = [] }: IHistorySnapshot) {
     this._stack = { undo: copyOf(stack.undo), redo: copyOf(stack.redo) }
     this._lastRecorded = lastRecorded
     this._selectionStack = copyOf(selectionStack)
+  }
+}
+
+/** The steps of a document as if it had never had other texts. */
+export function replaceInStack(
+  { undo, redo }: IHistorySnapshot['stack'],
+  state: readonly IBlockState[],
+  replacements: TextReplacements,
+): IHistorySnapshot['stack'] {
+  try {
+    return { undo: replaceInSteps(undo, state, replacements), redo: replaceInSteps(redo, state, replacements) }
+  } catch (error) {
+    debug.error('the undo history does not fit the document:', error)
+    return { undo: [], redo: [] }
   }
 }
 

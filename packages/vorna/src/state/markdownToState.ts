@@ -10,6 +10,7 @@ import type {
   IListToken,
   IMathBlockToken,
 } from './dialect/tokens'
+import { giveInSources, holdData } from './heldData'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
 import { readCell, readSurplus } from './tableToMarkdown'
 import { trim, trimEnd } from './trim'
@@ -41,7 +42,12 @@ export class MarkdownToState {
   }
 
   /** Never empty: an empty text is one empty paragraph. */
-  generate(markdown: string): IBlockState[] {
+  generate(given: string): IBlockState[] {
+    const markdown = holdData(given)
+    return markdown === given ? this.#read(given) : giveInSources(this.#read(markdown))
+  }
+
+  #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
       return this.#filled(lexBlock(markdown, this.#options), 0)

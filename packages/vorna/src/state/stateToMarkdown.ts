@@ -9,6 +9,7 @@ import type {
 import { namespace } from '../utils/logger'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 import { readBlockFormula } from './dialect/math'
+import { giveData } from './heldData'
 import {
   type ItemState,
   isBlank,
@@ -101,7 +102,7 @@ export class ExportMarkdown {
     // At the very start, a break would open front matter when a closing delimiter follows.
     const [first] = states
     const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
-    return opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown
+    return giveData(opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown)
   }
 
   #keptRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun | null {

@@ -2,7 +2,7 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import { GivenText, type IHistorySelection, type IJsonChange, type Vorna } from 'vorna'
+import { GivenText, type IHistorySelection, type IJsonChange, type IStoredImage, type Vorna } from 'vorna'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
 import type { useReviewStore } from '../../store/review'
@@ -103,6 +103,16 @@ export class ShownDocument {
     const place = this.isCovered ? null : engine.editor.scrollPage?.readPlace()
     if (place) this.#places.set(id, place)
     else this.#places.delete(id)
+  }
+
+  /** A document that was put aside gets what was still on its way, as if it had been there before. */
+  changeAside(id: string, change: IStoredImage['replaceIn']): void {
+    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
+    if (!tab) return
+    const { markdown, history } = change({ markdown: tab.markdown, history: engineHistoryByTab.get(id) })
+    if (markdown === tab.markdown) return
+    if (history) engineHistoryByTab.set(id, history)
+    this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
   }
 
   /** The engine ends. */

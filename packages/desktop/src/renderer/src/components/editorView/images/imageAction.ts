@@ -12,16 +12,17 @@ import { fileOfDataAddress, type Image, moveImageToFolder, uploadImage } from '.
  * For the engine, which keeps the source that it has when the answer is empty. A pasted picture, which lies
  * nowhere yet, becomes a file wherever pictures are stored.
  */
-export function vornaImageAction({ src }: IImageSource): Promise<string> {
+export function vornaImageAction({ src }: IImageSource, documentId?: string): Promise<string> {
   const isStored = usePreferencesStore().imageInsertAction !== 'path'
-  return imageAction((isStored && fileOfDataAddress(src)) || src)
+  return imageAction((isStored && fileOfDataAddress(src)) || src, documentId)
 }
 
-/** Empty without a current document. */
-export async function imageAction(image: Image): Promise<string> {
-  const { currentFile } = useEditorStore()
-  if (!currentFile) return ''
-  const { filename, pathname } = currentFile
+/** For the current document unless one is named. Empty without any. */
+export async function imageAction(image: Image, documentId?: string): Promise<string> {
+  const { currentFile, tabs } = useEditorStore()
+  const tab = tabs.find(({ id }) => id === documentId) ?? currentFile
+  if (!tab) return ''
+  const { filename, pathname } = tab
   const preferences = usePreferencesStore()
   const { imageInsertAction, imagePreferRelativeDirectory } = preferences
   const stem = pathname ? filename.replace(/\.[^./\\]*$/, '') : ''

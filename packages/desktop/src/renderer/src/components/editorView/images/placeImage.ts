@@ -14,7 +14,10 @@ const EXTENSIONS: Readonly<Record<string, string>> = { jpeg: 'jpg', 'svg+xml': '
 export function fileOfDataAddress(address: string): File | null {
   const [start = '', type = ''] = /^data:image\/([a-z\d.+-]+);base64,/i.exec(address) ?? []
   if (!start) return null
-  const bytes = Uint8Array.from(atob(address.slice(start.length)), (character) => character.charCodeAt(0))
+  const characters = atob(address.slice(start.length))
+  const bytes = new Uint8Array(characters.length)
+  // A call for each of millions would be felt.
+  for (let index = 0; index < characters.length; index++) bytes[index] = characters.charCodeAt(index)
   const name = type.toLowerCase()
   return new File([bytes], `pasted.${EXTENSIONS[name] ?? name}`, { type: `image/${name}` })
 }

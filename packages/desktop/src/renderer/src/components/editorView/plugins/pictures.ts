@@ -2,7 +2,9 @@
 import { listenToBus } from '../../busListeners'
 import type { ViewPlugin } from '../view'
 
-export const pictures: ViewPlugin = ({ vorna, viewImage }) => {
+export const pictures: ViewPlugin = ({ vorna, shown, viewImage }) => {
+  vorna.options.documentId = () => shown.tabId
+  vorna.on('image-stored', ({ documentId, replaceIn }) => shown.changeAside(documentId, replaceIn))
   vorna.on('preview-image', ({ data }) => viewImage(data))
   return listenToBus({
     'screenshot-captured': (path) => path && vorna.pasteImage(path),

@@ -1,0 +1,82 @@
+/**
+ * A picture that a text holds itself is megabytes long, and every key compares, reads and draws its text. In the
+ * engine's texts a short name stands for it, which is an address of the same kind; Markdown that is read or written
+ * has the data.
+ */
+import type { IBlockState } from '../types'
+
+const HEAD = /data:(image\/[\w+-]+)(?:;[^;,=\s]+=[^;,\s]+)*;base64,/gi
+/** One pattern for an address of millions of letters overflows the stack. */
+const END = /[^a-z\d+/=]/gi
+const LONG = 2000
+/** Nobody else writes it. */
+const SESSION = Math.random().toString(36).slice(2, 10)
+const NAME = new RegExp(`data:image/[\\w+-]+;held=${SESSION}-(\\d+);base64,AA==`, 'g')
+
+interface IHeld {
+  address: string
+  type: string
+  /** What the page shows; made when it is first shown. */
+  url?: string
+}
+
+const held: IHeld[] = []
+const nameByAddress = new Map<string, string>()
+
+/** The text with names in place of long data. */
+export function holdData(text: string): string {
+  if (text.length < LONG || !text.includes('data:image/')) return text
+  let short = ''
+  let index = 0
+  for (const match of text.matchAll(HEAD)) {
+    if (match.index < index) continue
+    END.lastIndex = match.index + match[0].length
+    const end = END.exec(text)?.index ?? text.length
+    if (end - match.index < LONG) continue
+    short += text.slice(index, match.index) + nameOf(text.slice(match.index, end), match[1] ?? '')
+    index = end
+  }
+  return index > 0 ? short + text.slice(index) : text
+}
+
+function nameOf(address: string, type: string): string {
+  const known = nameByAddress.get(address)
+  if (known) return known
+  const name = `data:${type};held=${SESSION}-${held.length};base64,AA==`
+  held.push({ address, type })
+  nameByAddress.set(address, name)
+  return name
+}
+
+/** The text with the data in it. */
+export function giveData(text: string): string {
+  if (held.length === 0 || !text.includes(SESSION)) return text
+  return text.replace(NAME, (name, index: string) => held[Number(index)]?.address ?? name)
+}
+
+/** For a source that the page shall show: its own address is read, and its picture drawn, anew each time. */
+export function urlOfHeld(source: string): string {
+  NAME.lastIndex = 0
+  const picture = source.includes(SESSION) ? held[Number(NAME.exec(source)?.[1])] : undefined
+  if (!picture) return source
+  picture.url ??= URL.createObjectURL(new Blob([bytesOf(picture.address)], { type: picture.type }))
+  return picture.url
+}
+
+export function bytesOf(address: string): Uint8Array<ArrayBuffer> {
+  const characters = atob(address.slice(address.indexOf(',') + 1))
+  const bytes = new Uint8Array(characters.length)
+  // Millions of calls would be felt.
+  for (let index = 0; index < characters.length; index++) bytes[index] = characters.charCodeAt(index)
+  return bytes
+}
+
+const INLINE = ['paragraph', 'atx-heading', 'setext-heading', 'table.cell']
+
+/** What shows its source has the data in it. */
+export function giveInSources(states: readonly IBlockState[]): IBlockState[] {
+  return states.map((state) => {
+    if ('children' in state) return Object.assign({}, state, { children: giveInSources(state.children) })
+    return INLINE.includes(state.name) ? state : Object.assign({}, state, { text: giveData(state.text) })
+  })
+}
