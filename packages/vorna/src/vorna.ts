@@ -17,6 +17,7 @@ import type { ISearchOptions } from './search/match'
 import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
+import { giveData, holdData } from './state/heldData'
 import {
   type IBlockState,
   type ICriticMark,
@@ -175,7 +176,11 @@ export class Vorna {
     return this.editor.jsonState.getState()
   }
   getMarkdown(): string {
-    return this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown())
+    return giveData(this.getShortMarkdown())
+  }
+  /** With names in place of the data of pictures: `giveData` makes the Markdown of it. */
+  getShortMarkdown(): string {
+    return holdData(this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown(true)))
   }
   getTOC(): ITocEntry[] {
     return this.editor.jsonState.getTOC()

@@ -110,7 +110,7 @@ export class ImageUploads {
 
   /** The stored picture shows as the given one until it has loaded. */
   #showMeanwhile(src: string, given: string) {
-    const [stored, local] = [getImageSrc(src).src, getImageSrc(given).src]
+    const [stored, local] = [getImageSrc(holdData(src)).src, getImageSrc(holdData(given)).src]
     if (stored && local && stored !== local) this.vorna.editor.inlineRenderer.renderer.urlMap.set(stored, local)
   }
 
@@ -140,9 +140,9 @@ export class ImageUploads {
     return wasBehind
   }
 
-  /** For text that leaves the engine. */
+  /** For text that leaves the engine, before it gets the data of its pictures. */
   resolve(text: string): string {
-    return replaceTexts(text, new Map([...this.#pending].map(([old, given]) => [giveData(old), giveData(given)])))
+    return replaceTexts(text, this.#pending)
   }
   /** The undo history of a document that leaves the engine. */
   getHistory(): IHistorySnapshot {

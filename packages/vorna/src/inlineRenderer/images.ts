@@ -76,7 +76,11 @@ export async function loadImage(url: string, detectContentType = false): Promise
   if (detectContentType && (await checkImageContentType(url)) === false) throw new Error('not an image.')
   return new Promise((resolve, reject) => {
     const image = new Image()
-    image.onload = () => resolve({ url, width: image.naturalWidth, height: image.naturalHeight })
+    image.onload = async () => {
+      // A large one would hold up the frame that shows it.
+      await image.decode().catch(() => {})
+      resolve({ url, width: image.naturalWidth, height: image.naturalHeight })
+    }
     image.onerror = () => reject(new Error(`The image did not load: ${url}`))
     image.src = url
   })

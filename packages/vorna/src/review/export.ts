@@ -1,5 +1,6 @@
 /** Review marks as pandoc reads them: its Word writer makes tracked changes and comments of these spans. */
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { giveData } from '../state/heldData'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { resolveAllCritics } from './decide'
@@ -114,5 +115,5 @@ export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all
   const copy = vorna.getState()
   walk(copy)
   const { clipboard, jsonState } = vorna.editor
-  return clipboard.uploads.resolve(jsonState.getMarkdownFromState(copy))
+  return giveData(clipboard.uploads.resolve(jsonState.getMarkdownFromState(copy, true)))
 }

@@ -11,7 +11,8 @@ const END = /[^a-z\d+/=]/gi
 const LONG = 2000
 /** Nobody else writes it. */
 const SESSION = Math.random().toString(36).slice(2, 10)
-const NAME = new RegExp(`data:image/[\\w+-]+;held=${SESSION}-(\\d+);base64,AA==`, 'g')
+const NAME = new RegExp(`data:image/[\\w+-]+;held=${SESSION}-(\\d+);base64,AA==`)
+const NAMES = new RegExp(NAME, 'g')
 
 interface IHeld {
   address: string
@@ -51,19 +52,34 @@ function nameOf(address: string, type: string): string {
 /** The text with the data in it. */
 export function giveData(text: string): string {
   if (held.length === 0 || !text.includes(SESSION)) return text
-  return text.replace(NAME, (name, index: string) => held[Number(index)]?.address ?? name)
+  let whole = ''
+  let index = 0
+  // Added up, the data is not copied until somebody looks into the text.
+  for (const { 0: name, 1: number, index: start } of text.matchAll(NAMES)) {
+    whole += text.slice(index, start) + (held[Number(number)]?.address ?? name)
+    index = start + name.length
+  }
+  return whole + text.slice(index)
 }
 
 /** For a source that the page shall show: its own address is read, and its picture drawn, anew each time. */
 export function urlOfHeld(source: string): string {
-  NAME.lastIndex = 0
   const picture = source.includes(SESSION) ? held[Number(NAME.exec(source)?.[1])] : undefined
   if (!picture) return source
-  picture.url ??= URL.createObjectURL(new Blob([bytesOf(picture.address)], { type: picture.type }))
+  picture.url ??= makeUrl(picture)
   return picture.url
 }
 
-export function bytesOf(address: string): Uint8Array<ArrayBuffer> {
+function makeUrl({ address, type }: IHeld): string {
+  try {
+    return URL.createObjectURL(new Blob([bytesOf(address)], { type }))
+  } catch {
+    // Damaged data: the page says that it shows nothing.
+    return address
+  }
+}
+
+function bytesOf(address: string): Uint8Array<ArrayBuffer> {
   const characters = atob(address.slice(address.indexOf(',') + 1))
   const bytes = new Uint8Array(characters.length)
   // Millions of calls would be felt.

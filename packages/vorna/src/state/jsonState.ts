@@ -277,13 +277,13 @@ export class JSONState {
     return copyStates(this.state)
   }
 
-  getMarkdown(): string {
-    return this.getMarkdownFromState(this.state)
+  getMarkdown(keepsNames = false): string {
+    return this.getMarkdownFromState(this.state, keepsNames)
   }
 
-  getMarkdownFromState(state: readonly IBlockState[]): string {
+  getMarkdownFromState(state: readonly IBlockState[], keepsNames = false): string {
     const { listIndentation } = this.vorna.options
-    return new ExportMarkdown({ listIndentation, keepsTexts: true }).generate(state)
+    return new ExportMarkdown({ listIndentation, keepsTexts: true, keepsNames }).generate(state)
   }
 
   getTOC(): ITocEntry[] {

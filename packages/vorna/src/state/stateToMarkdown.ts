@@ -39,6 +39,8 @@ export interface IExportMarkdownOptions {
    * writing the document again costs little more than what has changed.
    */
   keepsTexts?: boolean
+  /** Leaves the names that stand for the data of pictures. */
+  keepsNames?: boolean
 }
 
 /** Outermost blocks in a row with their text, which depends on the block before them too. */
@@ -77,7 +79,10 @@ export class ExportMarkdown {
   /** Whether what has been written holds whatever stands below it. */
   #isSettled = true
 
-  constructor({ listIndentation = 1, keepsTexts = false }: IExportMarkdownOptions = {}) {
+  readonly #keepsNames: boolean
+
+  constructor({ listIndentation = 1, keepsTexts = false, keepsNames = false }: IExportMarkdownOptions = {}) {
+    this.#keepsNames = keepsNames
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
     const count = typeof listIndentation === 'number' ? listIndentation : listIndentation === 'dfm' ? 4 : 1
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
@@ -102,7 +107,8 @@ export class ExportMarkdown {
     // At the very start, a break would open front matter when a closing delimiter follows.
     const [first] = states
     const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
-    return giveData(opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown)
+    const text = opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown
+    return this.#keepsNames ? text : giveData(text)
   }
 
   #keptRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun | null {

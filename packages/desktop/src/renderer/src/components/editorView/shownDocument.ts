@@ -2,7 +2,15 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import { GivenText, type IHistorySelection, type IJsonChange, type IStoredImage, type Vorna } from 'vorna'
+import {
+  GivenText,
+  giveData,
+  holdData,
+  type IHistorySelection,
+  type IJsonChange,
+  type IStoredImage,
+  type Vorna,
+} from 'vorna'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
 import type { useReviewStore } from '../../store/review'
@@ -60,7 +68,7 @@ export class ShownDocument {
 
   /** The engine has changed the document. */
   changed({ prevState }: IJsonChange): void {
-    this.#givenForms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState))
+    this.#givenForms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState, true))
     // The covering view has the newer text.
     if (this.isCovered) return
     // That there is something to save shows at once.
@@ -70,12 +78,14 @@ export class ShownDocument {
 
   #commit(since?: number): void {
     const { engine, tabId: id } = this
-    const markdown = this.#givenForms.restore(id, engine.getMarkdown())
+    // What is compared and counted has none of the data of its pictures.
+    const text = this.#givenForms.restore(id, engine.getShortMarkdown())
+    const markdown = giveData(text)
     this.#text = markdown
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
       id,
       markdown,
-      wordCount: this.#counter.count(markdown),
+      wordCount: this.#counter.count(text),
       cursor: serializeCursor(engine.getSelection()),
       history: makeSyntheticHistory(id, markdown),
       toc: engine.getTOC(),
@@ -166,7 +176,7 @@ export class ShownDocument {
   #replace(markdown: string, selection?: IHistorySelection | null): void {
     const { engine } = this
     engine.replaceContent(markdown, selection)
-    this.#givenForms.add(this.tabId, markdown, engine.getMarkdown())
+    this.#givenForms.add(this.tabId, holdData(markdown), engine.getShortMarkdown())
     this.#pending.cancel()
     this.#commit()
     this.#contentsChanged()
@@ -182,7 +192,7 @@ export class ShownDocument {
     engine.hideAllFloatTools()
     engine.setContent(markdown)
     this.#text = markdown
-    this.#givenForms.give(id, markdown)
+    this.#givenForms.give(id, holdData(markdown))
     const history = engineHistoryByTab.get(id)
     if (history) engine.setHistory(history)
     getSyntheticHistory(id, markdown)
@@ -204,7 +214,7 @@ export class ShownDocument {
     if (!tab) return
     this.tabId = tab.id
     this.#text = tab.markdown
-    this.#givenForms.give(tab.id, tab.markdown)
+    this.#givenForms.give(tab.id, holdData(tab.markdown))
     getSyntheticHistory(tab.id, tab.markdown)
     this.#contentsChanged()
     this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.scrollTop)
@@ -273,7 +283,7 @@ export class ShownDocument {
     const markdown = editor.currentFile?.markdown ?? ''
     if (!this.isCovered || markdown === this.#coveredText) return
     engine.replaceContent(markdown, this.#coveredSelection)
-    this.#givenForms.add(this.tabId, markdown, engine.getMarkdown())
+    this.#givenForms.add(this.tabId, holdData(markdown), engine.getShortMarkdown())
     this.#coveredText = markdown
     this.#contentsChanged()
   }
