@@ -60,6 +60,8 @@ export function getTranslation(key: string, language = 'en', parameters: Record<
 export const t = (key: string, parameters?: Record<string, unknown>): string =>
   getTranslation(key, currentLanguage, parameters)
 
+export const getLanguage = (): string => currentLanguage
+
 /** Tells every page; menus and their like are built anew by their owners. */
 export function setLanguage(language: string): void {
   currentLanguage = language

@@ -50,11 +50,12 @@ export class FootnoteTool extends BaseFloat {
   }
 
   private _render() {
+    const { i18n } = this.vorna
     const footnote = this._footnotes.get(this._identifier)
     this._text.textContent = footnote
-      ? collectFootnoteText(footnote) || 'Input the footnote definition...'
-      : `Can't find footnote with syntax [^${this._identifier}]:`
-    this._button.textContent = footnote ? 'Go to' : 'Create'
+      ? collectFootnoteText(footnote) || i18n.t('Input the footnote definition...')
+      : `${i18n.t("Can't find footnote with syntax")} [^${this._identifier}]:`
+    this._button.textContent = i18n.t(footnote ? 'Go to' : 'Create')
   }
 
   private _handleButtonClick() {

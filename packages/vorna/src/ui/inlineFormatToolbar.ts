@@ -94,7 +94,7 @@ export class InlineFormatToolbar extends BaseBar {
     const buttons = toolbar.items.flatMap(({ type, tooltip, shortcut }) => {
       const icon = ICONS[type]
       const label = i18n.t(tooltip)
-      const keys = [isOsx ? '⌘' : 'Ctrl', shortcut.key]
+      const keys = [isOsx ? '⌘' : i18n.t('Ctrl'), shortcut.key]
       if (shortcut.shift) keys.unshift('⇧')
       return icon ? [{ type, icon, label, title: `${label}\n${keys.join('+')}`, isActive: this._isActive(type) }] : []
     })

@@ -1,11 +1,12 @@
 /** Turns entries of the table of menus into what the desktop shows. */
 import type { MenuItem, MenuItemTemplate, MenuRole, MenuTemplate } from 'runtime'
+import { inKeysOf } from '../../common/keyNames'
 import { type Preferences, preferenceSchema } from '../../common/preferences'
 import { docsUrl, PRODUCT } from '../../common/product'
 import type { Action, Target } from '../commands'
 import { getAction, perform, sendToPage } from '../commands/actions'
 import { sendToFirstResponder } from '../commands/macApplications'
-import { t } from '../i18n'
+import { getLanguage, t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { runtime } from '../runtime'
 
@@ -89,6 +90,15 @@ export function buildItems(entries: readonly Entry[], sources: MenuSources): Men
   })
 }
 
+/** On a Mac keys have signs, which are the same everywhere. */
+function keysOf(accelerator: string | null | undefined): string | undefined {
+  if (!accelerator) return undefined
+  return PLATFORM === 'darwin' ? accelerator : inKeysOf(getLanguage(), accelerator)
+}
+
+/** There menus have no access keys either, which stand in brackets behind a Chinese, Japanese or Korean title. */
+const labelOf = (key: string): string => (PLATFORM === 'darwin' ? t(key).replace(/\(&\w\)$/, '') : t(key))
+
 function buildItem(entry: Entry, sources: MenuSources): MenuItemTemplate {
   const { id, type, labelKey, command, accelerator, items, role, visibleOn, visibleWhen } = entry
   const visible = (!visibleOn || visibleOn.includes(PLATFORM)) && holds(visibleWhen, sources)
@@ -96,9 +106,9 @@ function buildItem(entry: Entry, sources: MenuSources): MenuItemTemplate {
   return {
     id,
     type: type === 'checkbox' || type === 'radio' ? type : undefined,
-    label: labelKey && t(labelKey),
+    label: labelKey && labelOf(labelKey),
     role: role ? ROLES[role] : undefined,
-    accelerator: (accelerator && sources.getAccelerator(accelerator)) || undefined,
+    accelerator: keysOf(accelerator && sources.getAccelerator(accelerator)),
     visible,
     enabled: isEnabled(entry, sources),
     checked: isChecked(entry, sources.preferences),

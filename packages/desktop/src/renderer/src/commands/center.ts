@@ -6,16 +6,24 @@ import { bus, type PaletteCommand } from '../bus'
 import { locale, t } from '../i18n'
 import { ipc } from '../services/bridge'
 import { normalizeAccelerator } from '../util/accelerator'
-import { COMMAND_KEY_MAP, getCommandDescriptionById } from './labels'
+import { COMMAND_KEY_MAP } from './labels'
 import { commands } from './table'
 
-const THEME_LABEL_KEYS: Readonly<Record<string, string>> = {
-  light: 'menu.theme.rarezazLight',
-  dark: 'menu.theme.dark',
-  graphite: 'menu.theme.graphiteLight',
-  'material-dark': 'menu.theme.materialDark',
-  'one-dark': 'menu.theme.oneDark',
-  ulysses: 'menu.theme.ulyssesLight',
+/** Of entries that stand in the list of another one. */
+const CHOICE_LABEL_KEYS: Readonly<Record<string, string>> = {
+  'window.change-theme-light': 'menu.theme.rarezazLight',
+  'window.change-theme-dark': 'menu.theme.dark',
+  'window.change-theme-graphite': 'menu.theme.graphiteLight',
+  'window.change-theme-material-dark': 'menu.theme.materialDark',
+  'window.change-theme-one-dark': 'menu.theme.oneDark',
+  'window.change-theme-ulysses': 'menu.theme.ulyssesLight',
+  'file.export-file-html': 'menu.file.exportHtml',
+  'file.export-file-pdf': 'menu.file.exportPdf',
+  'file.export-file-docx': 'menu.file.exportDocx',
+  'file.export-file-rtf': 'menu.file.exportRtf',
+  'file.export-file-odt': 'commands.file.exportFileOdt',
+  'view.text-direction-ltr': 'preferences.editor.misc.textDirection.ltr',
+  'view.text-direction-rtl': 'preferences.editor.misc.textDirection.rtl',
 }
 
 export class RootCommand implements PaletteCommand {
@@ -45,12 +53,8 @@ export function executeCommand({ subcommands = [] }: PaletteCommand, commandId: 
 
 function describe(entries: PaletteCommand[]): void {
   for (const entry of entries) {
-    if (COMMAND_KEY_MAP[entry.id] !== undefined) entry.description = getCommandDescriptionById(entry.id)
-    if (entry.id === 'window.change-theme')
-      for (const theme of entry.subcommands ?? []) {
-        const key = THEME_LABEL_KEYS[String(theme.value)]
-        if (key) theme.description = t(key)
-      }
+    const key = COMMAND_KEY_MAP[entry.id] ?? CHOICE_LABEL_KEYS[entry.id]
+    if (key !== undefined) entry.description = t(key)
     describe(entry.subcommands ?? [])
   }
 }

@@ -26,7 +26,9 @@ abstract class FileChoice implements PaletteCommand {
   /** The current one is marked and selected. */
   protected list(entries: PaletteCommand[], current: number): void {
     this.subcommands = entries.map((entry, index) =>
-      index === current ? { ...entry, description: `${entry.description} - current` } : entry,
+      index === current
+        ? { ...entry, description: t('commandPalette.choices.current', { name: entry.description }) }
+        : entry,
     )
     this.subcommandSelectedIndex = current
   }
@@ -55,10 +57,7 @@ export class FileEncodingCommand extends FileChoice {
   }
 }
 
-const LINE_ENDINGS: ReadonlyArray<{ value: LineEnding; description: string }> = [
-  { value: 'crlf', description: 'Carriage return and line feed (CRLF)' },
-  { value: 'lf', description: 'Line feed (LF)' },
-]
+const LINE_ENDINGS: readonly LineEnding[] = ['crlf', 'lf']
 
 export class LineEndingCommand extends FileChoice {
   readonly id = 'file.line-ending'
@@ -67,7 +66,11 @@ export class LineEndingCommand extends FileChoice {
   async run(): Promise<void> {
     const tab = this.editor.currentFile
     if (!tab) return
-    const entries = LINE_ENDINGS.map((entry) => ({ ...entry, id: `${this.id}-${entry.value}` }))
+    const entries = LINE_ENDINGS.map((value) => ({
+      id: `${this.id}-${value}`,
+      description: t(`commandPalette.choices.${value}`),
+      value,
+    }))
     this.list(entries, tab.lineEnding === 'crlf' ? 0 : 1)
   }
   async executeSubcommand(_id: string, value: LineEnding): Promise<void> {
@@ -75,10 +78,10 @@ export class LineEndingCommand extends FileChoice {
   }
 }
 
-const TRAILING_NEWLINES: ReadonlyArray<{ name: string; value: TrailingNewline; description: string }> = [
-  { name: 'trim', value: 0, description: 'Trim all trailing newlines' },
-  { name: 'single', value: 1, description: 'Ensure single newline' },
-  { name: 'disabled', value: 3, description: 'Disabled' },
+const TRAILING_NEWLINES: ReadonlyArray<{ name: string; value: TrailingNewline; label: string }> = [
+  { name: 'trim', value: 0, label: 'trimNewlines' },
+  { name: 'single', value: 1, label: 'singleNewline' },
+  { name: 'disabled', value: 3, label: 'disabled' },
 ]
 
 export class TrailingNewlineCommand extends FileChoice {
@@ -88,7 +91,11 @@ export class TrailingNewlineCommand extends FileChoice {
   async run(): Promise<void> {
     const tab = this.editor.currentFile
     if (!tab) return
-    const entries = TRAILING_NEWLINES.map(({ name, ...entry }) => ({ ...entry, id: `${this.id}-${name}` }))
+    const entries = TRAILING_NEWLINES.map(({ name, value, label }) => ({
+      id: `${this.id}-${name}`,
+      description: t(`commandPalette.choices.${label}`),
+      value,
+    }))
     this.list(entries, Math.min(tab.trimTrailingNewline, 2))
   }
   async executeSubcommand(_id: string, value: TrailingNewline): Promise<void> {

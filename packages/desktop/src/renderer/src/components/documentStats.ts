@@ -1,4 +1,5 @@
 import type { WordCount } from '../../../common/records'
+import { locale, t } from '../i18n'
 
 /** Of Markdown, for a language model: a rule of thumb. */
 export const CHARS_PER_TOKEN = 4
@@ -13,8 +14,18 @@ export function charactersWithSpaces({ character, word }: Pick<WordCount, 'chara
   return character + Math.max(0, word - 1)
 }
 
-/** "12", "1,234". Short numbers have nothing to group, and asking how would keep a new window waiting. */
-export const numberText = (count: number): string => (count < 1000 ? `${count}` : count.toLocaleString())
+/**
+ * "12", "1,234". Short numbers have nothing to group, and asking how would keep a new window waiting. In English the
+ * system decides, as there are many kinds of it.
+ */
+export function numberText(count: number): string {
+  if (count < 1000) return `${count}`
+  return count.toLocaleString(locale.value === 'en' ? undefined : locale.value)
+}
 
 /** "1 word", "1,234 words". */
-export const countOf = (count: number, noun: string): string => `${numberText(count)} ${noun}${count === 1 ? '' : 's'}`
+export function countOf(count: number, noun: 'word' | 'character' | 'token'): string {
+  // In French nothing is singular too.
+  const isOne = count === 1 || (count === 0 && locale.value === 'fr')
+  return t(`statusBar.${noun}${isOne ? '' : 's'}`, { count: numberText(count) })
+}

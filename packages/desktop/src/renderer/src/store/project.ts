@@ -7,6 +7,7 @@ import { escapeHTML } from 'vorna/utils'
 import { ref, shallowRef, watch } from 'vue'
 import type { BufferedState, WatcherChange } from '../../../common/records'
 import { bus } from '../bus'
+import { t } from '../i18n'
 import { desktop, fileUtils, ipc, path } from '../services/bridge'
 import { notification } from '../services/notification'
 import {
@@ -50,10 +51,10 @@ const isName = (name: string): boolean => name.trim() !== '' && !/[\\/]/.test(na
 function explain(error: unknown, pathname: string): string {
   const message = error instanceof Error ? error.message : String(error)
   const name = path.basename(pathname)
-  if (message.startsWith('EEXIST')) return `"${name}" already exists in this folder.`
-  if (message.startsWith('ENOENT')) return `"${name}" is no longer there.`
-  if (/^(EACCES|EPERM|EROFS)/.test(message)) return `You have no permission to change "${name}".`
-  if (/EINVAL|subdirectory of self/.test(message)) return `"${name}" cannot be put into itself.`
+  if (message.startsWith('EEXIST')) return t('sideBar.problems.exists', { name })
+  if (message.startsWith('ENOENT')) return t('sideBar.problems.gone', { name })
+  if (/^(EACCES|EPERM|EROFS)/.test(message)) return t('sideBar.problems.noPermission', { name })
+  if (/EINVAL|subdirectory of self/.test(message)) return t('sideBar.problems.intoItself', { name })
   return message
 }
 
@@ -173,7 +174,7 @@ export const useProjectStore = defineStore('project', () => {
     try {
       await ipc.invoke('ov::fs-trash-item', activeItem.value.pathname ?? '')
     } catch (error) {
-      warn('Error while deleting', explain(error, activeItem.value.pathname ?? ''))
+      warn(t('sideBar.problems.deleting'), explain(error, activeItem.value.pathname ?? ''))
     }
   }
 
@@ -184,7 +185,7 @@ export const useProjectStore = defineStore('project', () => {
       await paste({ type: 'cut', src, dest })
       bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error while moving', explain(error, dest))
+      warn(t('sideBar.problems.moving'), explain(error, dest))
     }
   }
 
@@ -194,20 +195,20 @@ export const useProjectStore = defineStore('project', () => {
     const dest = `${targetFolder()}${PATH_SEPARATOR}${path.basename(src)}`
     clipboard.value.dest = dest
     if (path.normalize(src) === path.normalize(dest)) {
-      warn('Paste Forbidden', 'Source and destination must not be the same.', 'warning')
+      warn(t('sideBar.problems.pasteForbidden'), t('sideBar.problems.samePlace'), 'warning')
       return
     }
     try {
       // A copy would take the place of what is there; a move refuses by itself.
       if (type === 'copy' && (await fileUtils.pathExists(dest))) {
-        warn('Error while pasting', explain('EEXIST', dest))
+        warn(t('sideBar.problems.pasting'), explain('EEXIST', dest))
         return
       }
       await paste({ type, src, dest })
       clipboard.value = null
       if (type === 'cut') bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error while pasting', explain(error, dest))
+      warn(t('sideBar.problems.pasting'), explain(error, dest))
     }
   }
 
@@ -218,7 +219,7 @@ export const useProjectStore = defineStore('project', () => {
     const pathname = `${dirname}${PATH_SEPARATOR}${fullName}`
     if (await fileUtils.pathExists(pathname)) {
       createCache.value = {}
-      warn('Error in Side Bar', `A ${type} named "${fullName}" already exists in this folder.`)
+      warn(t('sideBar.problems.title'), t(`sideBar.problems.${type}Exists`, { name: fullName }))
       return
     }
     try {
@@ -228,7 +229,7 @@ export const useProjectStore = defineStore('project', () => {
       createCache.value = {}
     } catch (error) {
       if (type === 'file') newFileNameCache.value = ''
-      warn('Error in Side Bar', explain(error, pathname))
+      warn(t('sideBar.problems.title'), explain(error, pathname))
     }
   }
 
@@ -248,7 +249,7 @@ export const useProjectStore = defineStore('project', () => {
       await rename(src, dest)
       bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn('Error in Side Bar', explain(error, dest))
+      warn(t('sideBar.problems.title'), explain(error, dest))
     }
   }
 
