@@ -73,7 +73,8 @@ export function tightenAfter(block: TreeNode) {
 export function removeRow(blocks: readonly Parent[]) {
   const [first] = blocks
   if (first?.parent) first.jsonState.removeOperations(first._getJsonPath(), blocks.length)
-  for (const block of blocks) block.remove('api')
+  // From the end: the page counts the items behind each one that goes.
+  for (const block of blocks.toReversed()) block.remove('api')
 }
 
 /** Puts detached blocks, in order, just behind another one, and gives the last of them. */

@@ -69,6 +69,13 @@ describe('typed text becomes the block that it spells', () => {
     ['- a\n- |', '- b', '- a\n- - b|'],
   ])
 
+  test('not thousands of quotes in each other, which could not be read again', async () => {
+    const text = `${'>'.repeat(2000)} a`
+    const editor = mount(`|${text}`)
+    await editor.press('b{Backspace}')
+    expect(editor.marked()).toBe(`|${text}`)
+  })
+
   // What was put in for text that never came does not go to the next line.
   testKeys([
     ['|', 'sad :({Enter}b', 'sad :(\n\nb|'],

@@ -1,5 +1,6 @@
 /** Text that spells a block becomes that block as it is typed. */
 import typingConversions from '../../data/typing-conversions.json'
+import { MAX_DEPTH } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
@@ -68,6 +69,7 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
  * in the content, goes along.
  */
 export function convertTypedText(content: Format) {
+  if (spellsTooDeep(content)) return
   const cursor = content.getCursor()
   if (content.isContinued && cursor?.isCollapsed && takeRepeatedMarker(content, cursor.start.offset)) return
   const { length } = content.text
@@ -78,6 +80,15 @@ export function convertTypedText(content: Format) {
   if (!cursor || place.content === content) return
   place.content.setCursor(place.start, place.end, true)
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
+}
+
+const MARKERS_REG = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t])))+/
+
+/** Thousands of markers in a row are no document: with that many quotes in each other it could not be read again. */
+function spellsTooDeep({ text, path }: Format): boolean {
+  const [markers = ''] = MARKERS_REG.exec(text) ?? []
+  // Few texts are worth counting, and this runs at each key.
+  return markers.length > MAX_DEPTH / 2 && (markers.match(/[>*+.)-]/g)?.length ?? 0) + path.length / 2 > MAX_DEPTH
 }
 
 /**
