@@ -40,6 +40,11 @@ const ENGLISH: DialogTexts = {
   emptyFolder: 'Nothing to choose here.',
   replace: 'Replace',
   replaceQuestion: '“{name}” exists already. Replace it?',
+  checked: 'checked',
+  notChecked: 'not checked',
+  folder: 'Folder',
+  parentFolder: 'Parent folder',
+  fileType: 'File type',
 }
 
 type Kind = Parameters<NonNullable<Dialogs['answer']>>[0]

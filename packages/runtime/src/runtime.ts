@@ -102,6 +102,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
         this.theme.systemChanged(dark)
       },
       scheme: () => this.theme.source,
+      words: () => this.dialog.texts,
       openTools: (targetId) => browser.openTools(targetId),
     }
     this.#spare = this.#attach({ title: o.appName, backgroundColor, bounds })

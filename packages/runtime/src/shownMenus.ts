@@ -1,5 +1,5 @@
 /** The menu bar and the open pop-ups of one window, kept in step with what its page draws. */
-import type { MenuChange, ToHost } from './inject/contract'
+import type { MenuChange, MenuWords, ToHost } from './inject/contract'
 import { LiveMenu } from './menu'
 import type { Menu, MenuItem, Win } from './types'
 
@@ -22,6 +22,7 @@ export class ShownMenus {
   constructor(
     /** False when nobody is there to draw. */
     private readonly tell: (message: ToHost) => boolean,
+    private readonly words: () => MenuWords,
   ) {}
 
   setBar(menu: Menu | null): void {
@@ -32,7 +33,8 @@ export class ShownMenus {
   }
 
   drawBar(): void {
-    this.tell({ t: 'bar', items: this.#bar?.menu.entries() ?? null })
+    const { checked, notChecked } = this.words()
+    this.tell({ t: 'bar', items: this.#bar?.menu.entries() ?? null, words: { checked, notChecked } })
   }
 
   popup(menu: Menu, x: number | undefined, y: number | undefined, closed: (() => void) | undefined): void {

@@ -251,6 +251,12 @@ export interface DialogTexts {
   replace: string
   /** "{name}" stands for the file's name. */
   replaceQuestion: string
+  /** What a screen reader says of menu items with a mark, and of parts of the file chooser that show no words. */
+  checked: string
+  notChecked: string
+  folder: string
+  parentFolder: string
+  fileType: string
 }
 
 export interface Dialogs {

@@ -3,7 +3,15 @@ import { EventEmitter } from 'node:events'
 import type { Session } from './browser'
 import { Frame } from './frame'
 import { folderUrl, guard, isInside } from './gate'
-import { type FromHost, HOST_BINDING, HOST_WORLD, PAGE_BINDING, type PageSetup, type ToHost } from './inject/contract'
+import {
+  type FromHost,
+  HOST_BINDING,
+  HOST_WORLD,
+  type MenuWords,
+  PAGE_BINDING,
+  type PageSetup,
+  type ToHost,
+} from './inject/contract'
 import hostScript from './inject/host.ts?script'
 import pageScript from './inject/page.ts?script'
 import { type Channels, readSyncRequest } from './ipc'
@@ -28,6 +36,7 @@ export interface Surroundings {
   darkChanged(dark: boolean): void
   openTools(targetId: string): Promise<void>
   scheme(): 'system' | 'light' | 'dark'
+  words(): MenuWords
 }
 
 /** How long a page may be silent before it counts as hanging. */
@@ -53,7 +62,10 @@ export class PageWindow extends EventEmitter implements Win {
   isCrashed = false
   title = ''
   readonly #frame: Frame
-  readonly #menus = new ShownMenus((message) => this.tellHost(message))
+  readonly #menus = new ShownMenus(
+    (message) => this.tellHost(message),
+    () => this.surroundings.words(),
+  )
   #page: ScriptEnd
   #host: ScriptEnd
   #address = ''

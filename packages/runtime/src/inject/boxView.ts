@@ -34,14 +34,15 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
     return button
   })
   const text = element('div', { class: 'text' }, element('p', { class: 'message', id: 'message' }, o.message))
-  if (o.detail) text.append(element('p', { class: 'detail' }, o.detail))
+  if (o.detail) text.append(element('p', { class: 'detail', id: 'detail' }, o.detail))
   if (o.checkboxLabel) text.append(element('label', { class: 'check' }, checkbox, o.checkboxLabel))
   const content = element('div', { class: 'content' })
   if (o.type !== 'none') content.append(icon(`sign ${o.type}`, ICONS[o.type], 24))
   content.append(text)
   // The first button is the main one: it stands at the end of the row, except where people look first.
   const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
-  const dialog = element('dialog', { class: 'box surface', 'aria-labelledby': 'message' })
+  const spoken = { role: 'alertdialog', 'aria-labelledby': 'message', 'aria-describedby': o.detail ? 'detail' : false }
+  const dialog = element('dialog', { class: 'box surface', ...spoken })
   // A window of its own has the title in its frame.
   if (o.title && !use.resize) dialog.append(element('h1', {}, o.title))
   dialog.append(content, row)

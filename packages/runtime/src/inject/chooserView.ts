@@ -39,7 +39,7 @@ function rememberSelection(): () => void {
 }
 
 export class Chooser {
-  #dialog = element('dialog', { class: 'box chooser surface' })
+  #dialog = element('dialog', { class: 'box chooser surface', 'aria-labelledby': 'title' })
   #path = element('input', { class: 'path', spellcheck: 'false' })
   #list = element('div', { class: 'list', role: 'listbox', tabindex: '0' })
   #name = element('input', { class: 'name', spellcheck: 'false' })
@@ -76,6 +76,9 @@ export class Chooser {
 
     const up = button('', () => this.#goUp(), 'up')
     up.append(icon('sign-small', UP))
+    up.ariaLabel = texts.parentFolder
+    this.#path.ariaLabel = texts.folder
+    this.#filter.ariaLabel = texts.fileType
     const aside = element('nav', {})
     for (const place of places) aside.append(button(place.name, () => this.#go(place.path), 'place'))
     const hidden = element('input', { type: 'checkbox' })
@@ -87,7 +90,7 @@ export class Chooser {
     const cancel = button(texts.cancel, () => this.#answer([]))
     const buttons = element('div', { class: 'buttons' }, cancel, this.#accept)
     const head = element('div', { class: 'head' }, up, this.#path)
-    this.#dialog.append(element('h1', {}, title), head)
+    this.#dialog.append(element('h1', { id: 'title' }, title), head)
     if (kind === 'save') this.#dialog.append(element('label', { class: 'field' }, texts.name, this.#name))
     this.#dialog.append(element('div', { class: 'middle' }, aside, this.#list), this.#fault, foot, buttons)
 
@@ -109,6 +112,7 @@ export class Chooser {
   show(folder: ChooserFolder): void {
     this.#folder = folder
     this.#path.value = folder.path
+    this.#list.ariaLabel = folder.path
     this.#fault.textContent = ''
     this.#draw()
     if (this.options.kind === 'save') {
@@ -196,11 +200,11 @@ export class Chooser {
     this.#current = null
     this.#rows = this.#folder.entries
       .filter((entry) => this.#isShown(entry))
-      .map((entry) => {
+      .map((entry, at) => {
         const details = entry.isFolder ? '' : sizeText(entry.size)
         const node = element(
           'div',
-          { class: entry.isFolder ? 'row folder' : 'row', role: 'option' },
+          { class: entry.isFolder ? 'row folder' : 'row', role: 'option', id: `row-${at}` },
           icon('sign-small', entry.isFolder ? FOLDER : FILE),
           element('span', { class: 'label' }, entry.name),
           element('span', { class: 'info' }, details),
@@ -208,7 +212,11 @@ export class Chooser {
         )
         return { entry, node }
       })
-    const empty = element('p', { class: 'empty' }, this.options.texts.emptyFolder)
+    const empty = element(
+      'p',
+      { class: 'empty', role: 'option', 'aria-disabled': 'true' },
+      this.options.texts.emptyFolder,
+    )
     this.#list.replaceChildren(...(this.#rows.length > 0 ? this.#rows.map(({ node }) => node) : [empty]))
     this.#list.scrollTop = 0
     this.#update()
@@ -221,6 +229,8 @@ export class Chooser {
       row.node.classList.toggle('selected', this.#selected.has(row))
       row.node.ariaSelected = String(this.#selected.has(row))
     }
+    // The list keeps the focus.
+    this.#list.setAttribute('aria-activedescendant', current?.node.id ?? '')
     current?.node.scrollIntoView({ block: 'nearest' })
     if (this.options.kind === 'save' && current && !current.entry.isFolder) this.#name.value = current.entry.name
     this.#update()

@@ -99,8 +99,11 @@ export interface ChooserFolder {
   entries: ChooserEntry[]
 }
 
+/** The states of items with a mark. */
+export type MenuWords = Pick<DialogTexts, 'checked' | 'notChecked'>
+
 export type ToHost =
-  | { t: 'bar'; items: MenuEntry[] | null }
+  | { t: 'bar'; items: MenuEntry[] | null; words: MenuWords }
   | { t: 'menu-change'; changes: MenuChange[] }
   | { t: 'popup'; id: number; items: MenuEntry[]; x: number | null; y: number | null }
   /** In a window that shows nothing else, the box fills it and tells the size it needs. */

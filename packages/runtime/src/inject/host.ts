@@ -12,6 +12,7 @@ import { type KeyRoad, watchKeys } from './keys'
 import menuCss from './menu.css?inline'
 import { MenuBar } from './menuBar'
 import { MenuStack } from './menuStack'
+import { Speaker } from './speaker'
 import { createSurface, element, type Surface, setScheme, whenRootExists } from './surface'
 
 const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
@@ -21,9 +22,12 @@ if (post && window === window.top) start((message) => post(JSON.stringify(messag
 function start(tell: (message: FromHost) => void): void {
   const menus = createSurface(menuCss)
   const boxes = createSurface(boxCss)
-  const stack = new MenuStack(menus)
-  const bar = new MenuBar(menus, stack, (key) => tell({ t: 'menu-click', key }))
+  const speaker = new Speaker(menus)
+  const stack = new MenuStack(menus, speaker)
+  const bar = new MenuBar(menus, stack, speaker, (key) => tell({ t: 'menu-click', key }))
   const pointer = { x: 0, y: 0 }
+  /** The last context menu was asked for by the keyboard, which then goes on in it. */
+  let isByKey = false
   /** Everything that a menu shows now, by key. */
   let shown: MenuEntry[][] = []
   let chooser: Chooser | null = null
@@ -32,6 +36,7 @@ function start(tell: (message: FromHost) => void): void {
     switch (message.t) {
       case 'bar':
         shown = [message.items ?? []]
+        speaker.words = message.words
         bar.show(message.items)
         return
       case 'menu-change':
@@ -50,7 +55,7 @@ function start(tell: (message: FromHost) => void): void {
             chosen: ({ key }) => tell({ t: 'menu-click', key }),
             closed: () => tell({ t: 'popup-closed', id }),
           },
-          false,
+          isByKey,
         )
         return
       }
@@ -114,6 +119,13 @@ function start(tell: (message: FromHost) => void): void {
   const closeMenus = () => stack.close()
   addEventListener('blur', (event) => event.target === window && closeMenus(), true)
   addEventListener('resize', closeMenus)
+  addEventListener(
+    'contextmenu',
+    (event) => {
+      isByKey = event instanceof PointerEvent && event.pointerType === ''
+    },
+    true,
+  )
   // After the page's own listeners: one that cancels the event shows a menu of its own, or wants none.
   addEventListener('contextmenu', (event) => {
     if (!event.defaultPrevented) reportContextMenu(event, tell)

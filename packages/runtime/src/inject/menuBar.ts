@@ -2,6 +2,7 @@
 import type { MenuChange, MenuEntry } from './contract'
 import { latinKey } from './layout'
 import type { MenuStack } from './menuStack'
+import type { Speaker } from './speaker'
 import { element, keepMouse, labelNodes, readLabel, type Surface, whenRootExists } from './surface'
 
 interface Title {
@@ -45,6 +46,7 @@ export class MenuBar {
   constructor(
     surface: Surface,
     private readonly stack: MenuStack,
+    private readonly speaker: Speaker,
     private readonly clicked: (key: number) => void,
   ) {
     this.#bar.style.height = `${HEIGHT}px`
@@ -53,6 +55,10 @@ export class MenuBar {
       if (event.isTrusted && event.button === 0) this.#openAt(event.clientX, event.clientY)
     })
     keepMouse(this.#bar)
+    // In a narrow window, or an enlarged one, the last menus lie beyond the edge.
+    this.#bar.addEventListener('wheel', ({ deltaX, deltaY }) => this.#bar.scrollBy(deltaX || deltaY, 0), {
+      passive: true,
+    })
     addEventListener('blur', (event) => event.target === window && this.#leave(), true)
     addEventListener('mousedown', () => this.#leave(), true)
     // Paper has no menu bar, so the page lays itself out without one.
@@ -115,9 +121,16 @@ export class MenuBar {
     this.#bar.classList.toggle('keys', title !== null && byKey)
   }
 
+  /** By the keyboard, and without its menu. */
+  #enter(title: Title | null): void {
+    title?.node.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    this.#activate(title)
+    this.speaker.say(...(title ? [title.entry] : []))
+  }
+
   #leave(): void {
     this.#isAltAlone = false
-    if (!this.stack.isOpen) this.#activate(null)
+    if (!this.stack.isOpen && this.#active) this.#enter(null)
   }
 
   #openAt(x: number, y: number): void {
@@ -126,12 +139,14 @@ export class MenuBar {
   }
 
   #open(title: Title, selectFirst: boolean): void {
+    title.node.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     const { left, top, right, bottom } = title.node.getBoundingClientRect()
     const anchor = { left, top, right, bottom: bottom + 2, side: 'below' } as const
     this.stack.open(
       title.entry.submenu ?? [],
       anchor,
       {
+        title: title.entry,
         chosen: (entry) => this.clicked(entry.key),
         closed: () => this.#activate(null),
         leave: (by) => this.#open(this.#neighbour(by), true),
@@ -163,7 +178,7 @@ export class MenuBar {
     if (event.type !== 'keydown') return false
     this.#isAltAlone = false
     if (event.key === 'F10' && !event.ctrlKey && !event.shiftKey && !event.altKey) {
-      this.#activate(this.#active ? null : first)
+      this.#enter(this.#active ? null : first)
       return true
     }
     const letter = event.key.length === 1 ? latinKey(event).toLowerCase() : ''
@@ -183,7 +198,7 @@ export class MenuBar {
     }
     if (!this.#isAltAlone) return false
     this.#isAltAlone = false
-    this.#activate(this.#active ? null : first)
+    this.#enter(this.#active ? null : first)
     return true
   }
 
@@ -191,10 +206,10 @@ export class MenuBar {
   #activeKey(event: KeyboardEvent, active: Title, letter: string): boolean {
     switch (event.key) {
       case 'ArrowLeft':
-        this.#activate(this.#neighbour(-1))
+        this.#enter(this.#neighbour(-1))
         return true
       case 'ArrowRight':
-        this.#activate(this.#neighbour(1))
+        this.#enter(this.#neighbour(1))
         return true
       case 'ArrowDown':
       case 'ArrowUp':
@@ -209,7 +224,7 @@ export class MenuBar {
     }
     const title = letter && this.#usable().find(({ accessKey }) => accessKey === letter)
     if (title) this.#open(title, true)
-    else this.#activate(null)
+    else this.#enter(null)
     return true
   }
 }

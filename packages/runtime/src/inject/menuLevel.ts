@@ -44,7 +44,10 @@ export class MenuLevel {
   /** The row of this menu whose submenu is open. */
   opened: Row | null = null
 
-  constructor(readonly entries: MenuEntry[]) {
+  constructor(
+    readonly entries: MenuEntry[],
+    private readonly isSelected: (entry: MenuEntry) => void,
+  ) {
     this.rows = entries.map((entry) => ({ entry, node: drawRow(entry) }))
     for (const row of this.rows) showState(row)
     this.node.append(...this.rows.map(({ node }) => node))
@@ -90,6 +93,7 @@ export class MenuLevel {
     this.selected?.node.classList.remove('selected')
     this.selected = row
     row?.node.classList.add('selected')
+    if (row) this.isSelected(row.entry)
   }
 
   #choosable(): Row[] {

@@ -5,6 +5,7 @@
 import type { MenuChange, MenuEntry } from './contract'
 import { latinKey } from './layout'
 import { MenuLevel, type Row } from './menuLevel'
+import type { Speaker } from './speaker'
 import { element, keepMouse, type Surface } from './surface'
 
 /** Time to cross other rows on the way into a submenu. */
@@ -25,6 +26,8 @@ export interface Anchor {
 export interface StackOwner {
   chosen(entry: MenuEntry): void
   closed(): void
+  /** What leads to the menu: it is said before the first item. */
+  title?: MenuEntry
   /** The keyboard wants to leave the first menu to a side. */
   leave?(by: -1 | 1): void
   hover?(x: number, y: number): void
@@ -43,7 +46,10 @@ export class MenuStack {
   /** The press that opened the menu may still be held, and its release is no choice. */
   #isOpening = false
 
-  constructor(surface: Surface) {
+  constructor(
+    surface: Surface,
+    private readonly speaker: Speaker,
+  ) {
     surface.root.append(this.#layer)
     this.#layer.addEventListener('mousemove', (event) => this.#moved(event))
     this.#layer.addEventListener('mousedown', (event) => this.#pressed(event))
@@ -71,6 +77,8 @@ export class MenuStack {
     this.#layer.showPopover()
     this.#add(entries, anchor)
     if (selectFirst) this.#last?.selectEnd('first')
+    const { selected } = this.#last ?? {}
+    if (owner.title) this.speaker.say(owner.title, ...(selected ? [selected.entry] : []))
   }
 
   close(): void {
@@ -79,6 +87,7 @@ export class MenuStack {
     this.#owner = null
     this.#cut(0)
     this.#layer.hidePopover()
+    this.speaker.say()
     owner.closed()
   }
 
@@ -87,7 +96,7 @@ export class MenuStack {
   }
 
   #add(entries: MenuEntry[], anchor: Anchor): void {
-    const level = new MenuLevel(entries)
+    const level = new MenuLevel(entries, (entry) => this.speaker.say(entry))
     this.#levels.push(level)
     this.#layer.append(level.node)
     this.#place(level.node, anchor)
@@ -221,7 +230,7 @@ export class MenuStack {
         else this.#owner?.leave?.(1)
         break
       case 'ArrowLeft':
-        if (depth > 1) this.#cut(depth - 1)
+        if (depth > 1) this.#leaveSubmenu()
         else this.#owner?.leave?.(-1)
         break
       case 'Enter':
@@ -230,7 +239,7 @@ export class MenuStack {
         else if (selected) this.#choose(selected)
         break
       case 'Escape':
-        if (depth > 1) this.#cut(depth - 1)
+        if (depth > 1) this.#leaveSubmenu()
         else this.close()
         break
       case 'Tab':
@@ -241,6 +250,12 @@ export class MenuStack {
         if (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
           this.#letter(level, [event.key, latinKey(event)])
     }
+  }
+
+  #leaveSubmenu(): void {
+    this.#cut(this.#levels.length - 1)
+    const { selected } = this.#last ?? {}
+    if (selected) this.speaker.say(selected.entry)
   }
 
   #letter(level: MenuLevel, readings: string[]): void {

@@ -121,6 +121,8 @@ export type BusEvents = EditActionEvents & {
   format: string
   insertParagraph: 'before' | 'after'
   'editor-focus': Nothing
+  /** Something has happened that is only to be seen, away from the focus: a screen reader says this. */
+  announce: string
   'editor-blur': Nothing
   'insert-image': string
   'image-uploaded': { url: string; deletionUrl: string }

@@ -20,16 +20,19 @@ export type TextDirection = 'ltr' | 'rtl'
 export interface SourceEditorLook {
   theme: string
   textDirection: TextDirection
+  /** What a screen reader calls the text. */
+  name: string
 }
 
 const LABELLED_LINES = 10
 
 const look = new Compartment()
 
-function extensionsFor({ theme, textDirection }: SourceEditorLook): Extension {
+function extensionsFor({ theme, textDirection, name }: SourceEditorLook): Extension {
   const style = oneDarkThemes.includes(theme) ? 'one-dark' : railscastsThemes.includes(theme) ? 'railscasts' : 'default'
   return [
     EditorView.editorAttributes.of({ class: `cm-s-${style}`, dir: textDirection }),
+    EditorView.contentAttributes.of({ 'aria-label': name, tabindex: '0' }),
     EditorView.darkTheme.of(style !== 'default'),
   ]
 }

@@ -29,10 +29,14 @@ export function createSaving(
   const { markUnsaved, markWritten } = edits
   const { followFolder } = createMovedDocument(state, edits)
 
+  /** Tabs whose saving somebody waits to hear of. */
+  const askedByUser = new Set<string>()
+
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
     if (!currentFile.value) return
     flushActiveEditor()
+    askedByUser.add(currentFile.value.id)
     requestSave(channel, currentFile.value)
   }
   const FILE_SAVE = (): void => saveCurrentFile('ov::response-file-save')
@@ -56,6 +60,7 @@ export function createSaving(
   /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
   function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
     markWritten(tab, markdown)
+    if (askedByUser.delete(tab.id)) bus.emit('announce', t('sideBar.footer.saved'))
     // Failures that were told before are over, and whoever saves has answered what a notice asks about the file.
     const others = tab.notifications.filter((notice) => notice.style !== 'crit' && !waitsForDecision(notice))
     tab.notifications.splice(0, tab.notifications.length, ...others)

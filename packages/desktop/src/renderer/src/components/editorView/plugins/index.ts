@@ -9,11 +9,13 @@ import { exporting } from './exporting'
 import { find } from './find'
 import { language } from './language'
 import { links } from './links'
+import { name } from './name'
 import { pictures } from './pictures'
 import { review } from './review'
 import { spelling } from './spelling'
 
 export const VIEW_PLUGINS: readonly ViewPlugin[] = [
+  name,
   language,
   documentMeta,
   documents,

@@ -1,0 +1,12 @@
+/** A screen reader calls the text by its file. */
+import { watch } from 'vue'
+import { useEditorStore } from '../../../store/editor'
+import type { ViewPlugin } from '../view'
+
+export const name: ViewPlugin = ({ vorna }) => {
+  watch(
+    () => useEditorStore().currentFile?.filename,
+    (filename = '') => vorna.domNode.setAttribute('aria-label', filename),
+    { immediate: true },
+  )
+}
