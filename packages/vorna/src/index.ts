@@ -1,5 +1,6 @@
 export * from './i18n'
 export { authorColor } from './review/marks'
+export { compileSearch, escapePattern } from './search/match'
 export { changeAddresses, findAddresses } from './state/addresses'
 export { GivenText } from './state/givenText'
 export { giveData, holdData } from './state/heldData'

@@ -187,10 +187,15 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
 }
 
 /**
- * The wrapper of an inline image. It cannot be typed in and counts in the text as its source, which is never
- * shown.
+ * The wrapper of an inline image. It cannot be typed in and counts in the text as its source, which shows only
+ * around the match that a search has come to.
  */
-export function image(token: IImageToken | IHtmlTagToken, { renderer, block }: IRenderContext): Piece[] {
+export function image(token: IImageToken | IHtmlTagToken, context: IRenderContext): Piece[] {
+  const { renderer, block } = context
+  // Whoever replaces a word in it must see where.
+  if (token.highlights?.some(({ active }) => active)) {
+    return [h('span', [CLASS_NAMES.VN_GRAY, CLASS_NAMES.VN_REMOVE], renderer.highlight(context, token))]
+  }
   const { src = '', alt = '', title = '' }: Record<string, string | undefined> = token.attrs
   const attrs: Record<string, string | undefined> = {
     ...(token.type === 'image' && ADDITION.exec(src)?.groups),

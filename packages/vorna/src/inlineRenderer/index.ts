@@ -56,7 +56,10 @@ export class InlineRenderer {
     this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
     const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
-    keepSelectionEnd(block, () => this._show(block, tokens, cursor?.block === block ? cursor : {}))
+    // The syntax around the match that is looked at shows as it does around a caret.
+    const active = marked.find((highlight) => highlight.active)
+    const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
+    keepSelectionEnd(block, () => this._show(block, tokens, place ?? (cursor?.block === block ? cursor : {})))
   }
 
   private _show(block: Content, tokens: readonly IInlineToken[], cursor: IRenderCursor) {

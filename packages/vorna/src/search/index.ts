@@ -2,9 +2,12 @@ import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
-import { type IBlockState, type IHighlight, SelectionCaretType, SelectionDirection } from '../types'
+import { type IBlockState, type IHighlight, type IInlineToken, SelectionCaretType, SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
-import { buildRegexValue, compileSearch, DEFAULT_SEARCH_OPTIONS, type ISearchOptions, matchString } from './match'
+import { type HiddenKind, hiddenKind, hiddenParts, tokensIn } from './hidden'
+import { possibleLabels, renameNotes } from './labels'
+import { buildRegexValue, DEFAULT_SEARCH_OPTIONS, type ISearchOptions } from './match'
+import { PatternReader } from './patternReader'
 
 export interface ISearchMatch {
   block: Content
@@ -16,6 +19,19 @@ export interface ISearchMatch {
 
 export interface IReplaceOptions extends Partial<ISearchOptions> {
   isSingle?: boolean
+}
+
+interface IEdit {
+  start: number
+  end: number
+  text: string
+}
+
+/** What is to be written. */
+interface IPlan {
+  edits: Map<Content, IEdit[]>
+  /** New labels of notes by their old ones. */
+  labels: Map<string, string>
 }
 
 interface IMarkedText {
@@ -32,6 +48,9 @@ export class Search {
   index = -1
   private _value = ''
   private _options: ISearchOptions = DEFAULT_SEARCH_OPTIONS
+  private _reader = new PatternReader('', DEFAULT_SEARCH_OPTIONS)
+  /** Somebody has gone to the active match, and not just typed what is searched. */
+  private _isChosen = false
   /** The document's revision that was searched. */
   private _revision = 0
   private _highlights = new Map<Content, IMarkedText>()
@@ -43,22 +62,49 @@ export class Search {
     return this._value
   }
 
+  get options(): Readonly<ISearchOptions> {
+    return this._options
+  }
+
   /** What the renderer marks in a text; nothing once the text has changed. */
   highlightsOf(content: Content): readonly IHighlight[] {
     const marked = this._highlights.get(content)
     return marked?.text === content.text ? marked.highlights : []
   }
 
+  /**
+   * Before a pattern that somebody has typed is searched, or found again behind a replacement. False when it takes too
+   * long; it finds nothing in what it has not read.
+   */
+  async read(value: string, options: IReplaceOptions, replacement?: string): Promise<boolean> {
+    this.vorna.flush()
+    const reader = this._readerFor(value, { ...DEFAULT_SEARCH_OPTIONS, ...options })
+    if (!reader.options.isRegexp) return true
+    const isRead = await reader.read(textsIn(this.vorna.editor.jsonState.state))
+    if (!isRead || replacement === undefined) return isRead
+    this._renew()
+    const active = this.matches[this.index]
+    if (!active) return true
+    const { edits } = this._plan(options.isSingle === false ? this.matches : [active], replacement, true)
+    return reader.read(Array.from(edits, ([{ text }, all]) => edited(text, all)))
+  }
+
+  /** What is being read is told to take too long. */
+  stopReading() {
+    this._reader.stop()
+  }
+
+  private _readerFor(value: string, options: ISearchOptions): PatternReader {
+    if (!this._reader.isFor(value, options)) this._reader = new PatternReader(value, options)
+    return this._reader
+  }
+
   search(value: string, options: Partial<ISearchOptions> = {}): this {
     this._options = { ...DEFAULT_SEARCH_OPTIONS, ...options }
     const { highlightIndex, selectHighlight } = this._options
     const former = this.matches[this.index]
-    this.vorna.flush()
-    this.matches = this._collect(value)
-    this.index = this.matches[highlightIndex] ? highlightIndex : this.matches.length > 0 ? 0 : -1
-    this._value = value
-    this._revision = this.vorna.editor.jsonState.revision
-    this._show()
+    this._isChosen = false
+    this._collect(value, (matches) => (matches[highlightIndex] ? highlightIndex : 0))
 
     const selected = selectHighlight ? (this.matches[this.index] ?? former) : null
     if (selected?.block.outMostBlock && selected.end <= selected.block.text.length) {
@@ -73,6 +119,7 @@ export class Search {
     const { length } = this.matches
     if (length === 0) return this
     this.index = (this.index + (action === 'next' ? 1 : length - 1)) % length
+    this._isChosen = true
     this._show()
     return this
   }
@@ -81,28 +128,33 @@ export class Search {
     this._renew()
     const active = this.matches[this.index]
     if (!active) return this
+    const plan = this._plan(isSingle ? [active] : this.matches, replacement, isRegexp)
     const { history } = this.vorna.editor
-    history.cutoff()
-    // The caret is elsewhere, and undo is to show what it has put back.
-    const { path } = active.block
-    history.noteSelection({
-      anchor: { offset: active.start, path },
-      focus: { offset: active.end, path },
-      isCollapsed: false,
-      isSelectionInSameBlock: true,
-      direction: SelectionDirection.FORWARD,
-      type: SelectionCaretType.RANGE,
+    history.asOneStep(() => {
+      // The caret is elsewhere, and undo is to show what it has put back.
+      const { path } = active.block
+      history.noteSelection({
+        anchor: { offset: active.start, path },
+        focus: { offset: active.end, path },
+        isCollapsed: false,
+        isSelectionInSameBlock: true,
+        direction: SelectionDirection.FORWARD,
+        type: SelectionCaretType.RANGE,
+      })
+      this._write(plan)
     })
-    const isWritten = this._write(isSingle ? [active] : this.matches, (match) =>
-      isRegexp ? buildRegexValue(match, replacement) : replacement,
-    )
+    this._options = { ...DEFAULT_SEARCH_OPTIONS, ...this._options, ...options, isRegexp }
     // The next match takes the place of the one that is gone, behind those that the new text brings along.
-    const pattern = compileSearch(this._value, { ...this._options, ...options, isRegexp })
-    const written = isRegexp ? buildRegexValue(active, replacement) : replacement
-    const added = isWritten ? matchString(written, pattern).length : 1
-    const highlightIndex = isSingle ? Math.min(this.index + added, this.matches.length - 2 + added) : -1
-    this.search(this._value, { ...options, isRegexp, highlightIndex })
-    history.cutoff()
+    const { block, start, end } = active
+    const edit = plan.edits.get(block)?.[0]
+    const place = isSingle ? (edit ? edit.start + edit.text.length : end) : 0
+    const { index } = this
+    this._collect(this._value, (matches) => {
+      if (!isSingle) return 0
+      const added = matches.filter((match) => match.block === block && match.start >= start && match.start < place)
+      return Math.min(index + added.length, matches.length - 1)
+    })
+    this._isChosen ||= isSingle
     return this
   }
 
@@ -111,6 +163,7 @@ export class Search {
     this.matches = []
     this.index = -1
     this._value = ''
+    this._reader = new PatternReader('', DEFAULT_SEARCH_OPTIONS)
     this._highlights = new Map()
     this._activeBlock = null
   }
@@ -118,24 +171,29 @@ export class Search {
   private _renew() {
     this.vorna.flush()
     if (this._revision === this.vorna.editor.jsonState.revision) return
-    this.search(this._value, { ...this._options, highlightIndex: this.index, selectHighlight: false })
+    const { index } = this
+    this._collect(this._value, (matches) => (matches[index] ? index : 0))
   }
 
-  private _collect(value: string): ISearchMatch[] {
-    const { scrollPage } = this.vorna.editor
-    const pattern = value ? compileSearch(value, this._options) : null
-    if (!scrollPage || !pattern) return []
+  private _collect(value: string, choose: (matches: readonly ISearchMatch[]) => number) {
+    this.vorna.flush()
+    const { scrollPage, jsonState } = this.vorna.editor
+    const reader = this._readerFor(value, this._options)
     const matches: ISearchMatch[] = []
-    for (const block of scrollPage.children) {
+    for (const block of value && scrollPage ? scrollPage.children : []) {
       // Most blocks of a long document were never looked into; their state tells whether to.
-      if (!block.isParent() || !hasMatch(block.peekState(), pattern)) continue
+      if (!block.isParent() || !hasMatch(block.peekState(), reader)) continue
       for (const content of contentsOf(block)) {
-        for (const { match, subMatches, index } of matchString(content.text, pattern)) {
+        for (const { match, subMatches, index } of reader.matchesIn(content.text)) {
           matches.push({ block: content, start: index, end: index + match.length, match, subMatches })
         }
       }
     }
-    return matches
+    this.matches = matches
+    this.index = matches.length > 0 ? choose(matches) : -1
+    this._value = value
+    this._revision = jsonState.revision
+    this._show()
   }
 
   /** Draws the texts that gain or lose a highlight, and puts the active match into the page. */
@@ -159,39 +217,106 @@ export class Search {
     this._activeBlock = active
   }
 
-  /** One edit for each text. False when nothing could be replaced. */
-  private _write(matches: readonly ISearchMatch[], replacementOf: (match: ISearchMatch) => string): boolean {
-    const byContent = Map.groupBy(
-      // A heading without its marker would be none.
-      matches.filter(({ block, start }) => start >= block.wordsOffset),
-      ({ block }) => block,
-    )
+  /**
+   * All of them at once are the words that show. What is hidden, such as the address of a link, changes with them only
+   * when somebody has gone to a match of its kind, which opens it, or when there is nothing else.
+   */
+  private _plan(matches: readonly ISearchMatch[], replacement: string, isRegexp: boolean): IPlan {
+    const plan: IPlan = { edits: new Map(), labels: new Map() }
+    const byContent = Map.groupBy(matches, ({ block }) => block)
+    const kinds = new Map<ISearchMatch, HiddenKind | null>()
+    const tokens = new Map<Content, IInlineToken[]>()
     for (const [content, found] of byContent) {
+      const inside = tokensIn(content)
+      tokens.set(content, inside)
+      const parts = hiddenParts(content, inside)
+      for (const match of found) kinds.set(match, hiddenKind(parts, match))
+    }
+    const active = this.matches[this.index]
+    const isMeant = matches.length === 1 || this._isChosen || [...kinds.values()].every((kind) => kind !== null)
+    const meant = isMeant && active ? kinds.get(active) : null
+
+    for (const [content, found] of byContent) {
+      const edits = found
+        .filter((match) => {
+          const kind = kinds.get(match)
+          return kind === null || (kind !== 'fixed' && kind === meant)
+        })
+        .map((match) => ({
+          start: match.start,
+          end: match.end,
+          text: isRegexp ? buildRegexValue(match, replacement) : replacement,
+        }))
+        .filter(({ start, end, text }) => text !== content.text.slice(start, end))
+      const inside = tokens.get(content) ?? []
+      const rest = takeLabels(inside, edits, plan.labels)
+      if (rest.length > 0) plan.edits.set(content, keepTargets(inside, rest))
+    }
+    return plan
+  }
+
+  private _write({ edits, labels }: IPlan) {
+    const { scrollPage, jsonState } = this.vorna.editor
+    const given = labels.size > 0 ? possibleLabels(labels, jsonState.state) : labels
+    for (const [content, all] of edits) {
       const { text } = content
       const pieces: Diff[] = []
       let end = 0
-      for (const match of found) {
-        const replacement = replacementOf(match)
-        if (replacement === match.match) continue
-        pieces.push([0, text.slice(end, match.start)], [-1, match.match], [1, replacement])
-        end = match.end
+      for (const edit of all) {
+        pieces.push([0, text.slice(end, edit.start)], [-1, text.slice(edit.start, edit.end)], [1, edit.text])
+        end = edit.end
       }
-      if (pieces.length === 0) continue
-      const startsLine = found.some(({ start }) => start === 0 || text[start - 1] === '\n')
+      const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
       content.editText([...pieces, [0, text.slice(end)]])
       if (content.isDrawn) content.refresh()
       // A paragraph that now begins with "- " is a list.
       if (startsLine && content instanceof Format) content.checkInlineUpdate()
     }
-    return byContent.size > 0
+    if (given.size > 0 && scrollPage) renameNotes(scrollPage, given)
   }
 }
 
-/** `search` knows no last index, which `test` would keep from text to text. */
-function hasMatch(state: IBlockState, pattern: RegExp): boolean {
-  if ('text' in state && state.text.search(pattern) >= 0) return true
-  if (state.name === 'code-block' && state.meta.lang.search(pattern) >= 0) return true
-  return 'children' in state && state.children.some((child) => hasMatch(child, pattern))
+/** Edits of a note's label are for all places where it stands. */
+function takeLabels(tokens: readonly IInlineToken[], edits: readonly IEdit[], labels: Map<string, string>): IEdit[] {
+  const notes = tokens.filter((token) => token.type === 'footnote_identifier')
+  const isIn = ({ start, end }: IEdit) => notes.some(({ range }) => range.start < end && start < range.end)
+  for (const { content: label, range } of notes) {
+    const own = edits.filter(({ start, end }) => range.start + 2 <= start && end <= range.end - 1)
+    const moved = own.map((edit) => ({ ...edit, start: edit.start - range.start - 2, end: edit.end - range.start - 2 }))
+    if (own.length > 0) labels.set(label, edited(label, moved))
+  }
+  return edits.filter((edit) => !isIn(edit))
+}
+
+/** A link whose words are its label gets that label behind them: with other words it would lead nowhere. */
+function keepTargets(tokens: readonly IInlineToken[], edits: readonly IEdit[]): IEdit[] {
+  const added = tokens.flatMap((token): IEdit[] => {
+    if (token.type !== 'reference_link' || token.isFullLink) return []
+    const { start, end } = token.range
+    const isChanged = edits.some((edit) => start < edit.start && edit.end < end)
+    return isChanged ? [{ start: token.raw.endsWith('[]') ? end - 2 : end, end, text: `[${token.label}]` }] : []
+  })
+  return [...edits, ...added].sort((a, b) => a.start - b.start)
+}
+
+function edited(text: string, edits: readonly IEdit[]): string {
+  return edits
+    .toReversed()
+    .reduce((rest, { start, end, text: put }) => rest.slice(0, start) + put + rest.slice(end), text)
+}
+
+function* textsIn(states: readonly IBlockState[]): Generator<string> {
+  for (const state of states) {
+    if ('text' in state) yield state.text
+    if (state.name === 'code-block') yield state.meta.lang
+    if ('children' in state) yield* textsIn(state.children)
+  }
+}
+
+function hasMatch(state: IBlockState, reader: PatternReader): boolean {
+  if ('text' in state && reader.hasMatch(state.text)) return true
+  if (state.name === 'code-block' && reader.hasMatch(state.meta.lang)) return true
+  return 'children' in state && state.children.some((child) => hasMatch(child, reader))
 }
 
 function* contentsOf(block: Parent): Generator<Content> {

@@ -16,6 +16,8 @@ export const DEFAULT_SEARCH_OPTIONS: Readonly<ISearchOptions> = {
   highlightIndex: -1,
 }
 
+export type IPatternOptions = Pick<ISearchOptions, 'isCaseSensitive' | 'isWholeWord' | 'isRegexp'>
+
 export interface ITextMatch {
   match: string
   /** Texts of the captured groups; a group that took no part has none. */
@@ -23,23 +25,67 @@ export interface ITextMatch {
   index: number
 }
 
-const WORD = '[\\p{L}\\p{M}\\p{N}_]'
+const WORD_CHARACTERS = '\\p{L}\\p{M}\\p{N}_'
+const WORD = `[${WORD_CHARACTERS}]`
+const BORDER = `(?:(?<=${WORD})(?!${WORD})|(?<!${WORD})(?=${WORD}))`
+const NO_BORDER = `(?:(?<=${WORD})(?=${WORD})|(?<!${WORD})(?!${WORD}))`
+/** What makes one character of several: accents, the tone of a skin, a family, a flag. */
+const JOINED = '[\\p{M}\\p{EMod}]|\\u200d\\p{ExtPict}'
+const whole = (character: string) => `(?:${character}(?:${JOINED}|(?<=\\p{RI})\\p{RI})*(?!${JOINED}))`
 
 /** Null for a pattern that does not compile. */
-export function compileSearch(
-  value: string,
-  { isCaseSensitive, isWholeWord, isRegexp }: Pick<ISearchOptions, 'isCaseSensitive' | 'isWholeWord' | 'isRegexp'>,
-): RegExp | null {
-  const flags = isCaseSensitive ? 'g' : 'gi'
-  const source = isRegexp ? value : value.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+export function compileSearch(value: string, options: IPatternOptions): RegExp | null {
+  const { isCaseSensitive, isWholeWord, isRegexp } = options
+  const flags = isCaseSensitive ? 'gu' : 'giu'
   try {
-    if (!isWholeWord) return new RegExp(source, flags)
-    if (isRegexp) return new RegExp(`\\b${source}\\b`, flags)
-    // "\\b" knows no letters but those of English.
-    return new RegExp(`(?<!${WORD})${source}(?!${WORD})`, `${flags}u`)
+    if (isRegexp) {
+      // As it stands first: what is put in must not mend what is wrong.
+      new RegExp(value)
+      const source = sourceOf(value)
+      return new RegExp(isWholeWord ? BORDER + source + BORDER : source, flags)
+    }
+    const source = `${escapePattern(value)}(?![\\u0300-\\u036f\\p{EMod}]|\\u200d\\p{ExtPict})`
+    return new RegExp(isWholeWord ? `(?<!${WORD})${source}(?!${WORD})` : source, flags)
   } catch {
     return null
   }
+}
+
+/** A pattern that finds just this text. */
+export function escapePattern(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+}
+
+const TOKEN =
+  /\\[pP]\{[^}]*\}|\\u\{[\da-f]+\}|\\k<[^>]*>|\\[\s\S]|\[\^?(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[\s\S]/giu
+
+/**
+ * People write patterns as they know them from other programs: letters are those of all languages, a class takes a
+ * character whole, white space ends with the line unless line feeds are asked for, and a needless backslash or a
+ * lone brace does no harm.
+ */
+function sourceOf(value: string): string {
+  const space = /\\[nr]/.test(value) ? '\\s' : '[^\\S\\n]'
+  return value.replace(TOKEN, (token) => {
+    if (token === '\\b') return BORDER
+    if (token === '\\B') return NO_BORDER
+    if (token === '\\w') return whole(WORD)
+    if (token === '\\W') return whole(`[^${WORD_CHARACTERS}]`)
+    if (token === '\\s') return space
+    if (token.length > 1 && token.startsWith('[')) return whole(classOf(token))
+    if (token === '.' || /^\\[DSpP]/.test(token)) return whole(token)
+    if (/^[{}\]]$/.test(token)) return `\\${token}`
+    return token.replace(/^\\(?=[-\s"#%&',:;<=>@_`~!])/, '')
+  })
+}
+
+function classOf(token: string): string {
+  return token
+    .replace(/(\\[dswDSW])-(?!\])/g, '$1\\-')
+    .replace(/-(?=\\[dswDSW])/g, '\\-')
+    .replace(/\\[\s\S]/g, (escaped) =>
+      escaped === '\\w' ? WORD_CHARACTERS : escaped.replace(/^\\(?=[\s"#%&',:;<=>@_`~!])/, ''),
+    )
 }
 
 /** Matches without a letter are left out: there is nothing to show or to replace. */

@@ -92,3 +92,85 @@ test('finds and replaces in a long document, far from the window too', () => {
   editor.vorna.undo()
   expect(editor.markdown.match(/needle/g)).toHaveLength(10_000)
 })
+
+const LINKED = [
+  'A colour, a [colour](http://x.org/colour "colour") and http://x.org/colour, ![colour](colour.png)',
+  'Words: [colour], [colour][], [a colour][colour], $colour$, <i class="colour">colour</i>, \\colour',
+  '[colour]: http://x.org/colour',
+  '| colour |\n| ------ |\n| `colour` |',
+  '$$\ncolour\n$$',
+  '<div class="colour">colour <!-- colour --></div>',
+].join('\n\n')
+
+test('replaces the words that show everywhere, and leaves every link where it leads', () => {
+  const editor = mount(LINKED, { caret: '¦' })
+  editor.vorna.search('colour')
+  editor.vorna.replace('color', { isSingle: false })
+  expect(editor.markdown).toBe(
+    `${[
+      'A color, a [color](http://x.org/colour "colour") and http://x.org/colour, ![colour](colour.png)',
+      'Words: [color][colour], [color][colour], [a color][colour], $colour$, <i class="colour">color</i>, \\color',
+      '[colour]: http://x.org/colour',
+      '| color   |\n| ------- |\n| `color` |',
+      '$$\ncolour\n$$',
+      '<div class="colour">color <!-- colour --></div>',
+    ].join('\n\n')}\n`,
+  )
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe(mount(LINKED, { caret: '¦' }).markdown)
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('the syntax around the active match opens', () => {
+  const editor = mount('[a](http://one.org) ![b](two.png) $three$ :smile: <i title="five">c</i> [d][six]\n\n[six]: x')
+  for (const hidden of ['one', 'two', 'three', 'smile', 'five', 'six']) {
+    editor.vorna.search(hidden)
+    const mark = editor.vorna.domNode.querySelector('.vn-highlight')
+    expect([hidden, mark?.textContent, mark?.closest('.vn-hide')]).toEqual([hidden, hidden, null])
+    expect(editor.disagreement()).toBeNull()
+  }
+})
+
+test('all addresses change once somebody has gone to one', () => {
+  const editor = mount('An old [link](http://old.org), an old [one](http://old.org)')
+  editor.vorna.search('old')
+  editor.vorna.find('next')
+  editor.vorna.replace('new', { isSingle: false })
+  expect(editor.markdown).toBe('An new [link](http://new.org), an new [one](http://new.org)\n')
+  editor.vorna.search('http://new.org')
+  editor.vorna.replace('https://x.org', { isSingle: false })
+  expect(editor.markdown).toBe('An new [link](https://x.org), an new [one](https://x.org)\n')
+})
+
+test('a note has its new label in all places, and never one that is taken', () => {
+  const editor = mount('One[^a] two[^b] a[^a]\n\n> x[^a]\n\n[^a]: A note.\n\n[^b]: Another.', { footnote: true })
+  editor.vorna.search('a')
+  editor.vorna.replace('c')
+  expect(editor.markdown).toBe('One[^c] two[^b] a[^c]\n\n> x[^c]\n\n[^c]: A note.\n\n[^b]: Another.\n')
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.search('c')
+  editor.vorna.replace('b', { isSingle: false })
+  expect(editor.markdown).toContain('One[^c] two[^b] a[^c]')
+  editor.vorna.undo()
+  expect(editor.markdown).toContain('[^a]: A note.')
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('two blanks that break a line stay', () => {
+  const editor = mount('one  two  \nthree')
+  editor.vorna.search('  ')
+  editor.vorna.replace(' ', { isSingle: false })
+  expect(editor.markdown).toBe('one two  \nthree\n')
+})
+
+test('a pattern that has no end is ended, also behind a replacement', async () => {
+  const editor = mount(`${'a'.repeat(40)}!\n\n\`\`\`\n${'word \n\n'.repeat(20)}\n\`\`\``)
+  const search = editor.vorna.editor.searchModule
+  const options = { isRegexp: true }
+  expect(await search.read('(\\w+\\s*)+\\?', options)).toBe(false)
+  expect(search.search('(\\w+\\s*)+\\?', options).matches).toEqual([])
+  expect(await search.read('^(a+)+!$', options)).toBe(true)
+  expect(search.search('^(a+)+!$', options).matches).toHaveLength(1)
+  expect(await search.read('^(a+)+!$', options, '$1?')).toBe(false)
+})

@@ -136,6 +136,8 @@ export type BusEvents = EditActionEvents & {
   replaceValue: { value: string; opt: ReplaceOption }
   'find-action': 'prev' | 'next'
   'search-blur': Nothing
+  /** The pattern that was given up. */
+  'search-takes-too-long': string
 
   // Review
   review: ReviewAction

@@ -1,5 +1,6 @@
 /** What the find bar asks of the rendered document. */
 import type { Vorna } from 'vorna'
+import { bus } from '../../../bus'
 import { useEditorStore } from '../../../store/editor'
 import { listenToBus } from '../../busListeners'
 import { scrollElementIntoView } from '../scrolling'
@@ -7,14 +8,12 @@ import type { ViewPlugin } from '../view'
 
 export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { refuseWhileSuggesting } }) => {
   const editor = useEditorStore()
+  const { searchModule } = engine.editor
 
-  /** The tab keeps the places, not the live blocks. */
-  function keep({ index, value, matches }: ReturnType<Vorna['search']>): void {
+  function show({ index, value, matches }: ReturnType<Vorna['search']>): void {
+    // The tab keeps the places, not the live blocks.
     editor.SEARCH({ index, value, matches: matches.map(({ start, end, match }) => ({ start, end, match })) })
-  }
-  function show(found: ReturnType<Vorna['search']>): void {
-    keep(found)
-    const active = found.matches[found.index]
+    const active = matches[index]
     if (!active) return
     const page = engine.editor.scrollPage
     const { top, bottom } = engine.domNode.getBoundingClientRect()
@@ -25,12 +24,62 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
     scrollElementIntoView(engine, engine.domNode.querySelector('.vn-highlight'), isFar ? 0 : undefined)
   }
 
+  /** A pattern reads the document before anything is done with it. What is asked for meanwhile waits. */
+  let queue: Promise<void> | null = null
+  let isSearching = false
+  let searches = 0
+  /** The matches are those of an earlier query. */
+  let isRefused = false
+
+  function inTurn(isPattern: boolean | undefined, step: () => void | Promise<void>): void {
+    if (!isPattern && !queue) return void step()
+    const turn = (queue ?? Promise.resolve())
+      .then(step)
+      .catch((error: unknown) => console.error('The search has failed:', error))
+      .finally(() => {
+        if (queue === turn) queue = null
+      })
+    queue = turn
+  }
+
+  function refuse(pattern: string): void {
+    isRefused = true
+    bus.emit('search-takes-too-long', pattern)
+  }
+
   return listenToBus({
     // The bar comes later and asks for what is selected now.
     find: () => menuState.push(),
     replace: () => menuState.push(),
-    searchValue: ({ value, opt }) => show(engine.search(value, opt)),
-    'find-action': (action) => show(engine.find(action)),
-    replaceValue: ({ value, opt }) => refuseWhileSuggesting(() => keep(engine.replace(value, opt))),
+    searchValue: ({ value, opt }) => {
+      searches += 1
+      const own = searches
+      // Nobody waits for the answer to what was typed before.
+      if (isSearching) searchModule.stopReading()
+      inTurn(opt.isRegexp, async () => {
+        if (own !== searches) return
+        isSearching = true
+        const isRead = !opt.isRegexp || (await searchModule.read(value, opt))
+        isSearching = false
+        if (own !== searches) return
+        isRefused = !isRead
+        if (isRead) show(engine.search(value, opt))
+        else refuse(value)
+      })
+    },
+    'find-action': (action) =>
+      inTurn(searchModule.options.isRegexp, async () => {
+        const { value, options } = searchModule
+        if (options.isRegexp && !(await searchModule.read(value, options))) refuse(value)
+        else show(engine.find(action))
+      }),
+    replaceValue: ({ value, opt }) =>
+      refuseWhileSuggesting(() =>
+        inTurn(opt.isRegexp, async () => {
+          if (isRefused) return
+          if (opt.isRegexp && !(await searchModule.read(searchModule.value, opt, value))) refuse(searchModule.value)
+          else show(engine.replace(value, opt))
+        }),
+      ),
   })
 }
