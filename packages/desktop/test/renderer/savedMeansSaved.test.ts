@@ -352,6 +352,15 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one', true],
   },
+  'a file that is removed and comes back with another text': {
+    settings: { autoSave: true },
+    steps({ store }) {
+      main.push('ov::update-file', { type: 'unlink', change: { pathname: '/a.md' } })
+      outsideChange('/a.md', 'newer')
+      expect(store.currentFile?.notifications).toHaveLength(0)
+    },
+    ends: ['newer', true],
+  },
   'another line ending, then an undo': {
     steps({ view, store }) {
       view.type(' two')

@@ -25,7 +25,8 @@ export function createOutsideChanges(
   { markUnsaved, markWritten, lastDiskText }: Edits,
   { notifyMixedLineEndings }: Opening,
 ) {
-  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, UPDATE_LINE_ENDING_MENU } = state
+  const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, dropTabNotification } = state
+  const { UPDATE_LINE_ENDING_MENU } = state
 
   /** Gives the tab the text on disk. In the shown tab that is one undo step. */
   function loadChange({ pathname, data }: DiskChange): void {
@@ -43,6 +44,7 @@ export function createOutsideChanges(
         .catch(() => {})
       return
     }
+    dropTabNotification(tab, FILE_CHANGED)
     const { id, notifications, scrollTop, history } = tab
     const entry = history.stack[history.index]
     const { blocks: _, ...loaded } = createDocumentState({ ...data, pathname }, id)
