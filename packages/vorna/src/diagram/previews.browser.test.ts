@@ -36,6 +36,7 @@ describe('a diagram', () => {
     ['flowchart', 'a=>start: A\nb=>end:B\na->b', /Line 2: expected/],
     ['flowchart', 'a=>start: A', /Nothing is connected/],
     ['mermaid', 'packet-beta\n0-99999999: "x"', /too large/],
+    ['mermaid', `graph LR\n${'A; '.repeat(5000)}`, /too large/],
   ])('%s tells what is wrong', async (language, source, message) => {
     const preview = previewOf(mount(fence(language, source)))
     await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)

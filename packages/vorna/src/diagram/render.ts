@@ -109,13 +109,18 @@ function findFlowchartError(code: string): Error {
 
 const MAX_PACKET_BITS = 10_000
 const MAX_COMMITS = 500
+/** Finding places for the nodes takes more than their square, and for those of a mind map most of all. */
+const MAX_STATEMENTS = 1000
+const MAX_THOUGHTS = 250
 
-/** Nothing ends a drawing that has begun, and in these two few words ask for any amount of work. */
+/** Nothing ends a drawing that has begun, and few words can ask for any amount of work. */
 function refuseEndless(code: string) {
+  const statements = code.split(/[\n;]/).filter((statement) => statement.trim()).length
+  const isCrowded = statements > (/^\s*mindmap\b/m.test(code) ? MAX_THOUGHTS : MAX_STATEMENTS)
   const isPacket = /^\s*packet\b/m.test(code) && code.match(/\d+/g)?.some((bits) => Number(bits) > MAX_PACKET_BITS)
   const isLongHistory =
     /^\s*gitGraph\b/m.test(code) && (code.match(/^\s*(?:commit|merge)\b/gm)?.length ?? 0) > MAX_COMMITS
-  if (isPacket || isLongHistory) throw new Error('The diagram is too large to be drawn.')
+  if (isCrowded || isPacket || isLongHistory) throw new Error('The diagram is too large to be drawn.')
 }
 
 /** The renderer's settings are one for the page, so each drawing waits for the one before it. */
