@@ -14,6 +14,7 @@ import { getMarkdownForExport } from './review/export'
 import { normalizeInitials, type ReviewScope } from './review/marks'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
+import { isInPlace } from './selection/imageSelection'
 import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
@@ -380,6 +381,14 @@ export class Vorna {
 
   /** The live selection in document order. */
   _liveSelectionRange(): IOrderedRange | null {
+    const { image, isLeftForText } = this.editor.selection
+    // The page's own caret is anywhere then.
+    if (image && !isLeftForText) {
+      const { block, token } = image
+      return isInPlace(image)
+        ? { first: block, firstOffset: token.range.start, last: block, lastOffset: token.range.end }
+        : null
+    }
     const selection = this.getSelection()
     return selection && inOrder(selection.anchor, selection.focus, selection.direction === SelectionDirection.BACKWARD)
   }

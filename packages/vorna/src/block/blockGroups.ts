@@ -1,4 +1,4 @@
-import { BLOCK_DOM_PROPERTY } from '../config'
+import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
 import { findScrollContainer } from '../utils/dom'
 import { isList } from './base/lists'
 import type { Parent } from './base/parent'
@@ -38,6 +38,9 @@ const KEPT_MARGIN = 3
 /** The first window is painted before anything beyond it is drawn. */
 const MARGIN_DELAY = 100
 const AIMING_FRAMES = 4
+/** Pictures that are still to come push away what stands below them; for so many milliseconds a jump waits for them. */
+const LOADING_TIME = 8000
+const LOADING = `.${CLASS_NAMES.VN_IMAGE_LOADING}`
 
 /**
  * Decides which top-level blocks have elements in the page. With a whole book in one editable element the
@@ -76,7 +79,10 @@ export class BlockGroups {
   /** Once the page's element stands in the document. */
   watch() {
     this.#resizes.observe(this.page.domNode)
-    this.#resizes.observe(findScrollContainer(this.page.domNode))
+    const scroller = findScrollContainer(this.page.domNode)
+    this.#resizes.observe(scroller)
+    for (const name of ['wheel', 'pointerdown', 'keydown'])
+      scroller.addEventListener(name, this.#leaveAim, { capture: true, passive: true })
   }
 
   destroy() {
@@ -313,15 +319,22 @@ export class BlockGroups {
   aim(node: TreeNode) {
     this.#aimAt(node)
     let frames = 0
+    const end = performance.now() + LOADING_TIME
     const wait = () => {
       if (this.#aim?.node !== node) return
       frames += 1
       // The host may have gone on from there.
       if (frames === 1) this.#aimAt(node)
+      if (performance.now() < end && this.page.domNode.querySelector(LOADING)) frames = Math.min(frames, 2)
       if (frames < AIMING_FRAMES) requestAnimationFrame(wait)
       else this.#aim = null
     }
     requestAnimationFrame(wait)
+  }
+
+  /** The reader goes on by himself. */
+  #leaveAim = () => {
+    this.#aim = null
   }
 
   #aimAt(node: TreeNode) {

@@ -162,6 +162,11 @@ export class ScrollPage extends Parent<Parent> {
     this.#groups.aim(node)
   }
 
+  /** Keeps a node where it is in the window, until the pictures above it have come. */
+  hold(node: TreeNode) {
+    this.#groups.aim(node)
+  }
+
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
   keepPlace(change: () => void) {
     this.#groups.keepPlace(change)

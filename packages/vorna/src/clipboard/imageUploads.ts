@@ -31,7 +31,8 @@ export async function persistImage(
   documentId = options.documentId?.(),
 ): Promise<string> {
   try {
-    return (await imageAction?.(image, documentId)) || image.src
+    const stored = documentId === undefined ? imageAction?.(image) : imageAction?.(image, documentId)
+    return (await stored) || image.src
   } catch (error) {
     debug.error('A picture could not be stored:', error)
     return image.src

@@ -267,6 +267,18 @@ describe('a selected picture', () => {
     expect(editor.marked()).toBe('one\n\nawords|b')
   })
 
+  test('takes the place of the caret for commands', async () => {
+    const editor = await select(`one\n\na![](${PICTURE})b`)
+    for (const type of ['strong', 'inline_code']) editor.vorna.format(type)
+    expect(editor.markdown).toBe(`one\n\na![](${PICTURE})b\n`)
+    editor.vorna.format('link')
+    expect(editor.markdown).toBe(`one\n\na[![](${PICTURE})]()b\n`)
+    editor.vorna.undo()
+    editor.vorna.domNode.querySelector<HTMLElement>('.vn-inline-image img')?.click()
+    editor.vorna.updateParagraph('heading 2')
+    expect(editor.markdown).toBe(`one\n\n## a![](${PICTURE})b\n`)
+  })
+
   test('hears no keys that are meant for other fields', async () => {
     const editor = await select(`a![](${PICTURE})b`)
     const field = document.createElement('input')

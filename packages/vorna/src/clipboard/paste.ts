@@ -223,7 +223,7 @@ function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) 
   const isCode = anchorBlock.is('codeblock.content')
   const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : text
 
-  if (/^ +$/.test(text) && type !== 'code') applyLiteralPaste(context, text)
+  if (/^ +$/.test(text) && type !== 'code' && !markdown.trim()) applyLiteralPaste(context, text)
   else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))
     applyLiteralPaste(context, isCodeBlock(markdown) ? text : markdown)
   else if (type === 'html') {

@@ -37,6 +37,31 @@ test('a link around blocks is one in each of them', async () => {
   expect(editor.markdown).toBe('### [Bees](https://example.org/a)\n\n[and **honey**](https://example.org/a)\n\nMore\n')
 })
 
+test.each([
+  [
+    'a gallery of pictures that were not loaded yet',
+    '<div><img src="data:image/gif;base64,R0lGOD" data-src="https://a.bc/1.png"><noscript><img src="https://a.bc/1.png"></noscript> <img srcset="https://a.bc/2.png 1x, https://a.bc/3.png 2x"></div>',
+    ' ',
+    '![](https://a.bc/1.png) ![](https://a.bc/3.png)\n',
+  ],
+  [
+    'spans that are shown below each other',
+    '<p><span style="display: block">One</span><span style="display: flex">Two</span></p><h2><span style="display:block">A</span><span>B</span></h2>',
+    'One',
+    'One\n\nTwo\n\n## A B\n',
+  ],
+  [
+    'a table that only lays out the page',
+    '<table><tr><td><h2>Head</h2><table><tr><td><p>a</p><p>b</p></td></tr></table></td></tr></table>',
+    'Head',
+    '## Head\n\na\n\nb\n',
+  ],
+])('%s', async (_name, html, text, markdown) => {
+  const editor = mount('|')
+  await paste(editor, { html, text })
+  expect(editor.markdown).toBe(markdown)
+})
+
 describe('hostile', () => {
   test.each([
     ['a script', '<script>window.hacked = 1</script><p>a</p>', 'a'],

@@ -6,7 +6,7 @@ import { gatherCode } from '../state/htmlCode'
 import { sanitize } from '../utils'
 import { mendOfficeHtml } from './officeHtml'
 import { getPageTitle } from './pageTitle'
-import { expandTableColspans, normalizeTable } from './pastedTables'
+import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTables'
 import { mendWebHtml, rename } from './webHtml'
 
 /** Milliseconds for which a paste waits for the titles of pages. */
@@ -32,6 +32,7 @@ export async function normalizePastedHTML(
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
   const body = parse(sanitize(source.innerHTML, PREVIEW_PROFILE))
   for (const table of body.querySelectorAll('table')) {
+    if (unwrapLayout(table)) continue
     expandTableColspans(table)
     normalizeTable(table)
   }

@@ -7,6 +7,16 @@ const MAX_CELLS = 5000
 
 const spanOf = (cell: HTMLTableCellElement, name: string) => Math.trunc(Number(cell.getAttribute(name))) || 1
 
+/** A table of one cell only lays out a page. True when it was one. */
+export function unwrapLayout(table: HTMLTableElement): boolean {
+  const [cell, ...others] = [...table.rows].flatMap(({ cells }) => [...cells])
+  if (!cell || others.length > 0 || table.caption) return false
+  const block = table.ownerDocument.createElement('div')
+  block.append(...cell.childNodes)
+  table.replaceWith(block)
+  return true
+}
+
 /** Empty cells stand for the rest of a wide or high one. */
 export function expandTableColspans(table: HTMLTableElement) {
   const rows = [...table.rows]

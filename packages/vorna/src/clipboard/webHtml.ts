@@ -20,7 +20,9 @@ export function mendWebHtml(body: HTMLElement) {
       if (link.querySelector(BLOCKS)) linkTexts(link)
     }
   }
+  for (const element of body.querySelectorAll<HTMLElement>('[style*="display"]')) partBlock(element)
   for (const image of body.querySelectorAll('img')) {
+    takeLateSource(image)
     if (EMOJI.test(image.alt)) {
       image.replaceWith(image.alt)
       continue
@@ -100,6 +102,42 @@ function linkTexts(link: HTMLAnchorElement) {
   }
   link.replaceWith(...link.childNodes)
 }
+
+const SHOWN_AS_BLOCK = /^(?:block|flex|grid|flow-root|list-item|table)$/
+const WITHIN_TEXT = /^(?:span|a|b|strong|i|em|label|time|small|cite|code|u|font)$/
+
+/** What is written as part of a text, and shown below it. */
+function partBlock(element: HTMLElement) {
+  if (!WITHIN_TEXT.test(element.localName) || !SHOWN_AS_BLOCK.test(element.style.display) || element.closest('pre'))
+    return
+  const { ownerDocument: document } = element
+  if (element.closest('td, th, h1, h2, h3, h4, h5, h6')) {
+    if (element.nextSibling) element.after(element.closest('td, th') ? document.createElement('br') : ' ')
+    return
+  }
+  const block = document.createElement('div')
+  element.replaceWith(block)
+  block.append(element)
+}
+
+/** Pages put something small in the place of a picture until the reader comes near it. */
+function takeLateSource(image: HTMLImageElement) {
+  const names = ['data-src', 'data-lazy-src', 'data-original', 'data-lazy']
+  const late = names.map((name) => image.getAttribute(name)).find((source) => source && !source.startsWith('data:'))
+  const sets = [image.getAttribute('srcset'), image.getAttribute('data-srcset')]
+  const given = image.getAttribute('src') ?? ''
+  const isPlaceholder = !given || (given.startsWith('data:') && given.length < PLACEHOLDER_LENGTH)
+  const [largest] = sets.flatMap((set) => (set ? [set.trim().split(/,\s+/).at(-1)?.split(/\s+/)[0] ?? ''] : []))
+  const source = late || (isPlaceholder && !largest?.startsWith('data:') ? largest : '')
+  if (!source) return
+  image.setAttribute('src', source)
+  // The same picture for readers without scripts.
+  const { nextElementSibling: next } = image
+  if (next?.localName === 'noscript') next.remove()
+}
+
+/** Characters that such a thing takes at most. */
+const PLACEHOLDER_LENGTH = 1000
 
 const STYLES = [
   ['text-decoration', /line-through/, 'del'],

@@ -48,6 +48,22 @@ test('the host stores the file meanwhile', async () => {
   expect(imageAction).toHaveBeenCalledWith({ src: '/pictures/[1].png', alt: '[1].png', title: '' })
 })
 
+test('several at once come in their order, and below the text at its end', () => {
+  const editor = mount('one\n\ntwo', { getPathForFile })
+  const files = transfer(['a.png', 'b.png', 'c.png'].map(picture))
+  const { bottom, left } = editor.vorna.domNode.getBoundingClientRect()
+  const at = { clientX: left + 9, clientY: bottom - 9 }
+  const event = (type: string) => new DragEvent(type, { dataTransfer: files, bubbles: true, cancelable: true, ...at })
+  editor.vorna.domNode.dispatchEvent(event('dragover'))
+  editor.vorna.domNode.dispatchEvent(event('drop'))
+  const pictures = ['a', 'b', 'c'].map((name) => `![${name}.png](/pictures/${name}.png)\n`).join('\n')
+  expect(editor.markdown).toBe(`one\n\ntwo\n\n${pictures}`)
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('one\n\ntwo\n')
+  drag(editor, 'drop', files, 1, 0.1)
+  expect(editor.markdown).toBe(`one\n\n${pictures}\ntwo\n`)
+})
+
 test('nothing stands above front matter', () => {
   const editor = mount('---\na: b\n---\n\none', { getPathForFile })
   drag(editor, 'drop', transfer([picture()]), 0, 0)
@@ -58,6 +74,10 @@ test.each([
   [{ 'text/uri-list': '# from\n\nhttps://example.org/a?b', 'text/html': '<IMG src="x">' }, 'https://example.org/a?b'],
   [{ 'text/uri-list': 'https://example.org/a.png', 'text/html': '<a>x</a>' }, 'https://example.org/a.png'],
   [{ 'text/uri-list': 'https://example.org/a', 'text/html': '<a>x</a>' }, null],
+  [
+    { 'text/uri-list': 'https://a.bc/page', 'text/html': '<a><img src="https://a.bc/d.png"></a>' },
+    'https://a.bc/d.png',
+  ],
   [{ 'text/uri-list': 'javascript:alert(1)//a.png', 'text/html': '<img>' }, null],
   [{ 'text/uri-list': 'https://example.org/a.png', 'text/html': '<img>', 'text/plain': 'a' }, null],
 ])('%j from a web page', async (texts, address) => {
@@ -69,7 +89,8 @@ test.each([
 
 test('other drags are left to the page, and pictures of the text stay in it', () => {
   const editor = mount('one', { getPathForFile })
-  expect(drag(editor, 'dragover', transfer([picture(), picture('b.png')])).defaultPrevented).toBe(false)
+  const mixed = transfer([picture(), new File(['x'], 'a.txt', { type: 'text/plain' })])
+  expect(drag(editor, 'dragover', mixed).defaultPrevented).toBe(false)
   expect(drag(editor, 'drop', transfer([new File(['x'], 'a.txt', { type: 'text/plain' })])).defaultPrevented).toBe(
     false,
   )

@@ -2,7 +2,7 @@
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { IMAGE_EXT_REG, URL_REG } from '../config'
-import { checkImageContentType } from '../inlineRenderer/images'
+import { checkImageContentType, encodeImageSrc } from '../inlineRenderer/images'
 import { findContentDOM } from '../selection/dom'
 import { getBlock, verticalPositionInRect } from '../utils'
 import type { Vorna } from '../vorna'
@@ -25,7 +25,7 @@ export function attachDragDropImageHandlers(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'dragover', (event) => {
     const { dataTransfer } = event
     if (!dataTransfer || !(isImageFileDrag(dataTransfer) || isWebImageDrag(dataTransfer))) return
-    const target = resolveDropTarget(event)
+    const target = resolveDropTarget(vorna, event)
     if (!target) return hideGhost()
     event.preventDefault()
     dataTransfer.dropEffect = 'copy'
@@ -42,7 +42,7 @@ export function attachDragDropImageHandlers(vorna: Vorna) {
       return
     }
     const { dataTransfer } = event
-    const target = dataTransfer && resolveDropTarget(event)
+    const target = dataTransfer && resolveDropTarget(vorna, event)
     if (!dataTransfer || !target) return
     const isTaken =
       handleFileImage(vorna, dataTransfer, target) ||
@@ -52,7 +52,8 @@ export function attachDragDropImageHandlers(vorna: Vorna) {
 }
 
 function isImageFileDrag({ items }: DataTransfer): boolean {
-  return items.length === 1 && items[0]?.type.includes('image') === true
+  const files = [...items].filter(({ kind }) => kind === 'file')
+  return files.length > 0 && files.every(({ type }) => type.includes('image'))
 }
 
 function isWebImageDrag({ items }: DataTransfer): boolean {
@@ -60,13 +61,24 @@ function isWebImageDrag({ items }: DataTransfer): boolean {
   return types.includes('text/uri-list') && types.includes('text/html') && !types.includes('text/plain')
 }
 
-function resolveDropTarget(event: DragEvent): IDropTarget | null {
+function resolveDropTarget(vorna: Vorna, event: DragEvent): IDropTarget | null {
   const content = event.target instanceof Node ? getBlock(findContentDOM(event.target)) : null
-  const anchor = content?.outMostBlock
+  const anchor = content?.outMostBlock ?? blockBeside(vorna, event)
   if (!anchor) return null
   const position = verticalPositionInRect(event, anchor.domNode.getBoundingClientRect())
   // Nothing stands above front matter, or it would be none.
   return { anchor, position: anchor.is('frontmatter') ? 'down' : position }
+}
+
+/** Where there is no text: the block at this height, or the last one. */
+function blockBeside({ editor }: Vorna, { clientY }: DragEvent): Parent | null {
+  const page = editor.scrollPage
+  if (!page) return null
+  const { left, width } = page.domNode.getBoundingClientRect()
+  const content = getBlock(findContentDOM(document.elementFromPoint(left + width / 2, clientY)))
+  const last = page.lastContentInDescendant()?.outMostBlock
+  if (content?.outMostBlock) return content.outMostBlock
+  return last?.isDrawn && clientY > last.domNode.getBoundingClientRect().bottom ? last : null
 }
 
 // ---------------------------------------------------------------------------------------------
@@ -90,14 +102,19 @@ function hideGhost() {
 // ---------------------------------------------------------------------------------------------
 // The drop
 
-/** True when there is a picture among the files and the host knows its path. */
+/** True when there are pictures among the files and the host knows their paths. Each gets a paragraph, in their order. */
 function handleFileImage(vorna: Vorna, { files }: DataTransfer, target: IDropTarget): boolean {
-  const file = [...files].find(({ type }) => type.includes('image'))
-  const path = file && vorna.options.getPathForFile?.(file)
-  if (!path) return false
-  const image = { src: path, alt: file.name, title: '' }
-  vorna.editor.clipboard.uploads.add(image, (reference) => insertImageParagraph(vorna, target, reference))
-  return true
+  const images = [...files].flatMap((file) => {
+    const src = file.type.includes('image') ? vorna.options.getPathForFile?.(file) : ''
+    return src ? [{ src, alt: file.name, title: '' }] : []
+  })
+  const { history, clipboard } = vorna.editor
+  history.asOneStep(() => {
+    // Below a block, each one pushes down those that were put there before.
+    for (const image of target.position === 'up' ? images : images.toReversed())
+      clipboard.uploads.add(image, (reference) => insertImageParagraph(vorna, target, reference))
+  })
+  return images.length > 0
 }
 
 /** The texts can only be asked for while the drop is being handled, and arrive later. */
@@ -106,10 +123,12 @@ function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, target: IDrop
   const list = ofType('text/uri-list')
   if (!list) return false
   Promise.all([readItem(list), readItem(ofType('text/html'))]).then(async ([uris, html]) => {
-    const address = firstUri(uris)
+    // Of a picture that is a link, the list names where it leads.
+    const [, source = ''] = /<img\b[^>]*?\ssrc="([^"]*)"/i.exec(html) ?? []
+    const address = URL_REG.test(source) ? source.replaceAll('&amp;', '&') : firstUri(uris)
     if (!URL_REG.test(address)) return
     const isImage = /<img\b/i.test(html) || IMAGE_EXT_REG.test(address) || (await checkImageContentType(address))
-    if (isImage) insertImageParagraph(vorna, target, `![](${address})`)
+    if (isImage) insertImageParagraph(vorna, target, `![](${encodeImageSrc(address)})`)
   })
   return true
 }

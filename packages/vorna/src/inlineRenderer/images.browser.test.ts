@@ -51,3 +51,9 @@ test('a selected picture stays marked when its paragraph is drawn again', async 
   expect(wrappers().map((image) => image.matches('.vn-inline-image-selected'))).toEqual([true, false])
   expect(selection.image?.imageId).toBe(wrappers()[0]?.id)
 })
+
+test('a drawing without a size can be seen', async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 10"><rect width="20" height="10"/></svg>'
+  const editor = mount(`a| ![](data:image/svg+xml;base64,${btoa(svg)})`)
+  await expect.poll(() => wrapper(editor)?.querySelector('img')?.clientWidth).toBeGreaterThan(100)
+})

@@ -140,7 +140,7 @@ export function loadImageAsync(
       urlMap.delete(src)
       loadImageMap.set(src, { id, isSuccess: true, ...loaded })
       const element = document.getElementById(id)
-      if (element) showLoaded(element, picture(loaded.url, attrs, imageClass), loaded, className)
+      if (element) showLoaded(element, picture(loaded.url, withSize(attrs, loaded), imageClass), loaded, className)
     },
     () => {
       urlMap.delete(src)
@@ -172,6 +172,16 @@ function showLoaded(element: HTMLElement, image: HTMLElement, size: ILoadedImage
 
 function isSmall({ width = SMALL_SIZE, height = SMALL_SIZE }: Pick<IImageLoad, 'width' | 'height'>): boolean {
   return width < SMALL_SIZE || height < SMALL_SIZE
+}
+
+const DRAWING = /^data:image\/svg|\.svg(?:[?#]|$)|#image\/svg/i
+/** What browsers take for a drawing that says none. */
+const DRAWING_WIDTH = 300
+
+/** The place of a picture is as wide as the picture, so one that is as wide as its place would not be seen. */
+function withSize(attrs: IImageAttributes, { url = '', width = 0 }: Partial<ILoadedImage>): IImageAttributes {
+  if (attrs.width || attrs.height || !DRAWING.test(url)) return attrs
+  return { ...attrs, width: String(width || DRAWING_WIDTH) }
 }
 
 function picture(src: string, { alt = '', title, width, height }: IImageAttributes, className?: string): HTMLElement {
@@ -231,7 +241,9 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
         renderIcon('vn-image-icon-success', ImageIcon),
         renderIcon('vn-image-icon-fail', ImageFailIcon),
         renderIcon('vn-image-icon-close', DeleteIcon),
-        h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, attrs)] : [], { 'data-title': title || undefined }),
+        h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, withSize(attrs, { ...load, url }))] : [], {
+          'data-title': title || undefined,
+        }),
       ],
       {
         id: id ?? undefined,

@@ -72,7 +72,8 @@ export function urlOfHeld(source: string): string {
 
 function makeUrl({ address, type }: IHeld): string {
   try {
-    return URL.createObjectURL(new Blob([bytesOf(address)], { type }))
+    // The address says what it is.
+    return `${URL.createObjectURL(new Blob([bytesOf(address)], { type }))}#${type}`
   } catch {
     // Damaged data: the page says that it shows nothing.
     return address

@@ -28,7 +28,7 @@ import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
-import { ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
+import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
@@ -105,7 +105,8 @@ export class EditorWindow extends BaseWindow {
     const { state, ...stored } = readWindowState(userDataPath)
     // A stored place is hardly ever off the screens, and asking for them first would take longer than the page does.
     const hasPlace = stored.x !== undefined && stored.y !== undefined
-    const place = hasPlace ? stored : ensureWindowPosition(stored, await knownScreens())
+    const others = runtime.windows.filter((win) => win.state === 'normal').map(({ bounds }) => bounds)
+    const place = besideOthers(hasPlace ? stored : ensureWindowPosition(stored, await knownScreens()), others)
     this.lifecycle = WindowLifecycle.LOADING
     // The documents are read while the window opens; they wait here until its page is ready.
     this._directoryToOpen = rootDirectory
@@ -126,7 +127,7 @@ export class EditorWindow extends BaseWindow {
     menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
     this.followPage(win)
     this.followFrame(win)
-    if (hasPlace) win.once('ready', () => setTimeout(() => this.bringOntoScreen(win, stored), PAINTING_TIME).unref())
+    if (hasPlace) win.once('ready', () => setTimeout(() => this.bringOntoScreen(win, place), PAINTING_TIME).unref())
     return win
   }
 

@@ -43,6 +43,16 @@ export function centerWindowOptions(
   return screen ? center(areaOf(screen, platform), size) : size
 }
 
+/** So far a new window stands off the one that it would cover. */
+const STEP = 32
+
+/** Beside the windows that are open: one that lies exactly over another looks like that one. */
+export function besideOthers<Place extends StoredBounds>(place: Place, others: readonly Bounds[]): Place {
+  const isTaken = others.some(({ x, y }) => x === place.x && y === place.y)
+  if (!isTaken || place.x === undefined || place.y === undefined) return place
+  return besideOthers({ ...place, x: place.x + STEP, y: place.y + STEP }, others)
+}
+
 /** Keeps a stored position unless it lies on no display any more. */
 export function ensureWindowPosition(
   stored: StoredBounds,

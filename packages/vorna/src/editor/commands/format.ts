@@ -1,5 +1,6 @@
 import type { Content } from '../../block/base/content'
 import { Format } from '../../block/base/format'
+import { SelectionType } from '../../types'
 import type { Vorna } from '../../vorna'
 
 /** Toggles an inline format over the selection; over several texts, in each of them on its own. */
@@ -10,6 +11,12 @@ export function format(vorna: Vorna, type: string) {
   if (across) return formatAcross(vorna, type, across)
 
   const range = live ?? stored
+  const { selection } = vorna.editor
+  if (selection.image && !selection.isLeftForText) {
+    // A picture can lead somewhere, but is neither bold nor code.
+    if (type !== 'link') return
+    selection.activate(SelectionType.TEXT)
+  }
   if (!range || !(range.first instanceof Format)) return
   // Formats have no place in a heading's marker.
   const marker = range.first.wordsOffset

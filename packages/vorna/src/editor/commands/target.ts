@@ -6,7 +6,8 @@ import type { Vorna } from '../../vorna'
 
 /** The stored selection outlives a trip through a menu, which takes the focus. */
 export function contentAtCursor({ editor }: Vorna): Content | null {
-  const content = editor.activeContentBlock ?? editor.selection.anchorBlock
+  const { selection, activeContentBlock } = editor
+  const content = activeContentBlock ?? selection.anchorBlock ?? selection.image?.block
   return content?.outMostBlock ? content : null
 }
 

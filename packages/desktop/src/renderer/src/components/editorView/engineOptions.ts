@@ -3,7 +3,7 @@ import { pickBy } from 'es-toolkit'
 import { de, en, es, fr, type ILocale, type IVornaOptions, ja, ko, pt, tr, Vorna, zhCN, zhTW } from 'vorna'
 import { watch } from 'vue'
 import { DEFAULT_CODE_FONT_FAMILY, DEFAULT_EDITOR_FONT_FAMILY } from '../../config'
-import { desktop } from '../../services/bridge'
+import { desktop, fileUtils, path } from '../../services/bridge'
 import { type PreferencesState, usePreferencesStore } from '../../store/preferences'
 import { fontFamily } from '../../util/fontFamily'
 import { vornaImageAction } from './images/imageAction'
@@ -89,6 +89,12 @@ async function guessClipboardFilePath(): Promise<string> {
 const read = (sources: readonly Source[], preferences: PreferencesState): Options =>
   Object.assign({}, ...sources.map((source) => source(preferences)))
 
+/** A picture that lies in the document's folder goes with it wherever that is moved. */
+function besideDocument(file: string): string {
+  const folder = globalThis.DIRNAME
+  return folder && fileUtils.isChildOfDirectory(folder, file) ? path.relative(folder, file) : file
+}
+
 export function buildEngineOptions(markdown: string): Options {
   const preferences = usePreferencesStore()
   return {
@@ -101,7 +107,7 @@ export function buildEngineOptions(markdown: string): Options {
     imageAction: vornaImageAction,
     clipboardFilePath: guessClipboardFilePath,
     clipboardText: () => desktop.clipboard.readText(),
-    getPathForFile: (file) => desktop.fileDrop.getPathForFile(file),
+    getPathForFile: (file) => besideDocument(desktop.fileDrop.getPathForFile(file)),
   }
 }
 

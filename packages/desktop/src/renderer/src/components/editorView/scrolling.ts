@@ -10,6 +10,7 @@ const PREVIEW_MARGIN = 12
 const DEAD_BAND = 2
 const TYPEWRITER_DURATION = 100
 const DURATION = 300
+const FRAME = 20
 
 /** The first line of the selection; the engine tells of the last one, where the caret is. */
 export function getCursorY(): number | null {
@@ -50,6 +51,7 @@ export function scrollToHeading(engine: Vorna, index: number): void {
   const isFar = !heading.isDrawn
   if (isFar) page.jumpTo(heading)
   scrollElementIntoView(engine, heading.domNode, isFar ? 0 : DURATION)
+  if (!isFar) setTimeout(() => heading.isDrawn && page.hold(heading), DURATION + FRAME)
 }
 
 /** A caret near an edge moves the document, so that its next lines are in view; typewriter mode holds its height. */
