@@ -19,8 +19,8 @@ export interface BoxUse {
 }
 
 export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
-  const names = o.buttons.length > 0 ? o.buttons : ['OK']
-  const cancelId = o.cancelId ?? names.length - 1
+  const labels = o.buttons.length > 0 ? o.buttons : ['OK']
+  const cancelId = o.cancelId ?? labels.length - 1
   const defaultId = o.defaultId ?? 0
   const checkbox = element('input', { type: 'checkbox', checked: o.checkboxChecked ?? false })
   const finish = (response: number) => {
@@ -28,7 +28,7 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
     dialog.remove()
     use.answer({ response, checkboxChecked: checkbox.checked })
   }
-  const buttons = names.map((name, at) => {
+  const buttons = labels.map((name, at) => {
     const button = element('button', { type: 'button', class: at === defaultId ? 'default' : '' }, name)
     button.addEventListener('click', (event) => event.isTrusted && finish(at))
     return button
@@ -41,10 +41,10 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   content.append(text)
   // The first button is the main one: it stands at the end of the row, except where people look first.
   const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
-  const spoken = { role: 'alertdialog', 'aria-labelledby': 'message', 'aria-describedby': o.detail ? 'detail' : false }
-  const dialog = element('dialog', { class: 'box surface', ...spoken })
+  const names = { 'aria-labelledby': 'title message', 'aria-describedby': o.detail ? 'detail' : false }
+  const dialog = element('dialog', { class: 'box surface', ...names })
   // A window of its own has the title in its frame.
-  if (o.title && !use.resize) dialog.append(element('h1', {}, o.title))
+  if (o.title && !use.resize) dialog.append(element('h1', { id: 'title' }, o.title))
   dialog.append(content, row)
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()
@@ -54,7 +54,7 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
     const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
     const focused = [...row.children].indexOf(surface.root.activeElement ?? row)
     if (!by || focused === -1) return
-    ;(row.children[(focused + by + names.length) % names.length] as HTMLElement).focus()
+    ;(row.children[(focused + by + labels.length) % labels.length] as HTMLElement).focus()
   })
   surface.root.append(dialog)
   dialog.showModal()

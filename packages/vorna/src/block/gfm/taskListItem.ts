@@ -51,7 +51,8 @@ export class TaskListItem extends ContainerBlock {
   /** A screen reader calls the box by the item's own words. */
   #nameBox() {
     const box = this.attachments.head
-    const words = this.firstChild
+    // The text itself: a line is then read with the box and its words once.
+    const words = this.firstContentInDescendant()
     if (!this.isDrawn || !box || !words) return
     words.domNode.id ||= `vn-task-${++lastName}`
     box.domNode.setAttribute('aria-labelledby', words.domNode.id)

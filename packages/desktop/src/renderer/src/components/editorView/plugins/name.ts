@@ -7,6 +7,7 @@ export const name: ViewPlugin = ({ vorna }) => {
   watch(
     () => useEditorStore().currentFile?.filename,
     (filename = '') => vorna.domNode.setAttribute('aria-label', filename),
-    { immediate: true },
+    // Before the focus comes, which would be told with the old name.
+    { immediate: true, flush: 'sync' },
   )
 }
