@@ -12,7 +12,7 @@ export const confirmReplacement = (win: Win, path: string): Promise<boolean> =>
 
 /** Another program has written the document since it was read. */
 export const confirmLoss = (win: Win, path: string): Promise<boolean> =>
-  confirm(win, t('dialog.replaceChanged', { filename: basename(path) }))
+  inTurn(win, () => confirm(win, t('dialog.replaceChanged', { filename: basename(path) })))
 
 async function confirm(win: Win, message: string): Promise<boolean> {
   const { response } = await runtime.dialog.message(win, {
@@ -27,18 +27,19 @@ async function confirm(win: Win, message: string): Promise<boolean> {
 
 const dialogs = new WeakMap<Win, Promise<unknown>>()
 
-/**
- * Shows a save dialog, one after the other when several documents of a window are saved at once. The
- * empty text when the user changes their mind.
- */
-export function askForPath(win: Win, options: SaveOptions): Promise<string> {
-  const answer = Promise.resolve(dialogs.get(win)).then(() => choosePath(win, options))
+/** One dialog after the other, when several documents of a window are saved at once. */
+function inTurn<Answer>(win: Win, ask: () => Promise<Answer>): Promise<Answer> {
+  const answer = Promise.resolve(dialogs.get(win)).then(ask)
   dialogs.set(
     win,
     answer.catch(() => {}),
   )
   return answer
 }
+
+/** Shows a save dialog. The empty text when the user changes their mind. */
+export const askForPath = (win: Win, options: SaveOptions): Promise<string> =>
+  inTurn(win, () => choosePath(win, options))
 
 async function choosePath(win: Win, options: SaveOptions): Promise<string> {
   const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, options)
