@@ -105,6 +105,28 @@ export function isValidKeyBinding(event: KeyEvent | null): boolean {
   return event.key.length > 1 || Boolean(event.ctrl || event.shift || event.alt || event.meta)
 }
 
+/** Names that an accelerator may use and no pressed key has: "enter" and "escape" arrive, and "audiovolumeup". */
+const NEVER_PRESSED: ReadonlySet<string> = new Set([
+  'esc',
+  'return',
+  'volumeup',
+  'volumedown',
+  'volumemute',
+  'medianexttrack',
+  'mediaprevioustrack',
+])
+
+/** Whether some key press on this platform can mean the accelerator. */
+export function canBePressed(accelerator: string, platform = PLATFORM): boolean {
+  try {
+    const event = toKeyEvent(accelerator, platform)
+    const hasMissingKey = NEVER_PRESSED.has(event.key ?? '') || (Boolean(event.meta) && platform !== 'darwin')
+    return isValidKeyBinding(event) && !hasMissingKey
+  } catch {
+    return false
+  }
+}
+
 export function areEqual(a: KeyEvent, b: KeyEvent): boolean {
   const isSame = (flag: Modifier['flag']) => Boolean(a[flag]) === Boolean(b[flag])
   return (

@@ -103,12 +103,11 @@ it('says so when the file cannot be written, and uses what stands there', async 
 })
 
 it.runIf(process.platform === 'linux')('gives each open window the new keys and takes the old ones away', async () => {
-  const keybindings = build({ 'edit.undo': 'Command+Z', 'file.new-tab': 'F' })
+  const keybindings = build()
   const [win, closed] = [await openWindow(keybindings), await openWindow(keybindings)]
   const press = (key: string, isAutoRepeat = false) =>
     win.key({ key, code: key.length === 1 ? `Key${key.toUpperCase()}` : key, control: key.length === 1, isAutoRepeat })
-  // What means nothing here, and a letter, get no keys; the other commands have theirs.
-  expect([press('z'), press('f'), press('s')]).toEqual([false, true, true])
+  expect([press('f'), press('s')]).toEqual([true, true])
   expect(ran.mock.calls).toEqual([
     ['edit.find', win],
     ['file.save', win],
@@ -122,6 +121,30 @@ it.runIf(process.platform === 'linux')('gives each open window the new keys and 
   expect([press('F9', true), press('z', true)]).toEqual([true, true])
   expect(ran.mock.calls.map(([id]) => id)).toEqual(['edit.undo'])
 })
+
+it.runIf(process.platform === 'linux')(
+  'refuses keys that nobody can press, says so once, and keeps the file',
+  async () => {
+    const complaint = vi.spyOn(console, 'error').mockReturnValue()
+    const refused = {
+      'edit.undo': 'Command+Z',
+      'file.new-tab': 'F',
+      'file.save': 'Ctrl+Return',
+      'file.print': 'Ctrl+Ctrl+P',
+    }
+    const keybindings = build({ ...refused, 'edit.find': 'Ctrl+Shift+,' })
+    complaint.mockRestore()
+    for (const id of Object.keys(refused))
+      expect(keybindings.keys.get(id)).toBe(keybindings.getDefaultKeybindings().get(id))
+    const [win, second] = [await openWindow(keybindings), await openWindow(keybindings)]
+    const [[notice] = []] = win.received('ov::show-notification')
+    expect(notice).toMatchObject({ message: expect.stringContaining('Command+Z (edit.undo), F (file.new-tab)') })
+    expect(second.received('ov::show-notification')).toEqual([])
+    expect(win.key({ key: '<', code: 'Comma', control: true, shift: true })).toBe(true)
+    await keybindings.setUserKeybindings(new Map([['file.save', 'F9']]))
+    expect(readdirSync(folder)).toHaveLength(2)
+  },
+)
 
 it('makes a file to edit where there is none', () => {
   build().openConfigInFileManager()

@@ -4,14 +4,17 @@
  */
 import { constants, copyFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import defaults from '../../common/data/keybindings.json'
 import { isEqualAccelerator } from '../../common/keybinding'
-import { isValidAccelerator, localShortcut } from '../../shortcut'
+import { canBePressed, localShortcut } from '../../shortcut'
 import type { CommandManagerClass } from '../commands'
 import { perform } from '../commands/actions'
 import { type AppEnvironment, processFlags } from '../environment'
 import { isFile2 } from '../filesystem'
+import { t } from '../i18n'
+import { push } from '../ipc'
 import { getKeyboardInfo, type KeyboardInfo, keyboardLayoutMonitor } from '../keyboard'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -48,6 +51,8 @@ export class Keybindings {
   private userKeybindings: Bindings = new Map()
   /** The file holds something that was not taken over, so it must not be written over. */
   private isFileRefused = false
+  /** Entries of the file whose keys nobody can press, until a window has told of them. */
+  private unpressable: string[] = []
 
   constructor(
     private readonly commandManager: CommandManagerClass,
@@ -92,29 +97,28 @@ export class Keybindings {
   }
 
   registerEditorKeyHandlers(win: Win): void {
+    this.tellUnpressable(win)
     for (const [id, accelerator] of this.keys) {
-      // A character alone is text; the menu shows it all the same.
-      if (accelerator.length <= 1) continue
-      this.skipUnusable(accelerator, () =>
-        this.registerAccelerator(win, accelerator, (_win, isAutoRepeat) => {
-          if (!isAutoRepeat || REPEATABLE.test(id)) void perform(() => this.commandManager.execute(id, win), win)
-        }),
-      )
+      if (!accelerator) continue
+      this.registerAccelerator(win, accelerator, (_win, isAutoRepeat) => {
+        if (!isAutoRepeat || REPEATABLE.test(id)) void perform(() => this.commandManager.execute(id, win), win)
+      })
     }
+  }
+
+  private tellUnpressable(win: Win): void {
+    if (this.unpressable.length === 0) return
+    const entries = this.unpressable.splice(0).join(', ')
+    push(win, 'ov::show-notification', {
+      title: t('preferences.keybindings.refusedTitle'),
+      type: 'warning',
+      message: escapeHtml(t('preferences.keybindings.refusedMessage', { entries })),
+      time: 20_000,
+    })
   }
 
   private unregisterEditorKeyHandlers(win: Win, bindings: Bindings): void {
-    for (const accelerator of bindings.values())
-      if (accelerator.length > 1) this.skipUnusable(accelerator, () => this.unregisterAccelerator(win, accelerator))
-  }
-
-  /** A user's accelerator can be well written and mean nothing on this platform. */
-  private skipUnusable(accelerator: string, use: () => void): void {
-    try {
-      use()
-    } catch (error) {
-      log.warn(`The keys "${accelerator}" are not used:`, error)
-    }
+    for (const accelerator of bindings.values()) if (accelerator) this.unregisterAccelerator(win, accelerator)
   }
 
   openConfigInFileManager(): void {
@@ -190,7 +194,7 @@ export class Keybindings {
       log.error(`Invalid keybindings.json configuration: Duplicate value for "${id}" and "${other}"!`)
       return
     }
-    this.isFileRefused = false
+    this.isFileRefused = this.unpressable.length > 0
     if (user.size > 0) this.layOver(user)
   }
 
@@ -205,10 +209,14 @@ export class Keybindings {
 
   private collectUsable(stored: object): Bindings {
     const usable: Bindings = new Map()
+    this.unpressable = []
     for (const [id, accelerator] of Object.entries(stored)) {
       if (!this.keys.has(id) || typeof accelerator !== 'string') continue
-      if (accelerator === '' || isValidAccelerator(accelerator)) usable.set(id, accelerator)
-      else console.error(`[WARNING] "${accelerator}" is not a valid accelerator.`)
+      if (accelerator === '' || canBePressed(accelerator)) usable.set(id, accelerator)
+      else {
+        console.error(`[WARNING] "${accelerator}" is not a valid accelerator.`)
+        this.unpressable.push(`${accelerator} (${id})`)
+      }
     }
     return usable
   }
