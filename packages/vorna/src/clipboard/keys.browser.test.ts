@@ -37,7 +37,7 @@ describe('cells', () => {
 
   test('are emptied by the first key, and removed by the next one', async () => {
     const { editor, selected } = await select([0, 0], [2, 1])
-    await editor.press('x{Delete}')
+    await editor.press('{Delete}')
     expect(editor.markdown).toContain('|     |     | f   |')
     expect(selected()).toBe(6)
     await editor.press('{Backspace}')
@@ -46,6 +46,16 @@ describe('cells', () => {
     editor.vorna.undo()
     editor.vorna.undo()
     expect(editor.markdown).toBe(`x\n\n${TABLE.replace('^', ' ')}\n\ny\n`)
+  })
+
+  test('give way to what is typed', async () => {
+    const { editor, selected } = await select([1, 0], [2, 1])
+    await editor.press('xy')
+    expect(editor.marked().split('\n').slice(4, 6)).toEqual(['| xy^  |     | f   |', '|     |     | i   |'])
+    expect(selected()).toBe(0)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.undo()
+    expect(editor.markdown).toContain('| d   | e   | f   |')
   })
 
   test('are cut with their table only when all are selected', async () => {

@@ -216,7 +216,8 @@ interface ICopiedText extends IPasteRequest {
 const toMarkdown = ({ vorna: { options } }: Clipboard, html: string) =>
   new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).generate(html)
 
-function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) {
+function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
+  const context = intoCode(place, copied.text)
   const { html, type, pasteType, language = '' } = copied
   const text = context.anchorBlock.is('codeblock.content') ? copied.text : holdData(copied.text)
   const { anchorBlock, start, end } = context
@@ -232,6 +233,13 @@ function applyText(hub: Clipboard, context: IPasteContext, copied: ICopiedText) 
   } else if (type === 'text') applyParsedPaste(hub, context, text)
   else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
   else applyHtmlBlockPaste(context, text.trim())
+}
+
+/** Several lines are no name of a language: whoever has just made the block means its code. */
+function intoCode(context: IPasteContext, text: string): IPasteContext {
+  const { anchorBlock } = context
+  const code = anchorBlock.is('language-input') ? anchorBlock.parent?.lastContentInDescendant() : null
+  return code && text.trimEnd().includes('\n') ? { ...context, anchorBlock: code, start: 0, end: 0 } : context
 }
 
 /** As characters: never as blocks. */

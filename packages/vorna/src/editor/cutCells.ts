@@ -1,6 +1,7 @@
 /** What cutting and deleting do to a rectangle of table cells. */
 import { SelectionType } from '../types'
 import type { Vorna } from '../vorna'
+import { isTyping } from './overBlocks'
 
 /** False when there was nothing but text to take: the cells are emptied instead. */
 export function cutTableStructure(vorna: Vorna): boolean {
@@ -9,14 +10,23 @@ export function cutTableStructure(vorna: Vorna): boolean {
   return table.cells.every((cell) => !cell.firstChild?.text) && removeEmptyTableStructure(vorna)
 }
 
-/** Deletions empty the cells. Keys that lead elsewhere go on from the first of them: true when that is to be done. */
+/**
+ * Deletions empty the cells, and what is typed takes the place of their texts. Keys that lead elsewhere go on from the
+ * first of them: true when that is to be done.
+ */
 export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
   const { key, metaKey } = event
-  if (/^(?:Arrow|Home|End|Page|Tab|Escape)/.test(key)) {
+  if (/^(?:Arrow|Home|End|Page|Tab|Enter|Escape)/.test(key)) {
     const content = vorna.editor.selection.table.cells[0]?.firstChild
     vorna.editor.selection.activate(SelectionType.TEXT)
     content?.setCursor(content.text.length, content.text.length, true)
     return key !== 'Escape'
+  }
+  // An input method gives its own keys, and begins where the caret is.
+  if (!vorna.suggestInitials && (isTyping(event) || key === 'Process' || key === 'Dead')) {
+    vorna.editor.history.asOneStep(() => vorna.editor.selection.table.clearSelectedCells())
+    vorna.editor.history.continueStep()
+    return false
   }
   if ((key !== 'Backspace' && key !== 'Delete') || metaKey) return false
   event.preventDefault()

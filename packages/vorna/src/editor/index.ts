@@ -193,7 +193,10 @@ export class Editor {
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
     if (event.repeat) this._moved(event, place)
     this.selection.column.begin(event, place.block, place.offset)
-    place.block.keydownHandler(event)
+    const act = () => place.block.keydownHandler(event)
+    // What was typed before a mistaken key stays when that is taken back.
+    if (changesStructure(event, place)) this.history.asOneStep(act)
+    else act()
   }
 
   /** The page may have moved the caret. */
@@ -238,7 +241,9 @@ export class Editor {
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
     while (opening && PREVIEWED.has(opening.blockName)) opening = opening.next
-    const first = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
+    const start = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
+    // Whoever begins to type means the code, and not its language.
+    const first = start?.is('language-input') ? start.parent?.lastContentInDescendant() : start
     if (!first) return
     const { wordsOffset: offset } = first
     first.setCursor(
@@ -325,6 +330,13 @@ export class Editor {
       this.focus()
     }
   }
+}
+
+/** Whether a key is for the blocks and not for the text in them. */
+function changesStructure({ key }: KeyboardEvent, { block, offset }: ISelectionEndpoint): boolean {
+  if (block.is('codeblock.content') || block.isComposed) return false
+  if (key === 'Backspace') return offset === 0
+  return key === 'Enter' || key === 'Tab' || (key === 'Delete' && offset === block.text.length)
 }
 
 const isParagraphContent = (content: Content): content is ParagraphContent => content.blockName === 'paragraph.content'

@@ -5,6 +5,7 @@
 import { pastePlainText } from '../clipboard/paste'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
+import { extendByLine } from '../selection/extendByLine'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { formatByKey } from '../ui/formatKeys'
 import { isHTMLElement } from '../utils/dom'
@@ -67,7 +68,7 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
     if (selection.image) return selection.keyOverImage(event)
     if (!keyOverCells(vorna, event)) return
   }
-  if (movePage(vorna, event) || moveToEdge(vorna, event)) return
+  if (movePage(vorna, event) || moveToEdge(vorna, event) || extendByLine(vorna, event)) return
 
   const selected = selection.getSelection()
   editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null

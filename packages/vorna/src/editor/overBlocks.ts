@@ -12,7 +12,7 @@ import { replaceRange } from './joinText'
 export const isDeletion = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete'
 
 /** Whether the key gives a character. AltGr reports itself as Ctrl and Alt, and Option gives characters too. */
-function isTyping(event: KeyboardEvent): boolean {
+export function isTyping(event: KeyboardEvent): boolean {
   const { key, altKey, ctrlKey, metaKey } = event
   const isShortcut = ctrlKey || metaKey || (altKey && !isOsx)
   return [...key].length === 1 && (!isShortcut || event.getModifierState('AltGraph'))

@@ -72,3 +72,16 @@ it('gets past lines of images', async () => {
   for (let key = 0; key < 8; key++) await editor.press('{ArrowUp}')
   expect(editor.marked()).toMatch(/^\|above/)
 })
+
+it.each([
+  ['a nested item', '- a\n  - |one\n- two', '- a\n  - |one\n- |two', 1],
+  ['two items', '- |one\n- two three\n- four', '- |one\n- two three\n- |four', 2],
+  ['the rows of a table', '|a\n\n| b   | c   |\n| --- | --- |\n| d   | e   |\n\nf', null, 3],
+])('Shift+Down marks whole lines: %s', async (_name, text, marked, times) => {
+  const editor = mount(marked ? text : text.replace('|a', '^a'), { caret: marked ? '|' : '^' })
+  const before = editor.marked()
+  await editor.press('{Shift>}{ArrowDown}{/Shift}'.repeat(times))
+  expect(editor.marked()).toBe(marked ?? before.replace('\n\nf', '\n\n^f'))
+  await editor.press('{Shift>}{ArrowUp}{/Shift}'.repeat(times))
+  expect(editor.marked()).toBe(before)
+})

@@ -18,6 +18,7 @@ import type {
 } from '../../types'
 import { adjustOffset, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
+import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
 import { pairInput } from './autoPair'
 import type { Parent } from './parent'
@@ -348,6 +349,7 @@ export abstract class Content extends TreeNode {
       event.stopPropagation()
       const target = this.previousContentInContext()
       if (target) this._leaveFor(target, (isVertical ? column.find(target, true) : null) ?? target.text.length)
+      else if (isVertical && (offset === 0 || this.is('language-input')) && openAbove(this)) return
       else if (offset > 0) this.setCursor(0, 0, true)
     } else if (isForward) {
       event.preventDefault()

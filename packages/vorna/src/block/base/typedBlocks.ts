@@ -310,10 +310,19 @@ function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
   return { ...next, ignoresSpace: line.charAt(shift - start - 1) === '>' }
 }
 
-/** A label that is typed in a new paragraph of a note begins the next note, which takes what follows along. */
-function convertToNote({ content, start, end }: IPlace, block: Parent): IPlace | null {
+/**
+ * A label that is typed at the start of a paragraph makes a note of it. In a new paragraph of a note it begins the next
+ * note, which takes what follows along.
+ */
+function convertToNote(place: IPlace, block: Parent): IPlace | null {
+  const { content, start, end } = place
   const note = block.parent
   const [label = '', identifier] = NOTE_REG.exec(content.text) ?? []
+  if (identifier && note?.isScrollPage && block.is('paragraph') && content.vorna.options.footnote) {
+    const children = [paragraph(content.text.slice(label.length).trimStart())]
+    const state: IBlockState = { name: 'footnote', meta: { identifier }, children }
+    return { ...rebuild(place, block, { state, shift: label.length }), ignoresSpace: true }
+  }
   if (!identifier || !note?.is('footnote') || !block.is('paragraph') || block.isFirstChild()) return null
   const following = blocksAfter(block)
   const children = [paragraph(content.text.slice(label.length)), ...following.map((next) => next.getState())]

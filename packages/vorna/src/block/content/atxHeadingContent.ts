@@ -62,10 +62,12 @@ export class AtxHeadingContent extends Format {
     })
   }
 
-  /** In front of the heading's words, Enter makes room above them. */
+  /** In front of the heading's words, Enter makes room above them. A marker alone is a break between scenes. */
   override enterHandler(event: Event) {
     const cursor = this.getCursor()
-    if (cursor?.isCollapsed && cursor.start.offset <= this.wordsOffset) insertParagraphBefore(this, event)
+    const { wordsOffset } = this
+    const isBeforeWords = cursor?.isCollapsed && cursor.start.offset <= wordsOffset && wordsOffset < this.text.length
+    if (isBeforeWords) insertParagraphBefore(this, event)
     else if (isKeyboardEvent(event)) super.enterHandler(event)
   }
 

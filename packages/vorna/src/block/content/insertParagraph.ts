@@ -13,3 +13,15 @@ export function insertParagraphBefore(content: Content, event: Event) {
   loosenAround(block)
   content.setCursor(cursor.start.offset, cursor.end.offset, true)
 }
+
+/** Blocks that hold no plain words. */
+const CLOSED = new Set(['code-block', 'math-block', 'diagram', 'html-block', 'table'])
+
+/** Above such a block that begins the document there is no other way to write anything. False elsewhere. */
+export function openAbove({ vorna, outMostBlock: block }: Content): boolean {
+  if (!block?.parent || !CLOSED.has(block.blockName) || (block.prev && !block.prev.is('frontmatter'))) return false
+  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  block.parent.insertBefore(paragraph, block)
+  paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+  return true
+}

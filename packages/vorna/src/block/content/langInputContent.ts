@@ -3,6 +3,7 @@ import type { ICodeBlockState, IHighlight } from '../../types'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
 import type { Parent } from '../base/parent'
+import { createBlock } from '../registry'
 
 /** The info string of a code block: its first word is the language. */
 export class LangInputContent extends Content {
@@ -48,6 +49,24 @@ export class LangInputContent extends Content {
     event.preventDefault()
     event.stopPropagation()
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+  }
+
+  /** Some languages are drawn: the block becomes the one that its text is read as. */
+  override blurHandler() {
+    super.blurHandler()
+    requestAnimationFrame(() => {
+      const block = this.parent
+      if (!block?.outMostBlock || !block.is('code-block') || !this.text) return
+      const { jsonState, history } = this.vorna.editor
+      const [state] = jsonState.markdownToState(jsonState.getMarkdownFromState([block.getState()]))
+      if (!state || state.name === 'code-block') return
+      const cursor = block.lastContentInDescendant()?.getCursor()
+      history.asOneStep(() => {
+        const drawing = createBlock(this.vorna, state)
+        block.replaceWith(drawing)
+        if (cursor) drawing.lastContentInDescendant()?.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
+      })
+    })
   }
 
   override backspaceHandler(event: Event) {

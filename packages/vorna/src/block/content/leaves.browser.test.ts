@@ -26,6 +26,7 @@ describe('paragraphs', () => {
     ['> a|\n\nb\n\nc', '{Delete}', '> a|b\n\nc'],
     ['- a|\n\nb\n\n- c', '{Delete}', '- a|b\n- c'],
     // A format ends with the paragraph, its markers included.
+    ['|', '{Tab}a', 'a|'],
     ['***a|***', '{Enter}', '***a***\n\n|'],
     ['- a [b|](c) d', '{Enter}', '- a [b](c)\n- |d'],
     ['a **|b** c', '{Enter}', 'a \n\n|**b** c'],
@@ -69,6 +70,7 @@ describe('headings', () => {
   testKeys([
     ['## a|b', '{Enter}', '## a\n\n|b'],
     ['## |ab', '{Enter}', '\n\n## |ab'],
+    ['a|', '{Enter}#{Enter}After', 'a\n\n# \n\nAfter|'],
     ['### |ab', '{Home}{Backspace}', '|ab'],
     ['# |', '{Backspace}{Backspace}', '|'],
     ['a|b\n---', '{Enter}', 'a\n---\n\n|b'],
@@ -79,7 +81,13 @@ describe('headings', () => {
 })
 
 describe('notes', () => {
-  testKeys([['[^1]: a|', '{Enter}b{Enter}{Enter}c', '[^1]: a\n\n    b\n\nc|']], { footnote: true })
+  testKeys(
+    [
+      ['[^1]: a|', '{Enter}b{Enter}{Enter}c', '[^1]: a\n\n    b\n\nc|'],
+      ['a|', '{Enter}[[^1]: b', 'a\n\n[^1]: b|'],
+    ],
+    { footnote: true },
+  )
 })
 
 test('the caret before a heading has a place in the source', async () => {
@@ -121,6 +129,25 @@ describe('openers', () => {
   )
 })
 
+/** Nothing else could be written there. */
+describe('above a first block that takes no words', () => {
+  testKeys([
+    ['```js\n|a\n```', '{Enter}b', 'b|\n\n```js\na\n```'],
+    ['```js\n|a\n```', '{ArrowUp}{ArrowUp}b', 'b|\n\n```js\na\n```'],
+    ['```js\n|\n```', '{Enter}b', '```js\n\nb|\n```'],
+    ['a\n\n```js\n|b\n```', '{Enter}', 'a\n\n```js\n\n|b\n```'],
+    ['$$\n|a\n$$', '{ArrowUp}b', 'b|\n\n$$\na\n$$'],
+    ['<div>\n|a\n</div>', '{ArrowUp}{ArrowUp}{ArrowUp}b', 'b|\n\n<div>\na\n</div>'],
+  ])
+  testKeys(
+    [
+      ['| a^  |\n| --- |', '{ArrowUp}b', 'b^\n\n| a   |\n| --- |'],
+      ['| ^a  |\n| --- |', '{Enter}b', 'b^\n\n| a   |\n| --- |'],
+    ],
+    { caret: '^' },
+  )
+})
+
 describe('tables', () => {
   const table = (a: string, b: string) => `| ${a} | c   |\n| --- | --- |\n| ${b} | d   |`
   testKeys(
@@ -133,7 +160,8 @@ describe('tables', () => {
       [table('a  ', 'b^ '), '{ArrowUp}', table('a^  ', 'b  ')],
       [table('a  ', '^b  '), '{Backspace}', '| a   | c^   |\n| --- | --- |\n| b   | d   |'],
       [table('a^ ', 'b  '), '# ', '| a# ^ | c   |\n| --- | --- |\n| b   | d   |'],
-      [`${table('a  ', 'b  ')}\n\n^x\ny`, '{Backspace}', '| a   | c        |\n| --- | -------- |\n| b   | d^x<br/>y |'],
+      [table('a  ', 'b  ').replace('d ', 'd^'), '{Tab}', `${table('a  ', 'b  ')}\n\n^`],
+      [`${table('a  ', 'b  ')}\n\n^x\ny`, '{Backspace}', `${table('a  ', 'b  ').replace('d ', 'd^ ')}\n\nx\ny`],
       ['| a^  |\n| --- |', '{Shift>}{Enter}{/Shift}', '| a<br/>^ |\n| ------ |'],
       ['| ^   |\n| --- |\n|     |', '{Backspace}', '^'],
       ['| a^  |\n| --- |\n| b   |', '{Control>}{Enter}{/Control}', '| a   |\n| --- |\n| ^    |\n| b   |'],

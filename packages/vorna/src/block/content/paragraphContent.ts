@@ -11,7 +11,8 @@ import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
 
-const SOURCES = new Set(['math-block', 'diagram', 'html-block', 'frontmatter'])
+/** Words would be lost in a formula or a drawing, and run into those of a cell. */
+const CLOSED = new Set(['math-block', 'diagram', 'html-block', 'frontmatter', 'table'])
 
 /** The leaf in which most typing happens: Enter, Backspace and Tab also build quotes and lists around it. */
 export class ParagraphContent extends Format {
@@ -170,8 +171,7 @@ export class ParagraphContent extends Format {
       this._keepCursor({ start: 0, end: 0 })
       return
     }
-    // Words would be lost in a formula or a drawing.
-    if (this.text && (SOURCES.has(block.blockName) || staysApart(previous, this))) {
+    if (this.text && (CLOSED.has(block.blockName) || staysApart(previous, this))) {
       previous.setCursor(previous.text.length, previous.text.length, true)
       return
     }
@@ -198,6 +198,7 @@ export class ParagraphContent extends Format {
     const jump = jumpOverCloser(this.inlineRenderer.tokensOf(this), offset)
     if (jump > 0) this.setCursor(offset + jump, offset + jump, true)
     else if (isListItem(item) && indentItem(item)) this._keepCursor(place)
-    else this.insertTab()
+    // An indent is not saved.
+    else if (/\S/.test(this.text.slice(this.text.lastIndexOf('\n', offset - 1) + 1, offset))) this.insertTab()
   }
 }

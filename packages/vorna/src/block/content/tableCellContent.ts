@@ -9,6 +9,7 @@ import type { Parent } from '../base/parent'
 import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
+import { openAbove } from './insertParagraph'
 
 const ZERO_WIDTH_SPACE = '\u200b'
 
@@ -61,6 +62,7 @@ export class TableCellContent extends Format {
     event.preventDefault()
     const { table } = this
     const { rowOffset } = this._cell
+    if (!event.shiftKey && this.text && this._isCaretAt(0) && openAbove(this)) return
     if (event.shiftKey) replaceSelection(this, '<br/>')
     else if (isOsx ? event.metaKey : event.ctrlKey) this._goTo(table.insertRow(rowOffset + 1))
     else this._goTo(table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())
@@ -78,7 +80,7 @@ export class TableCellContent extends Format {
     } else {
       const cellAbove = rowOffset > 0 ? table.cellAt(rowOffset - 1, columnOffset)?.firstChild : null
       const above = cellAbove ?? table.firstContentInDescendant()?.previousContentInContext()
-      this._goTo(above, above?.text.length)
+      if (above || !openAbove(this)) this._goTo(above, above?.text.length)
     }
   }
 
@@ -101,7 +103,7 @@ export class TableCellContent extends Format {
     event.preventDefault()
     event.stopPropagation()
     const isBack = isKeyboardEvent(event) && event.shiftKey
-    this._goTo(isBack ? this.previousContentInContext() : this.nextContentInContext())
+    this._goTo(isBack ? this.previousContentInContext() : (this.nextContentInContext() ?? this._contentBelow()))
   }
 
   override composeHandler(event: Event) {
