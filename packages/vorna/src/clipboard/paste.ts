@@ -222,11 +222,13 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   const text = context.anchorBlock.is('codeblock.content') ? copied.text : holdData(copied.text)
   const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
-  const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : text
+  // Of a page's blanks compilers take only the plain ones.
+  const literal = type === 'html' ? text.replaceAll('\u00a0', ' ') : text
+  const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : literal
 
   if (/^ +$/.test(text) && type !== 'code' && !markdown.trim()) applyLiteralPaste(context, text)
   else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))
-    applyLiteralPaste(context, isCodeBlock(markdown) ? text : markdown)
+    applyLiteralPaste(context, isCodeBlock(markdown) ? literal : markdown)
   else if (type === 'html') {
     const isWithinText = start > 0 || end < anchorBlock.text.length
     applyParsedPaste(hub, context, placeCode({ markdown, text, language, isWithinText }))

@@ -41,6 +41,12 @@ export class CaretColumn {
     return (getCursorCoords()?.left ?? this._left) - this._left
   }
 
+  /** Where a page key, which looks for its line itself, finds the column. */
+  reach(content: Content, offset: number): number {
+    if (offset < content.text.length) this._x ??= this._here()
+    return this._left + (this._x ?? this._here())
+  }
+
   /** A click chooses another column. */
   end() {
     this._x = null

@@ -21,6 +21,7 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
   if (!live || !caret) return false
   event.preventDefault()
 
+  const left = live.isCollapsed ? selection.column.reach(live.focus.block, live.focus.offset) : caret.left
   const direction = event.key === 'PageDown' ? 1 : -1
   const scroller = findScrollContainer(domNode)
   const window = scroller.getBoundingClientRect()
@@ -36,7 +37,7 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
   // At either end of the document the caret goes the rest of the way by itself.
   const middle = caret.top + caret.height / 2 + direction * (distance - scrolled)
   const y = Math.min(Math.max(middle, window.top + lineHeight), window.bottom - lineHeight)
-  const focus = endpointNear(domNode, caret.left, y)
+  const focus = endpointNear(domNode, left, y)
   if (focus && event.shiftKey) selection.setSelection(live.anchor, focus)
   else focus?.block.setCursor(focus.offset, focus.offset, true)
   return true

@@ -176,19 +176,24 @@ function inColumnsOf(model: ILine, written: string): string | null {
   if (usual.indent !== line.indent || !usual.marker !== !line.marker) return null
   if (model.text === model.written && !model.keepsCells) return written
   const own = prefixOf(model.text)
-  // Numbers may have a sense of their own.
-  if (line.marker === usual.marker && own.marker) line.marker = own.marker
   if (model.keepsCells) line.rest = inCellsOf(own.rest, usual.rest, line.rest) ?? line.rest
   else line.rest = inFormOf(own.rest, usual.rest, line.rest)
   if (own.box.toLowerCase() === line.box) line.box = own.box
   return marks(line.indent).startsWith(marks(own.indent)) ? joined(own.indent, line, usual, own) : null
 }
 
+/** Numbers may have a sense of their own: those behind a new item move on from there. */
+function markerOf({ marker }: IPrefix, usual: IPrefix, own: IPrefix): string {
+  const [number, before, given] = [marker, usual.marker, own.marker].map((mark) => Number.parseInt(mark, 10))
+  const moved = number! - before! + given!
+  return moved >= 0 ? moved + marker.slice(-1) : marker
+}
+
 /** A line behind another indent, with the spaces behind its marker and box that others have there. */
 function joined(indent: string, line: IPrefix, usual: IPrefix, own: IPrefix): string {
   const gap = line.gap === usual.gap ? own.gap || line.gap : line.gap
   const boxGap = line.boxGap && (own.boxGap || line.boxGap)
-  return indent + line.marker + gap + line.box + boxGap + line.rest
+  return indent + markerOf(line, usual, own) + gap + line.box + boxGap + line.rest
 }
 
 const widthOf = ({ indent, marker, gap }: IPrefix) => indent.length + marker.length + gap.length
@@ -196,9 +201,16 @@ const widthOf = ({ indent, marker, gap }: IPrefix) => indent.length + marker.len
 /** Lines of lists, quotes and footnotes, whose columns depend on those of the lines around them. */
 export const CONTAINED = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)|\[\^)/
 
-/** A new line, in the columns that the lines above it make of the writer's. */
+/** What takes the place of an item's marker on later lines. A tab keeps its width there, and lists of tabs go on so. */
+function indentBehind({ indent, marker, gap }: IPrefix, isItem: boolean): string {
+  if (isItem && indent.endsWith('\t')) return `${indent}\t`
+  return indent + (gap.includes('\t') ? gap : ' '.repeat(marker.length + gap.length))
+}
+
+/** A new line, in the columns that the lines above it make of the writer's: those of its like, or of its own item. */
 function inColumnsAbove(above: readonly ILine[], written: string): string {
   const line = prefixOf(written)
+  let inItem: string | null = null
   for (let index = above.length - 1; index >= 0 && CONTAINED.test(above[index]!.written); index--) {
     const model = above[index]!
     const usual = prefixOf(model.written)
@@ -206,12 +218,12 @@ function inColumnsAbove(above: readonly ILine[], written: string): string {
     // A line that only continues a paragraph may stand anywhere.
     if (!own.marker && own.indent.length < usual.indent.length) continue
     if (usual.indent === line.indent) return joined(own.indent, line, usual, own)
-    if (usual.marker && widthOf(usual) === line.indent.length) {
-      const indent = line.indent + ' '.repeat(Math.max(widthOf(own) - widthOf(usual), 0))
-      return joined(indent, line, usual, own)
+    if (inItem === null && usual.marker && widthOf(usual) === line.indent.length) {
+      inItem = joined(indentBehind(own, line.marker !== ''), line, usual, own)
+      if (!line.marker) break
     }
   }
-  return written
+  return inItem ?? written
 }
 
 /** Where the lines of a changed stretch stood before. */

@@ -206,6 +206,10 @@ export class GivenText {
     const changed = sourceLines(written.slice(writtenStart, isToEnd ? undefined : written.length - behind))
 
     const places = placesIn(old.slice(start, end), changed, start)
+    // Empty lines alone are changed by whoever wants them so. Beside other changes, such as a paragraph that makes a
+    // list a loose one, those between untouched lines stay.
+    const keepsGaps =
+      changed.length !== end - start || changed.some(({ text }, at) => text !== old[start + at]?.written)
     const lines = old.slice(0, start)
     for (const [index, line] of changed.entries()) {
       const place = places[index]
@@ -213,7 +217,9 @@ export class GivenText {
       const next = edited(lines, line, own)
       // Between two lines that did not meet before stands what the writer wants.
       const above = index > 0 ? places[index - 1] : start - 1
-      if (own?.writtenGap === line.gap && above !== undefined && place === above + 1) next.gap = own.gap
+      const isSame = own?.writtenGap === line.gap || (keepsGaps && own?.written === line.text)
+      if (own && isSame && above !== undefined && place === above + 1) next.gap = own.gap
+      else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       lines.push(next)
     }
     const changedEnd = lines.length

@@ -42,7 +42,8 @@ function createCode(document: Document, text: string, language: string): HTMLPre
   const pre = document.createElement('pre')
   const code = document.createElement('code')
   if (language) code.className = `language-${language}`
-  code.textContent = text.replace(/^\n|\n+$/g, '')
+  // Pages indent code with blanks that compilers refuse.
+  code.textContent = text.replace(/^\n|\n+$/g, '').replaceAll('\u00a0', ' ')
   pre.append(code)
   return pre
 }

@@ -5,7 +5,7 @@ import { wrapCode } from './htmlCode'
 import { addTableRules } from './htmlTables'
 
 /** Written as HTML, which Markdown holds as it is. */
-export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup'] as const
+export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup', 'kbd'] as const
 
 /**
  * HTML from a paste as Markdown of the engine's dialect. The caller has made the HTML safe; it is only parsed here,

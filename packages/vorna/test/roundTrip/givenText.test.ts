@@ -65,6 +65,9 @@ test.each([
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
   ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
   ['a paragraph in an item above a heading', '*   a\n\n# B\n', '*   a\n\n    new\n\n# B\n'],
+  ['a paragraph in an item of tabs', '- a\n\t- b\n\t- c\n- d\n', '- a\n\t- b\n\n\t  new\n\n\t- c\n- d\n'],
+  ['a nested item among tabs', '- a\n\t- b\n- c\n', '- a\n\t- b\n- c\n\t- new\n'],
+  ['a paragraph above a note on a line of its own', 'a\n\n[^1]:\n    b\n', 'a\n\nnew\n\n[^1]:\n    b\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)

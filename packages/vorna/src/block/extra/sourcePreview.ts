@@ -50,6 +50,14 @@ export abstract class SourcePreview extends TreeNode {
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
   }
 
+  /** While somebody types, the last picture stays beside the notice, and nothing jumps at each key. */
+  protected showProblem(notice: HTMLElement) {
+    notice.classList.add('vn-problem')
+    for (const old of this.domNode.querySelectorAll(':scope > :is(.vn-problem, .vn-empty, .vn-diagram-loading)'))
+      old.remove()
+    this.domNode.append(notice)
+  }
+
   /** A notice in place of a picture. */
   protected showEmpty(text: string) {
     const notice = document.createElement('div')

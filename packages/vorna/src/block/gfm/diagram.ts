@@ -149,6 +149,6 @@ export class DiagramPreview extends SourcePreview {
     const detail = createDomNode('div', { classList: ['vn-diagram-error-detail'] })
     detail.textContent = message
     notice.append(`< ${this.vorna.i18n.t('Invalid Diagram Code')} >`, detail)
-    this.domNode.replaceChildren(notice)
+    this.showProblem(notice)
   }
 }

@@ -94,6 +94,6 @@ export class MathPreview extends SourcePreview {
   #showError(error: unknown) {
     const notice = createDomNode('div', { classList: [CLASS_NAMES.VN_MATH_ERROR] })
     notice.textContent = (error instanceof Error && error.message) || this.vorna.i18n.t('Invalid Mathematical Formula')
-    this.domNode.replaceChildren(notice)
+    this.showProblem(notice)
   }
 }

@@ -36,15 +36,18 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
 
 function preview(formula: string, range: Record<string, number>, renderer: Renderer): HTMLElement {
   const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', 'aria-hidden': 'true', ...range })
-  const show = (katex: Typesetter) => element.replaceChildren(typeset(formula, katex, renderer))
+  const show = (katex: Typesetter, tex = formula) => element.replaceChildren(typeset(tex, katex, renderer))
   const fail = (error: unknown) => {
     element.classList.add(VN_MATH_ERROR)
     element.title = error instanceof Error ? error.message : String(error)
     element.textContent = `<${renderer.vorna.i18n.t('Invalid Mathematical Formula')}>`
   }
   const katex = typesetter()
-  if (!katex) loadTypesetter().then(show).catch(fail)
-  else {
+  if (!katex) {
+    // Typed on meanwhile, the element stands beside a newer source.
+    const showLatest = (loaded: Typesetter) => show(loaded, element.previousElementSibling?.textContent ?? formula)
+    loadTypesetter().then(showLatest).catch(fail)
+  } else {
     try {
       show(katex)
     } catch (error) {

@@ -54,6 +54,20 @@ export function scrollToHeading(engine: Vorna, index: number): void {
   if (!isFar) setTimeout(() => heading.isDrawn && page.hold(heading), DURATION + FRAME)
 }
 
+/** For as long as the window around the text changes, the line that is being written stays where it is. */
+export function holdLine({ domNode }: Vorna): void {
+  const place = getCursorY()
+  const { top, bottom } = domNode.getBoundingClientRect()
+  if (place === null || place < top || place > bottom) return
+  const end = performance.now() + 2 * DURATION
+  const hold = () => {
+    const y = getCursorY()
+    if (y !== null && y !== place) domNode.scrollTop += (y - place) / domNode.currentCSSZoom
+    if (performance.now() < end) requestAnimationFrame(hold)
+  }
+  requestAnimationFrame(hold)
+}
+
 /** A caret near an edge moves the document, so that its next lines are in view; typewriter mode holds its height. */
 export function followCaret(engine: Vorna, change: ISelectionChange, isTypewriter: boolean): void {
   const { domNode } = engine

@@ -3,7 +3,7 @@ import { watch } from 'vue'
 import { useEditorStore } from '../../../store/editor'
 import { usePreferencesStore } from '../../../store/preferences'
 import { serializeCursor } from '../../carets'
-import { followCaret, scrollToCursor } from '../scrolling'
+import { followCaret, holdLine, scrollToCursor } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
 /** Milliseconds that may lie between its clicks. */
@@ -15,6 +15,11 @@ export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
   watch(
     () => preferences.typewriter,
     (on) => on && scrollToCursor(vorna),
+  )
+  watch(
+    () => preferences.focus,
+    () => holdLine(vorna),
+    { flush: 'sync' },
   )
   // The text must not move away under the second click of a double click.
   let pressedAt = Number.NEGATIVE_INFINITY
