@@ -6,6 +6,7 @@ import { replaceSelection } from '../base/breakText'
 import type { Content, IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
+import { holdColumns } from '../gfm/heldColumns'
 import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
@@ -55,6 +56,11 @@ export class TableCellContent extends Format {
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
     this.scrollPage.append(paragraph, 'user')
     return paragraph.firstContentInDescendant()
+  }
+
+  override beforeInputHandler(event: InputEvent) {
+    holdColumns(this.table)
+    super.beforeInputHandler(event)
   }
 
   override enterHandler(event: Event) {

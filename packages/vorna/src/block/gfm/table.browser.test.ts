@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { mount, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { Table } from './table'
 
@@ -121,4 +121,20 @@ it('takes a press beside its grid to the last cell', () => {
     offset: 1,
     path: [0, 'children', 2, 'children', 2, 'text'],
   })
+})
+
+it('keeps its columns while somebody writes in a long one, and then follows the text', async () => {
+  const rows = '| some words | more |\n'.repeat(80)
+  const editor = mount(`| a | b |\n|---|---|\n| x% | y |\n${rows}`, { caret: '%' })
+  const cells = [...editor.vorna.domNode.querySelector('table')!.rows[0]!.cells]
+  const widths = () => cells.map((cell) => Math.round(cell.getBoundingClientRect().width))
+  const before = widths()
+  // However long a busy machine takes over the keys, the writer has not paused yet.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await editor.press('averylongwordthatneedsroom')
+  expect(widths()).toEqual(before)
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(widths()).not.toEqual(before)
+  expect(cells.map((cell) => cell.style.width)).toEqual(['', ''])
 })
