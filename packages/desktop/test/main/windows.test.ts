@@ -12,7 +12,7 @@ import { Preference } from '../../src/main/preferences'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
 import { EditorWindow } from '../../src/main/windows/editor'
-import { centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
+import { besideOthers, centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
 import { SettingWindow } from '../../src/main/windows/settings'
 import type { FakeRuntime, FakeWin } from './fakeRuntime'
 
@@ -244,6 +244,13 @@ describe('the place of a new window', () => {
     ['on no display becomes the centre', { x: -5, y: 9, width: 1200, height: 600 }, { x: -100, y: 50, width: 1200 }],
   ])('%s', (_name, stored, expected) => {
     expect(ensureWindowPosition(stored, screens, 'linux')).toMatchObject(expected)
+  })
+
+  it('lies beside those that are open', () => {
+    const size = { width: 950, height: 650 }
+    const others = [10, 42].map((at) => ({ x: at, y: at, ...size }))
+    expect(besideOthers({ x: 10, y: 10, ...size }, others)).toEqual({ x: 74, y: 74, ...size })
+    expect(besideOthers({ x: 11, y: 10, ...size }, others)).toEqual({ x: 11, y: 10, ...size })
   })
 
   it('leaves out panels where the system tells of them', () => {

@@ -4,6 +4,7 @@ import type { Clipboard } from '../clipboard'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
+import { giveData } from '../state/heldData'
 import { type ISelectionEndpoint, PasteType } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
 
@@ -20,7 +21,7 @@ export function attachDragDropTextHandlers(vorna: Vorna) {
     if (!text || !event.dataTransfer) return
     // Other fields and programs get what they would get by the clipboard.
     event.dataTransfer.clearData()
-    event.dataTransfer.setData('text/plain', text)
+    event.dataTransfer.setData('text/plain', giveData(text))
   })
   // Text that is drawn anew before hears nothing of the end.
   eventCenter.attachDOMEvent(document, 'dragend', () => {
