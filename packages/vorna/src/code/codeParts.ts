@@ -13,6 +13,8 @@ export interface ICodePart {
 
 /** Lines of a part. */
 const LINES = 25
+/** Characters of a part, unless a single line has more: that is coloured only so far. Each colour is an element. */
+const LENGTH = 3000
 /** Characters that are read at once: some milliseconds with the slowest grammars. */
 const STRETCH = 3000
 
@@ -89,13 +91,14 @@ export class CodeParts {
 }
 
 function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun[]): ICodePart[] {
-  const texts = parts.map(({ text }) => text)
+  const texts = parts.map(({ text }) => text.slice(0, LENGTH))
   const divided = divideRuns(
     readRuns(texts.join('')),
     texts.map(({ length }) => length),
   )
   return parts.map((part, index) => {
-    const runs = divided[index] ?? []
+    const rest = part.text.slice(LENGTH)
+    const runs = [...(divided[index] ?? []), ...(rest ? plainRuns(rest) : [])]
     const kind = outermost(runs.at(-1))
     const isOpen = kind !== null && kind === outermost(divided[index + 1]?.[0])
     // The same part need not be shown again.
@@ -145,8 +148,13 @@ function cut(text: string): Array<Pick<ICodePart, 'text' | 'lineCount'>> {
     ends.push(start)
   }
   if (start < lines.length) ends.push(lines.length)
-  return ends.map((end, index) => {
-    const own = lines.slice(ends[index - 1] ?? 0, end)
-    return { text: own.join(''), lineCount: own.length }
+  return ends.flatMap((end, index) => {
+    const parts: Array<Pick<ICodePart, 'text' | 'lineCount'>> = []
+    for (const line of lines.slice(ends[index - 1] ?? 0, end)) {
+      const last = parts.at(-1)
+      if (!last || last.text.length + line.length > LENGTH) parts.push({ text: line, lineCount: 1 })
+      else Object.assign(last, { text: last.text + line, lineCount: last.lineCount + 1 })
+    }
+    return parts
   })
 }

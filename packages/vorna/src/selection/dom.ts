@@ -139,14 +139,16 @@ function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
   return next ? new DOMRect(next.left, next.top, 0, next.height) : null
 }
 
-/** Of the text that follows in the same content. Of long code only the lines nearby: all would be laid out for it. */
+/** Of the text that follows in the same content. Of a long one only what is near: all would be laid out for it. */
 export function getRectsAfter(node: Node, offset: number): readonly DOMRect[] {
   const element = isElement(node) ? node : node.parentElement
-  const content = element?.closest('.vn-code-lines') ?? findContentDOM(node)
+  const run = element?.closest('.vn-run')
+  const content = run ?? element?.closest('.vn-code-lines') ?? findContentDOM(node)
   if (!content) return []
   const rest = document.createRange()
   rest.selectNodeContents(content)
   rest.setStart(node, offset)
+  if (run?.nextSibling) rest.setEndAfter(run.nextSibling)
   return [...rest.getClientRects()]
 }
 

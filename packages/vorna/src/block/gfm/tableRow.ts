@@ -1,7 +1,11 @@
 import type { ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import type { TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
+
+/** More would be as narrow as a word. */
+const FEW_COLUMNS = 6
 
 /** The first row is the header; it is built like the others. */
 export class TableRow extends IContainerQueryBlock<TableBodyCell> {
@@ -15,7 +19,20 @@ export class TableRow extends IContainerQueryBlock<TableBodyCell> {
     return 'tr'
   }
   override get classList() {
-    return ['vn-table-row']
+    return ['vn-table-row', ...(this.length() > FEW_COLUMNS ? ['vn-wide-row'] : [])]
+  }
+
+  protected override place(cell: TableBodyCell, next: TableBodyCell | null) {
+    super.place(cell, next)
+    this.#showWidth()
+  }
+  override displace(cell: TreeNode) {
+    super.displace(cell)
+    this.#showWidth()
+  }
+  /** A selector that counts the cells does so for each of them. */
+  #showWidth() {
+    if (this.isDrawn) this.domNode.classList.toggle('vn-wide-row', this.length() > FEW_COLUMNS)
   }
 
   protected override build({ children }: ITableRowState) {
