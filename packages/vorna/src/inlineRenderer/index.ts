@@ -3,6 +3,7 @@ import type { Content, IRenderCursor } from '../block/base/content'
 import { keepSelectionEnd } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
+import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { LongText, RUN_LENGTH } from './longText'
 import { Renderer } from './renderer'
@@ -62,6 +63,11 @@ export class InlineRenderer {
     keepSelectionEnd(block, () => this._show(block, tokens, place ?? (cursor?.block === block ? cursor : {})))
   }
 
+  /** The next rendering of a text draws all of it, also what reads as before. */
+  renew({ domNode }: Content) {
+    this._longTexts.get(domNode)?.renew()
+  }
+
   private _show(block: Content, tokens: readonly IInlineToken[], cursor: IRenderCursor) {
     const { domNode, text } = block
     const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor)
@@ -69,6 +75,7 @@ export class InlineRenderer {
       this._longTexts.delete(domNode)
       return block.show(draw(tokens))
     }
+    if (cursor.anchor === undefined) this.renew(block)
     const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => block.refresh())
     this._longTexts.set(domNode, long)
     const last = tokens.at(-1)
@@ -159,11 +166,6 @@ export class InlineRenderer {
 
 /** What two versions of a document do not share. An edit leaves all other blocks as they are. */
 function changedParts(before: readonly IBlockState[], after: readonly IBlockState[]) {
-  const length = Math.min(before.length, after.length)
-  let start = 0
-  while (start < length && before[start] === after[start]) start++
-  let end = 0
-  // No `at`: this runs over all of a long document at each key.
-  while (end < length - start && before[before.length - 1 - end] === after[after.length - 1 - end]) end++
+  const { start, end } = sameEnds(before, after)
   return [before.slice(start, before.length - end), after.slice(start, after.length - end)]
 }

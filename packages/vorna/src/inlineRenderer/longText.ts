@@ -1,5 +1,6 @@
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
 import type { IInlineToken } from '../types'
+import { sameEnds } from '../utils/ranges'
 import { arrange, morph } from './morph'
 
 /** Texts with more than two runs of that many tokens are drawn in runs. */
@@ -13,15 +14,19 @@ interface IRun {
   /** The place of its first token among all, and of the first behind it. */
   start: number
   end: number
+  /** The place in the text that it was drawn for. */
+  offset: number
   isNear: boolean
   /** Its nodes are not those that its tokens would give now. */
   isStale: boolean
+  /** It shows the caret's syntax or what was searched for, and is drawn anew each time. */
+  isMarked: boolean
 }
 
 const runs = new WeakMap<Element, { run: IRun; text: LongText }>()
 let observer: IntersectionObserver | null = null
 
-/** As in diagrams: the elements of a document scroll inside the page. */
+/** A little before they can be seen. The elements of a document scroll inside the page. */
 function startObserver(): IntersectionObserver {
   return new IntersectionObserver(
     (entries) => {
@@ -34,7 +39,7 @@ function startObserver(): IntersectionObserver {
       }
       for (const text of changed) text.onNear()
     },
-    { rootMargin: '50%', scrollMargin: '50%' },
+    { rootMargin: '20%', scrollMargin: '20%' },
   )
 }
 
@@ -63,26 +68,32 @@ export class LongText {
     this.#arrange(tokens)
     for (const run of this.#runs) {
       const own = tokens.slice(run.start, run.end)
-      if (run.isNear || own.some(isWanted)) {
-        morph(run.element, draw(own))
-        run.isStale = false
-        continue
+      const offset = own[0]?.range.start ?? 0
+      const source = text.slice(offset, own.at(-1)?.range.end)
+      const isShown = getTextContent(run.element, PREVIEW_CLASSES) === source
+      const isSought = own.some(isWanted)
+      if (run.isNear || isSought) {
+        const isMarked = isSought || own.some(({ highlights = [] }) => highlights.length > 0)
+        const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.offset === offset
+        if (!isSame) morph(run.element, draw(own))
+        Object.assign(run, { isStale: false, isMarked, offset })
+      } else {
+        // The browser's work at each key grows with the elements of a text, and it keeps the lines in view where they are.
+        if (!isShown || run.element.firstElementChild) run.element.textContent = source
+        run.isStale = true
       }
-      run.isStale = true
-      const source = text.slice(own[0]?.range.start, own.at(-1)?.range.end)
-      if (getTextContent(run.element, PREVIEW_CLASSES) !== source) run.element.textContent = source
     }
+  }
+
+  /** Something that the text names looks otherwise now. */
+  renew() {
+    for (const run of this.#runs) run.isStale = true
   }
 
   /** Divides the tokens anew where they have changed, and puts the elements into the page. */
   #arrange(tokens: readonly IInlineToken[]) {
     const before = this.#tokens
-    const length = Math.min(before.length, tokens.length)
-    let start = 0
-    while (start < length && isSame(before[start], tokens[start])) start++
-    let end = 0
-    while (end < length - start && isSame(before[before.length - 1 - end], tokens[tokens.length - 1 - end])) end++
-
+    const { start, end } = sameEnds(before, tokens, isSame)
     const growth = tokens.length - before.length
     const first = this.#runs.findIndex((run) => run.end > start)
     const head = first < 0 ? this.#runs : this.#runs.slice(0, first)
@@ -101,7 +112,7 @@ export class LongText {
     const fresh = cut(tokens, from, to).map(([start, end], index) => {
       const run = free[index] ?? this.#newRun()
       const isOpening = isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS
-      return Object.assign(run, { start, end, isNear: run.isNear || isNear || isOpening })
+      return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
     })
     this.#tokens = tokens
     this.#runs = [...head, ...fresh, ...tail]
@@ -114,7 +125,7 @@ export class LongText {
   #newRun(): IRun {
     const element = document.createElement('span')
     element.className = 'vn-run'
-    const run: IRun = { element, start: 0, end: 0, isNear: false, isStale: true }
+    const run: IRun = { element, start: 0, end: 0, offset: 0, isNear: false, isStale: true, isMarked: false }
     runs.set(element, { run, text: this })
     observer ??= startObserver()
     observer.observe(element)
@@ -122,7 +133,7 @@ export class LongText {
   }
 }
 
-const isSame = (a: IInlineToken | undefined, b: IInlineToken | undefined) => a?.type === b?.type && a?.raw === b?.raw
+const isSame = (a: IInlineToken, b: IInlineToken) => a.type === b.type && a.raw === b.raw
 
 const isLineBreak = (token: IInlineToken | undefined) => token?.type.endsWith('_line_break') ?? false
 

@@ -20,3 +20,16 @@ export function conflict([a0, a1]: [number, number], [b0, b1]: [number, number])
 export function hasPick(component: JSONOpComponent): boolean {
   return component.p !== undefined || component.r !== undefined
 }
+
+/** How many entries two lists share at their beginning, and how many behind those at their end. */
+export function sameEnds<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: T) => boolean = Object.is): IRange {
+  const length = Math.min(a.length, b.length)
+  // No `at`: this runs over all of a long document at each key.
+  const areSame = (left: T | undefined, right: T | undefined) =>
+    left !== undefined && right !== undefined && isSame(left, right)
+  let start = 0
+  while (start < length && areSame(a[start], b[start])) start++
+  let end = 0
+  while (end < length - start && areSame(a[a.length - 1 - end], b[b.length - 1 - end])) end++
+  return { start, end }
+}

@@ -173,7 +173,8 @@ export abstract class Content extends TreeNode {
 
   /** Renders the same text again, since something that it names has changed. The caret stays. */
   refresh() {
-    if (this.isComposed) return
+    if (this.isComposed || !this.isDrawn) return
+    this.inlineRenderer.renew(this)
     const cursor = this.getCursor()
     if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
     else this.update()

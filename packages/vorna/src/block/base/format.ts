@@ -6,10 +6,11 @@ import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, Sugg
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
 import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
+import { sameEnds } from '../../utils/ranges'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { flattenTokens, formatsInRange, type IFormatsInRange, toggleFormat } from './formatText'
+import { formatsInRange, type IFormatsInRange, toggleFormat, tokensAround } from './formatText'
 import { cutsFormat, innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -48,14 +49,22 @@ export abstract class Format extends Content {
 
   /** The first token of a type that holds the offset inside it, not at its edge. */
   _checkCursorInTokenType(text: string, offset: number, type: IInlineToken['type']): IInlineToken | undefined {
-    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this, text))
+    const tokens = tokensAround(this.inlineRenderer.tokensOf(this, text), offset)
     return tokens.find((token) => token.type === type && token.range.start < offset && offset < token.range.end)
   }
 
   /** Whether a text has other constructs than before. */
   _checkNotSameToken(old: string, text: string): boolean {
-    const types = (source: string) => this.inlineRenderer.tokensOf(this, source).map(({ type }) => type)
-    return types(old).toSorted().join() !== types(text).toSorted().join()
+    const before = this.inlineRenderer.tokensOf(this, old)
+    const now = this.inlineRenderer.tokensOf(this, text)
+    const { start, end } = sameEnds(before, now, (a, b) => a.type === b.type)
+    const types = (tokens: readonly IInlineToken[]) =>
+      tokens
+        .slice(start, tokens.length - end)
+        .map(({ type }) => type)
+        .sort()
+        .join()
+    return types(before) !== types(now)
   }
 
   /** Whether syntax shows, or would show, at a caret; at the last one that was set by default. */
@@ -160,7 +169,7 @@ export abstract class Format extends Content {
   }
 
   private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
-    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
+    const tokens = tokensAround(this.inlineRenderer.tokensOf(this), offset)
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
   }
 
@@ -299,10 +308,11 @@ export abstract class Format extends Content {
 
   /** The spaces that break a line are hidden: what is typed at its end must not come behind them. */
   private _beforeBreak(cursor: IContentCursor): IContentCursor {
-    const tokens = flattenTokens(this.inlineRenderer.tokensOf(this))
-    const breaks = tokens.filter(({ type }) => type === 'hard_line_break')
+    const tokens = this.inlineRenderer.tokensOf(this)
     const [anchor, focus] = [cursor.anchor, cursor.focus].map((end) => {
-      const found = breaks.find(({ range }) => range.start < end.offset && end.offset < range.end)
+      const found = tokensAround(tokens, end.offset).find(
+        ({ type, range }) => type === 'hard_line_break' && range.start < end.offset && end.offset < range.end,
+      )
       return found ? { ...end, offset: found.range.start } : end
     })
     return anchor && focus ? { ...cursor, anchor, focus } : cursor

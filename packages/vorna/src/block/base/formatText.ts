@@ -28,11 +28,15 @@ export function flattenTokens(tokens: readonly IInlineToken[]): IInlineToken[] {
   })
 }
 
+/** The same for those alone that touch a part of the text: a long one has very many. */
+export function tokensAround(tokens: readonly IInlineToken[], start: number, end = start): IInlineToken[] {
+  const touches = ({ range }: IInlineToken) => range.start <= end && start <= range.end
+  return flattenTokens(tokens.filter(touches)).filter(touches)
+}
+
 /** A token that the selection only touches overlaps it too. */
 export function formatsInRange(tokens: IInlineToken[], { start, end }: IRange): IFormatsInRange {
-  const neighbors = flattenTokens(tokens).filter(
-    (token) => isInlineFormat(token) && token.range.start <= end && start <= token.range.end,
-  )
+  const neighbors = tokensAround(tokens, start, end).filter(isInlineFormat)
   const formats = neighbors.filter(({ range }) => range.start <= start && end <= range.end)
   return { formats, tokens, neighbors }
 }
