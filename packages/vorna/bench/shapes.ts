@@ -3,8 +3,9 @@
  * its square. A text that takes too long at one length is not tried at the next. Some alone:
  *   SHAPES='code|row' npm run bench -- shapes
  */
-import { chromium, type Page } from 'playwright'
+import { type CDPSession, chromium, type Page } from 'playwright'
 import { servePage } from './page/serve'
+import { taskTime } from './taskTime'
 
 const repeat = (piece: string) => (size: number) => piece.repeat(Math.ceil(size / piece.length))
 const numbered = (piece: (index: number) => string, separator = ' ') => {
@@ -18,7 +19,7 @@ const numbered = (piece: (index: number) => string, separator = ' ') => {
 const row = (size: number, cell: string) => `|${cell.repeat(size / cell.length / 2)}\n`
 
 /** Ends in a text in which a key can be typed. */
-export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
+const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'plain paragraph': repeat('lorem ipsum dolor '),
   'one word': repeat('lorem'),
   'log without empty lines': numbered((index) => `2026-01-02 12:00:${index} INFO service: request ${index} ok`, '\n'),
@@ -60,7 +61,7 @@ const PATIENCE = 12_000
 
 export interface IShapeRow {
   shape: string
-  /** Milliseconds at each length. */
+  /** Milliseconds of work on the page's main thread at each length: other work on the machine does not count. */
   open: string
   'key at the end': string
   'key in the middle': string
@@ -120,8 +121,12 @@ async function measure(url: string, executablePath: string, text: string): Promi
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
     await page.goto(url)
     await page.evaluate((markdown) => window.bench.write(markdown), text)
-    const open = await page.evaluate(() => window.bench.open('vorna'))
-    return { open, end: await type(page, 1), middle: await type(page, 0.5) }
+    const session = await page.context().newCDPSession(page)
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+    const before = await taskTime(session)
+    await page.evaluate(() => window.bench.open('vorna'))
+    const open = (await taskTime(session)) - before
+    return { open, end: await type(page, session, 1), middle: await type(page, session, 0.5) }
   } catch (error) {
     if (!isLate) throw error
     return null
@@ -131,17 +136,13 @@ async function measure(url: string, executablePath: string, text: string): Promi
   }
 }
 
-async function type(page: Page, share: number): Promise<number> {
+async function type(page: Page, session: CDPSession, share: number): Promise<number> {
   await page.evaluate((at) => window.bench.goTo(at), share)
-  await page.waitForTimeout(100)
-  await page.evaluate(() => {
-    window.bench.keys = []
-  })
+  await page.waitForTimeout(200)
+  const before = await taskTime(session)
   for (let count = 0; count < KEYS; count++) {
     await page.keyboard.press('x')
     await page.waitForTimeout(30)
   }
-  await page.waitForFunction((count) => window.bench.keys.length === count, KEYS)
-  const keys = await page.evaluate(() => window.bench.keys)
-  return keys.sort((a, b) => a - b)[KEYS >> 1] ?? Number.NaN
+  return ((await taskTime(session)) - before) / KEYS
 }

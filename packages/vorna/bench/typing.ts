@@ -6,6 +6,7 @@
 import { readFile } from 'node:fs/promises'
 import { type CDPSession, chromium } from 'playwright'
 import { servePage } from './page/serve'
+import { taskTime } from './taskTime'
 
 const EDITORS = ['vorna', 'codemirror'] as const
 type EditorName = (typeof EDITORS)[number]
@@ -106,12 +107,6 @@ async function press(session: CDPSession, key: string) {
   const windowsVirtualKeyCode = key.toUpperCase().charCodeAt(0)
   await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text: key, windowsVirtualKeyCode })
   await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, windowsVirtualKeyCode })
-}
-
-/** Milliseconds that the page's main thread has been busy. */
-async function taskTime(session: CDPSession): Promise<number> {
-  const { metrics } = await session.send('Performance.getMetrics')
-  return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
 }
 
 /** In MB, without what other processes share. */
