@@ -85,7 +85,7 @@ it.each([
 
 it('finds and replaces by keys, far from the window too', async () => {
   const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
-  const text = `# An apple\n\napple pie\n\n${filler}\n\nThe last apple.\n`
+  const text = `# An apple\n\napple pie\n\n${'a'.repeat(60)}\n\n${filler}\n\nThe last apple.\n`
   const application = await open(text)
   const counter = () => application.evaluate('document.querySelector(".search-result")?.textContent')
   const counts = (wanted: string) => application.until(async () => (await counter()) === wanted)
@@ -123,4 +123,16 @@ it('finds and replaces by keys, far from the window too', async () => {
   await write(application, '{Tab}ripe{Enter}')
   await counts('0 / 0')
   expect(await application.save(file)).toContain('The ripe pear.!')
+
+  // What is shown is what is replaced, however fast; a pattern without an end is ended; a click into the text counts.
+  await write(application, '{Escape}{Ctrl+R}pie{Tab}cake{Enter}')
+  expect(await application.save(file)).toContain('apple cake')
+  await application.evaluate('document.querySelectorAll(".search-bar .icon")[2].click()')
+  await write(application, '{Ctrl+F}{Ctrl+A}(.*)*x!')
+  await application.until(() => application.evaluate('document.querySelector(".search-bar .error-msg") !== null'))
+  await write(application, '{Ctrl+A}a(p+)le')
+  await counts('1 / 2')
+  await application.click('.vn-paragraph-content')
+  await write(application, '{End}!')
+  expect(await application.save(file)).toContain('apple cake!')
 })

@@ -142,8 +142,9 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     if (tab && start.key === end.key && start.block.text) {
       const [from, to] = start.offset <= end.offset ? [start.offset, end.offset] : [end.offset, start.offset]
       const value = start.block.text.slice(from, to)
-      // A search that draws its matches sets the selection anew, which is no reason to forget them.
-      if (value !== tab.searchMatches.value) tab.searchMatches = { matches: [], index: -1, value }
+      // A caret, or a search that draws its matches and so sets the selection anew, is no reason to forget them.
+      const isCaret = value === '' && tab.searchMatches.matches.length > 0
+      if (value !== tab.searchMatches.value && !isCaret) tab.searchMatches = { matches: [], index: -1, value }
     }
     const menuState = createApplicationMenuState(selection)
     ipc.send('ov::editor-selection-changed', windowId(), menuState)
