@@ -4,6 +4,7 @@ import { bus } from '../../bus'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { notification } from '../../services/notification'
+import { afterComposition } from '../../util/composition'
 import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
 import { mergeTexts } from '../../util/mergeTexts'
 import { debouncedSendBufferedState } from '../bufferedState'
@@ -148,20 +149,22 @@ export function createOutsideChanges(
     })
   }
 
+  function fileChanged({ type, change }: WatcherChange): void {
+    // What was typed in this frame decides whether the tab is still as saved.
+    flushActiveEditor()
+    const tab = findTabByPath(change.pathname)
+    if (!tab) {
+      console.error(`LISTEN_FOR_FILE_CHANGE: Cannot find tab for path "${change.pathname}".`)
+      return
+    }
+    if (type === 'unlink') handleRemoval(tab)
+    else if ((type === 'add' || type === 'change') && change.data)
+      handleChange(tab, { pathname: change.pathname, data: change.data })
+    else console.error(`LISTEN_FOR_FILE_CHANGE: Invalid type "${type}"`)
+  }
+
   function LISTEN_FOR_FILE_CHANGE(): void {
-    ipc.on('ov::update-file', (_event, { type, change }: WatcherChange) => {
-      // What was typed in this frame decides whether the tab is still as saved.
-      flushActiveEditor()
-      const tab = findTabByPath(change.pathname)
-      if (!tab) {
-        console.error(`LISTEN_FOR_FILE_CHANGE: Cannot find tab for path "${change.pathname}".`)
-        return
-      }
-      if (type === 'unlink') handleRemoval(tab)
-      else if ((type === 'add' || type === 'change') && change.data)
-        handleChange(tab, { pathname: change.pathname, data: change.data })
-      else console.error(`LISTEN_FOR_FILE_CHANGE: Invalid type "${type}"`)
-    })
+    ipc.on('ov::update-file', (_event, change) => afterComposition(() => fileChanged(change)))
   }
 
   return { loadChange, LISTEN_FOR_FILE_CHANGE }
