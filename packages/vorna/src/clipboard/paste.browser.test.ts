@@ -77,6 +77,9 @@ describe('into a list', () => {
 describe('as characters', () => {
   testPastes([
     ['```js\na‸b\n```', 'x\n\n- y', '```js\nax\n\n- y‸b\n```'],
+    // Whoever has just made the block means its code.
+    ['```‸\n\n```', 'x = 1\ny = 2\n', '```\nx = 1\ny = 2\n‸\n```'],
+    ['```‸\n\n```', 'js', '```js‸\n\n```'],
     ['| a‸   |\n| --- |', 'x\\|y', '| ax\\|y‸ |\n| ----- |'],
     ['| a‸   |\n| --- |', ' x\ny ', '| ax<br/>y‸ |\n| -------- |'],
   ])

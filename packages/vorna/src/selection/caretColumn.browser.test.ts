@@ -85,3 +85,13 @@ it.each([
   await editor.press('{Shift>}{ArrowUp}{/Shift}'.repeat(times))
   expect(editor.marked()).toBe(before)
 })
+
+it('Page Up and Page Down keep the column over shorter lines', async () => {
+  const lines = Array.from({ length: 60 }, (_, at) =>
+    at === 0 ? 'some words|' : at === 1 ? 'and more of them here' : 'a',
+  )
+  const editor = mount(`some wo|rds here\n\n${lines.slice(2).join('\n\n')}\n\nsome words here`)
+  const before = editor.marked()
+  await editor.press('{PageDown}{PageUp}{PageUp}')
+  expect(editor.marked()).toBe(before)
+})

@@ -217,3 +217,12 @@ test('a caret that is set in a long line comes into view', async () => {
   await editor.press('{Enter}')
   expect(source().scrollLeft).toBe(0)
 })
+
+test('a language that is drawn makes a drawing of the block once it is typed', async () => {
+  const editor = mount('```\na|\n```')
+  await editor.press('{ArrowUp}mermaid{Enter}')
+  await expect.poll(() => editor.vorna.getState()[0]?.name).toBe('diagram')
+  await editor.press('b')
+  expect(editor.marked()).toBe('```mermaid\nb|a\n```')
+  expect(editor.disagreement()).toBeNull()
+})

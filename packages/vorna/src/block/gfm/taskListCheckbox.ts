@@ -54,6 +54,13 @@ export class TaskListCheckbox extends TreeNode {
       event.stopPropagation()
       this.update(isHTMLInputElement(element) ? element.checked : !this._checked, 'user')
     })
+    // The browser ticks with the blank alone.
+    element.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter') return
+      event.preventDefault()
+      event.stopPropagation()
+      element.click()
+    })
     return element
   }
 
