@@ -34,8 +34,14 @@ export function inCellsOf(given: string, before: string, written: string): strin
   const parts = given.split(BAR)
   const first = given.startsWith('|') ? 1 : 0
   const isSame = sameCell(written)
-  for (const [index, cell] of cells.entries()) {
-    if (isSame(cell, usual[index]!)) continue
+  // The last cell shows what stands beyond it, with the bars between.
+  const last = first + cells.length - 1
+  const end = parts.length - (parts.at(-1)?.trim() ? 0 : 1)
+  const hasSurplus = end > last + 1
+  if (hasSurplus) parts.splice(last, end - last, parts.slice(last, end).join('|'))
+  for (const [index, written] of cells.entries()) {
+    if (isSame(written, usual[index]!)) continue
+    const cell = hasSurplus && first + index === last ? written.replaceAll('\\|', '|') : written
     const part = parts[first + index]
     // A row may end before the last column.
     if (part === undefined || (!part.trim() && first + index === parts.length - 1)) return null

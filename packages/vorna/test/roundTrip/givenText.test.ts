@@ -44,6 +44,7 @@ const LAYOUTS = [
   'A word\n\n***\n>>>\n',
   '> A word\n>\n',
   '|a|b|\n|-|-|\n|word|2|more|\n',
+  '| a | b |\n|-|-|\n| c | 2 | word |\n',
   '| a word | b |\n|--------|---|\n| c      | d |\n',
   '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
 ]

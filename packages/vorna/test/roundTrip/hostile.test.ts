@@ -17,6 +17,7 @@ const TEXTS: Array<[name: string, markdown: string]> = [
   ['fences that nothing closes', many('```a\n~~~b\n')],
   ['HTML that nothing closes', many('<a b="')],
   ['formulas without empty lines', many('$$\nx\\\n', 300_000)],
+  ['dollars among blanks', `$$\n${many(' ', 100_000)}x$$${many(' ', 100_000)}y\n${many('$$ a\n', 100_000)}`],
   ['a list item that goes on and on', `- a\n${many('b\n')}`],
   ['empty lines', `a${many('\n')}b`],
   ['spaces', `a${many(' ')}b`],

@@ -27,7 +27,7 @@ export const DIALECT_DEFAULTS: Readonly<Required<IDialectOptions>> = {
 }
 
 /** How each formula ends that is a block, and some that are not. */
-const CLOSED_FORMULA = /\$[ \t]*(?:\{[^{}\n]*\})?[ \t]*$/m
+const CLOSED_FORMULA = /\$[ \t]*(?:\{[^{}\n]*\}[ \t]*)?$/m
 
 /** Markdown as block tokens. Inline Markdown stays text, written as in the source. */
 export function lexBlock(markdown: string, options: IDialectOptions = {}): BlockToken[] {

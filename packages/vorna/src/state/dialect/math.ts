@@ -14,7 +14,7 @@ const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\1(?=[
 /** What stands behind the dollars is nothing, or the formula already. */
 const OPENING = /^(\${1,2})(?!\$)([ \t]*\n)?/
 /** Behind the dollars that close it a formula may have a label, as in `$$ {#eq-energy}`. */
-const LABEL = /[ \t]*(?:\{[^{}\n]*\})?[ \t]*(?=\n|$)/y
+const LABEL = /[ \t]*(?:\{[^{}\n]*\}[ \t]*)?(?=\n|$)/y
 const BLANK_LINE = /(?:^|\n)[ \t]*\n/
 /** No formula holds one, so what goes on that far was never closed. */
 const HEADING = /\n[ \t]*\n {0,3}#{1,6}[ \t]/
@@ -40,13 +40,13 @@ export function readBlockFormula(src: string): IBlockFormula | null {
   // In one line it is a formula of the text.
   if (label === undefined || (!(lineEnd && text) && !content.includes('\n'))) return null
   // Dollars on a line of their own begin it.
-  if (/\n[ \t]+$/.test(content)) return null
+  if (/^\n[ \t]+$/.test(content.slice(content.lastIndexOf('\n')))) return null
   const hasOwnLines = lineEnd !== '' && content.endsWith('\n')
   if ((hasOwnLines && fence === '$$' ? HEADING : BLANK_LINE).test(content)) return null
 
   const raw = src.slice(0, close + fence.length + label.length + 1)
   const [lead = ''] = /^[ \t]*/.exec(content) ?? []
-  const [tail = ''] = /\s*$/.exec(content) ?? []
+  const tail = content.slice(content.trimEnd().length)
   const opening = fence + (lineEnd ? '\n' : lead)
   const closing = (tail.includes('\n') || !text ? '\n' : tail) + fence + label.trimEnd()
   const formula: IBlockFormula = { raw, text }
