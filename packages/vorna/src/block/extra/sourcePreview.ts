@@ -55,6 +55,8 @@ export abstract class SourcePreview extends TreeNode {
     notice.classList.add('vn-problem')
     for (const old of this.domNode.querySelectorAll(':scope > :is(.vn-problem, .vn-empty, .vn-diagram-loading)'))
       old.remove()
+    // By a class: a rule that asks what stands behind an element costs the page a look at each one of a long text.
+    for (const drawing of this.domNode.children) drawing.classList.add('vn-last-drawing')
     this.domNode.append(notice)
   }
 
