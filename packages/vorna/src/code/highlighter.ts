@@ -4,13 +4,6 @@
  */
 export type Highlighter = typeof import('prismjs')
 
-const FOLDER = '../../../../node_modules/prismjs/components/'
-const files = import.meta.glob<unknown>([
-  '../../../../node_modules/prismjs/components/prism-*.js',
-  '!**/prism-core.js',
-  '!**/*.min.js',
-])
-
 let loading: Promise<Highlighter> | null = null
 let loaded: Highlighter | null = null
 
@@ -33,11 +26,4 @@ async function importHighlighter(): Promise<Highlighter> {
   publish(instance)
   loaded = instance
   return instance
-}
-
-/** Runs the file that registers a grammar under its component name. */
-export async function importGrammar(component: string): Promise<void> {
-  const load = files[`${FOLDER}prism-${component}.js`]
-  if (!load) throw new Error(`There is no grammar file for ${component}.`)
-  await load()
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { readRuns } from './colours'
 import { highlighter } from './highlighter'
-import { langs, loadedLanguages, loadLanguage, search, transformAliasToOrigin } from './languages'
+import { search } from './languageSearch'
+import { langs, loadedLanguages, loadLanguage, transformAliasToOrigin } from './languages'
 
 test('loads a grammar once, after those that it needs', async () => {
   expect(highlighter()).toBeNull()

@@ -1,8 +1,7 @@
 /** The languages that code can be coloured in: their names, and their grammars as they are asked for. */
-import Fuse from 'fuse.js'
 import { languages as entries } from 'prismjs/components.json'
 import getLoader from 'prismjs/dependencies'
-import { type Highlighter, importGrammar, loadHighlighter } from './highlighter'
+import { type Highlighter, loadHighlighter } from './highlighter'
 
 export interface ILanguage {
   title?: string
@@ -55,13 +54,6 @@ export function isKnownLanguage(name: string): boolean {
   return Object.hasOwn(languages, name) || componentsByAlias.has(name)
 }
 
-/** At most five names to offer for what has been typed, the best first. */
-export function search(text: unknown): ILanguageItem[] {
-  if (typeof text !== 'string' || text === '') return []
-  const fuse = new Fuse(langs, { includeScore: true, keys: ['name', 'title', 'alias'] })
-  return fuse.search(text, { limit: 5 }).map(({ item }) => item)
-}
-
 type LoadLanguage = (names?: string | readonly string[]) => Promise<ILoadStatus[]>
 
 /** Loads grammars with everything that they need. All languages, if none is named. */
@@ -77,6 +69,7 @@ export function initLoadLanguage(highlighter: Highlighter): LoadLanguage {
   const arriving = new Map<string, Promise<void>>()
 
   async function fetchGrammar(component: string) {
+    const { importGrammar } = await import('./grammars')
     delete highlighter.languages[component]
     await importGrammar(component)
     if (component === 'latex') patchLatexEscapedPercent(highlighter)

@@ -30,6 +30,16 @@ const find = (text: string, selector: string, caret?: number) =>
   render(text, caret).querySelector<HTMLElement>(selector)
 const textOf = (element: HTMLElement) => getTextContent(element, PREVIEW_CLASSES)
 
+test('shows HTML in a line as it is written when none is to be drawn', () => {
+  editor.vorna.setOptions({ disableHtml: true })
+  const text = 'a <b>*c*</b><br><img src="a.png"> <ruby>漢<rt>kan</rt></ruby>'
+  const element = render(text)
+  expect(textOf(element)).toBe(text)
+  expect(element.querySelector('em')?.textContent).toBe('c')
+  const drawnOrHidden = [...element.querySelectorAll('b, br, img, ruby, .vn-hide')]
+  expect(drawnOrHidden.map(({ textContent }) => textContent)).toEqual(['*', '*'])
+})
+
 describe('the element holds the text character for character', () => {
   test.each([
     '**a** _b_ ~~c~~ `d` $e^2$ f^2^ H~2~O :smile: :nope:',

@@ -3,7 +3,7 @@ import { loosenAround } from '../block/base/lists'
 import { isDiagramType } from '../block/content/blockOpeners'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { createBlock } from '../block/registry'
-import { type ILanguageItem, search } from '../code/languages'
+import type { ILanguageItem } from '../code/languages'
 import { h } from '../inlineRenderer/elements'
 import type { IBlockState, IVornaOptions } from '../types'
 import type { Vorna } from '../vorna'
@@ -43,13 +43,26 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
 
   private _offer(block: Content, typed = '') {
     if (!typed || block !== this._block) this.isDismissed = false
-    const found = typed && !this.isDismissed ? search(typed) : []
-    if (found.length === 0) return this.hide()
     this._block = block
+    const found = typed && !this.isDismissed ? this._find(typed) : []
+    if (found.length === 0) return this.hide()
     this.show(block.domNode)
     this.renderArray = found
     this.activeItem = found[0] ?? null
     this.render()
+  }
+
+  /** Finds nothing at first: the list comes with what finds it, unless something else is written by then. */
+  private _find(typed: string): ILanguageItem[] {
+    if (search) return search(typed)
+    const { _block: block } = this
+    const text = block?.text
+    void import('../code/languageSearch').then((module) => {
+      search = module.search
+      if (block && block === this._block && block.text === text && block === this.vorna.editor.activeContentBlock)
+        this._offer(block, typed)
+    })
+    return []
   }
 
   protected override get label(): string {
@@ -91,6 +104,8 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   }
 }
 
+/** Loaded when the first name is typed. */
+let search: ((text: string) => ILanguageItem[]) | null = null
 /** Loaded when the first list is shown. */
 let iconClasses: ((name: string) => string | undefined) | null = null
 

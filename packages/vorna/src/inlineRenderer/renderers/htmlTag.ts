@@ -12,6 +12,7 @@ const { VN_GRAY, VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_
 export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const name = token.tag.toLowerCase()
+  if (renderer.vorna.options.disableHtml) return htmlSource(token, context)
   if (name === 'img') return image(token, context)
 
   const source = renderer.highlight(context, token)
@@ -19,6 +20,21 @@ export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] 
   if (!token.closeTag) return [h('span', [VN_HTML_TAG], source)]
   if (name === 'ruby') return htmlRuby(token, context)
   return buildRawHtmlTag(token, context)
+}
+
+/** The tags as they are written, around text that is read as any other. */
+function htmlSource(token: IHtmlTagToken, context: IRenderContext): Piece[] {
+  const { renderer } = context
+  const { start, end } = token.range
+  const { openTag, closeTag = '', children = [] } = token
+  const tag = (from: number, to: number) =>
+    h('span', [VN_HTML_TAG], renderer.highlight(context, token, from, to), { spellcheck: 'false' })
+  if (children.length === 0) return [tag(start, end)]
+  return [
+    tag(start, start + openTag.length),
+    ...renderer.dispatchAll(children, context),
+    tag(end - closeTag.length, end),
+  ]
 }
 
 /** The element itself between its tags. */
