@@ -6,9 +6,12 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { delimiter, join, resolve } from 'node:path'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findInstalled } from '../packages/runtime/src/browsers.mjs'
 
-export const root = resolve(import.meta.dirname, '..')
+// Older versions of Node.js, too, must come as far as the sentence that refuses them.
+export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const isRoot = process.getuid?.() === 0
 
@@ -17,15 +20,16 @@ export function fail(message) {
   process.exit(1)
 }
 
-/** Runs a command in the repository; ends this process when it fails. */
-export function run(command, args, options = {}) {
-  const result = spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    ...options,
-  })
-  if (result.error) fail(`Could not run ${command}: ${result.error.message}`)
+const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
+if (major < 20 || (major === 20 && minor < 19))
+  fail(`Folivane needs Node.js 20.19 or later; this is ${process.version}.`)
+
+/** Runs npm in the repository; ends this process when it fails. */
+export function npm(...args) {
+  // On Windows it is a script, which only a shell starts. No argument holds a blank.
+  const [command, ...rest] = process.platform === 'win32' ? [['npm', ...args].join(' ')] : ['npm', ...args]
+  const result = spawnSync(command, rest, { cwd: root, stdio: 'inherit', shell: rest.length === 0 })
+  if (result.error) fail(`Could not run npm: ${result.error.message}`)
   if (result.status !== 0) process.exit(result.status ?? 1)
 }
 
@@ -75,9 +79,6 @@ function inTurn(work) {
 
 /** True when packages were installed: the first run, or a changed lock file. */
 export function installPackages() {
-  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19))
-    fail(`Folivane needs Node.js 20.19 or later; this is ${process.version}.`)
   const stampFile = join(root, 'node_modules/.folivane-packages')
   const stamp = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
@@ -87,7 +88,7 @@ export function installPackages() {
   inTurn(() => {
     if (readStamp(stampFile) === stamp) return
     console.log('Installing packages …')
-    run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+    npm('ci', '--no-audit', '--no-fund', '--loglevel=error')
     writeFileSync(stampFile, stamp)
   })
   return true
@@ -133,7 +134,7 @@ export function build() {
     inTurn(() => {
       if (isBuilt()) return
       console.log(`Building ${name} …`)
-      run('npm', ['run', '--silent', script, '--', '--logLevel', 'error'])
+      npm('run', '--silent', script, '--', '--logLevel', 'error')
       writeFileSync(stampFile, stamp)
     })
   }
@@ -146,33 +147,25 @@ function onPath(command) {
     .find((file) => existsSync(file))
 }
 
-const browsers = JSON.parse(readFileSync(join(root, 'packages/runtime/src/browsers.json'), 'utf8'))
-
-/** Any Chromium-family browser will do; `FOLIVANE_BROWSER` names one. */
-function findBrowser() {
-  const { commands, files } = browsers[process.platform] ?? { commands: [], files: [] }
-  const home = process.env.HOME ?? process.env.LOCALAPPDATA ?? ''
-  return (
-    process.env.FOLIVANE_BROWSER ||
-    commands.map(onPath).find(Boolean) ||
-    files.map((file) => file.replace(/^~/, home)).find((file) => existsSync(file))
-  )
-}
-
-/** The system's package manager, and what it calls the things that we may miss. */
+/** The package managers of the systems, and how some call what we may miss. */
 const managers = [
-  { command: 'apt-get', install: ['apt-get', 'install', '-y'] },
-  { command: 'dnf', install: ['dnf', 'install', '-y'] },
-  { command: 'pacman', install: ['pacman', '-S', '--noconfirm'] },
-  { command: 'zypper', install: ['zypper', 'install', '-y'] },
-  { command: 'brew', install: ['brew', 'install', '--cask'] },
-  { command: 'winget', install: ['winget', 'install'] },
+  { command: 'apt-get', install: 'sudo apt-get install' },
+  { command: 'dnf', install: 'sudo dnf install' },
+  { command: 'pacman', install: 'sudo pacman -S' },
+  { command: 'zypper', install: 'sudo zypper install' },
+  { command: 'brew', install: 'brew install', names: { chromium: '--cask google-chrome' } },
+  {
+    command: 'winget.exe',
+    install: 'winget install',
+    names: { chromium: 'Google.Chrome', pandoc: 'JohnMacFarlane.Pandoc' },
+  },
 ]
+/** Where the system has it, its other manager may know no browser at all. */
+const snap = { command: 'snap', install: 'sudo snap install' }
 
 /** Installs packages of the system where that needs no question (root on Debian and Ubuntu); else says how. */
 function installFromSystem(what, packages, { required }) {
-  const manager = managers.find(({ command }) => onPath(command) || onPath(`${command}.exe`))
-  if (manager?.command === 'apt-get' && isRoot) {
+  if (isRoot && onPath('apt-get')) {
     console.log(`Installing ${what} …`)
     const options = {
       stdio: ['ignore', 'ignore', 'inherit'],
@@ -182,19 +175,22 @@ function installFromSystem(what, packages, { required }) {
     const result = spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...packages], options)
     if (result.status === 0) return
   }
-  const sudo = isRoot || !manager || ['brew', 'winget'].includes(manager.command) ? '' : 'sudo '
+  const known = packages.includes('chromium') ? [snap, ...managers] : managers
+  const manager = known.find(({ command }) => onPath(command))
+  const names = packages.map((name) => manager?.names?.[name] ?? name)
   const message = manager
-    ? `Folivane needs ${what}. Install it with:\n\n  ${sudo}${manager.install.join(' ')} ${packages.join(' ')}\n`
+    ? `Folivane needs ${what}. Install it with:\n\n  ${manager.install} ${names.join(' ')}\n`
     : `Folivane needs ${what}. Install it, then start again.`
   if (required) fail(message)
   console.warn(message)
 }
 
+/** Any Chromium-family browser will do; `FOLIVANE_BROWSER` names one. */
 export function ensureBrowser() {
-  const found = findBrowser()
+  const found = process.env.FOLIVANE_BROWSER || findInstalled()
   if (found) return found
   installFromSystem('a Chromium-family browser (Chromium, Chrome or Edge)', ['chromium'], { required: true })
-  return findBrowser() ?? fail('The browser was installed but cannot be found. Name its program in FOLIVANE_BROWSER.')
+  return findInstalled() ?? fail('The browser was installed but cannot be found. Name its program in FOLIVANE_BROWSER.')
 }
 
 /** Tests that need a visible window draw it on a display of their own. */

@@ -3,9 +3,9 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build, ensureBrowser, ensurePandoc, installPackages, root } from './setup.mjs'
 
+process.env.FOLIVANE_BROWSER ||= ensureBrowser()
 if (installPackages()) ensurePandoc()
 build()
-process.env.FOLIVANE_BROWSER ||= ensureBrowser()
 
 // npm runs scripts in the package's folder; the paths given are relative to where the user stands.
 const child = spawn(process.execPath, [join(root, 'bin/folivane'), ...process.argv.slice(2)], {

@@ -10,7 +10,9 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import { checkVersion } from './findBrowser'
+import { pathOf } from './gate'
 import { type EventName, type EventParams, Gone, type Method, type Params, Pipe, type Result } from './pipe'
+import { run } from './programs'
 import type { Bounds } from './types'
 
 export interface BrowserOptions {
@@ -44,11 +46,27 @@ export interface Session {
 type Prepare = (session: Session) => void
 
 const START_TIMEOUT = 30_000
+const HANDING_OVER_TAKES = 3000
 /** Ctrl+C in a terminal is meant for the application, which asks its pages before it ends the browser. */
 const HAS_OWN_GROUP = process.platform !== 'win32'
 
 function escapeText(text: string): string {
   return text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`)
+}
+
+function systemFlags({ headless }: BrowserOptions): string[] {
+  const { platform, env } = process
+  if (platform === 'win32')
+    return [
+      // In the terminal of an administrator it would start itself anew without the rights, and without our pipe.
+      '--do-not-de-elevate',
+      // Edge does the same when Windows runs it in a mode for old programs.
+      '--edge-skip-compat-layer-relaunch',
+    ]
+  // It would ask for the keychain, where we keep nothing.
+  if (platform === 'darwin') return ['--use-mock-keychain']
+  // It goes by the type of the session, which a console or a terminal within a terminal does not know.
+  return env.WAYLAND_DISPLAY && !env.DISPLAY && !headless ? ['--ozone-platform=wayland'] : []
 }
 
 function flags(o: BrowserOptions): string[] {
@@ -80,6 +98,7 @@ function flags(o: BrowserOptions): string[] {
     // Its screen would be smaller than most windows.
     ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(o.disableGpu ? ['--disable-gpu'] : []),
+    ...systemFlags(o),
   ]
 }
 
@@ -184,6 +203,15 @@ export class Browser {
     clearTimeout(timer)
   }
 
+  /**
+   * macOS hands a link to the browser that runs, whoever started it. It was meant for the user's own, which the same
+   * program finds or starts when nobody names it a profile.
+   */
+  #passOn(url: string): void {
+    if (process.platform === 'darwin' && /^https?:/.test(url))
+      void run(this.options.path, [url], { leaveAfter: HANDING_OVER_TAKES })
+  }
+
   #writeStartPage({ title, backgroundColor }: Cover): void {
     const { icon } = this.options
     const link = icon ? `<link rel="icon" href="${escapeText(pathToFileURL(icon).href)}">` : ''
@@ -264,7 +292,7 @@ export class Browser {
     this.#current = process
     const { pipe } = process
     const { targetId, url } = targetInfo
-    const expected = url === this.startUrl && !targetInfo.openerId ? this.#expected.shift() : undefined
+    const expected = pathOf(url) === pathOf(this.startUrl) && !targetInfo.openerId ? this.#expected.shift() : undefined
     const ignore = () => {
       // The window has gone by itself.
     }
@@ -280,6 +308,7 @@ export class Browser {
       pipe.send('Target.closeTarget', { targetId }).catch(ignore)
       // A page that called `window.open` waits for its answer until the new window runs.
       if (targetInfo.openerId) pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(ignore)
+      else this.#passOn(url)
       return
     }
     const listeners = new Map<string, (params: never) => void>()

@@ -34,8 +34,9 @@ function patterns({ extensions }: FileFilter): string {
   return [...new Set(both)].map((extension) => (extension === '*' ? '*' : `*.${extension}`)).join(' ')
 }
 
-function readPaths({ code, output }: Outcome, separator: string): Answer {
-  if (code === 1) return []
+/** A helper that failed must not pass for a user who has thought better of it: nothing at all would happen then. */
+function readPaths({ code, output }: Outcome, separator: string, isCancelled = code === 1): Answer {
+  if (isCancelled) return []
   if (code !== 0) return null
   return output
     .replace(/\r?\n$/, '')
@@ -100,9 +101,11 @@ async function askMac({ kind, title, start, filters, multiple }: FileQuestion): 
     multiple ? '1' : '0',
     ...types,
   ])
-  if (/-128/.test(outcome.complaint)) return []
-  return readPaths(outcome, '\n')
+  return readPaths(outcome, '\n', outcome.complaint.includes('(-128)'))
 }
+
+/** PowerShell itself ends with 1 when a policy forbids the script or it fails. */
+const CANCELLED = 10
 
 /** Values come from the environment, so that nothing in them can become part of the script. */
 const POWERSHELL = `
@@ -114,7 +117,7 @@ if ($env:RT_KIND -eq 'folder') {
   $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
   $dialog.Description = $env:RT_TITLE
   $dialog.SelectedPath = $env:RT_FOLDER
-  if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+  if ($dialog.ShowDialog($owner) -ne 'OK') { exit ${CANCELLED} }
   $dialog.SelectedPath
 } else {
   $dialog = if ($env:RT_KIND -eq 'save') { New-Object System.Windows.Forms.SaveFileDialog } else { New-Object System.Windows.Forms.OpenFileDialog }
@@ -123,7 +126,7 @@ if ($env:RT_KIND -eq 'folder') {
   $dialog.FileName = $env:RT_NAME
   $dialog.Filter = $env:RT_FILTER
   if ($env:RT_KIND -eq 'open') { $dialog.Multiselect = $env:RT_MULTIPLE -eq '1' }
-  if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+  if ($dialog.ShowDialog($owner) -ne 'OK') { exit ${CANCELLED} }
   $dialog.FileNames -join '|'
 }`
 
@@ -139,7 +142,7 @@ async function askWindows({ kind, title, start, filters, multiple }: FileQuestio
     RT_MULTIPLE: multiple ? '1' : '0',
   }
   const outcome = await run('powershell.exe', ['-NoProfile', '-STA', '-Command', POWERSHELL], { env })
-  return readPaths(outcome, '|')
+  return readPaths(outcome, '|', outcome.code === CANCELLED)
 }
 
 /** A folder that exists, and the name of a file that need not. The folder asked for may be gone, or not be made yet. */

@@ -1,9 +1,8 @@
 /** Finds the Chromium-family browser that draws the windows. */
 import { execFileSync } from 'node:child_process'
-import { accessSync, closeSync, constants, openSync, readdirSync, readSync, realpathSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { basename, delimiter, dirname, join } from 'node:path'
-import candidates from './browsers.json'
+import { readdirSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { findInstalled, isProgram } from './browsers.mjs'
 
 /** The pages are built for it; style and script features of later versions are not used. */
 export const OLDEST_VERSION = 130
@@ -20,51 +19,14 @@ export function requireDisplay({ DISPLAY, WAYLAND_DISPLAY } = process.env): void
   )
 }
 
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
-}
-
-/**
- * Browsers packaged in a confinement may not see the application's folder, so any other is better.
- * Some distributions hide one behind a small script under the usual name.
- */
-export function isConfined(path: string): boolean {
-  const real = realpathSync(path)
-  if (/^\/snap\/|\/snapd?$|\/flatpak\//.test(real)) return true
-  // Most are programs of some hundred megabytes: only a script tells more in its first lines.
-  const start = Buffer.alloc(2000)
-  let file: number
-  try {
-    file = openSync(real, 'r')
-  } catch {
-    // It may be started but not read, which no script allows.
-    return false
-  }
-  readSync(file, start)
-  closeSync(file)
-  const text = start.toString('latin1')
-  return text.startsWith('#!') && /\/snap\/bin\/|flatpak run/.test(text)
-}
-
 /** `named` (an option or the variable FOLIVANE_BROWSER) is taken as it stands. */
-export function findBrowser(named = process.env.FOLIVANE_BROWSER, searchPath = process.env.PATH ?? ''): string {
+export function findBrowser(named = process.env.FOLIVANE_BROWSER): string {
   if (named) {
     if (isProgram(named)) return named
     throw new BrowserMissing(`The browser named in the settings, ${named}, is not a program that can be started.`)
   }
-  const platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
-  const { commands, files } = candidates[platform]
-  const found = [
-    ...commands.flatMap((command) => searchPath.split(delimiter).map((folder) => join(folder, command))),
-    ...files.map((file) => file.replace(/^~/, homedir())),
-  ].filter(isProgram)
-  const best = found.find((path) => !isConfined(path)) ?? found[0]
-  if (best) return best
+  const found = findInstalled()
+  if (found) return found
   throw new BrowserMissing(
     'No Chromium-family browser was found. Install Chromium, Google Chrome or Microsoft Edge, or name the program in the variable FOLIVANE_BROWSER.',
   )

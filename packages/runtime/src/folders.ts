@@ -1,11 +1,11 @@
 /** Where the user keeps things, and the languages that the user reads. */
-import { execFileSync } from 'node:child_process'
+import { execFileSync, execSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { FolderName } from './types'
 
-const { platform, env } = process
+const { env } = process
 
 /** Name of each folder in the system's own table, and below the home folder when the table lacks it. */
 const NAMES = {
@@ -30,8 +30,10 @@ function fromUserDirs(name: string): string | undefined {
 /** Windows lets the user move these folders, and notes the place only in the registry. */
 function fromRegistry(name: string): string | undefined {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders'
+  // Programs of the console write in its own old character set unless they are told otherwise.
+  const command = `chcp 65001 >nul & reg query "${key}" /v "${name}"`
   try {
-    const output = execFileSync('reg', ['query', key, '/v', name], { encoding: 'utf8', windowsHide: true })
+    const output = execSync(command, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true })
     return /REG_\w+\s+(.+?)\s*$/m.exec(output)?.[1]
   } catch {
     return undefined
@@ -39,6 +41,7 @@ function fromRegistry(name: string): string | undefined {
 }
 
 export function folder(name: FolderName): string {
+  const { platform } = process
   switch (name) {
     case 'home':
       return homedir()
@@ -61,6 +64,7 @@ function toTag(locale: string): string {
 }
 
 export function readLanguages(): string[] {
+  const { platform } = process
   const found: string[] = []
   if (platform === 'darwin') {
     try {

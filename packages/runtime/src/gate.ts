@@ -3,32 +3,50 @@
  * every file on the disk, so the application's folder is the limit here. Of the web a page can read the start of
  * a document, and nothing else. Images and fonts are not asked about, so they cost nothing.
  */
-import { sep } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Session } from './browser'
 import { SYNC_URL } from './inject/contract'
 import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
 
+/** What the browser does not see by itself in the first bytes. */
+const TYPES: Partial<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+}
+
 const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
 
-export function isInside(folder: string, url: string): boolean {
-  if (!url.startsWith('file:///')) return false
+/**
+ * The path behind a file's address, empty for any other. Spelled as the browser does it, with drives in capitals and
+ * servers in small letters: terminals start us with either.
+ */
+export function pathOf(url: string, windows = process.platform === 'win32'): string {
+  if (!url.startsWith('file://')) return ''
   try {
-    return fileURLToPath(url).startsWith(folder.endsWith(sep) ? folder : folder + sep)
+    return fileURLToPath(url, { windows }).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
   } catch {
-    return false
+    return ''
   }
 }
 
-export function folderUrl(folder: string): string {
-  return pathToFileURL(folder.endsWith(sep) ? folder : folder + sep).href
+/** Tells the addresses below a folder. */
+export function insideOf(folder: string, windows = process.platform === 'win32'): (url: string) => boolean {
+  const start = pathOf(pathToFileURL(`${folder}/`, { windows }).href, windows)
+  return (url) => pathOf(url, windows).startsWith(start)
 }
 
 export interface GateKeeper {
   /** Settled when the layer's scripts are in place: no page may arrive before them. */
   ready(): Promise<unknown>
-  appFolder: string
+  isInApp(url: string): boolean
+  /** Every file is read for the browser, which may not see it. */
+  readsFiles: boolean
   /** A page of the layer's own that may be loaded too. */
   isOwnPage(url: string): boolean
   /** The page wants to leave the application. */
@@ -70,24 +88,33 @@ export function guard(session: Session, keeper: GateKeeper): void {
     else await refuse(paused)
   }
 
+  const allow = async (paused: Paused) => {
+    await keeper.ready()
+    const path = keeper.readsFiles ? pathOf(paused.request.url) : ''
+    const body = path && (await readFile(path).catch(() => null))
+    if (body) await fulfill(paused, 200, TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream', body)
+    else await session.send('Fetch.continueRequest', { requestId: paused.requestId })
+  }
+
   session.on('Fetch.requestPaused', (paused) => {
     const { url } = paused.request
     const isMainFrame = paused.frameId === session.targetId
+    const isOwnPage = paused.resourceType === 'Document' && keeper.isOwnPage(url)
     if (url.startsWith(SYNC_URL) && isMainFrame && paused.resourceType === 'XHR') {
       answer(paused).catch(ignore)
     } else if (isMainFrame && asksOutside(paused)) {
       answerFromOutside(paused).catch(ignore)
-    } else if (isInside(keeper.appFolder, url) || (paused.resourceType === 'Document' && keeper.isOwnPage(url))) {
-      keeper
-        .ready()
-        .then(() => session.send('Fetch.continueRequest', { requestId: paused.requestId }))
-        .catch(ignore)
+    } else if (keeper.isInApp(url) || isOwnPage || !RESOURCES.some((type) => type === paused.resourceType)) {
+      allow(paused).catch(ignore)
     } else {
       refuse(paused)
       if (paused.resourceType === 'Document' && isMainFrame) keeper.refusedPage(url)
     }
   })
-  session
-    .send('Fetch.enable', { patterns: RESOURCES.map((resourceType) => ({ urlPattern: '*', resourceType })) })
-    .catch(ignore)
+  const patterns: { urlPattern: string; resourceType?: Paused['resourceType'] }[] = RESOURCES.map((resourceType) => ({
+    urlPattern: '*',
+    resourceType,
+  }))
+  if (keeper.readsFiles) patterns.push({ urlPattern: 'file://*' })
+  session.send('Fetch.enable', { patterns }).catch(ignore)
 }

@@ -3,7 +3,7 @@
  * arguments over there. A socket that nobody answers on is left from a crash and replaced.
  */
 import { createHash } from 'node:crypto'
-import { chmodSync, closeSync, lstatSync, mkdirSync, openSync, statSync, unlinkSync } from 'node:fs'
+import { chmodSync, closeSync, lstatSync, mkdirSync, openSync, realpathSync, statSync, unlinkSync } from 'node:fs'
 import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -17,8 +17,19 @@ export interface SecondLaunch {
 /** A starter that died while it replaced a stale socket blocks the others no longer than this. */
 const REPLACING_TAKES = 5000
 
+/** Names a folder where its path would be too long or not allowed; the same for each way to write that path. */
+export function folderId(folder: string): string {
+  let path = resolve(folder)
+  try {
+    path = realpathSync.native(path)
+  } catch {
+    // It is not there yet.
+  }
+  return createHash('sha256').update(path).digest('hex').slice(0, 16)
+}
+
 export function socketPath(userData: string): string {
-  const hash = createHash('sha256').update(resolve(userData)).digest('hex').slice(0, 16)
+  const hash = folderId(userData)
   if (process.platform === 'win32') return `\\\\.\\pipe\\folivane-${hash}`
   // Paths of sockets are limited to about 100 bytes.
   const own = join(resolve(userData), 'instance.sock')

@@ -17,6 +17,8 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv
   /** Do not wait longer; the program goes on by itself. */
   leaveAfter?: number
+  /** For programs of Windows that read their command line in a way of their own: the quotes are in the arguments. */
+  isQuoted?: boolean
 }
 
 /** Those that somebody waits for, an open file dialog among them. */
@@ -38,7 +40,8 @@ export function findProgram(name: string): string | null {
   return null
 }
 
-export function run(program: string, args: string[], { input, env, leaveAfter }: RunOptions = {}): Promise<Outcome> {
+export function run(program: string, args: string[], o: RunOptions = {}): Promise<Outcome> {
+  const { input, env, leaveAfter, isQuoted = false } = o
   return new Promise((resolve) => {
     const child = spawn(program, args, {
       // What goes on by itself must not hold our pipes nor end with us.
@@ -46,6 +49,7 @@ export function run(program: string, args: string[], { input, env, leaveAfter }:
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       env: env ? { ...process.env, ...env } : process.env,
       windowsHide: true,
+      windowsVerbatimArguments: isQuoted,
     })
     let output = ''
     let complaint = ''

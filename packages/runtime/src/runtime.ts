@@ -3,13 +3,16 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import type { Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { version } from '../package.json'
 import { Browser, type Cover } from './browser'
+import { ownFolder } from './browsers.mjs'
 import { createClipboard } from './clipboard'
 import { type Alone, DrawnDialogs } from './dialog'
 import { findBrowser, installedVersion, readProduct, requireDisplay } from './findBrowser'
 import { folder, readLanguages } from './folders'
-import { takeLock } from './instance'
+import { insideOf } from './gate'
+import { folderId, takeLock } from './instance'
 import { Channels } from './ipc'
 import { LiveMenu } from './menu'
 import { printPage } from './printPage'
@@ -69,7 +72,9 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
   }
 
   async start(o: StartOptions): Promise<void> {
-    const profile = join(o.userData, 'browser')
+    const path = findBrowser(o.browser)
+    const ownPlace = ownFolder(path)
+    const profile = ownPlace ? join(ownPlace, `folivane-${folderId(o.userData)}`) : join(o.userData, 'browser')
     if (!o.headless) requireDisplay()
     this.#isHeadless = o.headless ?? false
     this.#appName = o.appName
@@ -78,7 +83,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     this.#isDarkened = isWantedDark && process.platform === 'linux' && !o.headless && !process.env.GTK_THEME
     const browser = new Browser(
       {
-        path: findBrowser(o.browser),
+        path,
         profile,
         appName: o.appName,
         icon: o.icon,
@@ -90,8 +95,10 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     )
     this.#browser = browser
     this.#surroundings = {
-      appFolder: o.appFolder,
+      appUrl: pathToFileURL(`${o.appFolder}/`).href,
+      isInApp: insideOf(o.appFolder),
       startUrl: browser.startUrl,
+      readsFiles: ownPlace !== null,
       bridgeScript: o.bridgeScript,
       boot: o.boot,
       channels: this.ipc,
@@ -202,7 +209,8 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     win.load(`${other.#browser?.startUrl}?message`)
     const close = async () => {
       await other.quit()
-      rmSync(userData, { recursive: true, force: true })
+      for (const folder of [userData, other.#browser?.options.profile ?? userData])
+        rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     }
     return { win, close }
   }

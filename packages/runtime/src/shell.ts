@@ -34,7 +34,7 @@ async function showItemInFolder(path: string): Promise<void> {
     return
   }
   if (process.platform === 'win32') {
-    await run('explorer.exe', [`/select,${item}`])
+    await run('explorer.exe', [`/select,"${item}"`], { isQuoted: true })
     return
   }
   const url = pathToFileURL(item).href

@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import type { Session } from './browser'
 import { Frame } from './frame'
-import { folderUrl, guard, isInside } from './gate'
+import { guard, pathOf } from './gate'
 import {
   type FromHost,
   HOST_BINDING,
@@ -25,7 +25,11 @@ import { decode, encode, type MainMessage, type PageMessage } from './wire'
 
 /** What the windows of one application share. */
 export interface Surroundings {
-  appFolder: string
+  /** Address of the folder that holds the application's pages. */
+  appUrl: string
+  isInApp(url: string): boolean
+  /** The browser is in a confinement that hides files from it. */
+  readsFiles: boolean
   startUrl: string
   /** Empty for a window of the layer's own, which has no application page. */
   bridgeScript: string
@@ -121,7 +125,7 @@ export class PageWindow extends EventEmitter implements Win {
   /** Everything goes out at once, before the window runs its first script; the pipe keeps the order. */
   #install(key: string): void {
     const { session } = this
-    const { appFolder, startUrl, bridgeScript, boot, channels } = this.surroundings
+    const { appUrl, isInApp, startUrl, bridgeScript, boot, channels } = this.surroundings
     session.on('Target.detachedFromTarget', () => this.#closed())
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string }
@@ -130,7 +134,7 @@ export class PageWindow extends EventEmitter implements Win {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.#address = frame.url
-      if (isInside(appFolder, frame.url)) {
+      if (isInApp(frame.url)) {
         this.#pageAddress = frame.url
         this.isCrashed = false
       }
@@ -160,11 +164,7 @@ export class PageWindow extends EventEmitter implements Win {
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
-      else if (
-        name === PAGE_BINDING &&
-        executionContextId === this.#mainContext &&
-        isInside(appFolder, this.#address)
-      ) {
+      else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInApp(this.#address)) {
         const message = this.#parts.read(payload)
         if (message !== null) this.#pageSays(decode(message) as PageMessage, executionContextId)
       }
@@ -172,19 +172,20 @@ export class PageWindow extends EventEmitter implements Win {
     let installed: Promise<unknown> = Promise.resolve()
     guard(session, {
       ready: () => installed,
-      appFolder,
-      isOwnPage: (url) => url.startsWith(startUrl),
+      isInApp,
+      readsFiles: this.surroundings.readsFiles,
+      isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
-        if (!isInside(appFolder, this.#address)) throw new Error('Only pages of the application may ask.')
+        if (!isInApp(this.#address)) throw new Error('Only pages of the application may ask.')
         const request = readSyncRequest(body)
         if (this.#received < request.after)
           await new Promise<void>((go) => this.#overtaken.push({ after: request.after, go }))
         return channels.answerSync(this, request)
       },
     })
-    const setup: PageSetup = { appUrl: folderUrl(appFolder), key, boot }
+    const setup: PageSetup = { appUrl, key, boot }
     const source = [
       `window.__rtSetup = ${JSON.stringify(setup)}`,
       pageScript,
@@ -340,7 +341,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.#greetHost(contextId)
         break
       case 'loaded':
-        if (!isInside(this.surroundings.appFolder, this.#address)) break
+        if (!this.surroundings.isInApp(this.#address)) break
         // Else the "back" button of a mouse would leave the page for the empty one before it.
         this.session.send('Page.resetNavigationHistory').catch(ignoreGone)
         this.#focusChanged(message.hasFocus)

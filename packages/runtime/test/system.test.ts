@@ -1,11 +1,24 @@
 /** The system's side, with programs and folders of the test's own in place of the user's. */
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { BrowserMissing, findBrowser } from '../src'
+import { BrowserMissing, createRuntime, findBrowser } from '../src'
+import { ownFolder } from '../src/browsers.mjs'
 import { firstFile } from '../src/clipboard'
+import { askNatively } from '../src/fileDialog'
 import { checkVersion } from '../src/findBrowser'
 import { folder, readLanguages } from '../src/folders'
+import { insideOf } from '../src/gate'
+import { socketPath } from '../src/instance'
 import { shell } from '../src/shell'
 import { SystemTheme } from '../src/theme'
 import { makeFolder } from './harness'
@@ -29,21 +42,30 @@ beforeEach(() => {
   vi.stubEnv('XDG_DATA_HOME', '')
   vi.stubEnv('PATH', [programs, '/bin'].join(delimiter))
 })
+const { platform } = process
+function pretend(system: NodeJS.Platform): void {
+  Object.defineProperty(process, 'platform', { value: system })
+}
 afterEach(() => {
   vi.unstubAllEnvs()
+  pretend(platform)
 })
 
 describe.runIf(process.platform === 'linux')('on Linux', () => {
-  test('a browser in a confinement is taken only when there is no other', () => {
-    const confined = addProgram('chromium', 'exec /snap/bin/chromium "$@"')
+  test('a browser in a confinement is taken only when there is no other, and keeps its profile where it sees it', () => {
+    vi.stubEnv('PATH', programs)
+    const flatpak = addProgram('com.google.Chrome', 'exec /usr/bin/flatpak run --branch=stable com.google.Chrome "$@"')
+    expect(ownFolder(flatpak)).toBe(join(home, '.var/app/com.google.Chrome/data'))
+    const snap = addProgram('chromium', 'exec /snap/bin/chromium "$@"')
+    expect(ownFolder(snap)).toBe(join(home, 'snap/chromium/common'))
     const free = addProgram('google-chrome', 'exec /opt/google/chrome/chrome "$@"')
-    expect(findBrowser('', programs)).toBe(free)
+    expect([findBrowser(''), ownFolder(free)]).toEqual([free, null])
     // Whoever names one gets it.
-    expect(findBrowser(confined, programs)).toBe(confined)
+    expect(findBrowser(snap)).toBe(snap)
   })
 
   test('what is wrong with the browser is said plainly', () => {
-    expect(() => findBrowser(join(home, 'none'), programs)).toThrow(BrowserMissing)
+    expect(() => findBrowser(join(home, 'none'))).toThrow(BrowserMissing)
     expect(() => checkVersion('Chrome/99.0.1.2', '/usr/bin/chrome')).toThrow('Chrome/99.0.1.2; version 130 or later')
     expect(() => checkVersion('Chrome/156.0.1.2', '/usr/bin/chrome')).not.toThrow()
   })
@@ -102,6 +124,84 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     for (const name of ['LANG', 'LC_ALL', 'LC_MESSAGES', 'LANGUAGE']) vi.stubEnv(name, '')
     for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
     expect(readLanguages()).toEqual(languages)
+  })
+})
+
+/** Functions meant for another system, whose programs are played by scripts. */
+describe.runIf(platform === 'linux')('on another system', () => {
+  test.each([
+    ['c:\\my notes', 'file:///C:/my%20notes/index.html', true],
+    ['\\\\Server\\Share\\app', 'file://server/Share/app/index.html', true],
+    ['C:\\app', 'file:///C:/app2/index.html', false],
+    ['C:\\app', 'file:///C:/app/%2e%2e/secret.html', false],
+  ])('the folder %s holds the page %s: %s', (path, url, isInside) => {
+    expect(insideOf(path, true)(url)).toBe(isInside)
+  })
+
+  test('a browser is found where it is installed', () => {
+    pretend('darwin')
+    const app = (name: string) => {
+      mkdirSync(join(home, `Applications/${name}.app/Contents/MacOS`), { recursive: true })
+      const path = join(home, `Applications/${name}.app/Contents/MacOS/${name}`)
+      writeFileSync(path, '', { mode: 0o755 })
+      return path
+    }
+    const chrome = app('Google Chrome')
+    expect(findBrowser('')).toBe(chrome)
+    // Links of the system would go to the other while it runs for us.
+    const chromium = app('Chromium')
+    expect(findBrowser('')).toBe(chromium)
+    pretend('win32')
+    vi.stubEnv('LOCALAPPDATA', home)
+    const ofUser = `${home}\\Google\\Chrome\\Application\\chrome.exe`
+    writeFileSync(ofUser, '', { mode: 0o755 })
+    expect(findBrowser('')).toBe(ofUser)
+    rmSync(ofUser)
+  })
+
+  test.each([
+    ['win32', {}, '--do-not-de-elevate'],
+    ['darwin', {}, '--use-mock-keychain'],
+    ['linux', { WAYLAND_DISPLAY: 'wayland-1', DISPLAY: '' }, '--ozone-platform=wayland'],
+  ] as const)('the browser is started for %s %o', async (system, env, flag) => {
+    for (const [name, value] of Object.entries({ DISPLAY: ':1', ...env })) vi.stubEnv(name, value)
+    pretend(system)
+    const browser = addProgram('browser', `printf '%s\\n' "$@" > '${home}/flags'; exit 1`)
+    const options = { userData: home, appFolder: home, bridgeScript: '', boot: null, appName: 'Fixture', browser }
+    await expect(createRuntime().start(options)).rejects.toThrow('ended with code 1')
+    expect(readFileSync(join(home, 'flags'), 'utf8').split('\n')).toContain(flag)
+  })
+
+  test.each([
+    ['win32', 'powershell.exe', 'exit 10', 'echo "not allowed by a policy" >&2; exit 1'],
+    ['darwin', 'osascript', 'echo "User canceled. (-128)" >&2; exit 1', 'echo "not allowed (-1743)" >&2; exit 1'],
+  ] as const)('on %s a dialog that failed is not one that was cancelled', async (system, name, cancel, fail) => {
+    pretend(system)
+    const ask = () => askNatively({ kind: 'open', title: '', start: home, filters: [], multiple: false })
+    addProgram(name, cancel)
+    expect(await ask()).toEqual([])
+    addProgram(name, fail)
+    expect(await ask()).toBeNull()
+    addProgram(name, 'echo /notes/a.md')
+    expect(await ask()).toEqual(['/notes/a.md'])
+  })
+
+  test('Windows gets paths with blanks and gives those with letters of all languages', async () => {
+    pretend('win32')
+    addProgram('explorer.exe', `printf '%s' "$@" > '${home}/shown'`)
+    await shell.showItemInFolder('/my notes/a.md')
+    expect(readFileSync(join(home, 'shown'), 'utf8')).toBe('/select,"/my notes/a.md"')
+    // As the programs of a console write, which know their user's old character set and the one asked for.
+    const answer = (letter: string) => `printf '    Personal    REG_SZ    C:\\\\Users\\\\J${letter}rg\\r\\n'`
+    addProgram('reg', answer('\\224'))
+    addProgram('cmd.exe', `case "$*" in *'chcp 65001'*'reg query'*) ${answer('ö')};; *) ${answer('\\224')};; esac`)
+    expect(folder('documents')).toBe('C:\\Users\\Jörg')
+  })
+
+  test('two ways to write the data folder are one instance', () => {
+    symlinkSync(programs, join(home, 'other name'))
+    pretend('win32')
+    expect(socketPath(join(home, 'other name'))).toBe(socketPath(programs))
   })
 })
 

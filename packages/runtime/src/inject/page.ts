@@ -20,7 +20,8 @@ function take(name: string): unknown {
 const setup = take('__rtSetup') as PageSetup
 const post = take(PAGE_BINDING) as ((message: string) => void) | undefined
 
-if (post && window === window.top && location.href.startsWith(setup.appUrl)) open(post)
+// The browser spells some addresses in a way of its own.
+if (post && window === window.top && location.href.startsWith(new URL(setup.appUrl).href)) open(post)
 
 function open(post: (message: string) => void): void {
   const listeners = new Map<string, Set<Listener>>()
