@@ -1,6 +1,7 @@
 import type { IBlockState, IListItemState, ITableState, ITaskListItemState, ListMarker } from '../types'
 import { namespace } from '../utils/logger'
 import { firstWordOfInfo } from '../utils/text'
+import { keepShownMarks } from './comments'
 import { lexBlock } from './dialect/lexBlock'
 import type {
   BlockToken,
@@ -44,7 +45,9 @@ export class MarkdownToState {
   /** Never empty: an empty text is one empty paragraph. */
   generate(given: string): IBlockState[] {
     const markdown = holdData(given)
-    return markdown === given ? this.#read(given) : giveInSources(this.#read(markdown))
+    const states = this.#read(markdown)
+    if (markdown.includes('<!--')) keepShownMarks(states)
+    return markdown === given ? states : giveInSources(states)
   }
 
   #read(markdown: string): IBlockState[] {

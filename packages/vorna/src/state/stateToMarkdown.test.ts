@@ -163,7 +163,6 @@ test('a comment ends where its writer has put the mark, and at once while that i
   expect(isOpen(b, tight([a]), paragraph('c -->'))).toBe(true)
   expect(isOpen(paragraph('c --> d'))).toBe(true)
   expect(isOpen(b, arrow)).toBe(false)
-  expect(isOpen(code('a -->'), paragraph('c -->'))).toBe(false)
   expect(isOpen({ name: 'html-block', text: '<!-- b -->' })).toBe(false)
 
   const states = [opener, ...Array.from({ length: 200 }, () => b), paragraph('c')]
@@ -172,4 +171,36 @@ test('a comment ends where its writer has put the mark, and at once while that i
     states.splice(-1, 1, paragraph(end))
     expect(keeping.generate(states)).toBe(write(states))
   }
+})
+
+test.each<[states: IBlockState[], markdown: string]>([
+  [[paragraph('a <!-- b'), paragraph('c --> d')], 'a <!-- b -->\n\n<!-- c --> d\n'],
+  [
+    [paragraph('a <!-- b'), code('x'), a, paragraph('c -->'), b],
+    'a <!-- b -->\n\n<!--\n```\nx\n```\n\na\n\nc -->\n\nb\n',
+  ],
+  [[paragraph('<!--'), code('a --> b'), paragraph('-->')], '<!--\n\n```\na --&gt; b\n```\n\n-->\n'],
+  [
+    [tight([paragraph('<!-- a'), b], [b, code('x')], [paragraph('c -->'), b])],
+    '- <!-- a\n  \n  b\n  -->\n- <!-- b\n  \n  ```\n  x\n  ```\n  -->\n- <!-- c -->\n\n  b\n',
+  ],
+  [[tight([paragraph('a <!-- b')]), paragraph('c -->')], '- a <!-- b -->\n\n<!-- c -->\n'],
+  [[task(false, paragraph('<!-- b')), paragraph('c -->')], '- [ ] <!-- b -->\n\n<!-- c -->\n'],
+  [
+    [paragraph('<!-- a'), paragraph('<!-- b -->'), code('c'), paragraph('-->'), a],
+    '<!-- a -->\n\n<!-- b -->\n\n<!--\n```\nc\n```\n\n-->\n\na\n',
+  ],
+  [
+    [{ name: 'atx-heading', text: '# a <!-- b', meta: { level: 1 } }, paragraph('c -->')],
+    '# a <!-- b -->\n\n<!-- c -->\n',
+  ],
+  [[paragraph('a `<!--` b'), paragraph('c -->')], 'a `<!--` b\n\nc -->\n'],
+  [[paragraph('a <!-- b'), b], 'a <!-- b\n\nb\n'],
+])('what a comment hides stays hidden, wherever its marks stand: %j', (states, markdown) => {
+  expect(write(states)).toBe(markdown)
+})
+
+test('marks that a file shows as text hide nothing when something else is edited', () => {
+  const text = 'A mark: <!-- it opens\n\nand --> closes\n'
+  expect(write([...new MarkdownToState().generate(text), b])).toBe(`${text}\nb\n`)
 })

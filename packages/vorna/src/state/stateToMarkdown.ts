@@ -7,6 +7,7 @@ import type {
   IOrderListState,
 } from '../types'
 import { namespace } from '../utils/logger'
+import { closeComments, opensComment } from './comments'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
@@ -74,15 +75,16 @@ export class ExportMarkdown {
    * there. `width` is the length of the indent that they replace.
    */
   #lead: { text: string; width: number } | null = null
-  /** The blocks under the one that is written, in the same container. */
-  #below: Iterable<IBlockState> = []
-  /** Whether what has been written holds whatever stands below it. */
-  #isSettled = true
+  /** Whether comments that have been written are still to be closed, in the whole text or the run. */
+  #hasOpenComment = false
+  #isRunOpen = false
 
   readonly #keepsNames: boolean
+  readonly #listIndentation: number | string
 
   constructor({ listIndentation = 1, keepsTexts = false, keepsNames = false }: IExportMarkdownOptions = {}) {
     this.#keepsNames = keepsNames
+    this.#listIndentation = listIndentation
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
     const count = typeof listIndentation === 'number' ? listIndentation : listIndentation === 'dfm' ? 4 : 1
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
@@ -95,6 +97,20 @@ export class ExportMarkdown {
 
   /** Ends with one line feed; an empty list gives an empty text. */
   generate(states: readonly IBlockState[]): string {
+    this.#hasOpenComment = false
+    let markdown = this.#write(states)
+    if (this.#hasOpenComment) {
+      const writer = new ExportMarkdown({ listIndentation: this.#listIndentation })
+      markdown = this.#write(closeComments(states, (some) => writer.#write(some)))
+    }
+    // At the very start, a break would open front matter when a closing delimiter follows.
+    const [first] = states
+    const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
+    const text = opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown
+    return this.#keepsNames ? text : giveData(text)
+  }
+
+  #write(states: readonly IBlockState[]): string {
     // Added up, the runs' texts are not copied until somebody looks into the whole.
     let markdown = ''
     let before: IBlockState | null = null
@@ -104,11 +120,7 @@ export class ExportMarkdown {
       start += run.states.length
       before = run.states.at(-1) ?? null
     }
-    // At the very start, a break would open front matter when a closing delimiter follows.
-    const [first] = states
-    const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
-    const text = opensWithBreak && getFrontMatterInfo(markdown).token ? `***${markdown.slice(3)}` : markdown
-    return this.#keepsNames ? text : giveData(text)
+    return markdown
   }
 
   #keptRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun | null {
@@ -122,11 +134,11 @@ export class ExportMarkdown {
     // Where a kept run begins, the rest may still be good. An empty paragraph hides what the next run stands under.
     const isEnd = () => end - start >= RUN_LENGTH || this.#runs?.has(states[end]!)
     while (end < states.length && (!isEnd() || isBlank(states[end - 1]))) end += 1
-    this.#isSettled = true
+    this.#isRunOpen = false
     this.#siblings(states, '', '', { above: before, start, end })
     const run = { before, states: states.slice(start, end), text: this.#pieces.join('') }
     this.#pieces = []
-    if (this.#isSettled) this.#runs?.set(states[start]!, run)
+    if (!this.#isRunOpen) this.#runs?.set(states[start]!, run)
     return run
   }
 
@@ -162,7 +174,6 @@ export class ExportMarkdown {
       const isSplit = before && ((isBehindBox && !isList(state)) || isSeparated(before, state, wantsLine))
       if (isSplit) this.#pieces.push(trimEnd(indent), '\n')
       isBehindBox = BOX.test(this.#lead?.text ?? '')
-      this.#below = from(states, index + 1)
       this.#block(state, isList(state) ? listStart : indent, content)
       before = state
       if (!isBlank(state)) content = state
@@ -201,13 +212,17 @@ export class ExportMarkdown {
   #leaf(state: LeafState, before: IBlockState | null): string {
     // After a marker it would move the item's content; after a list it would make the block part of the last item.
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
+    if (opensComment(state)) {
+      this.#hasOpenComment = true
+      this.#isRunOpen = true
+    }
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text)
         const text = isIndented ? trimStart(state.text) : state.text
         const lead = this.#lead?.text ?? ''
         const [box] = BOX.exec(lead) ?? []
-        return box ? this.#closeOpener(box + text).slice(box.length) : escapeBreak(lead, this.#closeOpener(text))
+        return box ? closeFence(box + text).slice(box.length) : escapeBreak(lead, closeFence(text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -235,17 +250,6 @@ export class ExportMarkdown {
       case 'table':
         return tableLines(state).join('\n')
     }
-  }
-
-  /**
-   * A fence or a comment that somebody is just typing is a paragraph still. Saved as it stands it would take in the
-   * rest of the document when that is read again.
-   */
-  #closeOpener(text: string): string {
-    const closed = closeFence(text)
-    if (closed !== text || !OPEN_COMMENT.test(text)) return closed
-    this.#isSettled = false
-    return endsComment(this.#below) ? text : `${text} -->`
   }
 
   /** The indent must not continue what stands before it, and empty lines at its ends would be lost. */
@@ -290,35 +294,7 @@ export class ExportMarkdown {
   }
 }
 
-const OPEN_COMMENT = /(?:^|\n) {0,3}<!--(?!>|->)(?:(?!-->)[\s\S])*$/
-
-function* from(states: readonly IBlockState[], start: number): Generator<IBlockState> {
-  for (let index = start; index < states.length; index++) yield states[index]!
-}
-
-/** The texts in their order, each with the block that holds it. */
-function* textsIn(states: Iterable<IBlockState>): Generator<Extract<IBlockState, { text: string }>> {
-  for (const state of states) {
-    if ('text' in state) yield state
-    if ('children' in state) yield* textsIn(state.children)
-  }
-}
-
-/**
- * Whether a comment that has begun above ends in these blocks: people put the marks around several paragraphs. An arrow
- * in a sentence or in code is no end, unless it comes right below.
- */
-function endsComment(below: Iterable<IBlockState>): boolean {
-  let isNext = true
-  for (const { name, text } of textsIn(below)) {
-    const [mark, isInLine] = /<!--|-->([ \t]*\S)?/.exec(text) ?? []
-    const isText = name !== 'code-block' && name !== 'diagram' && name !== 'math-block'
-    if (mark) return mark !== '<!--' && isText && (isNext || !isInLine)
-    if (text.trim()) isNext = false
-  }
-  return false
-}
-
+/** A fence that somebody is just typing is a paragraph still, which would take in the rest of the document. */
 function closeFence(text: string): string {
   // Struck words that are yet to come.
   if (/^ {0,3}~~~~(?!~)/.test(text)) return `\\${trimStart(text)}`
