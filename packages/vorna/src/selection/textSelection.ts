@@ -255,6 +255,8 @@ export class TextSelection {
 
 /** Renders a text anew without losing the end of a selection that lies in it while the other lies elsewhere. */
 export function keepSelectionEnd({ domNode }: Content, render: () => void) {
+  // Nothing of a text that is drawn for the first time is selected, and to ask would lay out the page for each of them.
+  if (!domNode.isConnected) return render()
   const selection = document.getSelection()
   const { anchorNode, focusNode } = selection ?? {}
   const isSplit = anchorNode && focusNode && domNode.contains(anchorNode) !== domNode.contains(focusNode)
