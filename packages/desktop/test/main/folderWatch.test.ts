@@ -1,17 +1,77 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { EventEmitter } from 'node:events'
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  symlinkSync,
+  watch as watchFolder,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createExclusions } from '../../src/main/watcher/exclusions'
 import { FolderWatch } from '../../src/main/watcher/folderWatch'
+
+/**
+ * Watches a tree as Windows does: one watch tells the way to each thing, a folder that comes or goes counts as one, and
+ * a folder is changed by what happens in it.
+ */
+function watchTree(top: string, tell: (event: string, way: string | null) => void): { close(): void } {
+  type Seen = Map<string, { stats: Stats; inner: Seen }>
+  const look = (folder: string, old: Seen | undefined): Seen => {
+    const now: Seen = new Map()
+    for (const name of tryTo(() => readdirSync(folder)) ?? []) {
+      const path = join(folder, name)
+      const stats = tryTo(() => lstatSync(path))
+      if (!stats) continue
+      const known = old?.get(name)
+      const isSame = known?.stats.ino === stats.ino && known.stats.birthtimeMs === stats.birthtimeMs
+      if (old && !isSame) tell('rename', relative(top, path))
+      else if (old && known?.stats.ctimeMs !== stats.ctimeMs) tell('change', relative(top, path))
+      now.set(name, { stats, inner: stats.isDirectory() ? look(path, isSame ? known.inner : undefined) : new Map() })
+    }
+    for (const name of old?.keys() ?? []) if (!now.has(name)) tell('rename', relative(top, join(folder, name)))
+    return now
+  }
+  let seen = look(top, undefined)
+  const timer = setInterval(() => {
+    seen = look(top, seen)
+  }, 5)
+  return { close: () => clearInterval(timer) }
+}
+
+function tryTo<Result>(work: () => Result): Result | undefined {
+  try {
+    return work()
+  } catch {
+    // It has gone meanwhile.
+    return undefined
+  }
+}
+
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>()
+  const watch = (path: string, options: { recursive: boolean }, tell: (event: string, way: string | null) => void) =>
+    options.recursive ? Object.assign(new EventEmitter(), watchTree(path, tell)) : fs.watch(path, tell)
+  return { ...fs, watch: vi.fn(watch) }
+})
 
 let root: string
 let watch: FolderWatch
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'tree-'))
 })
+const { platform } = process
+const pretend = (value: NodeJS.Platform) => Object.defineProperty(process, 'platform', { value })
 afterEach(() => {
+  pretend(platform)
   watch.close()
   rmSync(root, { recursive: true, force: true })
 })
@@ -51,7 +111,9 @@ function readTree(folder = root, tree = new Map([[root, 'folder']])): Map<string
 }
 const sorted = (tree: Map<string, string>) => [...tree].map(([path, kind]) => `${path} ${kind}`).sort()
 
-it.each([false, true])('knows the tree after any changes (polling: %s)', async (usePolling) => {
+it.each(['each folder', 'the whole tree', 'polling'])('knows the tree after any changes (%s)', async (way) => {
+  if (way === 'the whole tree') pretend('win32')
+  vi.mocked(watchFolder).mockClear()
   let seed = 11
   const random = (limit: number): number => {
     seed = (seed * 48271) % 2147483647
@@ -75,7 +137,7 @@ it.each([false, true])('knows the tree after any changes (polling: %s)', async (
     }
   }
   for (let count = 0; count < 40; count++) change()
-  const { known, faults, ready } = follow(usePolling)
+  const { known, faults, ready } = follow(way === 'polling')
   for (let count = 0; count < 60; count++) {
     change()
     if (count % 3 === 0) await delay(random(20))
@@ -89,6 +151,7 @@ it.each([false, true])('knows the tree after any changes (polling: %s)', async (
     await expect.poll(() => sorted(known)).toEqual(sorted(readTree()))
   }
   expect(faults).toEqual([])
+  if (way === 'the whole tree') expect(watchFolder).toHaveBeenCalledOnce()
 })
 
 it('reports a replaced file as changed, and is not led astray by links', async () => {

@@ -145,6 +145,13 @@ describe('a second launch', () => {
     expect(shown()).toHaveLength(2)
   })
 
+  it('tells of a missing file in the window that it opened, before that has the focus', async () => {
+    await start([])
+    await launch('-n', 'none.md')
+    const told = desktop.windows.map((win) => win.received('ov::show-notification').length)
+    expect(told).toEqual([0, 1])
+  })
+
   it('during the start joins the window that is just opening', async () => {
     await start([])
     await Promise.all([launch('-n', 'p'), launch('p/a.md')])

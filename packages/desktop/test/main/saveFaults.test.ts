@@ -20,6 +20,9 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { build } from 'vite'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { writeFile } from '../../src/main/filesystem'
+import { replaceFileSync } from '../../src/main/filesystem/replaceFile'
+
+vi.mock('node:fs', { spy: true })
 
 const isRoot = process.getuid?.() === 0
 let folder: string
@@ -156,6 +159,24 @@ describe('a document', () => {
       expect(['', ...texts].includes(found)).toBe(true)
     }
   })
+})
+
+it('settings are replaced as soon as a virus scanner of Windows lets go of them', () => {
+  const path = join(folder, 'settings.json')
+  writeFileSync(path, 'old')
+  const { platform } = process
+  const pretend = (value: NodeJS.Platform) => Object.defineProperty(process, 'platform', { value })
+  const refuse = () => {
+    throw Object.assign(new Error('EPERM: operation not permitted, rename'), { code: 'EPERM' })
+  }
+  pretend('win32')
+  try {
+    vi.mocked(renameSync).mockImplementationOnce(refuse).mockImplementationOnce(refuse)
+    replaceFileSync(path, 'new')
+  } finally {
+    pretend(platform)
+  }
+  expect(readFileSync(path, 'utf8')).toBe('new')
 })
 
 describe('writing', () => {

@@ -106,7 +106,8 @@ export class App {
         await this._openFilesToOpen()
       } else this._windowManager.getActiveWindow()?.bringToFront()
     })
-    this.tellRefused(args._, cwd)
+    // A new window has not got the focus yet.
+    this.tellRefused(args._, cwd, args['--new-window'] ? this._windowManager.getEditors().at(-1) : undefined)
   }
 
   /** No window is left. */
@@ -146,14 +147,14 @@ export class App {
       .flatMap((path) => normalizeMarkdownPath(resolve(cwd, path)) ?? [])
   }
 
-  private tellRefused(paths: string[], cwd = process.cwd()): void {
+  private tellRefused(paths: string[], cwd = process.cwd(), editor = this._windowManager.getActiveWindow()): void {
     const refused = paths.filter(
       (path) => path !== '' && !path.startsWith('--') && this.openable([path], cwd).length === 0,
     )
     if (refused.length === 0) return
     const message = `Not found, or no Markdown document: ${refused.join(', ')}`
     console.error(message)
-    const win = this._windowManager.getActiveWindow()?.nativeWindow ?? this._windowManager.getEditors()[0]?.nativeWindow
+    const win = editor?.nativeWindow ?? this._windowManager.getEditors()[0]?.nativeWindow
     if (win)
       push(win, 'ov::show-notification', {
         title: t('dialog.fileNotFound'),

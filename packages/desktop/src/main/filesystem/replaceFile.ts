@@ -178,7 +178,7 @@ export function replaceFileSync(path: string, text: string): void {
     } finally {
       closeSync(file)
     }
-    renameSync(temporary, path)
+    takePlaceSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -213,15 +213,31 @@ async function keepOwnerAndMode(file: FileHandle, old: { uid: number; gid: numbe
 }
 
 /** Windows refuses for the moment in which a virus scanner or an indexer has one of the files open. */
+function passes(error: unknown, waited: number): boolean {
+  const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes(String(errorCode(error)))
+  return process.platform === 'win32' && isBusy && waited < 1000
+}
+
 async function takePlace(temporary: string, target: string): Promise<void> {
   for (let wait = 10; ; wait *= 2) {
     try {
       return await rename(temporary, target)
     } catch (error) {
-      const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes(String(errorCode(error)))
-      if (process.platform !== 'win32' || !isBusy || wait > 1000) throw error
+      if (!passes(error, wait)) throw error
     }
     await delay(wait)
+  }
+}
+
+function takePlaceSync(temporary: string, target: string): void {
+  for (let wait = 10; ; wait *= 2) {
+    try {
+      renameSync(temporary, target)
+      return
+    } catch (error) {
+      if (!passes(error, wait)) throw error
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait)
   }
 }
 

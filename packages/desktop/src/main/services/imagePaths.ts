@@ -70,6 +70,8 @@ function isImageName(name: string): boolean {
 }
 
 function watchDirectory(folder: string): ListedFolder | undefined {
+  // There a watch would keep the folders above it from being renamed.
+  if (process.platform === 'win32') return undefined
   try {
     const listed: ListedFolder = { watcher: watch(folder) }
     listed.watcher

@@ -1,12 +1,13 @@
 /**
  * Follows a folder with all its folders and documents. The watching library of the open documents does
  * this too, but with a system watch and several status calls at once for every single file: with ten
- * thousand notes it holds up the whole process for seconds. Here each folder has one watch, and
- * whatever is noticed, the truth is read from the disk and compared with what was known.
+ * thousand notes it holds up the whole process for seconds. Here each folder has one watch, or the whole
+ * tree where the system can do that, and whatever is noticed, the truth is read from the disk and compared
+ * with what was known.
  */
 import { type Dirent, type FSWatcher, type Stats, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 export type FolderEvent = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir'
@@ -28,6 +29,8 @@ interface Folder {
   path: string
   /** Of this folder and those above it: a link may lead back up. */
   identities: string[]
+  /** The watch of a folder above notices what happens here. */
+  isInTree: boolean
   files: Map<string, string>
   folders: Map<string, Folder>
   watcher?: FSWatcher
@@ -50,6 +53,8 @@ const identify = ({ dev, ino, birthtimeMs }: Stats): string => `${dev} ${ino} ${
 const describe = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`
 
 export class FolderWatch {
+  /** Windows lets nobody rename a folder while anything below it is watched by itself. */
+  private readonly watchesTrees = process.platform === 'win32'
   private root?: Folder
   private isClosed = false
 
@@ -92,10 +97,11 @@ export class FolderWatch {
     for (const inner of [...folder.folders.values()]) await this.readAll(inner)
   }
 
-  private createFolder(path: string, identities: string[]): Folder {
+  private createFolder(path: string, identities: string[], isInTree = false): Folder {
     return {
       path,
       identities,
+      isInTree,
       files: new Map(),
       folders: new Map(),
       changed: new Set(),
@@ -106,28 +112,48 @@ export class FolderWatch {
 
   /** The watch comes first, so that nothing can happen between it and the reading. */
   private async open(folder: Folder): Promise<void> {
-    if (!this.options.usePolling) this.watch(folder)
+    if (!this.options.usePolling && !folder.isInTree) this.watch(folder)
     await this.read(folder)
   }
 
   private watch(folder: Folder): void {
     try {
-      folder.watcher = watch(folder.path, (event, name) => {
+      folder.watcher = watch(folder.path, { recursive: this.watchesTrees }, (event, name) => {
         this.options.noticed?.(event, join(folder.path, name ?? ''))
-        if (!name) folder.changed = 'all'
-        else if (folder.changed !== 'all') folder.changed.add(name)
-        folder.timer ??= setTimeout(() => {
-          const { changed } = folder
-          folder.changed = new Set()
-          folder.timer = undefined
-          void this.read(folder, changed)
-        }, SETTLING_TIME)
-      }).on('error', (error) => this.options.failed(error))
+        this.note(folder, event, name)
+      }).on('error', (error) => {
+        // Windows tells so that the folder has gone.
+        if (isGone(error)) void this.read(folder)
+        else this.options.failed(error)
+      })
     } catch (error) {
       // It has just gone. Should it come back as it was, it has to count as new.
       if (isGone(error)) folder.identities[0] = ''
       else this.options.failed(error)
     }
+  }
+
+  /** The watch of a tree tells the way from its folder: it leads to the innermost one that is known. */
+  private note(watched: Folder, event: string, way: string | null): void {
+    const parts = way?.split(sep) ?? []
+    let folder = watched
+    while (parts.length > 1) {
+      const inner = folder.folders.get(parts[0] ?? '')
+      if (!inner) break
+      folder = inner
+      parts.shift()
+    }
+    const [name] = parts
+    // What has changed in a folder is told by itself, and looking through all of it would take long.
+    if (this.watchesTrees && event === 'change' && name && folder.folders.has(name)) return
+    if (!name) folder.changed = 'all'
+    else if (folder.changed !== 'all') folder.changed.add(name)
+    folder.timer ??= setTimeout(() => {
+      const { changed } = folder
+      folder.changed = new Set()
+      folder.timer = undefined
+      void this.read(folder, changed)
+    }, SETTLING_TIME)
   }
 
   /** Compares the folder, or the given names in it, with what is known, and reports the differences. */
@@ -178,7 +204,8 @@ export class FolderWatch {
       // It may have been elsewhere for a moment.
       if (inner && !this.options.usePolling) void this.read(inner)
     } else if (!folder.identities.includes(identify(stats))) {
-      const created = this.createFolder(path, [identify(stats), ...folder.identities])
+      const isInTree = this.watchesTrees && !entry?.isSymbolicLink()
+      const created = this.createFolder(path, [identify(stats), ...folder.identities], isInTree)
       folder.folders.set(name, created)
       newFolders.push(created)
       this.options.report('addDir', path, stats)

@@ -191,7 +191,8 @@ export class Watcher {
         stabilityThreshold: WATCHER_STABILITY_THRESHOLD,
         pollInterval: WATCHER_STABILITY_POLL_INTERVAL,
       },
-      usePolling: this.usesPolling(),
+      // While a folder is held by a watch, Windows lets nobody rename those above it.
+      usePolling: process.platform === 'win32' || this.usesPolling(),
     })
     entry.library = watcher
     let replaced: NodeJS.Timeout | undefined
