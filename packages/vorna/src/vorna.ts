@@ -6,6 +6,7 @@ import { Editor } from './editor'
 import { createTable, deleteParagraph, duplicate, insertImage, insertParagraph } from './editor/commands/blocks'
 import { format } from './editor/commands/format'
 import { resetToParagraph, updateParagraph } from './editor/commands/paragraph'
+import { insertImageFiles } from './editor/dragDropImage'
 import { type EngineEventName, type EngineListener, EventCenter } from './eventCenter'
 import { I18n } from './i18n'
 import * as review from './review/commands'
@@ -313,6 +314,10 @@ export class Vorna {
   }
   insertImage({ src = '', alt = '' }: { src?: string; alt?: string }) {
     this.editor.history.asOneStep(() => insertImage(this, { src, alt }))
+  }
+  /** As if they were dropped below the block at the caret. */
+  insertImageFiles(files: readonly File[]) {
+    insertImageFiles(this, files)
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -4,20 +4,31 @@ import type { ApplicationMenuState } from './records'
 
 type Selection = Partial<ApplicationMenuState>
 
-const CROSS_BLOCK_ENABLED_PARAGRAPH = new Set(table.enabledAcrossBlocks)
 const CROSS_BLOCK_DISABLED_FORMAT = new Set(table.disabledAcrossBlocks)
 
 export const hasCode = (affiliation: Record<string, true>): boolean =>
   Object.keys(affiliation).some((block) => block.endsWith('code'))
 
+const LISTS = ['ul', 'ol', 'task']
+
+/** Where the keys of these commands do something. Beside code, formulas and tables most put a new block below. */
 export function takesParagraphCommand(command: string, selection: Selection): boolean {
-  const { affiliation = {}, isDisabled, isCodeFences, isCodeContent, isMultiline, hasFrontMatter } = selection
-  if (isDisabled) return false
-  if (command === 'paragraph.loose-list-item' && !['ul', 'ol', 'task'].some((list) => affiliation[list])) return false
-  if (command === 'paragraph.front-matter' && hasFrontMatter) return false
-  // Code can be turned back into text, and into nothing else.
-  if (isCodeFences) return command === 'paragraph.code-fence' && Boolean(isCodeContent) && hasCode(affiliation)
-  return !isMultiline || CROSS_BLOCK_ENABLED_PARAGRAPH.has(command)
+  const { affiliation = {}, isTable, isCodeFences, hasFrontMatter } = selection
+  const hasWords = !isTable && !isCodeFences && !affiliation.hr
+  switch (command) {
+    case 'paragraph.upgrade-heading':
+      return hasWords && !affiliation.h1
+    case 'paragraph.degrade-heading':
+      return hasWords && !affiliation.p
+    case 'paragraph.loose-list-item':
+      return LISTS.some((list) => affiliation[list])
+    case 'paragraph.paragraph':
+      return !isTable
+    case 'paragraph.front-matter':
+      return !hasFrontMatter
+    default:
+      return true
+  }
 }
 
 /** In the cells of a table every format works. */

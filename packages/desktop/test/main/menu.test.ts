@@ -201,13 +201,7 @@ describe('the menus of a window', () => {
 })
 
 describe('what the selection allows', () => {
-  const CROSS_BLOCK = [
-    'codeFencesMenuItem',
-    'quoteBlockMenuItem',
-    'orderListMenuItem',
-    'bulletListMenuItem',
-    'taskListMenuItem',
-  ]
+  const NO_WORDS = ['-upgradeHeadingMenuItem', '-degradeHeadingMenuItem', '-looseListItemMenuItem']
   const ALL = 'everything'
   it.each([
     ['nothing is known', {}, [], ['-looseListItemMenuItem'], ALL],
@@ -215,18 +209,24 @@ describe('what the selection allows', () => {
       'in a table',
       { isDisabled: true, isTable: true, isCodeFences: true, affiliation: { figure: true } },
       ['tableMenuItem'],
-      [],
+      [...NO_WORDS, '-paragraphMenuItem'],
       ALL,
     ],
     [
       'in the text of a code block',
       { isCodeFences: true, isCodeContent: true, affiliation: { fencecode: true } },
       ['codeFencesMenuItem'],
-      ['codeFencesMenuItem'],
+      NO_WORDS,
       [],
     ],
-    ['in a formula', { isCodeFences: true, affiliation: { multiplemath: true } }, ['mathBlockMenuItem'], [], []],
-    ['over several blocks', { isMultiline: true }, [], CROSS_BLOCK, ['-hyperlinkMenuItem', '-imageMenuItem']],
+    ['in a formula', { isCodeFences: true, affiliation: { multiplemath: true } }, ['mathBlockMenuItem'], NO_WORDS, []],
+    [
+      'over several blocks',
+      { isMultiline: true },
+      [],
+      ['-looseListItemMenuItem'],
+      ['-hyperlinkMenuItem', '-imageMenuItem'],
+    ],
     [
       'in a loose task list inside an ordered list',
       { affiliation: { ol: true, task: true }, isLooseListItem: true, hasFrontMatter: true },
@@ -276,9 +276,9 @@ describe('what the selection allows', () => {
       await Promise.resolve()
       return changes.splice(0).length
     }
-    await say({ affiliation: { p: true } })
-    expect(await say({ affiliation: { p: true } })).toBe(0)
-    expect(await say({ affiliation: { h1: true } })).toBe(2)
+    await say({ affiliation: { h2: true } })
+    expect(await say({ affiliation: { h2: true } })).toBe(0)
+    expect(await say({ affiliation: { h3: true } })).toBe(2)
   })
 })
 

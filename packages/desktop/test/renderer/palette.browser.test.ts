@@ -124,8 +124,16 @@ test.each([
     { affiliation: { ul: true }, hasFrontMatter: true },
     ['Bold', 'Code Fence', 'Heading 1', 'Loose List Item'],
   ],
-  ['code', { affiliation: { fencecode: true }, isCodeFences: true, isCodeContent: true }, ['Code Fence']],
-  ['a cell', { isDisabled: true, isTable: true, isCodeFences: true }, ['Bold']],
+  [
+    'code',
+    { affiliation: { fencecode: true }, isCodeFences: true, isCodeContent: true },
+    ['Code Fence', 'Heading 1', 'Front Matter'],
+  ],
+  [
+    'a cell',
+    { isDisabled: true, isTable: true, isCodeFences: true },
+    ['Bold', 'Code Fence', 'Heading 1', 'Front Matter'],
+  ],
 ] satisfies [string, Partial<ApplicationMenuState>, string[]][])(
   'the palette offers in %s what the menus offer',
   async (_where, state, offered) => {

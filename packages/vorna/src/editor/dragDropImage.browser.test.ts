@@ -64,6 +64,14 @@ test('several at once come in their order, and below the text at its end', () =>
   expect(editor.markdown).toBe(`one\n\n${pictures}\ntwo\n`)
 })
 
+test('those that were dropped beside the text stand below the caret', () => {
+  const editor = mount('o|ne\n\ntwo', { getPathForFile })
+  editor.vorna.insertImageFiles(['a.png', 'b.png'].map(picture))
+  expect(editor.markdown).toBe('one\n\n![a.png](/pictures/a.png)\n\n![b.png](/pictures/b.png)\n\ntwo\n')
+  editor.vorna.undo()
+  expect(editor.markdown).toBe('one\n\ntwo\n')
+})
+
 test('nothing stands above front matter', () => {
   const editor = mount('---\na: b\n---\n\none', { getPathForFile })
   drag(editor, 'drop', transfer([picture()]), 0, 0)

@@ -6,6 +6,7 @@ import { checkImageContentType, encodeImageSrc } from '../inlineRenderer/images'
 import { findContentDOM } from '../selection/dom'
 import { getBlock, verticalPositionInRect } from '../utils'
 import type { Vorna } from '../vorna'
+import { outmostBlockAtCursor } from './commands/target'
 
 const GHOST_ID = 'vn-dragover-ghost'
 const GHOST_HEIGHT = 3
@@ -45,7 +46,7 @@ export function attachDragDropImageHandlers(vorna: Vorna) {
     const target = dataTransfer && resolveDropTarget(vorna, event)
     if (!dataTransfer || !target) return
     const isTaken =
-      handleFileImage(vorna, dataTransfer, target) ||
+      addImages(vorna, [...dataTransfer.files], target) ||
       (isWebImageDrag(dataTransfer) && handleWebLinkImage(vorna, dataTransfer, target))
     if (isTaken) event.preventDefault()
   })
@@ -102,9 +103,15 @@ function hideGhost() {
 // ---------------------------------------------------------------------------------------------
 // The drop
 
+/** Below the block at the caret, or at the document's end without one. */
+export function insertImageFiles(vorna: Vorna, files: readonly File[]) {
+  const anchor = outmostBlockAtCursor(vorna) ?? vorna.editor.scrollPage?.lastContentInDescendant()?.outMostBlock
+  if (anchor) addImages(vorna, files, { anchor, position: 'down' })
+}
+
 /** True when there are pictures among the files and the host knows their paths. Each gets a paragraph, in their order. */
-function handleFileImage(vorna: Vorna, { files }: DataTransfer, target: IDropTarget): boolean {
-  const images = [...files].flatMap((file) => {
+function addImages(vorna: Vorna, files: readonly File[], target: IDropTarget): boolean {
+  const images = files.flatMap((file) => {
     const src = file.type.includes('image') ? vorna.options.getPathForFile?.(file) : ''
     return src ? [{ src, alt: file.name, title: '' }] : []
   })

@@ -96,6 +96,12 @@ function isSameLine(given: string, written: string): boolean {
   return words(one.rest) === words(other.rest)
 }
 
+/** Whether a line holds the last words of another one, behind whatever marker. */
+export function isEndOf(line: string, whole = ''): boolean {
+  const { rest } = prefixOf(line)
+  return rest !== '' && whole.endsWith(rest)
+}
+
 const letters = (line: string) =>
   prefixOf(line)
     .rest.replace(/[^\p{L}\p{N}]+/gu, '')

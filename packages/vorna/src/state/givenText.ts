@@ -10,7 +10,7 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
 import { getFrontMatterInfo } from './dialect/frontMatter'
-import { CONTAINED, edited, holdsText, type ILine, layOut, placesIn, sourceLines } from './givenLines'
+import { CONTAINED, edited, holdsText, type ILine, isEndOf, layOut, placesIn, sourceLines } from './givenLines'
 
 type Read = (markdown: string) => readonly IBlockState[]
 
@@ -210,15 +210,19 @@ export class GivenText {
     // list a loose one, those between untouched lines stay.
     const keepsGaps =
       changed.length !== end - start || changed.some(({ text }, at) => text !== old[start + at]?.written)
+    /** Between two lines that did not meet before stands what the writer wants. A line cut in two ends as it did. */
+    const isBehind = (place: number, index: number): boolean => {
+      const above = index > 0 ? places[index - 1] : start - 1
+      if (above !== undefined) return place === above + 1
+      return isEndOf(changed[index - 1]!.text, old[place - 1]?.written)
+    }
     const lines = old.slice(0, start)
     for (const [index, line] of changed.entries()) {
       const place = places[index]
       const own = place === undefined ? undefined : old[place]
       const next = edited(lines, line, own)
-      // Between two lines that did not meet before stands what the writer wants.
-      const above = index > 0 ? places[index - 1] : start - 1
-      const isSame = own?.writtenGap === line.gap || (keepsGaps && own?.written === line.text)
-      if (own && isSame && above !== undefined && place === above + 1) next.gap = own.gap
+      const isSame = own?.writtenGap === line.gap || (keepsGaps && own?.written.startsWith(line.text))
+      if (own && isSame && isBehind(place!, index)) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       lines.push(next)
     }

@@ -77,7 +77,15 @@ test.each([
 test('a line break in an item leaves the items around it alone', () => {
   const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
   const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
-  expect(after.text).toBe('1. a\n   - b\n\n2. one\n\n   two\n\n   - c\n')
+  expect(after.text).toBe('1. a\n   - b\n\n2. one\n\n   two\n   - c\n')
+})
+
+test.each([
+  ['- one two\n\n\n\n# A\n', '- one\n- two\n\n\n\n# A\n'],
+  ['> one two\n> - a\n', '> one\n>\n> two\n> - a\n'],
+  ['one two\n# A\n', 'one\n\ntwo\n# A\n'],
+])('what follows a line that is cut in two stays as near to it: %j', (markdown, edited) => {
+  expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
 })
 
 test('lists can be left to the writer', () => {

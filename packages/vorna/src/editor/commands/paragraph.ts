@@ -60,13 +60,13 @@ export function updateParagraph(vorna: Vorna, type: string) {
   const label = PARAGRAPH_LABEL_MAP[type]
   if (label && selectedOutmostBlocks(vorna).length > 1 && wrapSelectedBlocks(vorna, label)) return
 
-  if (type === 'upgrade heading' || type === 'degrade heading') return changeHeadingLevel(vorna, outmost, type)
-  if (type === 'loose-list-item') return toggleLooseList(vorna, outmost)
+  const block = immediateBlockAtCursor(vorna)
+  if (type === 'upgrade heading' || type === 'degrade heading') return changeHeadingLevel(vorna, block, type)
+  if (type === 'loose-list-item') return toggleLooseList(vorna, outmostList(contentAtCursor(vorna)))
   if (type === 'reset-to-paragraph') return resetToParagraph(vorna, outmost)
   if (!label) return
   if (label === 'frontmatter') return void insertFrontMatterAtStart(vorna)
 
-  const block = immediateBlockAtCursor(vorna)
   if (label === 'paragraph') {
     if (block && !block.is('paragraph')) keepCaret(vorna, () => toParagraphs(block))
     return
@@ -188,9 +188,8 @@ function toParagraphs(block: Parent) {
 // ---------------------------------------------------------------------------------------------
 // Headings and lists
 
-function changeHeadingLevel(vorna: Vorna, block: Parent, type: string) {
-  const isText = block.is('paragraph') || block.is('atx-heading') || block.is('setext-heading')
-  if (!isText) return
+function changeHeadingLevel(vorna: Vorna, block: Parent | null, type: string) {
+  if (!block?.is('paragraph') && !block?.is('atx-heading') && !block?.is('setext-heading')) return
   const level = block.is('paragraph') ? 0 : block.meta.level
   if (type === 'upgrade heading' ? level === 1 : level === 0) return
   const next = type === 'upgrade heading' ? (level || 7) - 1 : (level + 1) % 7
@@ -204,6 +203,12 @@ function closestList(content: Content | null): ListBlock | null {
   return isList(node) ? node : null
 }
 
+function outmostList(content: Content | null): ListBlock | null {
+  let outmost: ListBlock | null = null
+  for (let node: TreeNode | null = content; node; node = node.parent) if (isList(node)) outmost = node
+  return outmost
+}
+
 function replaceList(vorna: Vorna, list: ListBlock, state: IBlockState) {
   const created = createBlock(vorna, state)
   keepCaret(vorna, () => {
@@ -213,8 +218,8 @@ function replaceList(vorna: Vorna, list: ListBlock, state: IBlockState) {
   })
 }
 
-function toggleLooseList(vorna: Vorna, list: Parent) {
-  if (!isList(list)) return
+function toggleLooseList(vorna: Vorna, list: ListBlock | null) {
+  if (!list) return
   const state = list.getState()
   replaceList(vorna, list, { ...state, meta: { ...state.meta, loose: !state.meta.loose } } as IBlockState)
 }

@@ -119,6 +119,8 @@ export type BusEvents = EditActionEvents & {
   // Editing
   paragraph: string
   format: string
+  /** Files that were dropped beside the text. */
+  insertPictures: readonly File[]
   insertParagraph: 'before' | 'after'
   'editor-focus': Nothing
   /** Something has happened that is only to be seen, away from the focus: a screen reader says this. */

@@ -33,6 +33,7 @@ export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, as
     duplicate: () => editStructure(() => engine.duplicate()),
     createParagraph: () => editStructure(() => engine.insertParagraph('after', '', true)),
     deleteParagraph: () => editStructure(() => engine.deleteParagraph()),
+    insertPictures: (files) => editStructure(() => engine.insertImageFiles(files)),
     insertParagraph: (location) => editStructure(() => engine.insertParagraph(location)),
     format: (type) => {
       // A reviewer's note is no change of the text.
