@@ -1,4 +1,5 @@
 export * from './i18n'
+export { loadFormulas } from './inlineRenderer/typesetter'
 export { authorColor } from './review/marks'
 export { compileSearch, escapePattern } from './search/match'
 export { changeAddresses, findAddresses } from './state/addresses'

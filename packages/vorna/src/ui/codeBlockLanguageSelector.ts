@@ -33,6 +33,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
     super.listen()
     const { eventCenter } = this.vorna
     eventCenter.subscribe('content-change', ({ block }) => {
+      if (!search && block.text.includes('```')) void loadSearch()
       if (block.is('paragraph.content')) this._offer(block, FENCE.exec(block.text)?.groups?.lang)
       else if (block.is('language-input')) this._offer(block, typedLanguage(block))
     })
@@ -57,8 +58,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
     if (search) return search(typed)
     const { _block: block } = this
     const text = block?.text
-    void import('../code/languageSearch').then((module) => {
-      search = module.search
+    void loadSearch().then(() => {
       if (block && block === this._block && block.text === text && block === this.vorna.editor.activeContentBlock)
         this._offer(block, typed)
     })
@@ -104,8 +104,11 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   }
 }
 
-/** Loaded when the first name is typed. */
+/** Loaded with the first fence, before anything is typed behind it. */
 let search: ((text: string) => ILanguageItem[]) | null = null
+async function loadSearch() {
+  ;({ search } = await import('../code/languageSearch'))
+}
 /** Loaded when the first list is shown. */
 let iconClasses: ((name: string) => string | undefined) | null = null
 

@@ -11,6 +11,7 @@ import {
   LinkTools,
   PreviewToolBar,
 } from '.'
+import '../code/languageSearch'
 import { Emoji } from './emojis'
 
 const hover = async (selector: string) => userEvent.hover(await find(selector))

@@ -20,13 +20,22 @@ export abstract class SourceContainer extends Parent<Code> {
   override get active(): boolean {
     return super.active
   }
-  /** Until now the source had no width, and was scrolled for that. */
   override set active(active: boolean) {
+    if (active !== this.active) this.#holdHeight(active)
     super.active = active
+    // Until now the source had no width, and was scrolled for that.
     const content = this.lastContentInDescendant()
     if (!active || !content?.is('codeblock.content')) return
     content.domNode.scrollLeft = 0
     content.revealCaret()
+  }
+
+  /** The source may be lower than what it looks like: the text below does not move up for it. */
+  #holdHeight(active: boolean) {
+    const figure = this.isDrawn && this.parent?.isDrawn ? this.parent.domNode : null
+    if (!figure) return
+    const height = active ? figure.getBoundingClientRect().height / figure.currentCSSZoom : 0
+    figure.style.minHeight = active ? `${height}px` : ''
   }
 
   protected override build(state: ICodeLikeState) {
