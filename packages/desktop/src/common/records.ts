@@ -2,7 +2,7 @@
  * The records that the main process and the pages hand each other. Everything here is plain data:
  * it crosses between processes as a copy.
  */
-import type { IBlockState, IIndexCursor, IPublicCursorInput } from 'vorna'
+import type { IBlockState, IDiagramPicture, IIndexCursor, IPublicCursorInput } from 'vorna'
 
 /** "cr" only for a file that has it already. */
 export type LineEnding = 'lf' | 'crlf' | 'cr'
@@ -287,6 +287,10 @@ export interface ExportRequest {
   referenceDocx: string
   /** For pandoc: "x^2^" and "H~2~O" are more than their characters. */
   superSubScript?: boolean
+  /** For pandoc: "[^1]" is a note. */
+  footnote?: boolean
+  /** For pandoc, which cannot draw them. */
+  diagrams?: IDiagramPicture[]
   review?: { marks: number; tracked: string; clean: string }
 }
 

@@ -147,3 +147,38 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     expect(readFileSync(at('x.tex'), 'utf8')).toContain(latex)
   }
 })
+
+const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
+it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures that are no files', async () => {
+  const source = 'a "b"\\n\n  ü'
+  mkdirSync(at('notes'))
+  writeFileSync(at('notes/ä b.png'), 'beside')
+  const request: Partial<ExportRequest> = {
+    content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) [^1]`,
+    pathname: at('notes/n.md'),
+    diagrams: [{ type: 'mermaid', source: `${source}\n`, address: PICTURE, width: 40 }],
+  }
+  answers.save.push(at('x y.tex'), at('notes/x.tex'), at('x.odt'))
+  await send({ ...request, type: 'latex' })
+  const pictures = [...readFileSync(at('x y.tex'), 'utf8').matchAll(/\\includegraphics.*?\{(.+?)\}/g)].map(
+    ([, path]) => path,
+  )
+  expect(pictures.map((path) => readFileSync(at(`${path}`), 'latin1'))).toEqual([
+    '\x89PNG\r\n\x1a\n',
+    '\x89PNG\r\n\x1a\n',
+    'beside',
+  ])
+  await send({ ...request, type: 'latex' })
+  expect(readFileSync(at('notes/x.tex'), 'utf8')).toContain('{ä b.png}')
+  expect(readdirSync(at('notes/x-pictures'))).toHaveLength(1)
+  await send({ ...request, type: 'odt' })
+  expect(readdirSync(folder).sort()).toEqual(['notes', 'x y-pictures', 'x y.tex', 'x.odt'])
+})
+
+it.skipIf(spawnSync('pandoc', ['--version']).error)('makes notes only where the editor does', async () => {
+  for (const footnote of [true, false]) {
+    answers.save.push(at('x.tex'))
+    await send({ type: 'latex', content: 'a[^1]\n\n[^1]: b\n', footnote })
+    expect(readFileSync(at('x.tex'), 'utf8').includes('a\\footnote{b}')).toBe(footnote)
+  }
+})

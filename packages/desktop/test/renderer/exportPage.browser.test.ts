@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import { createApp } from 'vue'
 import { bus, type ExportOptions } from '../../src/renderer/src/bus'
 import {
+  escapeNames,
   resolveLocalImageSrc,
   resolveLocalLinkHref,
 } from '../../src/renderer/src/components/editorView/export/addresses'
@@ -77,11 +78,16 @@ describe('an exported page', () => {
   it('keeps links to places in it, and finds files', () => {
     globalThis.DIRNAME = '/docs'
     const hrefs = ['#a', 'https://x.org', 'mailto:a@b.c', './f.pdf', 'n.md#part', 'C:\\x.md', '/x']
-    expect(hrefs.map(resolveLocalLinkHref)).toEqual([
+    expect(hrefs.map((href) => resolveLocalLinkHref(href))).toEqual([
       ...['#a', 'https://x.org', 'mailto:a@b.c', 'file:///docs/f.pdf', 'file:///docs/n.md#part'],
       ...['file://C:\\x.md', 'file:///x'],
     ])
   })
+})
+
+it('tells other programs which "#" is a letter', () => {
+  const markdown = '# a\n\n![#](a#1.png) [b](#b.png) `![](c#1.png)` ![](https://x.org/#d.png)\n'
+  expect(escapeNames(markdown, true)).toBe(markdown.replace('a#1', 'a%231').replace('(#b', '(%23b'))
 })
 
 it('styles paper and screen as the options have it', async () => {

@@ -1,8 +1,8 @@
 /** The exports of a page: where they go, and who writes them. */
 import { existsSync } from 'node:fs'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, parse } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
@@ -14,7 +14,7 @@ import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
-import { PANDOC_FILTER } from './pandocFilter'
+import { pandocFilter } from './pandocFilter'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { confirmReplacement } from './targetPath'
 
@@ -63,7 +63,7 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   if (!filePath) return
   const patience = setTimeout(() => tellWork(win, format, filePath), PATIENCE)
   try {
-    await writeFile(filePath, await produce(win, { ...request, content }, format))
+    await writeFile(filePath, await produce(win, { ...request, content }, format, filePath))
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
@@ -100,11 +100,16 @@ async function askForTarget(win: Win, { pathname, title }: ExportRequest, format
 }
 
 /** The whole new file, before anything happens to the one in its place. */
-async function produce(win: Win, request: ExportRequest, format: Format): Promise<string | Uint8Array> {
+async function produce(
+  win: Win,
+  request: ExportRequest,
+  format: Format,
+  filePath: string,
+): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
   if (type === 'pdf') return runtime.printPage(withPaper(content, pageOptions))
-  return format.pandocWriter ? convert(win, request, format.pandocWriter, format.extension) : content
+  return format.pandocWriter ? convert(win, request, format.pandocWriter, filePath) : content
 }
 
 /**
@@ -119,10 +124,11 @@ const DIALECT = [
   '+lists_without_preceding_blankline+hard_line_breaks+gfm_auto_identifiers+emoji+autolink_bare_uris',
 ].join('')
 
-function dialectOf(markdown: string, hasScripts = false): string {
+type Syntax = Pick<ExportRequest, 'superSubScript' | 'footnote'>
+function dialectOf(markdown: string, { superSubScript, footnote }: Syntax): string {
   // Pandoc knows "1)" only together with lists that begin with letters.
   const lists = /^[\s>]*\d+\)\s/m.test(markdown) ? '' : '-fancy_lists'
-  return DIALECT + lists + (hasScripts ? '' : '-superscript-subscript')
+  return DIALECT + lists + (superSubScript ? '' : '-superscript-subscript') + (footnote ? '' : '-footnotes')
 }
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
@@ -146,18 +152,23 @@ function tellMissing(win: Win, names: string[]): void {
   push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'warning', message })
 }
 
-async function convert(win: Win, request: ExportRequest, writer: string, extension: string): Promise<Uint8Array> {
-  const { content, pathname, referenceDocx, superSubScript, type } = request
+async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
+  const { content, pathname, referenceDocx, diagrams, type } = request
   const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
-    const output = join(folder, `export${extension}`)
+    const output = join(folder, 'export')
     const filter = join(folder, 'filter.lua')
-    await writeFile(filter, PANDOC_FILTER)
+    const pictures = join(folder, 'pictures')
+    await mkdir(pictures)
+    const name = `${parse(filePath).name}-pictures`
+    const isElsewhere = !pathname || dirname(pathname) !== dirname(filePath)
+    const namesPictures = pandocFormats.namesPictures.includes(type)
+    await writeFile(filter, pandocFilter(diagrams, namesPictures ? { path: pictures, name, isElsewhere } : undefined))
     const { text, hasContents } = cutContentsMarker(content)
     const warnings = await pandocMarkdownToFile(text, writer, output, {
       resourcePath: pathname ? dirname(pathname) : undefined,
       extraArgs: [
-        ...['-f', dialectOf(text, superSubScript), '--lua-filter', filter],
+        ...['-f', dialectOf(text, request), '--lua-filter', filter],
         ...(hasContents ? ['--toc'] : []),
         ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
       ],
@@ -166,6 +177,8 @@ async function convert(win: Win, request: ExportRequest, writer: string, extensi
       escapeHtml(name),
     )
     if (missing.length > 0) tellMissing(win, missing)
+    for (const picture of await readdir(pictures))
+      await writeFile(join(dirname(filePath), name, picture), await readFile(join(pictures, picture)))
     return await readFile(output)
   } finally {
     await rm(folder, { recursive: true, force: true })

@@ -1,14 +1,59 @@
+import type { ExportRequest } from '../../common/records'
+
+/** In pandoc's language, whatever the text holds. */
+const quote = (text: string): string =>
+  `"${[...Buffer.from(text)].map((byte) => `\\x${byte.toString(16).padStart(2, '0')}`).join('')}"`
+
+/** For a format that only names its pictures: where those are put that are no files, and what it calls that folder. */
+export interface PictureFolder {
+  path: string
+  name: string
+  /** The file goes to another folder than the document's, and needs copies of its pictures. */
+  isElsewhere: boolean
+}
+
 /**
- * What pandoc's reader leaves out: numbers stay numbers in nested lists, and what the editor writes as HTML within a
- * line keeps its look in formats that know no HTML.
+ * What pandoc's reader leaves out: numbers stay numbers in nested lists, what the editor writes as HTML within a line
+ * keeps its look in formats that know no HTML, and diagrams come as the pictures that were drawn of them.
  */
-export const PANDOC_FILTER = `
+export function pandocFilter(diagrams: ExportRequest['diagrams'] = [], folder?: PictureFolder): string {
+  const entries = diagrams.map(({ type, source, address, width }) => {
+    const size = width ? `{ width = '${width}px' }` : '{}'
+    return `  [${quote(`${type}\n${source.trim()}`)}] = { ${quote(address)}, ${size} },\n`
+  })
+  const pictures = folder
+    ? `{ path = ${quote(folder.path)}, name = ${quote(folder.name)}, isElsewhere = ${folder.isElsewhere} }`
+    : 'nil'
+  return `local DIAGRAMS = {\n${entries.join('')}}\nlocal FOLDER = ${pictures}\n${FILTER}`
+}
+
+const FILTER = `
 local FORMATS = {
   u = pandoc.Underline,
   sub = pandoc.Subscript,
   sup = pandoc.Superscript,
   mark = function(content) return pandoc.Span(content, pandoc.Attr('', { 'mark' })) end
 }
+
+function Image(image)
+  local isData = image.src:match('^data:')
+  if not FOLDER or not isData and (not FOLDER.isElsewhere or image.src:match('^%a[%w+.-]+:')) then return image end
+  local isThere, type, data = pcall(pandoc.mediabag.fetch, image.src)
+  if not isThere then return image end
+  local name = pandoc.utils.sha1(data):sub(1, 12) .. '.' .. type:match('/(%a+)')
+  local file = assert(io.open(FOLDER.path .. '/' .. name, 'wb'))
+  file:write(data)
+  file:close()
+  image.src = FOLDER.name .. '/' .. name
+  return image
+end
+
+function CodeBlock(code)
+  local source = code.text:match('^%s*(.-)%s*$')
+  local diagram = DIAGRAMS[(code.classes[1] or '') .. '\\n' .. source]
+  if not diagram then return code end
+  return pandoc.Para({ Image(pandoc.Image({}, diagram[1], '', pandoc.Attr('', {}, diagram[2]))) })
+end
 
 function OrderedList(list)
   if list.style == 'DefaultStyle' then list.style = 'Decimal' end
@@ -32,7 +77,7 @@ function Inlines(inlines)
       starts[closed] = nil
     elseif html:match('^<img%s') or html:match('^<br') then
       for _, block in ipairs(pandoc.read(html, 'html').blocks) do
-        for _, read in ipairs(block.content) do table.insert(done, read) end
+        for _, read in ipairs(block.content) do table.insert(done, read.t == 'Image' and Image(read) or read) end
       end
     else
       table.insert(done, inline)

@@ -73,8 +73,9 @@ export class Spelling {
 
   private threadFor(language: string): SpellerThread | undefined {
     const running = this.threads.get(language)
+    if (running && !running.isReplaceable) return running
     const files = this.dictionaries.get(language)
-    if (running || !files) return running
+    if (!files) return undefined
     const thread = new SpellerThread(language, files)
     this.threads.set(language, thread)
     return thread

@@ -10,6 +10,7 @@ export class SpellerThread {
   private readonly waiting = new Map<number, (words: string[]) => void>()
   private lastId = 0
   private isOver = false
+  private hasAnswered = false
 
   constructor(language: string, files: DictionaryFiles) {
     this.worker = new Worker(join(import.meta.dirname, 'spelling.cjs'), {
@@ -17,6 +18,7 @@ export class SpellerThread {
     })
     this.worker.unref()
     this.worker.on('message', ({ id, words }: Answer) => {
+      this.hasAnswered = true
       this.waiting.get(id)?.(words)
       this.waiting.delete(id)
     })
@@ -25,6 +27,11 @@ export class SpellerThread {
       this.giveUp()
     })
     this.worker.on('exit', () => this.giveUp())
+  }
+
+  /** Another one may do better: this one has stopped at a word, and not at its dictionary. */
+  get isReplaceable(): boolean {
+    return this.isOver && this.hasAnswered
   }
 
   /** The misspelled ones. */

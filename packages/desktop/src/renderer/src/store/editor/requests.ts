@@ -10,7 +10,8 @@ import { usePreferencesStore } from '../preferences'
 import { createAnchors } from './anchors'
 import type { EditorState } from './state'
 
-type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, 'title' | 'filename' | 'pathname'>>
+type ExportOrigin = Pick<ExportRequest, 'title' | 'filename' | 'pathname'>
+type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, keyof ExportOrigin>>
 
 /** How far into a document its title is looked for. */
 const TITLE_CANDIDATES = 6
@@ -29,11 +30,16 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     return pick?.content ?? ''
   }
 
-  function EXPORT({ type, content = '', pageOptions = {}, referenceDocx = '', ...rest }: ExportContent): void {
-    if (!currentFile.value) return
+  /** What an export is told of the document, which may not be the current one any more when its page is built. */
+  function exportOrigin(): ExportOrigin | undefined {
+    if (!currentFile.value) return undefined
     const { filename, pathname } = currentFile.value
-    const title = documentTitle()
-    ipc.send('ov::response-export', { ...rest, type, title, content, filename, pathname, pageOptions, referenceDocx })
+    return { title: documentTitle(), filename, pathname }
+  }
+
+  function EXPORT(request: ExportContent, origin = exportOrigin()): void {
+    if (!origin) return
+    ipc.send('ov::response-export', { content: '', pageOptions: {}, referenceDocx: '', ...origin, ...request })
   }
   const PRINT_RESPONSE = (): void => ipc.send('ov::response-print')
 
@@ -90,6 +96,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
   }
 
   return {
+    exportOrigin,
     EXPORT,
     PRINT_RESPONSE,
     FORMAT_LINK_CLICK,

@@ -1,5 +1,6 @@
 /** What the export dialog has asked for, made of the document and handed to the main process. */
 
+import { drawPictures } from 'vorna'
 import { escapeHTML } from 'vorna/utils'
 import pandocFormats from '../../../../../common/data/pandoc.json'
 import type { ExportRequest, PandocExportType } from '../../../../../common/records'
@@ -9,6 +10,7 @@ import { notification } from '../../../services/notification'
 import { useEditorStore } from '../../../store/editor'
 import { usePreferencesStore } from '../../../store/preferences'
 import type { View } from '../view'
+import { escapeNames } from './addresses'
 import { getCssForOptions } from './exportStyles'
 import { MarkdownPrint } from './markdownPrint'
 import { exportStyledHTML } from './styledPage'
@@ -28,7 +30,7 @@ export class ExportRoad {
     if (type === 'styledHtml') await this.#exportPage(options)
     else if (type === 'pdf') await this.#exportPdf(options)
     else if (type === 'print') await this.#print(options)
-    else if (isPandocType(type)) this.#exportMarkdown(type)
+    else if (isPandocType(type)) await this.#exportMarkdown(type)
     else throw new Error(`Invalid type to export: "${type}".`)
   }
 
@@ -38,21 +40,26 @@ export class ExportRoad {
 
   async #exportPage(options: ExportOptions): Promise<void> {
     const { htmlTitle: title = '' } = options
+    const origin = this.#editor.exportOrigin()
     try {
       // Header and footer belong to paper.
       const content = await this.#buildPage({ ...options, header: undefined, footer: undefined }, title)
-      this.#editor.EXPORT({ type: 'styledHtml', content })
+      this.#editor.EXPORT({ type: 'styledHtml', content }, origin)
     } catch (error) {
       fail(error, t('editor.export.failed', { type: title || 'html' }), messageOf(error))
     }
   }
 
-  #exportMarkdown(type: PandocExportType): void {
+  async #exportMarkdown(type: PandocExportType): Promise<void> {
+    const { vorna } = this.view
+    const origin = this.#editor.exportOrigin()
     try {
-      const { exportReferenceDocx, superSubScript } = this.#preferences
+      const { exportReferenceDocx, superSubScript, footnote } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
-      const content = this.view.vorna.getMarkdown()
-      this.#editor.EXPORT({ type, content, referenceDocx, superSubScript, review: this.#readReview() })
+      const content = escapeNames(vorna.getMarkdown(), footnote)
+      const review = this.#readReview()
+      const diagrams = await drawPictures(vorna)
+      this.#editor.EXPORT({ type, content, referenceDocx, superSubScript, footnote, diagrams, review }, origin)
     } catch (error) {
       fail(error, t('editor.export.failed', { type: type.toUpperCase() }), messageOf(error))
     }
@@ -62,19 +69,21 @@ export class ExportRoad {
     const { vorna } = this.view
     const marks = vorna.getCriticMarks().length
     if (marks === 0) return undefined
+    const { footnote } = this.#preferences
     return {
       marks,
-      tracked: vorna.getMarkdownForExport('tracked'),
-      clean: vorna.getMarkdownForExport('accept-all'),
+      tracked: escapeNames(vorna.getMarkdownForExport('tracked'), footnote),
+      clean: escapeNames(vorna.getMarkdownForExport('accept-all'), footnote),
     }
   }
 
   async #exportPdf(options: ExportOptions): Promise<void> {
     const { pageSize, pageSizeWidth, pageSizeHeight, isLandscape } = options
     const pageOptions = { pageSize, pageSizeWidth, pageSizeHeight, isLandscape }
+    const origin = this.#editor.exportOrigin()
     try {
-      const title = this.#editor.currentFile?.filename.replace(/\.md$/, '')
-      this.#editor.EXPORT({ type: 'pdf', content: await this.#buildPage(options, title), pageOptions })
+      const title = origin?.filename.replace(/\.md$/, '')
+      this.#editor.EXPORT({ type: 'pdf', content: await this.#buildPage(options, title), pageOptions }, origin)
     } catch (error) {
       const format = { type: 'PDF' }
       fail(error, t('editor.export.failed', format), t('editor.export.errorExporting', format))
@@ -93,9 +102,9 @@ export class ExportRoad {
   }
 
   async #buildPage(options: ExportOptions, title = ''): Promise<string> {
-    const extraCss = await getCssForOptions(options)
     const { vorna } = this.view
     const dir = this.#preferences.textDirection
+    const extraCss = getCssForOptions(options)
     return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir, onMissing: tellMissing })
   }
 }

@@ -13,7 +13,7 @@ type PageOptions = Pick<
   'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading'
 > & {
   title: string
-  extraCss: string
+  extraCss: string | Promise<string>
   dir: string
   /** Told of the pictures that the page will lack. */
   onMissing?: (paths: string[]) => void
@@ -25,17 +25,20 @@ export async function exportStyledHTML(
   options: PageOptions,
 ): Promise<string> {
   const { title, extraCss, dir, header, footer } = options
-  const extraCSS = header || footer ? headerFooterCss + extraCss : extraCss
+  // Another document may be the current one when the page is built.
+  const folder = globalThis.DIRNAME
+  const extraCSS = (header || footer ? headerFooterCss : '') + (await extraCss)
   const html = await new MarkdownToHtml(markdown, vorna).generate({ title, extraCSS, dir })
   const page = new DOMParser().parseFromString(html, 'text/html')
   const article = page.querySelector('article.markdown-body')
   if (!article) throw new Error('The page has no text.')
 
   const images = [...article.querySelectorAll('img[src]')]
-  for (const image of images) rewrite(image, 'src', resolveLocalImageSrc)
+  for (const image of images) rewrite(image, 'src', (address) => resolveLocalImageSrc(address, folder))
   const missing = await findMissing(images.map((image) => image.getAttribute('src') ?? ''))
   if (missing.length > 0) options.onMissing?.(missing)
-  for (const link of article.querySelectorAll('a[href]')) rewrite(link, 'href', resolveLocalLinkHref)
+  for (const link of article.querySelectorAll('a[href]'))
+    rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
   insertContents(article, options)
   if (header || footer) surround(article, options)
   // What a stranger has written runs nowhere, whatever a reader's program makes of it.

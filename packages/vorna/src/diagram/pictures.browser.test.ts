@@ -1,0 +1,31 @@
+import { afterEach, expect, test } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+import { drawPictures } from './pictures'
+
+afterEach(unmountAll)
+
+test('each diagram that can be drawn has a picture of its own size, wherever it stands', async () => {
+  const sources = {
+    mermaid: 'graph LR\n  A[Ada] --> B',
+    flowchart: 'a=>start: Ada\nb=>end\na->b',
+    sequence: 'Ada->Bob: Hi',
+    'vega-lite': '{"data": {"values": [{"a": "Ada"}]}, "mark": "bar", "encoding": {"x": {"field": "a"}}}',
+  }
+  const fences = Object.entries(sources).map(([type, source]) => `\`\`\`${type}\n${source}\n\`\`\``)
+  const quoted = fences.join('\n\n').replace(/^/gm, '> ')
+  const { vorna } = mount(`${quoted}\n\n${fences[0]}\n\n\`\`\`mermaid\ngraph LR\n  A -->\n\`\`\`\n`)
+  const pictures = await drawPictures(vorna)
+  expect(pictures.map(({ type, source }) => [type, source])).toEqual(Object.entries(sources))
+  for (const { address, width = 0 } of pictures) {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    expect(width).toBeGreaterThan(20)
+    expect(image.naturalWidth).toBeGreaterThanOrEqual(width * 2)
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+    const context = canvas.getContext('2d')
+    context?.drawImage(image, 0, 0)
+    const { data = new Uint8ClampedArray() } = context?.getImageData(0, 0, canvas.width, canvas.height) ?? {}
+    expect(data.some((value, index) => index % 4 < 3 && value < 100)).toBe(true)
+  }
+})
