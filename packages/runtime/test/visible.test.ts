@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once as heard } from 'node:events'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser, type Win } from '../src'
 import { findProgram, run } from '../src/programs'
 import { asPage, clickDrawn, drawnText, evaluate, waitFor } from '../src/testing'
 import { hasVirtualDisplay, startDisplay } from './display'
-import { listen, loaded, once, type Started, start } from './harness'
+import { listen, loaded, makeFolder, once, type Started, start } from './harness'
 
 describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   let started: Started
@@ -14,9 +15,15 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
   let win: Win
   const bounds = { x: 100, y: 80, width: 640, height: 480 }
 
+  const folder = makeFolder()
+  const [program, shown] = [join(folder, 'browser'), join(folder, 'shown')]
+
   beforeAll(async () => {
     endDisplay = await startDisplay()
-    started = await start({ headless: false, firstWindow: bounds })
+    // Without a profile it is the user's own browser, which only notes what it is to show.
+    const script = `case "$1" in http*) echo "$1" >> '${shown}';; *) exec '${findBrowser()}' "$@";; esac`
+    writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    started = await start({ headless: false, firstWindow: bounds, browser: program })
   })
   beforeEach(async (test) => {
     win = await started.share(win, test, bounds)
@@ -59,6 +66,22 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
       { stdio: 'ignore' },
     )
     await heard(foreign, 'exit')
+    const { browser } = asPage(win).session
+    await waitFor(async () => (await browser.send('Target.getTargets')).targetInfos.length === 1)
+  })
+
+  test('a link that macOS hands to the browser of that name which runs, ours, is shown in the user’s own', async () => {
+    const { platform } = process
+    Object.defineProperty(process, 'platform', { value: 'darwin' })
+    try {
+      const profile = `--user-data-dir=${join(started.userData, 'browser')}`
+      const sent = spawn(program, [profile, '--no-sandbox', 'https://example.org/a?b'], { stdio: 'ignore' })
+      await heard(sent, 'exit')
+      await waitFor(() => existsSync(shown))
+    } finally {
+      Object.defineProperty(process, 'platform', { value: platform })
+    }
+    expect(readFileSync(shown, 'utf8')).toBe('https://example.org/a?b\n')
     const { browser } = asPage(win).session
     await waitFor(async () => (await browser.send('Target.getTargets')).targetInfos.length === 1)
   })
