@@ -2,7 +2,14 @@ import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
-import { type IBlockState, type IHighlight, type IInlineToken, SelectionCaretType, SelectionDirection } from '../types'
+import {
+  type IBlockState,
+  type IHighlight,
+  type IInlineToken,
+  type IRange,
+  SelectionCaretType,
+  SelectionDirection,
+} from '../types'
 import type { Vorna } from '../vorna'
 import { type HiddenKind, hiddenKind, hiddenParts, tokensIn } from './hidden'
 import { possibleLabels, renameNotes } from './labels'
@@ -32,6 +39,8 @@ interface IPlan {
   edits: Map<Content, IEdit[]>
   /** New labels of notes by their old ones. */
   labels: Map<string, string>
+  /** How many matches stay, since nobody sees them. */
+  hidden: number
 }
 
 interface IMarkedText {
@@ -46,6 +55,8 @@ interface IMarkedText {
 export class Search {
   matches: ISearchMatch[] = []
   index = -1
+  /** How many matches the last replacement has left alone, since they do not show. */
+  leftHidden = 0
   private _value = ''
   private _options: ISearchOptions = DEFAULT_SEARCH_OPTIONS
   private _reader = new PatternReader('', DEFAULT_SEARCH_OPTIONS)
@@ -126,9 +137,11 @@ export class Search {
 
   replace(replacement: string, { isSingle = true, isRegexp = false, ...options }: IReplaceOptions = {}): this {
     this._renew()
+    this.leftHidden = 0
     const active = this.matches[this.index]
     if (!active) return this
     const plan = this._plan(isSingle ? [active] : this.matches, replacement, isRegexp)
+    this.leftHidden = plan.hidden
     const { history } = this.vorna.editor
     history.asOneStep(() => {
       // The caret is elsewhere, and undo is to show what it has put back.
@@ -222,42 +235,52 @@ export class Search {
    * when somebody has gone to a match of its kind, which opens it, or when there is nothing else.
    */
   private _plan(matches: readonly ISearchMatch[], replacement: string, isRegexp: boolean): IPlan {
-    const plan: IPlan = { edits: new Map(), labels: new Map() }
+    const plan: IPlan = { edits: new Map(), labels: new Map(), hidden: 0 }
     const byContent = Map.groupBy(matches, ({ block }) => block)
     const kinds = new Map<ISearchMatch, HiddenKind | null>()
+    const texts = new Map<ISearchMatch, string>()
     const tokens = new Map<Content, IInlineToken[]>()
     for (const [content, found] of byContent) {
       const inside = tokensIn(content)
       tokens.set(content, inside)
       const parts = hiddenParts(content, inside)
-      for (const match of found) kinds.set(match, hiddenKind(parts, match))
+      for (const match of found) {
+        const text = isRegexp ? buildRegexValue(match, replacement) : replacement
+        texts.set(match, text)
+        kinds.set(match, hiddenKind(parts, match, changedRange(match, text)))
+      }
     }
     const active = this.matches[this.index]
     const isMeant = matches.length === 1 || this._isChosen || [...kinds.values()].every((kind) => kind !== null)
     const meant = isMeant && active ? kinds.get(active) : null
 
     for (const [content, found] of byContent) {
-      const edits = found
-        .filter((match) => {
-          const kind = kinds.get(match)
-          return kind === null || (kind !== 'fixed' && kind === meant)
-        })
+      const changed = found.filter((match) => {
+        const kind = kinds.get(match)
+        return kind === null || (kind !== 'fixed' && kind === meant)
+      })
+      plan.hidden += found.length - changed.length
+      const edits = changed
         .map((match) => ({
           start: match.start,
           end: match.end,
-          text: isRegexp ? buildRegexValue(match, replacement) : replacement,
+          text: texts.get(match) ?? match.match,
         }))
         .filter(({ start, end, text }) => text !== content.text.slice(start, end))
       const inside = tokens.get(content) ?? []
-      const rest = takeLabels(inside, edits, plan.labels)
+      const rest = takeLabels(inside, edits, plan)
       if (rest.length > 0) plan.edits.set(content, keepTargets(inside, rest))
+    }
+    if (plan.labels.size > 0) {
+      const { size } = plan.labels
+      plan.labels = possibleLabels(plan.labels, this.vorna.editor.jsonState.state)
+      plan.hidden += size - plan.labels.size
     }
     return plan
   }
 
   private _write({ edits, labels }: IPlan) {
-    const { scrollPage, jsonState } = this.vorna.editor
-    const given = labels.size > 0 ? possibleLabels(labels, jsonState.state) : labels
+    const { scrollPage } = this.vorna.editor
     for (const [content, all] of edits) {
       const { text } = content
       const pieces: Diff[] = []
@@ -272,20 +295,34 @@ export class Search {
       // A paragraph that now begins with "- " is a list.
       if (startsLine && content instanceof Format) content.checkInlineUpdate()
     }
-    if (given.size > 0 && scrollPage) renameNotes(scrollPage, given)
+    if (labels.size > 0 && scrollPage) renameNotes(scrollPage, labels)
   }
 }
 
-/** Edits of a note's label are for all places where it stands. */
-function takeLabels(tokens: readonly IInlineToken[], edits: readonly IEdit[], labels: Map<string, string>): IEdit[] {
+/** What is different where a text is put in the place of a match. */
+function changedRange({ start, end, match }: ISearchMatch, text: string): IRange {
+  const most = Math.min(match.length, text.length)
+  let before = 0
+  while (before < most && match[before] === text[before]) before += 1
+  let behind = 0
+  while (behind < most - before && match.at(-1 - behind) === text.at(-1 - behind)) behind += 1
+  return { start: start + before, end: end - behind }
+}
+
+/** Edits of a note's label are for all places where it stands, and those of its brackets for none. */
+function takeLabels(tokens: readonly IInlineToken[], edits: readonly IEdit[], plan: IPlan): IEdit[] {
   const notes = tokens.filter((token) => token.type === 'footnote_identifier')
   const isIn = ({ start, end }: IEdit) => notes.some(({ range }) => range.start < end && start < range.end)
+  let taken = 0
   for (const { content: label, range } of notes) {
     const own = edits.filter(({ start, end }) => range.start + 2 <= start && end <= range.end - 1)
     const moved = own.map((edit) => ({ ...edit, start: edit.start - range.start - 2, end: edit.end - range.start - 2 }))
-    if (own.length > 0) labels.set(label, edited(label, moved))
+    if (own.length > 0) plan.labels.set(label, edited(label, moved))
+    taken += own.length
   }
-  return edits.filter((edit) => !isIn(edit))
+  const rest = edits.filter((edit) => !isIn(edit))
+  plan.hidden += edits.length - rest.length - taken
+  return rest
 }
 
 /** A link whose words are its label gets that label behind them: with other words it would lead nowhere. */

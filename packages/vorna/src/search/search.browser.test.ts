@@ -122,6 +122,8 @@ test('replaces the words that show everywhere, and leaves every link where it le
   expect(editor.disagreement()).toBeNull()
 })
 
+const LINKS = 'See [one](http://a.org "first"), [two](b.md), ![three](c.png) and <http://d.org>'
+
 test('the syntax around the active match opens', () => {
   const editor = mount('[a](http://one.org) ![b](two.png) $three$ :smile: <i title="five">c</i> [d][six]\n\n[six]: x')
   for (const hidden of ['one', 'two', 'three', 'smile', 'five', 'six']) {
@@ -155,6 +157,42 @@ test('a note has its new label in all places, and never one that is taken', () =
   editor.vorna.undo()
   expect(editor.markdown).toContain('[^a]: A note.')
   expect(editor.disagreement()).toBeNull()
+})
+
+test.each([
+  // The brackets and quotes of a link stay, unless all of it goes, or they stand in the new text too.
+  ['(', '[', false, LINKS, 3],
+  ['"', '“', false, LINKS, 2],
+  ['<', '&lt;', false, LINKS, 1],
+  ['](http://a', '](http://z', false, LINKS.replace('](http://a', '](http://z'), 0],
+  ['!?\\[([^\\]]*)\\]\\([^)]*\\)', '$1', true, 'See one, two, three and <http://d.org>', 0],
+])('a link stays one: %j → %j', (value, replacement, isRegexp, expected, left) => {
+  const editor = mount(LINKS)
+  const search = editor.vorna.search(value, { isRegexp })
+  editor.vorna.replace(replacement, { isSingle: false, isRegexp })
+  expect([editor.markdown, search.leftHidden]).toEqual([`${expected}\n`, left])
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('what a replacement leaves alone is told', () => {
+  const editor = mount('A note[^a], $a$ <!-- a -->\n\n[^a]: A note.\n\n[^b]: B.', { footnote: true })
+  const search = editor.vorna.search('a')
+  editor.vorna.replace('b', { isSingle: false })
+  expect([editor.markdown, search.leftHidden]).toEqual(['b note[^a], $a$ <!-- a -->\n\n[^a]: b note.\n\n[^b]: B.\n', 3])
+})
+
+test('a picture that a text holds itself keeps its data', () => {
+  const text = `One ![a png](data:image/png;base64,${'iVBORw0K'.repeat(400)}) two`
+  const editor = mount(text)
+  for (const value of ['png', 'data', ';', 'AA', '0', '=']) {
+    editor.vorna.search(value)
+    editor.vorna.find('next')
+    for (const isSingle of [true, false]) editor.vorna.replace('x', { isSingle })
+    expect(editor.markdown).toBe(`${text}\n`)
+  }
+  editor.vorna.search('data:[^)]*', { isRegexp: true })
+  editor.vorna.replace('a.png', { isSingle: false, isRegexp: true })
+  expect(editor.markdown).toBe('One ![a png](a.png) two\n')
 })
 
 test('two blanks that break a line stay', () => {

@@ -3,7 +3,7 @@
  * engine's texts a short name stands for it, which is an address of the same kind; Markdown that is read or written
  * has the data.
  */
-import type { IBlockState } from '../types'
+import type { IBlockState, IRange } from '../types'
 
 const HEAD = /data:(image\/[\w+-]+)(?:;[^;,=\s]+=[^;,\s]+)*;base64,/gi
 /** One pattern for an address of millions of letters overflows the stack. */
@@ -60,6 +60,12 @@ export function giveData(text: string): string {
     index = start + name.length
   }
   return whole + text.slice(index)
+}
+
+/** Where names stand. A changed one would lose its picture. */
+export function heldIn(text: string): IRange[] {
+  if (held.length === 0 || !text.includes(SESSION)) return []
+  return Array.from(text.matchAll(NAMES), ({ 0: name, index }) => ({ start: index, end: index + name.length }))
 }
 
 /** For a source that the page shall show: its own address is read, and its picture drawn, anew each time. */

@@ -140,6 +140,8 @@ export type BusEvents = EditActionEvents & {
   'search-blur': Nothing
   /** The pattern that was given up. */
   'search-takes-too-long': string
+  /** How many matches a replacement has left alone, since they do not show. */
+  'search-left-hidden': number
 
   // Review
   review: ReviewAction

@@ -78,7 +78,10 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
         inTurn(opt.isRegexp, async () => {
           if (isRefused) return
           if (opt.isRegexp && !(await searchModule.read(searchModule.value, opt, value))) refuse(searchModule.value)
-          else show(engine.replace(value, opt))
+          else {
+            show(engine.replace(value, opt))
+            bus.emit('search-left-hidden', searchModule.leftHidden)
+          }
         }),
       ),
   })
