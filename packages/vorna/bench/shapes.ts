@@ -29,6 +29,11 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'code of short lines': (size) => `\`\`\`js\n${'const a = 1\n'.repeat(size / 12)}\`\`\``,
   'row of cells': (size) => row(size, ' a |') + row(size, '---|'),
   'table of rows': (size) => `| a | b |\n|---|---|\n${'| c | d |\n'.repeat(size / 10)}`,
+  'spreadsheet as a table': (size) =>
+    `| id | name | date | amount | state | place |\n|---|---|---|---|---|---|\n${numbered(
+      (index) => `| ${index} | Item ${index} | 2026-01-02 | ${index}.50 | open | New York |`,
+      '\n',
+    )(size)}`,
   escapes: repeat('\\* '),
   'character entities': repeat('&amp; '),
   formulas: repeat('$x$ '),
@@ -56,8 +61,9 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
 
 const SIZES = [12_500, 25_000, 50_000, 100_000]
 const KEYS = 5
-/** Milliseconds for one text. */
+/** Milliseconds of work from which on no longer text is tried, and those after which a busy machine gives up. */
 const PATIENCE = 12_000
+const END = 90_000
 
 export interface IShapeRow {
   shape: string
@@ -90,11 +96,14 @@ export async function run({
         const taken = await measure(server.url, executablePath, write(size))
         if (!taken) break
         times.push(taken)
+        if (taken.open > PATIENCE) break
       }
       const all = (pick: (each: IShapeTimes) => number) =>
         sizes.map((_, index) => (times[index] ? Math.round(pick(times[index])) : '–')).join(' ')
       const [last, before] = [times.at(-1), times.at(-2)]
-      const worst = (['open', 'end', 'middle'] as const).map((key) => (last?.[key] ?? 0) / (before?.[key] ?? 1))
+      const worst = (['open', 'end', 'middle'] as const).map(
+        (key) => (last?.[key] ?? 0) / (before?.[key] ?? Number.NaN),
+      )
       rows.push({
         shape,
         open: all(({ open }) => open),
@@ -102,6 +111,8 @@ export async function run({
         'key in the middle': all(({ middle }) => middle),
         growth: times.length < sizes.length ? Number.POSITIVE_INFINITY : Math.round(Math.max(...worst) * 10) / 10,
       })
+      // All of them take half an hour.
+      console.log(Object.values(rows.at(-1) ?? {}).join(' | '))
     }
     return rows
   } finally {
@@ -116,7 +127,7 @@ async function measure(url: string, executablePath: string, text: string): Promi
   const timeout = setTimeout(() => {
     isLate = true
     void browser.close()
-  }, PATIENCE)
+  }, END)
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
     await page.goto(url)

@@ -7,6 +7,7 @@ import type { Content } from './base/content'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { BlockGroups, type IReadingPlace } from './blockGroups'
+import { showRow } from './gfm/farRows'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
@@ -145,6 +146,8 @@ export class ScrollPage extends Parent<Parent> {
   reveal(node: TreeNode) {
     const block = node.isOutMostBlock ? node : node.outMostBlock
     if (block) this.#groups.reveal(block)
+    const row = node.closestBlock('table.row')
+    if (row) showRow(row)
   }
 
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
@@ -183,11 +186,11 @@ export class ScrollPage extends Parent<Parent> {
   /** The contents that have an element, in document order. Those far away render their text when drawn. */
   drawnContents(): Content[] {
     const contents: Content[] = []
-    for (const block of this.#groups.shownBlocks()) {
-      block.depthFirstTraverse((node) => {
-        if (node.isContent()) contents.push(node)
-      })
+    const collect = (node: TreeNode) => {
+      if (node.isContent()) contents.push(node)
+      else if (node.isParent() && !node.isHollow) for (const child of node.children) collect(child)
     }
+    for (const block of this.#groups.shownBlocks()) collect(block)
     return contents
   }
 

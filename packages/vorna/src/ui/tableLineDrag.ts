@@ -69,7 +69,10 @@ export class TableLineDrag implements IDrag {
     this._target = this._index
     const rows = table.inner.map((row) => row.map(({ domNode }) => domNode))
     this._lines = isColumn ? (rows[0] ?? []).map((_, column) => rows.flatMap((row) => row[column] ?? [])) : rows
-    this._sizes = this._lines.map(([first]) => (isColumn ? first?.offsetWidth : first?.offsetHeight) ?? 0)
+    // A row far from the window has no cells that could tell.
+    this._sizes = isColumn
+      ? (rows[0] ?? []).map(({ offsetWidth }) => offsetWidth)
+      : table.inner.map(({ domNode }) => domNode.offsetHeight)
   }
 
   private get _scroll(): number {

@@ -55,7 +55,13 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     return this.#attachments
   }
 
+  /** The element stands in the page without its children, which are far from the window. */
+  get isHollow(): boolean {
+    return false
+  }
+
   protected override draw(): HTMLElement {
+    if (this.isHollow) return super.draw()
     // First, so that a preview finds its source.
     this.#ensureBuilt()
     const element = super.draw()
@@ -67,13 +73,14 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   override forget() {
     if (!this.isDrawn) return
     super.forget()
+    if (this.#source) return
     for (const node of this.attachments) node.forget()
     for (const node of this.children) node.forget()
   }
 
   /** The one place where a child's element enters the page; the child is linked already. */
   protected place(node: Child, next: Child | null) {
-    if (!this.isDrawn) return
+    if (!this.isDrawn || this.isHollow) return
     if (next) next.domNode.before(node.domNode)
     else this.domNode.append(node.domNode)
   }

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { mount, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { Table } from './table'
 
 afterEach(unmountAll)
@@ -137,4 +137,58 @@ it('keeps its columns while somebody writes in a long one, and then follows the 
   vi.useRealTimers()
   expect(widths()).not.toEqual(before)
   expect(cells.map((cell) => cell.style.width)).toEqual(['', ''])
+})
+
+describe('a table of very many rows', () => {
+  const line = (index: number) => `| ${index} | Item ${index} | ${'long '.repeat(index === 700 ? 12 : 1)}| \`x\` |`
+  const markdown = `| id | name | words | code |\n|---|---|---|---|\n${Array.from({ length: 1000 }, (_, index) => line(index)).join('\n')}\n`
+  const drawn = ({ vorna }: TestEditor) => vorna.domNode.querySelectorAll('td').length
+  const settled = async () => {
+    for (let count = 0; count < 4; count++) await nextFrame()
+  }
+
+  it('has cells where somebody looks, and looks the same everywhere', async () => {
+    const { editor, table } = open(`${markdown}\nafter\n`)
+    const scroller = editor.vorna.domNode
+    await settled()
+    expect(drawn(editor)).toBeLessThan(600)
+    const header = [...table.inner.domNode.querySelectorAll('tr:first-child > td')]
+    const widths = () => header.map((cell) => cell.getBoundingClientRect().width)
+    const height = table.domNode.offsetHeight
+    const before = widths()
+    for (const share of [0.2, 0.45, 0.7, 0.9, 0.1]) {
+      scroller.scrollTop = share * height
+      await settled()
+      const { left, top } = scroller.getBoundingClientRect()
+      for (const y of [5, 250, 490]) {
+        const cell = document.elementFromPoint(left + 120, top + y)?.closest('td')
+        expect(cell?.textContent, `${share} ${y}`).not.toBe('')
+      }
+      expect(widths()).toEqual(before)
+      expect(drawn(editor)).toBeLessThan(900)
+    }
+    for (const row of table.inner.children) row.showCells()
+    expect(widths()).toEqual(before)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('is written in anywhere, and changed as a whole', async () => {
+    const { editor, table } = open(markdown)
+    const before = editor.markdown
+    table.cellAt(801, 1)?.firstChild?.setCursor(4, 4, true)
+    await editor.press('!{ArrowDown}?')
+    expect(editor.markdown).toContain('Item! 800')
+    expect(editor.markdown).toContain('?')
+    table.insertColumn(1)
+    table.removeRow(500)
+    table.alignColumn(2, 'right')
+    editor.vorna.domNode.scrollTop = 400 * 30
+    await settled()
+    expect(new Set([...table.inner.domNode.children].map((row) => row.childElementCount))).toEqual(new Set([0, 5]))
+    expect(editor.disagreement()).toBeNull()
+    for (let count = 0; count < 9; count++) editor.vorna.undo()
+    expect(editor.markdown).toBe(before)
+    await settled()
+    expect(editor.disagreement()).toBeNull()
+  })
 })

@@ -2,6 +2,7 @@ import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
 import { IContainerQueryBlock } from '../base/containerQueryBlock'
 import type { TreeNode } from '../base/treeNode'
+import { leaveOutFarRows, watchRows } from './farRows'
 import { TableRow } from './tableRow'
 
 /** The grid inside a table's figure: holds the rows and has no state of its own. */
@@ -22,6 +23,13 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
     return this.parent ? [...this.parent.path, 'children'] : []
   }
 
+  protected override draw(): HTMLElement {
+    leaveOutFarRows(this)
+    const element = super.draw()
+    watchRows(this)
+    return element
+  }
+
   protected override place(row: TableRow, next: TableRow | null) {
     super.place(row, next)
     this.#nameHeader()
@@ -33,6 +41,8 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
   /** Any row can become the first one, and stop being it. */
   #nameHeader() {
     if (!this.isDrawn) return
+    // Its cells have the widths of the columns.
+    this.firstChild?.keepCells()
     const rows = [this.find(0), this.find(1)]
     for (const cell of rows.flatMap((row) => [...(row?.children ?? [])])) cell.showRole()
   }
