@@ -56,6 +56,22 @@ it('prints on the chosen paper, and tells success once the file is there', async
   expect(readFileSync(at('b.PDF'), 'utf8')).toContain('@page{size:297mm 210mm;}')
 })
 
+it('prints the contents with the numbers of the pages that the first print tells', async () => {
+  const objects = [
+    '<</Type /Pages\n/Kids [7 0 R 4 0 R]>>',
+    '<</Type /Catalog\n/Pages 1 0 R\n/Dests 3 0 R>>',
+    '<</two-1 [6 0 R /XYZ 0 774 0]\n/one [7 0 R /XYZ 0 9.5 0]>>',
+    '<</Type /Pages\n/Kids [5 0 R 6 0 R]\n/Parent 1 0 R>>',
+  ]
+  const pdf = Buffer.from(`%PDF-1.4\n${objects.map((text, index) => `${index + 1} 0 obj\n${text}\nendobj\n`).join('')}`)
+  vi.spyOn(runtime, 'printPage').mockResolvedValueOnce(pdf)
+  answers.save.push(at('a.pdf'))
+  const entry = (id: string) => `<a class="toc-h1" href="#${id}">A</a><span class="dots"></span>`
+  await send({ content: `<head></head>${entry('one')}${entry('two-1')}` })
+  const numbers = [...readFileSync(at('a.pdf'), 'utf8').matchAll(/toc-page">(\d*)</g)].map(([, number]) => number)
+  expect(numbers).toEqual(['1', '3'])
+})
+
 it('asks before it replaces a file that the dialog did not ask about', async () => {
   writeFileSync(at('a.html'), 'old')
   answers.save.push(at('a'), at('a'))

@@ -48,6 +48,12 @@ describe('an exported page', () => {
     expect((await build('[TOC]\n\n# Top', { tocIncludeTopHeading: false })).querySelector('.toc-container')).toBeNull()
   })
 
+  it('has links that arrive, whoever wrote their anchors', async () => {
+    const page = await build('[a](#über-uns) [b](#%C3%BCber-uns) [c](#ber-uns) [d](#gone)\n\n## Über uns\n')
+    const links = [...page.querySelectorAll('p a')].map((link) => link.getAttribute('href'))
+    expect(links).toEqual(['#ber-uns', '#ber-uns', '#ber-uns', '#gone'])
+  })
+
   it('has header and footer around the whole text, and runs nothing of a stranger', async () => {
     const attack = '<script>x()</script><img src=x.png onerror="x()"><a href="javascript:x()">a</a>'
     const page = await build(`text $& $'\n\n${attack}\n`, {

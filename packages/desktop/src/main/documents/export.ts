@@ -7,12 +7,14 @@ import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import type { ExportRequest, PdfPageOptions } from '../../common/records'
+import { letFinish } from '../app/unfinished'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
 import { t } from '../i18n'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { numberContents, pageNumbersOf } from './contentsPages'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
 import { pandocFilter } from './pandocFilter'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
@@ -61,9 +63,16 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   }
   const filePath = await askForTarget(win, request, format)
   if (!filePath) return
+  const work = write(win, { ...request, content }, format, filePath)
+  letFinish(work)
+  await work
+}
+
+async function write(win: Win, request: ExportRequest, format: Format, filePath: string): Promise<void> {
+  const { type } = request
   const patience = setTimeout(() => tellWork(win, format, filePath), PATIENCE)
   try {
-    await writeFile(filePath, await produce(win, { ...request, content }, format, filePath))
+    await writeFile(filePath, await produce(win, request, format, filePath))
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
@@ -108,8 +117,14 @@ async function produce(
 ): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
-  if (type === 'pdf') return runtime.printPage(withPaper(content, pageOptions))
+  if (type === 'pdf') return print(withPaper(content, pageOptions))
   return format.pandocWriter ? convert(win, request, format.pandocWriter, filePath) : content
+}
+
+async function print(page: string): Promise<Uint8Array> {
+  const pdf = await runtime.printPage(numberContents(page))
+  const numbered = numberContents(page, pageNumbersOf(pdf))
+  return numbered === page ? pdf : runtime.printPage(numbered)
 }
 
 /**

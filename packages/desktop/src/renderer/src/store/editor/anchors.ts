@@ -4,14 +4,14 @@ import { bus } from '../../bus'
 import type { EditorState } from './state'
 
 /** A heading's anchor as other programs know it: the letters of every language stay. */
-const toAnchor = (heading: string): string =>
+export const toAnchor = (heading: string): string =>
   heading
     .trim()
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, '')
     .replace(/\s/g, '-')
 
-function decode(anchor: string): string {
+export function decodeAnchor(anchor: string): string {
   try {
     return decodeURIComponent(anchor)
   } catch {
@@ -28,7 +28,7 @@ export function createAnchors({ currentFile, listToc }: Pick<EditorState, 'curre
     const element = document.getElementById(anchor)
     const heading =
       listToc.value.find(({ githubSlug }) => githubSlug === anchor) ??
-      (element ? undefined : listToc.value.find(({ content }) => toAnchor(content) === decode(anchor)))
+      (element ? undefined : listToc.value.find(({ content }) => toAnchor(content) === decodeAnchor(anchor)))
     if (heading) bus.emit('scroll-to-header', heading.slug)
     else if (element) bus.emit('scroll-to-anchor-element', element)
     return Boolean(heading ?? element)

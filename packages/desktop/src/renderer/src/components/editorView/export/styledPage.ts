@@ -3,6 +3,7 @@ import { MarkdownToHtml, type Vorna } from 'vorna'
 import { EXPORT_PROFILE } from 'vorna/config'
 import { sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
+import { decodeAnchor, toAnchor } from '../../../store/editor/anchors'
 import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
 import headerFooterCss from './headerFooter.css?raw'
@@ -39,6 +40,7 @@ export async function exportStyledHTML(
   if (missing.length > 0) options.onMissing?.(missing)
   for (const link of article.querySelectorAll('a[href]'))
     rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
+  for (const link of article.querySelectorAll('a[href^="#"]')) rewrite(link, 'href', (href) => findPlace(article, href))
   insertContents(article, options)
   if (header || footer) surround(article, options)
   // What a stranger has written runs nowhere, whatever a reader's program makes of it.
@@ -53,6 +55,15 @@ function rewrite(element: Element, attribute: string, resolve: (address: string)
   const written = element.getAttribute(attribute) ?? ''
   const resolved = resolve(written)
   if (resolved !== written) element.setAttribute(attribute, resolved)
+}
+
+/** Other programs keep the letters of every language in their anchors. */
+function findPlace(article: Element, href: string): string {
+  const anchor = decodeAnchor(href.slice(1))
+  if (article.querySelector(`[id="${CSS.escape(anchor)}"]`)) return href
+  const headings = [...article.querySelectorAll('h1, h2, h3, h4, h5, h6')]
+  const heading = headings.find(({ textContent }) => toAnchor(textContent ?? '') === anchor)
+  return heading ? `#${heading.id}` : href
 }
 
 /** In the place of the first paragraph that asks for it. In code the marker is text. */
