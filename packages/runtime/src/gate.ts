@@ -4,21 +4,11 @@
  * a document, and nothing else. Images and fonts are not asked about, so they cost nothing.
  */
 import { readFile } from 'node:fs/promises'
-import { extname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Session } from './browser'
 import { SYNC_URL } from './inject/contract'
 import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
-
-/** What the browser does not see by itself in the first bytes. */
-const TYPES: Partial<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.svg': 'image/svg+xml',
-  '.wasm': 'application/wasm',
-}
 
 const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
 
@@ -45,7 +35,7 @@ export interface GateKeeper {
   /** Settled when the layer's scripts are in place: no page may arrive before them. */
   ready(): Promise<unknown>
   isInApp(url: string): boolean
-  /** Every file is read for the browser, which may not see it. */
+  /** The pictures of documents are read for the browser, which may not see them. */
   readsFiles: boolean
   /** A page of the layer's own that may be loaded too. */
   isOwnPage(url: string): boolean
@@ -89,10 +79,13 @@ export function guard(session: Session, keeper: GateKeeper): void {
   }
 
   const allow = async (paused: Paused) => {
+    const { url } = paused.request
     await keeper.ready()
-    const path = keeper.readsFiles ? pathOf(paused.request.url) : ''
+    const path = keeper.readsFiles && !keeper.isInApp(url) ? pathOf(url) : ''
     const body = path && (await readFile(path).catch(() => null))
-    if (body) await fulfill(paused, 200, TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream', body)
+    // The browser knows all other kinds of pictures by their first bytes.
+    const type = /\.svg$/i.test(path) ? 'image/svg+xml' : 'application/octet-stream'
+    if (body) await fulfill(paused, 200, type, body)
     else await session.send('Fetch.continueRequest', { requestId: paused.requestId })
   }
 

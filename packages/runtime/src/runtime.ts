@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import type { Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -81,6 +81,13 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     const { backgroundColor = '#ffffff', isDark: isWantedDark = false, ...bounds } = o.firstWindow ?? {}
     // Linux paints a window in the colour of the desktop's theme until its page has drawn.
     this.#isDarkened = isWantedDark && process.platform === 'linux' && !o.headless && !process.env.GTK_THEME
+    let { appFolder } = o
+    if (ownPlace) {
+      // It may not see the application's folder.
+      appFolder = join(profile, 'pages')
+      rmSync(appFolder, { recursive: true, force: true })
+      cpSync(o.appFolder, appFolder, { recursive: true })
+    }
     const browser = new Browser(
       {
         path,
@@ -95,8 +102,9 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     )
     this.#browser = browser
     this.#surroundings = {
-      appUrl: pathToFileURL(`${o.appFolder}/`).href,
-      isInApp: insideOf(o.appFolder),
+      appUrl: pathToFileURL(`${appFolder}/`).href,
+      givenAppUrl: pathToFileURL(`${o.appFolder}/`).href,
+      isInApp: insideOf(appFolder),
       startUrl: browser.startUrl,
       readsFiles: ownPlace !== null,
       bridgeScript: o.bridgeScript,

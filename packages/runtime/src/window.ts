@@ -27,6 +27,8 @@ import { decode, encode, type MainMessage, type PageMessage } from './wire'
 export interface Surroundings {
   /** Address of the folder that holds the application's pages. */
   appUrl: string
+  /** How the application names that folder: the browser may need a copy. */
+  givenAppUrl: string
   isInApp(url: string): boolean
   /** The browser is in a confinement that hides files from it. */
   readsFiles: boolean
@@ -217,7 +219,9 @@ export class PageWindow extends EventEmitter implements Win {
     this.setBounds({ width, height, x, y })
       .then(() => (state === 'normal' ? undefined : this.setState(state)))
       .catch(ignoreGone)
-    this.load(typeof o.url === 'string' ? o.url : o.url(this.id))
+    const { givenAppUrl, appUrl } = this.surroundings
+    const url = typeof o.url === 'string' ? o.url : o.url(this.id)
+    this.load(url.startsWith(givenAppUrl) ? appUrl + url.slice(givenAppUrl.length) : url)
   }
 
   load(url: string): void {

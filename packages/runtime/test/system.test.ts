@@ -20,9 +20,11 @@ import { folder, readLanguages } from '../src/folders'
 import { insideOf } from '../src/gate'
 import { socketPath } from '../src/instance'
 import { shell } from '../src/shell'
+import { evaluate } from '../src/testing'
 import { SystemTheme } from '../src/theme'
-import { makeFolder } from './harness'
+import { makeFolder, start } from './harness'
 
+const installed = findBrowser()
 let home: string
 let programs: string
 
@@ -62,6 +64,18 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     expect([findBrowser(''), ownFolder(free)]).toEqual([free, null])
     // Whoever names one gets it.
     expect(findBrowser(snap)).toBe(snap)
+  })
+
+  test('a browser in a confinement finds its profile and the pages where it may look', async () => {
+    const visible = join(home, 'snap/chromium/common')
+    const script = `case "$*" in *--user-data-dir=${visible}/*) exec '${installed}' "$@";; *) exit 1;; esac`
+    const started = await start({ browser: addProgram('chromium', `# As /snap/bin/chromium would\n${script}`) })
+    const win = await started.open()
+    expect(await evaluate(win, '[location.pathname, document.title]')).toEqual([
+      expect.stringContaining(`${visible}/`),
+      'Fixture',
+    ])
+    await started.end()
   })
 
   test('what is wrong with the browser is said plainly', () => {
