@@ -74,7 +74,19 @@ describe('the window', () => {
   it('can be read in every theme, with all that can be open', async () => {
     const application = await start({ theme: 'folivane-day', followSystemTheme: false })
     const faint: Record<string, string[]> = {}
-    const readInEveryTheme = async (view: string) => {
+    /** One thing closes another, but what each looks like can stand side by side. */
+    const keepOpen = async (selector: string) => {
+      await shownText(application, selector)
+      await application.evaluate(`(async () => {
+        const shown = document.querySelector(${JSON.stringify(selector)})
+        await Promise.allSettled(shown.getAnimations({ subtree: true }).map(({ finished }) => finished))
+        globalThis.kept = [...(globalThis.kept ?? []), shown.cloneNode(true)]
+      })()`)
+      await application.press('Escape')
+      const isSeen = `document.querySelector(${JSON.stringify(selector)})?.checkVisibility({ opacityProperty: true })`
+      await application.until(async () => !(await application.evaluate(isSeen)))
+    }
+    const readInEveryTheme = async (view: string, settings?: number) => {
       for (const { id, windowBackground } of catalogue) {
         await application.evaluate(`desktop.ipc.send('ov::set-user-preference', { theme: '${id}' })`)
         const isWorn = `getComputedStyle(document.documentElement).backgroundColor === '${toRgb(windowBackground)}'`
@@ -82,6 +94,10 @@ describe('the window', () => {
         const given = JSON.stringify(id in house ? [] : DOCUMENT_COLOURS)
         const found = await application.evaluate<string[]>(`(${findFaintText})(4.5, ${given})`)
         if (found.length > 0) faint[`${id}, ${view}`] = found
+        if (settings === undefined) continue
+        await application.until(() => application.evaluate(isWorn, settings))
+        const foundThere = await application.evaluate<string[]>(`(${findFaintText})(4.5)`, settings)
+        if (foundThere.length > 0) faint[`${id}, preferences`] = foundThere
       }
     }
     await shownText(application, '.vn-footnote')
@@ -89,10 +105,24 @@ describe('the window', () => {
     const tokens = TOKENS.map((kind) => `<span class="token ${kind}">${kind} </span>`).join('')
     await application.evaluate(`document.querySelector('.vn-codeblock-content').innerHTML = ${JSON.stringify(tokens)}`)
     await application.evaluate(`document.body.insertAdjacentHTML('afterbegin', ${JSON.stringify(DRAWN_PAIRS)})`)
+    await application.press('Control+a')
+    await keepOpen('.vn-format-picker-container')
+    await application.press('Control+Shift+p')
+    await keepOpen('.command-palette[open]:has([role="option"])')
+    await application.click('[data-toolbar-id="exportWord"]')
+    await keepOpen('.el-dialog')
     await application.press('Control+f')
     await application.type('text')
     await shownText(application, '.vn-highlight')
-    await readInEveryTheme('document')
+    await application.press('Control+,')
+    await application.until(async () => (await application.windows()).length === 2)
+    const settings = (await application.windows()).at(-1)?.id
+    await application.until(() =>
+      application.evaluate("document.querySelector('.pref-container [role=switch]') !== null", settings),
+    )
+    await application.evaluate('document.body.append(...kept)')
+    await readInEveryTheme('document', settings)
+    await application.evaluate('kept.forEach((copy) => copy.remove())')
 
     await application.press('Escape')
     await application.press('Control+e')

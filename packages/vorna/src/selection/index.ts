@@ -17,6 +17,7 @@ import { ImageSelection } from './imageSelection'
 import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
+import { tintSelectedPreviews } from './tintedPreviews'
 
 /** What is selected: text, an inline image, or a rectangle of table cells. */
 export class Selection {
@@ -37,6 +38,7 @@ export class Selection {
     this._image.attach()
     this._table = TableRectSelection.create(vorna)
     attachRepeatedClicks(vorna)
+    tintSelectedPreviews(vorna)
   }
 
   /** An image outranks a rectangle of cells, and both outrank text. */

@@ -32,20 +32,26 @@ export function emphasis(token: IEmphasisToken, context: IRenderContext): Piece[
 }
 
 /** A literal text between two equal markers. */
-function literal(tagName: string, token: IInlineCodeToken | ISuperSubToken, context: IRenderContext): Piece[] {
+function literal(
+  tagName: string,
+  token: IInlineCodeToken | ISuperSubToken,
+  context: IRenderContext,
+  attributes: Record<string, string> = {},
+): Piece[] {
   const { renderer } = context
   const { start, end } = token.range
   const { length } = token.marker
   const content = renderer.highlight(context, token, start + length, end - length)
   return [
     renderer.marker(context, token, start, start + length),
-    h(tagName, [VN_INLINE_RULE], content, { spellcheck: 'false' }),
+    h(tagName, [VN_INLINE_RULE], content, { spellcheck: 'false', ...attributes }),
     renderer.marker(context, token, end - length, end),
   ]
 }
 
 export function codeSpan(token: IInlineCodeToken, context: IRenderContext): Piece[] {
-  return literal('code', token, context)
+  const hasOnlySingleBlanks = !/^\s|\s$|\s{2}|\t/.test(token.content)
+  return literal('code', token, context, hasOnlySingleBlanks ? { 'data-single-blanks': '' } : {})
 }
 
 export function superSubScript(token: ISuperSubToken, context: IRenderContext): Piece[] {

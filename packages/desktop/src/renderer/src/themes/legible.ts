@@ -18,7 +18,7 @@ const BUTTONS = ['buttonBgColor', 'buttonBgColorHover', 'buttonBgColorActive']
 
 /** Colours that the style sheets have for text alone, and what each is a readable form of. */
 const INKS: ReadonlyArray<{ inks: Values; grounds: readonly string[] }> = [
-  { inks: { ink80: 'editorColor80', ink60: 'editorColor60' }, grounds: [...CHROME, ...FIELDS] },
+  { inks: { ink: 'editorColor', ink80: 'editorColor80', ink60: 'editorColor60' }, grounds: [...CHROME, ...FIELDS] },
   { inks: { ink50: 'editorColor50' }, grounds: [...CHROME, ...FIELDS] },
   { inks: { ink40: 'editorColor40', ink30: 'editorColor30' }, grounds: CHROME },
   { inks: { 'ink-50': 'editor-color-50', 'ink-30': 'editor-color-30' }, grounds: DOCUMENT },
