@@ -26,3 +26,20 @@ test('a click on a formula takes the keys from a selected image', async () => {
   await userEvent.keyboard('y')
   expect(vorna.getMarkdown()).toContain('yx^2')
 })
+
+test('a formula that is opened moves nothing below it, and is tinted within selected text', async () => {
+  const { vorna } = mount('a $x$ b\n\n$$\n\\frac{\\frac{1}{2}}{\\frac{3}{4}}\n$$\n\nbelow\n')
+  const find = (selector: string) => vorna.domNode.querySelector<HTMLElement>(selector) ?? document.body
+  await expect.poll(() => find('.vn-math-preview .katex')).not.toBe(document.body)
+  const place = () => vorna.domNode.querySelector('.vn-group > :last-child')?.getBoundingClientRect().top
+  const before = place()
+  await userEvent.click(find('.vn-math-preview'))
+  expect(find('.vn-math-block.vn-active')).not.toBe(document.body)
+  expect(place()).toBe(before)
+
+  await userEvent.click(find('.vn-plain-text'))
+  await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}')
+  await expect.poll(() => find('.vn-math-render').className).toContain('vn-selected')
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(() => find('.vn-math-render').className).not.toContain('vn-selected')
+})
