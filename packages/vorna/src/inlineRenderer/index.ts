@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
-import { keepSelectionEnd } from '../selection/textSelection'
+import { keepSelectionEnd, selectInPage } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
@@ -76,7 +76,7 @@ export class InlineRenderer {
       return block.show(draw(tokens))
     }
     if (cursor.anchor === undefined) this.renew(block)
-    const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => block.refresh())
+    const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => this._drawNear(block))
     this._longTexts.set(domNode, long)
     const last = tokens.at(-1)
     const ends = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
@@ -86,6 +86,17 @@ export class InlineRenderer {
       (token.highlights?.some(({ active }) => active) ?? false)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
     long.show(text, tokens, drawRun, isWanted)
+  }
+
+  /** While somebody scrolls. A caret that was set anew would bring the window back to it. */
+  private _drawNear(block: Content) {
+    if (block.isComposed || !block.isDrawn) return
+    const cursor = block.getCursor()
+    const { anchor = null, focus = null } = cursor ?? {}
+    block.update({ anchor, focus, block })
+    const now = cursor && block.getCursor()
+    const isSame = now?.anchor.offset === anchor?.offset && now?.focus.offset === focus?.offset
+    if (cursor && !isSame) selectInPage(cursor.anchor, cursor.focus)
   }
 
   /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */

@@ -14,8 +14,12 @@ test('a text of thousands of pieces is drawn where somebody looks, and written i
   const runs = [...editor.vorna.domNode.querySelectorAll('.vn-run')]
   const middle = runs[runs.length >> 1]
   expect(middle?.querySelector('strong')).toBeNull()
+  // Whoever hears of a caret shows it: the window would go back to the start.
+  const setCaret = vi.fn()
+  editor.vorna.on('selection-change', setCaret)
   middle?.scrollIntoView()
   await vi.waitFor(() => expect(middle?.querySelector('strong')).not.toBeNull())
+  expect(setCaret).not.toHaveBeenCalled()
   expect(editor.disagreement()).toBeNull()
   expect(editor.marked()).toMatch(/^\*\*x\|one\*\* two\n/)
 
