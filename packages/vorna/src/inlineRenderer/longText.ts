@@ -1,5 +1,6 @@
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
 import type { IInlineToken } from '../types'
+import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
 import { arrange, morph } from './morph'
 
@@ -37,7 +38,7 @@ function startObserver(): IntersectionObserver {
         known.run.isNear = isIntersecting
         if (isIntersecting && known.run.isStale) changed.add(known.text)
       }
-      for (const text of changed) text.onNear()
+      for (const text of changed) text.drawNear()
     },
     { rootMargin: '20%', scrollMargin: '20%' },
   )
@@ -51,12 +52,20 @@ function startObserver(): IntersectionObserver {
 export class LongText {
   #tokens: readonly IInlineToken[] = []
   #runs: readonly IRun[] = []
+  #isScrolling = false
 
   constructor(
     private readonly element: HTMLElement,
     /** Runs have come near that are to be drawn. */
-    readonly onNear: () => void,
+    private readonly onNear: () => void,
   ) {}
+
+  /** What is left behind stays as it is until the next key or click: a window that moves is not to be moved. */
+  drawNear() {
+    this.#isScrolling = true
+    this.onNear()
+    this.#isScrolling = false
+  }
 
   /** `isWanted` tells what must be drawn wherever it is: where the caret is, for one. */
   show(
@@ -66,6 +75,10 @@ export class LongText {
     isWanted: (token: IInlineToken) => boolean,
   ) {
     this.#arrange(tokens)
+    // The source above the window is longer than what showed there, and would push the lines away under the pointer.
+    const left = !this.#isScrolling && this.#runs.some(({ isNear, element }) => !isNear && element.firstElementChild)
+    const inView = left ? this.#runs.find(({ isNear, isStale }) => isNear && !isStale)?.element : undefined
+    const before = inView?.getClientRects()[0]?.top
     for (const run of this.#runs) {
       const own = tokens.slice(run.start, run.end)
       const offset = own[0]?.range.start ?? 0
@@ -77,12 +90,15 @@ export class LongText {
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.offset === offset
         if (!isSame) morph(run.element, draw(own))
         Object.assign(run, { isStale: false, isMarked, offset })
-      } else {
-        // The browser's work at each key grows with the elements of a text, and it keeps the lines in view where they are.
+      } else if (!isShown || !this.#isScrolling) {
+        // The browser's work at each key grows with the elements of a text.
         if (!isShown || run.element.firstElementChild) run.element.textContent = source
         run.isStale = true
       }
     }
+    const after = inView?.getClientRects()[0]?.top
+    if (before !== undefined && after !== undefined && Math.abs(after - before) > 1)
+      findScrollContainer(this.element).scrollTop += (after - before) / this.element.currentCSSZoom
   }
 
   /** Something that the text names looks otherwise now. */
