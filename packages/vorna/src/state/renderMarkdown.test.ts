@@ -53,6 +53,15 @@ test('highlights code, draws formulas and shows emoji in exported pages', async 
   warn.mockRestore()
 })
 
+test('draws the formulas that the editor draws, and no prices', () => {
+  const shown = ['($x_1$)', '"$y$"; $z$, x$a$-$b$ and $$d$$.', '漢$c$字'].join('\n\n')
+  const texts = [...getHighlightHtml(shown).matchAll(/<annotation[^>]*>(.*?)</g)].map(([, tex]) => tex)
+  expect(texts).toEqual(['x_1', 'y', 'z', 'a', 'b', 'd', 'c'])
+  expect(getHighlightHtml('It costs 5 $ or 10 $, $5 to $6.\n\n\\$7$')).toBe(
+    '<p>It costs 5 $ or 10 $, $5 to $6.</p>\n<p>$7$</p>\n',
+  )
+})
+
 test.each(['_a_b ', '[a](b ', '{++ ', '$a ', ' ~a ', '`a ', ':a '])(
   'a long paragraph of «%s», which nothing closes, is read to its end',
   (opening) => {

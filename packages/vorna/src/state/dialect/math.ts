@@ -1,4 +1,5 @@
 import type { MarkedExtension } from 'marked'
+import { inlineExtensionRules } from '../../inlineRenderer/rules'
 import { escapeHTML } from '../../utils/text'
 import { inlineStart } from './inlineStart'
 import { paragraphStart } from './paragraphStart'
@@ -10,7 +11,10 @@ export interface IMathOptions {
 }
 
 /** With a limit, for texts that are full of prices. */
-const INLINE = /^(\${1,2})(?!\$)((?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\1(?=[\s?!.,:]|$)/
+const DISPLAYED = /^\$\$(?!\$)(?<content>(?:\\.|[^\\\n]){0,1000}?(?:\\.|[^\\\n$]))\$\$(?=[\s?!.,:]|$)/
+/** What the editor draws as a formula is one everywhere: in brackets too, and no price. */
+const readInline = (src: string): RegExpExecArray | null =>
+  DISPLAYED.exec(src) ?? inlineExtensionRules.inline_math.exec(src)
 /** What stands behind the dollars is nothing, or the formula already. */
 const OPENING = /^(\${1,2})(?!\$)([ \t]*\n)?/
 /** Behind the dollars that close it a formula may have a label, as in `$$ {#eq-energy}`. */
@@ -80,11 +84,12 @@ export function mathExtension({ typeset, throwOnError = false }: IMathOptions = 
       {
         name: 'inlineMath',
         level: 'inline',
-        start: inlineStart(/(?<!\S)\${1,2}(?!\$)/g, (rest) => INLINE.test(rest)),
+        start: inlineStart(/(?<![\\$])\${1,2}(?!\$)/g, (rest) => readInline(rest) !== null),
         tokenizer(src) {
-          const match = INLINE.exec(src)
-          if (match)
-            return { type: 'inlineMath', raw: match[0], text: match[2]?.trim(), displayMode: match[1] === '$$' }
+          const { 0: raw, groups } = readInline(src) ?? {}
+          if (!raw) return undefined
+          const text = `${groups?.content}${groups?.backlash ?? ''}`.trim()
+          return { type: 'inlineMath', raw, text, displayMode: raw.startsWith('$$') }
         },
         renderer({ text, displayMode }) {
           return typeset ? typeset(text, { displayMode, throwOnError }) : `$${escapeHTML(text)}$`
