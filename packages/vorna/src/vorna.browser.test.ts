@@ -232,3 +232,17 @@ it('takes the keyboard in a page that does not have it', () => {
   expect(editor.vorna.hasFocus()).toBe(true)
   frame.remove()
 })
+
+it('keeps the addresses of a document that moved at undo', async () => {
+  const editor = mount('one|\n\n![](a.png) two\n\n    ![](a.png)')
+  await editor.press('x{Enter}[[n](a.png)')
+  editor.vorna.changeAddresses((address) => `../${address}`)
+  const moved = 'one\n\n![](../a.png) two\n\n    ![](a.png)'
+  expect(editor.marked()).toBe(moved.replace('one', 'onex\n\n[n](../a.png)|'))
+  expect(editor.disagreement()).toBeNull()
+  while (editor.vorna.getHistory().stack.undo.length > 0) editor.vorna.undo()
+  expect(editor.marked()).toBe(moved.replace('one', 'one|'))
+  expect(editor.disagreement()).toBeNull()
+  while (editor.vorna.getHistory().stack.redo.length > 0) editor.vorna.redo()
+  expect(editor.markdown).toContain('onex\n\n[n](../a.png)\n\n![](../a.png) two')
+})

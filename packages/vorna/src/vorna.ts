@@ -19,7 +19,9 @@ import { isInPlace } from './selection/imageSelection'
 import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
+import { addressRewrite } from './state/addresses'
 import { giveData, holdData } from './state/heldData'
+import { rewriteBlock } from './state/historyTexts'
 import {
   type IBlockState,
   type ICriticMark,
@@ -211,6 +213,24 @@ export class Vorna {
     const moved = live && movedSelection(live, prevState, nextState)
     history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
     return true
+  }
+
+  /**
+   * For a document that went to another folder. It is as if it had always had these addresses: whoever takes back
+   * an edit keeps his pictures.
+   */
+  changeAddresses(change: (address: string) => string) {
+    this.flush()
+    const { jsonState, history, selection } = this.editor
+    const rewrite = addressRewrite(change)
+    const { op, prevState, nextState } = jsonState.buildReplaceOp(
+      jsonState.state.map((state) => rewriteBlock(state, rewrite)),
+    )
+    if (!op || op.length === 0) return
+    const live = selection.getSelection()
+    const moved = live && movedSelection(live, prevState, nextState)
+    history.rewriteTexts(rewrite)
+    history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
   }
 
   undo() {

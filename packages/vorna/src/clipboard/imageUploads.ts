@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { encodeImagePath, getImageSrc } from '../inlineRenderer/images'
 import { giveData, holdData } from '../state/heldData'
-import { replaceInStack } from '../state/history'
+import { rewriteStack } from '../state/history'
 import { replaceTexts, type TextReplacements } from '../state/historyTexts'
 import { textsWith } from '../state/textsWith'
 import type { IHistorySnapshot, IImageSource, IStoredImage, IVornaOptions } from '../types'
@@ -105,7 +105,10 @@ export class ImageUploads {
     const state = history && this.vorna.editor.jsonState.markdownToState(markdown)
     return {
       markdown: replaceTexts(markdown, whole),
-      ...(history && state && { history: { ...history, stack: replaceInStack(history.stack, state, texts) } }),
+      ...(history &&
+        state && {
+          history: { ...history, stack: rewriteStack(history.stack, state, (text) => replaceTexts(text, texts)) },
+        }),
     }
   }
 

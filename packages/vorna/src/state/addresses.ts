@@ -2,6 +2,7 @@
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, IInlineToken } from '../types'
 import { GivenText } from './givenText'
+import { type Rewrite, rewriteBlock } from './historyTexts'
 import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
 import { ExportMarkdown } from './stateToMarkdown'
 
@@ -20,7 +21,7 @@ export function findAddresses(markdown: string, options?: Partial<IMarkdownToSta
     found.add(address)
     return address
   }
-  for (const state of reader(options)(markdown)) changeInBlock(state, note)
+  for (const state of reader(options)(markdown)) rewriteBlock(state, addressRewrite(note))
   return [...found]
 }
 
@@ -30,26 +31,24 @@ export function changeAddresses(markdown: string, change: Change, options?: Part
   const write = (states: readonly IBlockState[]) => new ExportMarkdown().generate(states)
   const states = read(markdown)
   const given = GivenText.of(markdown, write(states), read)
-  return given.after(write(states.map((state) => changeInBlock(state, change)))).text
+  return given.after(write(states.map((state) => rewriteBlock(state, addressRewrite(change))))).text
 }
 
-function changeInBlock(state: IBlockState, change: Change): IBlockState {
-  if ('children' in state) {
-    const children = state.children.map((child) => changeInBlock(child, change))
-    return Object.assign({}, state, { children })
+export const addressRewrite =
+  (change: Change): Rewrite =>
+  (text, { name }) => {
+    switch (name) {
+      case 'paragraph':
+      case 'atx-heading':
+      case 'setext-heading':
+      case 'table.cell':
+        return changeInText(text, change)
+      case 'html-block':
+        return changeInHtml(text, change)
+      default:
+        return text
+    }
   }
-  switch (state.name) {
-    case 'paragraph':
-    case 'atx-heading':
-    case 'setext-heading':
-    case 'table.cell':
-      return { ...state, text: changeInText(state.text, change) }
-    case 'html-block':
-      return { ...state, text: changeInHtml(state.text, change) }
-    default:
-      return state
-  }
-}
 
 function changeInText(text: string, change: Change): string {
   let changed = text

@@ -10,7 +10,7 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
-import { replaceInSteps, type TextReplacements } from './historyTexts'
+import { type Rewrite, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
 import { isEmptyOperation } from './operations'
 
@@ -255,9 +255,14 @@ export class History {
     this._stack = this.#stackWith(replacements)
   }
 
+  /** The same for texts that are told by a rule. */
+  rewriteTexts(rewrite: Rewrite) {
+    this._stack = rewriteStack(this._stack, this.vorna.editor.jsonState.state, rewrite)
+  }
+
   #stackWith(replacements: TextReplacements): IHistorySnapshot['stack'] {
     if (replacements.size === 0) return this._stack
-    return replaceInStack(this._stack, this.vorna.editor.jsonState.state, replacements)
+    return rewriteStack(this._stack, this.vorna.editor.jsonState.state, (text) => replaceTexts(text, replacements))
   }
 
   setHistory({ stack, lastRecorded = 0, selectionStack = [] }: IHistorySnapshot) {
@@ -268,13 +273,13 @@ export class History {
 }
 
 /** The steps of a document as if it had never had other texts. */
-export function replaceInStack(
+export function rewriteStack(
   { undo, redo }: IHistorySnapshot['stack'],
   state: readonly IBlockState[],
-  replacements: TextReplacements,
+  rewrite: Rewrite,
 ): IHistorySnapshot['stack'] {
   try {
-    return { undo: replaceInSteps(undo, state, replacements), redo: replaceInSteps(redo, state, replacements) }
+    return { undo: rewriteSteps(undo, state, rewrite), redo: rewriteSteps(redo, state, rewrite) }
   } catch (error) {
     debug.error('the undo history does not fit the document:', error)
     return { undo: [], redo: [] }

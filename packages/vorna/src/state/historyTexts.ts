@@ -11,18 +11,21 @@ export function replaceTexts(text: string, replacements: TextReplacements): stri
   return replaced
 }
 
+/** What is to stand for a text of a document. The second one tells of which block it is, or a part of it. */
+export type Rewrite = (text: string, block: IBlockState) => string
+
 /**
- * The steps of an undo or redo stack as if the texts had been replaced in every document that they lead through,
+ * The steps of an undo or redo stack as if the texts had been others in every document that they lead through,
  * beginning with the current one. Steps that touch no such text stay as they are.
  */
-export function replaceInSteps(
+export function rewriteSteps(
   steps: readonly IHistoryEntry[],
   current: readonly IBlockState[],
-  replacements: TextReplacements,
+  rewrite: Rewrite,
 ): IHistoryEntry[] {
   const known = new Map<IBlockState, IBlockState>()
   const replacedBlock = (state: IBlockState): IBlockState => {
-    const replaced = known.get(state) ?? replaceInBlock(state, replacements)
+    const replaced = known.get(state) ?? rewriteBlock(state, rewrite)
     known.set(state, replaced)
     return replaced
   }
@@ -32,19 +35,20 @@ export function replaceInSteps(
     const after = applyOperation(before, step.operation)
     const isTouched = [...changedRun(before, after)].some((state) => replacedBlock(state) !== state)
     const operation = isTouched ? replaceRun(before.map(replacedBlock), after.map(replacedBlock)) : step.operation
-    const selection = isTouched ? moveSelection(step.selection, after, replacements) : step.selection
+    const selection = isTouched ? moveSelection(step.selection, after, rewrite) : step.selection
     replacedSteps.unshift({ ...step, operation, selection })
     before = after
   }
   return replacedSteps
 }
 
-function replaceInBlock(state: IBlockState, replacements: TextReplacements): IBlockState {
+/** The same block where nothing changes. */
+export function rewriteBlock(state: IBlockState, rewrite: Rewrite): IBlockState {
   if ('text' in state) {
-    const text = replaceTexts(state.text, replacements)
+    const text = rewrite(state.text, state)
     return text === state.text ? state : { ...state, text }
   }
-  const children = state.children.map((child) => replaceInBlock(child, replacements))
+  const children = state.children.map((child) => rewriteBlock(child, rewrite))
   const isSame = children.every((child, index) => child === state.children[index])
   return isSame ? state : Object.assign({}, state, { children })
 }
@@ -53,13 +57,14 @@ function replaceInBlock(state: IBlockState, replacements: TextReplacements): IBl
 function moveSelection(
   selection: IHistorySelection | null,
   states: readonly IBlockState[],
-  replacements: TextReplacements,
+  rewrite: Rewrite,
 ): IHistorySelection | null {
   if (!selection) return null
   const move = <T extends { path: JSONPath; offset: number }>(end: T): T => {
-    const text = end.path.reduce<unknown>((value, key) => Object(value)[key], states)
-    const before = typeof text === 'string' ? text.slice(0, end.offset) : ''
-    return { ...end, offset: end.offset + replaceTexts(before, replacements).length - before.length }
+    const block: IBlockState = Object(end.path.slice(0, -1).reduce<unknown>((value, key) => Object(value)[key], states))
+    if (!('text' in block)) return end
+    const before = block.text.slice(0, end.offset)
+    return { ...end, offset: end.offset + rewrite(before, block).length - before.length }
   }
   return { ...selection, anchor: move(selection.anchor), focus: move(selection.focus) }
 }

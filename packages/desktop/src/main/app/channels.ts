@@ -15,7 +15,7 @@ import { takeScreenshot } from './screenshot'
 
 /** What the controller offers to the channels. */
 export interface WindowOpener {
-  openEditorWindow(rootDirectory?: string | null, fileList?: string[], markdownList?: string[]): void
+  openEditorWindow(rootDirectory?: string | null, fileList?: string[], markdownList?: string[]): Promise<EditorWindow>
   openSettingsWindow(category?: string): void
   quit(): void
 }
@@ -57,7 +57,10 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
   const openFile = (windowId: number, path: string, anchor?: string) =>
     open(
       windowId,
-      () => app.openEditorWindow(null, [path]),
+      async () => {
+        const editor = await app.openEditorWindow(null, [path])
+        if (anchor) editor.openTab(path, { anchor })
+      },
       (editor) => editor.openTab(path, anchor ? { anchor } : {}),
     )
 

@@ -47,7 +47,7 @@ export class App {
     registerAppChannels(
       {
         openEditorWindow: (rootDirectory, fileList, markdownList) =>
-          void this.inTurn(() => this._createEditorWindow(rootDirectory, fileList, markdownList)),
+          this.inTurn(() => this._createEditorWindow(rootDirectory, fileList, markdownList)),
         openSettingsWindow: (category) => void this.inTurn(() => this._openSettingsWindow(category)),
         quit: () => this.quit(),
       },
@@ -131,13 +131,13 @@ export class App {
     this._accessor.editorBufferStore.isQuitting = true
   }
 
-  private inTurn(open: () => Promise<unknown>): Promise<void> {
+  private inTurn<Opened>(open: () => Promise<Opened>): Promise<Opened> {
     const turn = this.opening.then(open)
     this.opening = turn.then(
       () => {},
       (error) => log.error('A window could not be opened:', error),
     )
-    return turn.then(() => {})
+    return turn
   }
 
   /** Folders and Markdown files; everything else is dropped, options that nobody knows included. */

@@ -27,6 +27,8 @@ export interface FileChange {
   blocks?: IBlockState[]
   /** The text was read again from disk: it is the tab's new clean baseline. */
   isReload?: true
+  /** In a text read again, nothing but addresses differs, in this way: that is no step of the writer's. */
+  changeAddress?: (address: string) => string
 }
 
 /** Follows the "file-changed" of a tab that was just made: its text is the clean baseline. */

@@ -142,12 +142,15 @@ export class ShownDocument {
   // From the tab
 
   handleFileChange(change: FileChange): void {
-    const { id, markdown, cursor, vornaIndexCursor, history, isReload } = change
+    const { id, markdown, cursor, vornaIndexCursor, history, isReload, changeAddress } = change
     const { engine } = this
     if (markdown === undefined) applyCursor(engine, cursor, this.#text)
     else if (isIndexCursor(vornaIndexCursor) && !cursor && !history) this.#takeBack(change)
     else if (isReload && id === this.tabId) {
-      this.#replace(markdown)
+      if (changeAddress && !this.isCovered) {
+        engine.changeAddresses(changeAddress)
+        this.#replaced(markdown)
+      } else this.#replace(markdown)
       if (!this.isCovered) applyCursor(engine, cursor, this.#text)
     } else if (id === this.tabId && this.isCovered) {
       // A place to go to, in the plain text that lies over this one.
@@ -174,9 +177,12 @@ export class ShownDocument {
 
   /** Another text of the same document, as one undo step. */
   #replace(markdown: string, selection?: IHistorySelection | null): void {
-    const { engine } = this
-    engine.replaceContent(markdown, selection)
-    this.#givenForms.add(this.tabId, holdData(markdown), engine.getShortMarkdown())
+    this.engine.replaceContent(markdown, selection)
+    this.#replaced(markdown)
+  }
+
+  #replaced(markdown: string): void {
+    this.#givenForms.add(this.tabId, holdData(markdown), this.engine.getShortMarkdown())
     this.#pending.cancel()
     this.#commit()
     this.#contentsChanged()

@@ -60,7 +60,7 @@ export function createMovedDocument(
     const { id } = tab
     const markdown = changeAddresses(tab.markdown, follow, { footnote })
     if (markdown === tab.markdown) return
-    if (tab === currentFile.value) bus.emit('file-changed', { id, markdown, isReload: true })
+    if (tab === currentFile.value) bus.emit('file-changed', { id, markdown, isReload: true, changeAddress: follow })
     else LISTEN_FOR_CONTENT_CHANGE({ id, markdown })
     flushActiveEditor()
     // Nobody has done anything that would have to be saved.
