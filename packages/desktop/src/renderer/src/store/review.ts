@@ -1,4 +1,5 @@
 /** The review marks of the current document, and under whose initials suggest mode writes. */
+import { isEqual } from 'es-toolkit'
 import { defineStore } from 'pinia'
 import type { ICriticMark } from 'vorna'
 import { shallowRef } from 'vue'
@@ -11,8 +12,9 @@ export const useReviewStore = defineStore('review', () => {
   return {
     marks,
     suggesting,
+    /** Asked after every pause in the typing; nothing is drawn anew while they stay the same. */
     SET_MARKS(list?: ICriticMark[] | null) {
-      marks.value = list ?? []
+      if (!isEqual(marks.value, list ?? [])) marks.value = list ?? []
     },
     SET_SUGGESTING(initials: string | null) {
       suggesting.value = initials
