@@ -93,7 +93,7 @@ export class Search {
     if (!reader.options.isRegexp) return true
     const isRead = await reader.read(textsIn(this.vorna.editor.jsonState.state))
     if (!isRead || replacement === undefined) return isRead
-    this._renew()
+    this.renew()
     const active = this.matches[this.index]
     if (!active) return true
     const { edits } = this._plan(options.isSingle === false ? this.matches : [active], replacement, true)
@@ -126,7 +126,7 @@ export class Search {
 
   /** "next" goes on, anything else goes back; both turn at the end. */
   find(action: string): this {
-    this._renew()
+    this.renew()
     const { length } = this.matches
     if (length === 0) return this
     this.index = (this.index + (action === 'next' ? 1 : length - 1)) % length
@@ -136,7 +136,7 @@ export class Search {
   }
 
   replace(replacement: string, { isSingle = true, isRegexp = false, ...options }: IReplaceOptions = {}): this {
-    this._renew()
+    this.renew()
     this.leftHidden = 0
     const active = this.matches[this.index]
     if (!active) return this
@@ -181,11 +181,13 @@ export class Search {
     this._activeBlock = null
   }
 
-  private _renew() {
+  /** Finds again when the document has changed since. */
+  renew(): this {
     this.vorna.flush()
-    if (this._revision === this.vorna.editor.jsonState.revision) return
+    if (this._revision === this.vorna.editor.jsonState.revision) return this
     const { index } = this
     this._collect(this._value, (matches) => (matches[index] ? index : 0))
+    return this
   }
 
   private _collect(value: string, choose: (matches: readonly ISearchMatch[]) => number) {

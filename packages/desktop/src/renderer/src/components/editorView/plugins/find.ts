@@ -1,6 +1,8 @@
 /** What the find bar asks of the rendered document. */
+
+import { debounce } from 'es-toolkit'
 import type { Vorna } from 'vorna'
-import { bus } from '../../../bus'
+import { type BusEvents, bus } from '../../../bus'
 import { useEditorStore } from '../../../store/editor'
 import { listenToBus } from '../../busListeners'
 import { scrollElementIntoView } from '../scrolling'
@@ -10,9 +12,14 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
   const editor = useEditorStore()
   const { searchModule } = engine.editor
 
-  function show({ index, value, matches }: ReturnType<Vorna['search']>): void {
-    // The tab keeps the places, not the live blocks.
+  /** The tab keeps the places, not the live blocks. */
+  function tell({ index, value, matches }: ReturnType<Vorna['search']>): void {
     editor.SEARCH({ index, value, matches: matches.map(({ start, end, match }) => ({ start, end, match })) })
+  }
+
+  function show(search: ReturnType<Vorna['search']>): void {
+    tell(search)
+    const { index, matches } = search
     const active = matches[index]
     if (!active) return
     const page = engine.editor.scrollPage
@@ -47,12 +54,37 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
     bus.emit('search-takes-too-long', pattern)
   }
 
-  return listenToBus({
+  /** What the bar asks for, while it is open. */
+  let asked: BusEvents['searchValue'] | null = null
+
+  /** Somebody writes on beside the open bar, or the file has changed: the matches follow, and the window stays. */
+  const searchAgain = debounce(() => {
+    const { value, opt } = asked ?? { value: '', opt: {} }
+    if (!value || isRefused) return
+    const own = searches
+    inTurn(opt.isRegexp, async () => {
+      const isRead = !opt.isRegexp || (await searchModule.read(value, opt))
+      if (own !== searches) return
+      // Another document was put in the place of the one that was searched.
+      const isForgotten = searchModule.value !== value
+      if (isRead) tell(isForgotten ? engine.search(value, { ...opt, selectHighlight: false }) : searchModule.renew())
+      else refuse(value)
+    })
+  }, 300)
+  const follow = () => {
+    if (asked) searchAgain()
+  }
+  engine.on('json-change', follow)
+
+  const stopListening = listenToBus({
+    'file-changed': follow,
     // The bar comes later and asks for what is selected now.
     find: () => menuState.push(),
     replace: () => menuState.push(),
     searchValue: ({ value, opt }) => {
       searches += 1
+      asked = value ? { value, opt } : null
+      searchAgain.cancel()
       const own = searches
       // Nobody waits for the answer to what was typed before.
       if (isSearching) searchModule.stopReading()
@@ -85,4 +117,8 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
         }),
       ),
   })
+  return () => {
+    stopListening()
+    searchAgain.cancel()
+  }
 }
