@@ -54,7 +54,7 @@ function escapeText(text: string): string {
   return text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`)
 }
 
-function systemFlags({ headless }: BrowserOptions): string[] {
+export function systemFlags(headless = true): string[] {
   const { platform, env } = process
   if (platform === 'win32')
     return [
@@ -98,7 +98,7 @@ function flags(o: BrowserOptions): string[] {
     // Its screen would be smaller than most windows.
     ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(o.disableGpu ? ['--disable-gpu'] : []),
-    ...systemFlags(o),
+    ...systemFlags(o.headless),
   ]
 }
 

@@ -8,6 +8,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
+import { systemFlags } from './browser'
 
 /** Milliseconds after which pictures that have not come are left out. */
 const LOADING_LIMIT = 30_000
@@ -63,4 +64,5 @@ const flags = (folder: string, output: string): string[] => [
   '--disable-gpu',
   // The browser refuses to run its sandbox for root.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...systemFlags(),
 ]
