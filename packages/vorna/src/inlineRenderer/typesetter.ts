@@ -1,5 +1,19 @@
 /** Formulas are typeset by a library that arrives with the first of them: a page of plain prose never loads it. */
-export type Typesetter = typeof import('katex').default
+import type { KatexOptions } from 'katex'
+import { escapeHTML } from '../utils/text'
+
+export interface Typesetter {
+  /** The markup of a formula. Throws what is wrong with it, unless it may show that. */
+  renderToString(formula: string, options?: KatexOptions): string
+}
+
+/**
+ * Nothing ends a formula that is being typeset, and a few macros can ask for any amount of work. Five pages of formula
+ * stay below both.
+ */
+const MAX_WORDS = 20_000
+/** Fractions, scripts, columns: laying out a line of them takes the square of their number. */
+const MAX_STACKS = 1000
 
 let loading: Promise<Typesetter> | null = null
 let loaded: Typesetter | null = null
@@ -22,8 +36,8 @@ export function loadFormulas(markdown: string): Promise<void> | null {
 export function loadTypesetter(): Promise<Typesetter> {
   loading ??= import('katex').then(
     ({ default: katex }) => {
-      loaded = katex
-      return katex
+      loaded = { renderToString: withLimits(katex.renderToString) }
+      return loaded
     },
     (error: unknown) => {
       loading = null
@@ -31,4 +45,33 @@ export function loadTypesetter(): Promise<Typesetter> {
     },
   )
   return loading
+}
+
+function withLimits(typeset: Typesetter['renderToString']): Typesetter['renderToString'] {
+  return (formula, options) => {
+    try {
+      const markup = typeset(formula, { ...options, macros: countedMacros() })
+      if (markup.split('class="vlist-t').length > MAX_STACKS) throw tooLarge()
+      return markup
+    } catch (error) {
+      if (options?.throwOnError !== false) throw error
+      return `<span class="katex-error">${escapeHTML(formula)}</span>`
+    }
+  }
+}
+
+const tooLarge = () => new Error('The formula is too large to be shown.')
+
+/** Each word of a formula is looked up here, those that its macros write too. */
+function countedMacros(): Record<string, string> {
+  let words = 0
+  return new Proxy<Record<string, string>>(
+    {},
+    {
+      getOwnPropertyDescriptor(macros, name) {
+        if (++words > MAX_WORDS) throw tooLarge()
+        return Reflect.getOwnPropertyDescriptor(macros, name)
+      },
+    },
+  )
 }

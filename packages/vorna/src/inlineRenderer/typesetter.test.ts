@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { loadTypesetter } from './typesetter'
+
+const large: Record<string, string> = {
+  'macros that write much': `\\def\\a{${'x'.repeat(1000)}}${'\\a '.repeat(900)}`,
+  'a row of thousands of columns': `\\begin{matrix}${'&'.repeat(5000)}\\end{matrix}`,
+  'thousands of scripts': 'x^2'.repeat(3000),
+  'thousands of levels': '{'.repeat(9000) + '}'.repeat(9000),
+}
+
+it.each(Object.entries(large))('refuses %s, and an export shows the source', async (_, formula) => {
+  const { renderToString: typeset } = await loadTypesetter()
+  expect(() => typeset(formula)).toThrow()
+  expect(typeset(formula, { throwOnError: false })).toContain('katex-error')
+})
+
+it('typesets what fills pages', async () => {
+  const { renderToString: typeset } = await loadTypesetter()
+  const line = '\\frac{x^2}{y_1} &= \\sum_{i=0}^n a_i b^i + \\sqrt{x} \\\\'
+  const lines = `\\newcommand\\Real{\\mathbb R}\\begin{aligned}${line.repeat(60)} \\Real\\end{aligned}`
+  expect(typeset(lines, { displayMode: true })).toContain('mathbb')
+  expect(typeset(`\\begin{pmatrix}${`${'a_1 &'.repeat(29)} b \\\\`.repeat(30)}\\end{pmatrix}`)).toContain('vlist')
+})
