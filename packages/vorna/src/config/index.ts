@@ -86,7 +86,8 @@ export const isWin = /win32|wow32|win64|wow64/i.test(userAgent)
 
 /** For HTML that the editor itself shows: HTML blocks, diagrams, pasted HTML. */
 export const PREVIEW_PROFILE: SanitizerProfile = {
-  FORBID_ATTR: ['contenteditable'],
+  // A dialog or popover that a button opens lies over the whole window.
+  FORBID_ATTR: ['contenteditable', 'popover', 'popovertarget', 'popovertargetaction', 'command', 'commandfor'],
   // A sheet applies to the whole window, not only to the text that it came with.
   FORBID_TAGS: ['style'],
   ALLOW_DATA_ATTR: false,

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { PREVIEW_PROFILE } from '../config'
 
 /**
  * What a renderer has drawn, without scripts, handlers and script addresses, whatever it let through from the
@@ -8,6 +9,7 @@ export function sanitizeDrawing(markup: string): DocumentFragment {
   const drawing = DOMPurify.sanitize(markup, {
     ADD_TAGS: ['foreignobject', 'semantics', 'annotation'],
     ADD_ATTR: ['dominant-baseline'],
+    FORBID_ATTR: PREVIEW_PROFILE.FORBID_ATTR,
     HTML_INTEGRATION_POINTS: { foreignobject: true },
     RETURN_DOM_FRAGMENT: true,
   })

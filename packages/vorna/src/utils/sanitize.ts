@@ -34,9 +34,22 @@ function loadsFromOtherMachine(element: Element, name: string, value: string): b
   return Array.from(cssText.matchAll(/url\("([^"]*)"\)/g), ([, address = '']) => address).some(isOnOtherMachine)
 }
 
+const SHADOWS = ['text-shadow', 'box-shadow', 'filter', 'backdrop-filter']
+/** From a hundred pixels on, and whatever the style would only compute: an "em" may be any length. */
+const WIDE = /\d{3}(?:\.\d+)?px|\d(?!px|deg)[a-z]|\b(?:var|env|attr|calc|min|max|clamp)\(/i
+
+/** A shadow that is spread over the whole window is drawn for minutes, and nothing else meanwhile. */
+export function dropWideShadows(style: CSSStyleDeclaration) {
+  for (const name of SHADOWS) if (WIDE.test(style.getPropertyValue(name))) style.removeProperty(name)
+}
+
 // There is nothing to clean outside a page.
 if (DOMPurify.isSupported) {
   DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
+    if (attribute.attrName === 'style') {
+      dropWideShadows((element as HTMLElement | SVGElement).style)
+      attribute.attrValue = element.getAttribute('style') ?? ''
+    }
     if (loadsFromOtherMachine(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false
   })
 }

@@ -43,3 +43,22 @@ test('a formula that is opened moves nothing below it, and is tinted within sele
   await userEvent.keyboard('{ArrowRight}')
   await expect.poll(() => find('.vn-math-render').className).not.toContain('vn-selected')
 })
+
+test('nothing of a document lies over the window, or takes minutes to be drawn', () => {
+  const wide = 'text-sh\\61 dow: 0 0 900px red'
+  const { vorna } = mount(
+    [
+      `<div><b style="color: red; ${wide}">a</b><i style="text-shadow: 0 0 9px red">b</i></div>`,
+      `a <u style="color: red; ${wide}">b</u>`,
+      '<div><button popovertarget="a" commandfor="b" command="show-modal">c</button><p id="a" popover>d</p></div>',
+    ].join('\n\n'),
+  )
+  const find = (selector: string) => vorna.domNode.querySelector<HTMLElement>(selector)
+  for (const name of ['b', 'u']) {
+    expect(find(name)?.style.color).toBe('red')
+    expect(find(name)?.style.textShadow).toBe('')
+  }
+  expect(find('i[style]')?.style.textShadow).toContain('9px')
+  expect(find('.vn-html-preview button')?.attributes).toHaveLength(0)
+  expect(find('[popover]')).toBeNull()
+})

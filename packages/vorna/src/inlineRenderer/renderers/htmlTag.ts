@@ -1,6 +1,6 @@
 import { BLOCK_TYPE6, CLASS_NAMES, PREVIEW_PROFILE, VOID_HTML_TAGS } from '../../config'
 import type { IHtmlTagToken } from '../../types'
-import { sanitize } from '../../utils'
+import { dropWideShadows, sanitize } from '../../utils'
 import { h, type Piece, parseHtml } from '../elements'
 import { image } from '../images'
 import type { IRenderContext } from '../renderer'
@@ -68,6 +68,7 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
 /** A style of the document may colour its text, but not lay it over other text. */
 function keepInLine({ style }: HTMLElement) {
   if (/fixed|absolute|sticky/.test(style.position)) style.removeProperty('position')
+  dropWideShadows(style)
 }
 
 const elementNames = new Map<string, string>()
