@@ -44,8 +44,12 @@ export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =
   type === 'cut' ? fileUtils.move(src, dest) : fileUtils.copy(src, dest)
 export const rename = (src: string, dest: string): Promise<void> => fileUtils.move(src, dest)
 
-/** One that the system takes, and that stays in its folder. */
-const isName = (name: string): boolean => name.trim() !== '' && !/[\\/]/.test(name) && name !== '.' && name !== '..'
+/** Whether the system takes it, and it stays in its folder. Whoever typed another one is told. */
+function acceptName(name: string): boolean {
+  const isName = name.trim() !== '' && !/[\\/]/.test(name) && name !== '.' && name !== '..'
+  if (!isName) warn(t('sideBar.problems.title'), t('sideBar.problems.noName'))
+  return isName
+}
 
 /** What happened to the file or folder, where the system only gives a code. */
 function explain(error: unknown, pathname: string): string {
@@ -214,7 +218,7 @@ export const useProjectStore = defineStore('project', () => {
 
   async function CREATE_FILE_DIRECTORY(name: string): Promise<void> {
     const { dirname = '', type = 'file' } = createCache.value
-    if (!dirname || !isName(name)) return
+    if (!dirname || !acceptName(name)) return
     const fullName = type === 'file' && !fileUtils.hasMarkdownExtension(name) ? `${name}.md` : name
     const pathname = `${dirname}${PATH_SEPARATOR}${fullName}`
     if (await fileUtils.pathExists(pathname)) {
@@ -235,7 +239,7 @@ export const useProjectStore = defineStore('project', () => {
 
   async function RENAME_IN_SIDEBAR(name: string): Promise<void> {
     const src = renameCache.value
-    if (!src || !isName(name)) return
+    if (!src || !acceptName(name)) return
     const oldName = path.basename(src)
     if (name === oldName) {
       renameCache.value = null
