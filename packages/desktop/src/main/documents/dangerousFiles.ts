@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
 import extensions from '../../common/data/dangerous-extensions.json'
 
@@ -14,13 +14,26 @@ export function isDangerousExecutableFile(path: string): boolean {
   return dot >= 0 && DANGEROUS_EXECUTABLE_EXTENSIONS.has(name.slice(dot + 1).toLowerCase())
 }
 
-/** Programs of Linux and macOS have no extension, only the permission to run. */
+/**
+ * Programs of Linux and macOS need no extension, only the permission to run. On some disks every file has that, so one
+ * with an extension must also begin as a program or a script does.
+ */
 export function isNamelessProgram(path: string): boolean {
-  if (extname(path) !== '') return false
   try {
     const status = statSync(path)
-    return status.isFile() && (status.mode & 0o111) !== 0
+    return status.isFile() && (status.mode & 0o111) !== 0 && (extname(path) === '' || beginsAsProgram(path))
   } catch {
     return false
+  }
+}
+
+function beginsAsProgram(path: string): boolean {
+  const file = openSync(path, 'r')
+  try {
+    const start = Buffer.alloc(4)
+    readSync(file, start)
+    return /^(?:#!|\x7fELF)/.test(start.toString('latin1'))
+  } finally {
+    closeSync(file)
   }
 }
