@@ -8,10 +8,10 @@ import { findContentDOM } from '../selection/dom'
 import { extendByLine } from '../selection/extendByLine'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { formatByKey } from '../ui/formatKeys'
-import { isHTMLElement } from '../utils/dom'
 import type { Vorna } from '../vorna'
 import { keyOverCells } from './cutCells'
 import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
+import { watchWayOut } from './wayOut'
 
 /** What the browser types and deletes by itself. */
 const PAGE_EDITS =
@@ -19,11 +19,11 @@ const PAGE_EDITS =
 
 export function listenToKeyboard(vorna: Vorna) {
   const { domNode, eventCenter } = vorna
-  const leavesText = watchWayOut(domNode)
+  const wayOut = watchWayOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
-    if (!isMeantHere(vorna, event.target) || isForControl(vorna, event)) return
+    if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
     // Whatever it is called, it belongs to the input method.
-    if (event.isComposing || vorna.ui.handleKeydown(event) || leavesText(event)) return
+    if (event.isComposing || vorna.ui.handleKeydown(event) || wayOut.leavesText(event)) return
     handleKeydown(vorna, event)
   })
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
@@ -34,31 +34,6 @@ export function listenToKeyboard(vorna: Vorna) {
 /** Not at a field of the host or of a floating tool. With a picture selected nothing may have the focus. */
 function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): boolean {
   return target instanceof Node && (domNode.contains(target) || (target === document.body && !!editor.selection.image))
-}
-
-/**
- * Tab writes, so whoever has no mouse leaves the text with Escape before it. The page then goes to what comes next: the
- * boxes and buttons of the text behind the caret, and all that lies around it.
- */
-function watchWayOut(domNode: HTMLElement): (event: KeyboardEvent) => boolean {
-  let isOpen = false
-  domNode.addEventListener('mousedown', () => {
-    isOpen = false
-  })
-  return ({ key }) => {
-    if (/^(?:Shift|Control|Alt|Meta)$/.test(key)) return false
-    const leaves = isOpen && key === 'Tab'
-    isOpen = key === 'Escape'
-    return leaves
-  }
-}
-
-/** Tab has led to a box or button of the text: it gets its own keys. Who writes on writes at the caret. */
-function isForControl({ domNode }: Vorna, { target, key }: KeyboardEvent): boolean {
-  if (!isHTMLElement(target) || !target.matches('[type=checkbox], [role=button]')) return false
-  const isWriting = (key.length === 1 && key !== ' ') || key === 'Backspace' || key === 'Escape'
-  if (isWriting) domNode.focus({ preventScroll: true })
-  return !isWriting
 }
 
 function handleKeydown(vorna: Vorna, event: KeyboardEvent) {

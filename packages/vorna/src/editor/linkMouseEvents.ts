@@ -4,7 +4,8 @@ import { findLinkWrapper, getBlock, getLinkInfo, isHTMLElement, isModifierClick 
 import type { Vorna } from '../vorna'
 
 const ANCHORS = `a.${CLASS_NAMES.VN_INLINE_RULE}`
-const PREVIEW_LINKS = `.${CLASS_NAMES.VN_HTML_PREVIEW} a[href]`
+/** Those of rendered HTML, which carry no source. */
+export const PREVIEW_LINKS = `.${CLASS_NAMES.VN_HTML_PREVIEW} a[href]`
 
 /** Whether hovering a link opens the link tools: not while its own syntax shows, and never for bare addresses. */
 export function isPopoverTarget({ classList, previousElementSibling }: Element): boolean {
@@ -38,18 +39,21 @@ export function attachLinkMouseHandlers(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'click', (event) => {
     const { target } = event
     if (!isHTMLElement(target)) return
-    const previewLink = target.closest(PREVIEW_LINKS)
-    if (previewLink || target.closest(ANCHORS)) event.preventDefault()
-    if (!isModifierClick(event)) return
-
-    const link = findLinkWrapper(target)
-    const data = link
-      ? getLinkInfo(link)
-      : previewLink && {
-          href: previewLink.getAttribute('href'),
-          raw: previewLink.outerHTML,
-          text: previewLink.textContent ?? '',
-        }
-    if (data?.href) eventCenter.emit('format-click', { event, formatType: 'link', data })
+    if (target.closest(PREVIEW_LINKS) || target.closest(ANCHORS)) event.preventDefault()
+    if (isModifierClick(event)) openLink(vorna, target, event)
   })
+}
+
+/** Leaves it to the host where the link leads that holds the target, if one does. */
+export function openLink({ eventCenter }: Vorna, target: HTMLElement, event: MouseEvent) {
+  const link = findLinkWrapper(target)
+  const previewLink = target.closest(PREVIEW_LINKS)
+  const data = link
+    ? getLinkInfo(link)
+    : previewLink && {
+        href: previewLink.getAttribute('href'),
+        raw: previewLink.outerHTML,
+        text: previewLink.textContent ?? '',
+      }
+  if (data?.href) eventCenter.emit('format-click', { event, formatType: 'link', data })
 }

@@ -33,3 +33,20 @@ test('who writes on at a box writes at the caret', async () => {
   await editor.press('xy')
   expect(editor.marked()).toBe('axy|\n\n- [ ] b')
 })
+
+test('links are stops too: Enter opens one, and the text stays as it was', async () => {
+  const editor = mount('- [ ] a\n\nb| [c](d.md) <https://e.f>')
+  const opened: string[] = []
+  editor.vorna.on('format-click', ({ data }) => opened.push(typeof data === 'string' ? data : (data.href ?? '')))
+  const outside = document.createElement('button')
+  document.body.append(outside)
+  await editor.press('{Escape}{Tab}{Enter}{Tab}{Enter}{Shift>}{Tab}{/Shift}')
+  expect(opened).toEqual(['d.md', 'https://e.f'])
+  expect(document.activeElement?.textContent).toBe('c')
+  await editor.press('x')
+  expect(editor.marked()).toBe('- [ ] a\n\nbx| [c](d.md) <https://e.f>')
+
+  await editor.press('{Control>}{End}{/Control}{Escape}{Tab}')
+  expect(document.activeElement).toBe(outside)
+  outside.remove()
+})

@@ -1,7 +1,8 @@
 import { CLASS_NAMES } from '../config'
 import type { ILinkInfo, IRange } from '../types'
 
-const LINK_SELECTOR = [
+/** The rendered links that carry their source. */
+export const LINK_SELECTOR = [
   `span.${CLASS_NAMES.VN_LINK}`,
   `a.${CLASS_NAMES.VN_REFERENCE_LINK}`,
   `a.${CLASS_NAMES.VN_RAW_HTML}`,

@@ -49,7 +49,11 @@ export interface IRenderCursor {
 }
 
 const CLASSES: readonly string[] = ['vn-content']
-const EDITABLE: AttributeValues = { contenteditable: true }
+/**
+ * A screen reader is told of an empty line only when its element has a role. Whoever made it editable by itself would
+ * make it a field of its own: of a caret that comes back to where it was in a field, screen readers hear nothing.
+ */
+const HEARD: AttributeValues = { role: 'generic' }
 
 /**
  * The editable leaf: the Markdown text of one block, and the element in which the browser types. The
@@ -75,7 +79,7 @@ export abstract class Content extends TreeNode {
     return CLASSES
   }
   override get attributes(): AttributeValues {
-    return EDITABLE
+    return HEARD
   }
 
   protected override draw(): HTMLElement {

@@ -53,7 +53,7 @@ export function link(token: ILinkToken, context: IRenderContext): Piece[] {
   const destinationClass = state === VN_HIDE ? VN_HIDE : CLASS_NAMES.VN_LINK_IN_BRACKET
   return [
     renderer.marker(context, token, start, start + 1, state),
-    h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_LINK], anchor, { href, title, ...linkData(token) }),
+    h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_LINK], anchor, { role: 'link', href, title, ...linkData(token) }),
     renderer.marker(context, token, anchorEnd + first.length, destinationStart, state),
     h('span', [destinationClass, VN_REMOVE], [...destination, ...slashes(state)], { spellcheck: 'false' }),
     renderer.marker(context, token, end - 1, end, state),

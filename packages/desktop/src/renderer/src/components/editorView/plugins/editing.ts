@@ -1,8 +1,27 @@
 /** What menus, palette and toolbar ask of the rendered document. In source mode the plain text answers instead. */
+import { bus } from '../../../bus'
+import { t } from '../../../i18n'
 import { usePreferencesStore } from '../../../store/preferences'
+import { useToolbarStore } from '../../../store/toolbar'
 import { listenToBus } from '../../busListeners'
 import { isUnderDialog, pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
 import type { ViewPlugin } from '../view'
+
+/** The menu's names for what holds the caret, the closest meaning first. */
+const KINDS = [
+  ...[1, 2, 3, 4, 5, 6].map((level) => [`h${level}`, `heading${level}`] as const),
+  ['task', 'taskList'],
+  ['ul', 'bulletList'],
+  ['ol', 'orderedList'],
+  ['blockquote', 'quoteBlock'],
+] as const
+
+/** A screen reader follows the focus, which stays where it is: it says nothing of a paragraph that becomes a heading. */
+function announceKind(): void {
+  const { blocks } = useToolbarStore()
+  const [, name] = KINDS.find(([block]) => blocks[block]) ?? ['p', 'paragraph']
+  bus.emit('announce', t(`menu.paragraph.${name}`))
+}
 
 export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, askForTableSize }) => {
   const { refuseWhileSuggesting, showSuggestBlocked } = suggestGuard
@@ -29,6 +48,7 @@ export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, as
         engine.updateParagraph(type)
         // The menus follow a block's new kind without waiting for the caret.
         menuState.push()
+        if (/heading|paragraph|^[uo]l-|blockquote/.test(type)) announceKind()
       }),
     duplicate: () => editStructure(() => engine.duplicate()),
     createParagraph: () => editStructure(() => engine.insertParagraph('after', '', true)),

@@ -1,0 +1,66 @@
+/**
+ * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes and
+ * buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
+ */
+import { isHTMLElement, LINK_SELECTOR } from '../utils'
+import type { Vorna } from '../vorna'
+import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
+
+const LINKS = `${LINK_SELECTOR}, ${PREVIEW_LINKS}`
+const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}`
+
+/** Whether the key is meant for the way out, or for what it has led to, and not for the text. */
+export function watchWayOut(vorna: Vorna) {
+  const { domNode } = vorna
+  let isOpen = false
+  domNode.addEventListener('mousedown', () => {
+    isOpen = false
+  })
+  return {
+    leavesText(event: KeyboardEvent): boolean {
+      const { key } = event
+      if (/^(?:Shift|Control|Alt|Meta)$/.test(key)) return false
+      const leaves = isOpen && key === 'Tab'
+      isOpen = key === 'Escape'
+      if (leaves && !event.shiftKey) goOn(domNode, event, document.getSelection()?.focusNode)
+      return leaves
+    },
+    isForControl(event: KeyboardEvent): boolean {
+      const { target, key } = event
+      if (!isHTMLElement(target) || target === domNode || !target.matches(STOPS)) return false
+      const isWriting = (key.length === 1 && key !== ' ') || key === 'Backspace' || key === 'Escape'
+      if (isWriting) domNode.focus({ preventScroll: true })
+      else if (key === 'Tab') goOn(domNode, event, target)
+      else if (key === 'Enter' && target.matches(LINKS)) {
+        event.preventDefault()
+        // As with the key that makes a click follow links, on every system.
+        openLink(vorna, target, new MouseEvent('click', { ctrlKey: true, metaKey: true }))
+      }
+      return !isWriting
+    },
+  }
+}
+
+/** Behind the last stop the browser leads on. */
+function goOn(domNode: HTMLElement, event: KeyboardEvent, from: Node | null | undefined): void {
+  if (!from) return
+  const wanted = event.shiftKey
+    ? Node.DOCUMENT_POSITION_PRECEDING
+    : // The link that holds the caret as well.
+      Node.DOCUMENT_POSITION_FOLLOWING | Node.DOCUMENT_POSITION_CONTAINS
+  const all = [...domNode.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility())
+  const stops = all.filter((stop) => from.compareDocumentPosition(stop) & wanted)
+  const next = event.shiftKey ? stops.at(-1) : stops[0]
+  if (next) event.preventDefault()
+  // From the text itself the browser would go to its first stop, so it starts at the last one.
+  const stop = next ?? (event.shiftKey ? null : all.at(-1))
+  if (stop?.isContentEditable) focusForNow(stop)
+  else stop?.focus()
+}
+
+/** A link that could always have the focus would take it from the text with every click. */
+function focusForNow(link: HTMLElement): void {
+  link.tabIndex = -1
+  link.addEventListener('blur', () => link.removeAttribute('tabindex'), { once: true })
+  link.focus()
+}
