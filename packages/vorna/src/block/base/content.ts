@@ -50,10 +50,11 @@ export interface IRenderCursor {
 
 const CLASSES: readonly string[] = ['vn-content']
 /**
- * A screen reader is told of an empty line only when its element has a role. Whoever made it editable by itself would
- * make it a field of its own: of a caret that comes back to where it was in a field, screen readers hear nothing.
+ * A screen reader is told of an empty line only when its element says something for it, be it what holds anyway. Whoever
+ * made it editable by itself would make it a field of its own: of a caret that comes back to where it was in a field,
+ * screen readers hear nothing.
  */
-const HEARD: AttributeValues = { role: 'generic' }
+const HEARD: AttributeValues = { 'aria-busy': false }
 
 /**
  * The editable leaf: the Markdown text of one block, and the element in which the browser types. The
