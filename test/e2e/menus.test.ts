@@ -60,9 +60,9 @@ const shows = (labels: string[], path: string[], windowId?: number) =>
 test.each([
   ['h2', ['Heading 2'], 19, 13],
   ['li', ['Bullet List', 'Loose List Item'], 20, 13],
-  ['td', ['Table'], 0, 13],
-  ['pre', ['Code Fences'], 1, 0],
-  ['p', ['Paragraph'], 19, 13],
+  ['td', ['Table'], 16, 13],
+  ['pre', ['Code Fences'], 17, 0],
+  ['p', ['Paragraph'], 18, 13],
 ])('follow the caret into %s', async (block, kinds, usableKinds, usableFormats) => {
   await application.click(`[contenteditable] ${block}`)
   await shows(kinds, ['Paragraph'])

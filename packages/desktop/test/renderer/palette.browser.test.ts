@@ -1,7 +1,7 @@
 import './fakeBridge'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { type App, type Component, createApp } from 'vue'
 import type { ApplicationMenuState } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
@@ -176,6 +176,7 @@ test('the toolbar shows what the caret allows, and says why not', async () => {
 })
 
 test('the toolbar is one tab stop with arrows inside, and no press takes the focus', async () => {
+  await page.viewport(1200, 800)
   const text = document.body.appendChild(document.createElement('input'))
   mount(Toolbar)
   const focused = () => (document.activeElement as HTMLElement).dataset.toolbarId

@@ -53,12 +53,14 @@ test('a dragged edge writes the width once; Escape gives the drag up', async () 
     await mouse('move', { x: from.x + by, y: from.y })
     return { x: from.x + by, y: from.y }
   }
+  const widthShown = () => document.querySelector('.vn-inline-image img')?.getAttribute('width')
+  const before = widthShown()
   const given = await drag(60)
   // The runner's page scales the mouse.
-  expect(Math.abs(Number(document.querySelector('.vn-inline-image img')?.getAttribute('width')) - 260)).toBeLessThan(3)
+  expect(Math.abs(Number(widthShown()) - 260)).toBeLessThan(3)
   await userEvent.keyboard('{Escape}')
   await mouse('release', given)
-  expect(document.querySelector('.vn-inline-image img')?.getAttribute('width')).toBeNull()
+  expect(widthShown()).toBe(before)
   expect(editor.markdown).toBe(original)
 
   await click('.vn-inline-image img')
