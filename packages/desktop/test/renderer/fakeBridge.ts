@@ -155,6 +155,7 @@ Object.assign(globalThis, {
     hasMarkdownExtension,
     pathExists: (file: string) => ipc.invoke('ov::fs::path-exists', file),
     outputFile: (file: string, data: string) => ipc.invoke('ov::fs::output-file', file, data),
+    readdir: (folder: string) => ipc.invoke('ov::fs::readdir', folder),
     ensureDir: (folder: string) => ipc.invoke('ov::fs::ensure-dir', folder),
     move: (source: string, target: string) => ipc.invoke('ov::fs::move', source, target),
     copy: (source: string, target: string) => ipc.invoke('ov::fs::copy', source, target),

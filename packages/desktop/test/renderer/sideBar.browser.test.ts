@@ -101,6 +101,23 @@ test('a name that is being changed outlives what happens around it, and a bad on
   await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('tree')
 })
 
+test('a folder that cannot be read does not pass for an empty one', async () => {
+  main.invoke['ov::fs::readdir'] = (folder: string) => {
+    if (folder.endsWith('/closed')) throw new Error(`EACCES: permission denied, scandir '${folder}'`)
+    return []
+  }
+  for (const name of ['closed', 'empty']) {
+    const change = { pathname: `${ROOT}/${name}`, name, isCollapsed: true, isDirectory: true, isFile: false } as const
+    const rest = { isMarkdown: false, folders: [], files: [] } as const
+    main.push('ov::update-object-tree', { type: 'addDir', change: { ...change, ...rest } })
+  }
+  await expect.poll(() => texts('[role="treeitem"]')).toEqual(['closed', 'empty'])
+  get('[role="tree"]').focus()
+  await userEvent.keyboard('{End}{ArrowRight}{Home}{ArrowRight}')
+  await expect.poll(() => texts('.ov-notification').join()).toContain('closed')
+  expect(all('.ov-notification').length).toBe(1)
+})
+
 const found = (name: string, count = 1): SearchFileResult => ({
   filePath: `${ROOT}/${name}.md`,
   matches: Array.from({ length: count }, (_, row) => ({

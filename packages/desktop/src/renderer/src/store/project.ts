@@ -52,12 +52,12 @@ function acceptName(name: string): boolean {
 }
 
 /** What happened to the file or folder, where the system only gives a code. */
-function explain(error: unknown, pathname: string): string {
+function explain(error: unknown, pathname: string, refusal: 'noPermission' | 'unreadable' = 'noPermission'): string {
   const message = error instanceof Error ? error.message : String(error)
   const name = path.basename(pathname)
   if (message.startsWith('EEXIST')) return t('sideBar.problems.exists', { name })
   if (message.startsWith('ENOENT')) return t('sideBar.problems.gone', { name })
-  if (/^(EACCES|EPERM|EROFS)/.test(message)) return t('sideBar.problems.noPermission', { name })
+  if (/^(EACCES|EPERM|EROFS)/.test(message)) return t(`sideBar.problems.${refusal}`, { name })
   if (/EINVAL|subdirectory of self/.test(message)) return t('sideBar.problems.intoItself', { name })
   return message
 }
@@ -174,6 +174,15 @@ export const useProjectStore = defineStore('project', () => {
     return isDirectory ? pathname : path.dirname(pathname)
   }
 
+  /** A folder that cannot be read looks like an empty one. */
+  async function EXPLAIN_EMPTY_FOLDER(folder: string): Promise<void> {
+    try {
+      await fileUtils.readdir(folder)
+    } catch (error) {
+      warn(t('sideBar.problems.title'), explain(error, folder, 'unreadable'))
+    }
+  }
+
   async function removeActiveItem(): Promise<void> {
     try {
       await ipc.invoke('ov::fs-trash-item', activeItem.value.pathname ?? '')
@@ -267,6 +276,7 @@ export const useProjectStore = defineStore('project', () => {
     clipboard,
     OPEN_PROJECT,
     RESTORE_BUFFERED_STATE,
+    EXPLAIN_EMPTY_FOLDER,
     MOVE_INTO,
     CREATE_FILE_DIRECTORY,
     RENAME_IN_SIDEBAR,
