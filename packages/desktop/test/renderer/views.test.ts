@@ -113,7 +113,7 @@ it('names the folder of a document in the title of its window', () => {
   const titles = [
     createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/README.md', project: notes }),
     createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/old/README.md', project: notes }),
-    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/work/README.md', project: notes }),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/drafts/README.md', project: notes }),
     createWindowTitle({ filename: 'README.md', pathname: '/srv/README.md', project: null }),
     createWindowTitle({ filename: 'Untitled-1', pathname: '', project: notes }),
     createWindowTitle({ filename: 'Untitled-1', pathname: '', project: null }),
@@ -122,7 +122,7 @@ it('names the folder of a document in the title of its window', () => {
   expect(titles).toEqual([
     'README.md - notes',
     'README.md - notes/old',
-    'README.md - ~/work',
+    'README.md - ~/drafts',
     'README.md - /srv',
     'Untitled-1 - notes',
     'Untitled-1',

@@ -47,7 +47,7 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
  * To the start or the end of the document. The browser would stop at the end of what is in the page, and what
  * follows may just be on its way there. True when the keys were these.
  */
-export function moveToEdge({ editor }: Vorna, event: KeyboardEvent): boolean {
+export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): boolean {
   const { scrollPage, selection } = editor
   const [start, end] = isOsx ? ['ArrowUp', 'ArrowDown'] : ['Home', 'End']
   const isWanted =
@@ -58,6 +58,8 @@ export function moveToEdge({ editor }: Vorna, event: KeyboardEvent): boolean {
   event.preventDefault()
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
   scrollPage.jumpTo(block, { block: 'nearest' })
+  // With the room above the first line.
+  if (event.key === start) findScrollContainer(domNode).scrollTop = 0
   if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
   else block.setCursor(offset, offset, true)
   return true
