@@ -81,8 +81,9 @@ export class BlockGroups {
     this.#resizes.observe(this.page.domNode)
     const scroller = findScrollContainer(this.page.domNode)
     this.#resizes.observe(scroller)
-    for (const name of ['wheel', 'pointerdown', 'keydown'])
-      scroller.addEventListener(name, this.#leaveAim, { capture: true, passive: true })
+    // The host's element may outlive the page.
+    for (const name of ['wheel', 'pointerdown', 'keydown'] as const)
+      this.page.vorna.eventCenter.attachDOMEvent(scroller, name, this.#leaveAim, { capture: true, passive: true })
   }
 
   destroy() {

@@ -11,9 +11,9 @@ const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}`
 
 /** Whether the key is meant for the way out, or for what it has led to, and not for the text. */
 export function watchWayOut(vorna: Vorna) {
-  const { domNode } = vorna
+  const { domNode, eventCenter } = vorna
   let isOpen = false
-  domNode.addEventListener('mousedown', () => {
+  eventCenter.attachDOMEvent(domNode, 'mousedown', () => {
     isOpen = false
   })
   return {
