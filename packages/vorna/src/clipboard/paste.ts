@@ -219,9 +219,9 @@ const toMarkdown = ({ vorna: { options } }: Clipboard, html: string) =>
 function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   const context = intoCode(place, copied.text)
   const { html, type, pasteType, language = '' } = copied
-  const text = context.anchorBlock.is('codeblock.content') ? copied.text : holdData(copied.text)
   const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
+  const text = isCode ? copied.text : holdData(copied.text)
   // Of a page's blanks compilers take only the plain ones.
   const literal = type === 'html' ? text.replaceAll('\u00a0', ' ') : text
   const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : literal

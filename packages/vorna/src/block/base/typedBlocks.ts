@@ -85,10 +85,11 @@ export function convertTypedText(content: Format) {
 const MARKERS_REG = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t])))+/
 
 /** Thousands of markers in a row are no document: with that many quotes in each other it could not be read again. */
-function spellsTooDeep({ text, path }: Format): boolean {
-  const [markers = ''] = MARKERS_REG.exec(text) ?? []
+function spellsTooDeep(content: Format): boolean {
+  const [markers = ''] = MARKERS_REG.exec(content.text) ?? []
   // Few texts are worth counting, and this runs at each key.
-  return markers.length > MAX_DEPTH / 2 && (markers.match(/[>*+.)-]/g)?.length ?? 0) + path.length / 2 > MAX_DEPTH
+  if (markers.length <= MAX_DEPTH / 2) return false
+  return (markers.match(/[>*+.)-]/g)?.length ?? 0) + content.path.length / 2 > MAX_DEPTH
 }
 
 /**
