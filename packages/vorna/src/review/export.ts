@@ -1,5 +1,6 @@
 /** Review marks as pandoc reads them: its Word writer makes tracked changes and comments of these spans. */
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { FORMATTED_BLOCKS } from '../state/formattedBlocks'
 import { giveData } from '../state/heldData'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
@@ -7,13 +8,6 @@ import { resolveAllCritics } from './decide'
 import { isAttribution, noteOf, span } from './marks'
 
 const UNKNOWN_AUTHOR = 'Reviewer'
-/** Those whose text can hold marks. */
-const FORMATTED_BLOCKS: ReadonlyArray<IBlockState['name']> = [
-  'paragraph',
-  'atx-heading',
-  'setext-heading',
-  'table.cell',
-]
 
 const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
 const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`
@@ -108,7 +102,7 @@ export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all
   }
   const walk = (states: IBlockState[]) => {
     for (const state of states) {
-      if ('text' in state && FORMATTED_BLOCKS.includes(state.name)) state.text = convert(state.text)
+      if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
       if ('children' in state) walk(state.children)
     }
   }

@@ -1,6 +1,7 @@
 /** The addresses of the pictures and links that a text names, for a document that moves away from them. */
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, IInlineToken } from '../types'
+import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { GivenText } from './givenText'
 import { type Rewrite, rewriteBlock } from './historyTexts'
 import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
@@ -37,17 +38,8 @@ export function changeAddresses(markdown: string, change: Change, options?: Part
 export const addressRewrite =
   (change: Change): Rewrite =>
   (text, { name }) => {
-    switch (name) {
-      case 'paragraph':
-      case 'atx-heading':
-      case 'setext-heading':
-      case 'table.cell':
-        return changeInText(text, change)
-      case 'html-block':
-        return changeInHtml(text, change)
-      default:
-        return text
-    }
+    if (FORMATTED_BLOCKS.has(name)) return changeInText(text, change)
+    return name === 'html-block' ? changeInHtml(text, change) : text
   }
 
 function changeInText(text: string, change: Change): string {

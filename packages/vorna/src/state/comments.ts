@@ -5,6 +5,7 @@
  * several, each of which hides its part.
  */
 import type { IBlockState } from '../types'
+import { FORMATTED_BLOCKS } from './formattedBlocks'
 
 /** Stand for the marks of such a comment until it is written. No text has these characters. */
 const START = '\uFFFE'
@@ -17,7 +18,6 @@ const LITERAL = /\\[\s\S]|(?<!`)(`+)(?!`)[\s\S]*?[^`]\1(?!`)/g
 const MARKS = /<!--[\s\S]*?-->|<!--|-->([ \t]*\S)?/g
 const WHOLE = /^\s*<!--(?:(?!-->)[\s\S])*-->\s*$/
 
-const INLINE: ReadonlySet<string> = new Set(['paragraph', 'atx-heading', 'setext-heading', 'table.cell'])
 const SOURCES: ReadonlySet<string> = new Set(['code-block', 'diagram', 'math-block'])
 
 /** Read with a mark that begins nothing: it is text for every reader, and whoever edits elsewhere must not hide it. */
@@ -32,7 +32,7 @@ export function keepShownMarks(states: readonly IBlockState[]): void {
 }
 
 const beginsComment = (state: IBlockState) =>
-  'text' in state && INLINE.has(state.name) && !shown.has(state) && openComment(state.text) >= 0
+  'text' in state && FORMATTED_BLOCKS.has(state.name) && !shown.has(state) && openComment(state.text) >= 0
 
 /** Where a comment begins that does not end in this text; -1 without one. */
 function openComment(text: string): number {

@@ -4,6 +4,7 @@
  * has the data.
  */
 import type { IBlockState, IRange } from '../types'
+import { FORMATTED_BLOCKS } from './formattedBlocks'
 
 const HEAD = /data:(image\/[\w+-]+)(?:;[^;,=\s]+=[^;,\s]+)*;base64,/gi
 /** One pattern for an address of millions of letters overflows the stack. */
@@ -94,12 +95,10 @@ function bytesOf(address: string): Uint8Array<ArrayBuffer> {
   return bytes
 }
 
-const INLINE = ['paragraph', 'atx-heading', 'setext-heading', 'table.cell']
-
 /** What shows its source has the data in it. */
 export function giveInSources(states: readonly IBlockState[]): IBlockState[] {
   return states.map((state) => {
     if ('children' in state) return Object.assign({}, state, { children: giveInSources(state.children) })
-    return INLINE.includes(state.name) ? state : Object.assign({}, state, { text: giveData(state.text) })
+    return FORMATTED_BLOCKS.has(state.name) ? state : Object.assign({}, state, { text: giveData(state.text) })
   })
 }
