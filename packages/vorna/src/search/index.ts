@@ -10,6 +10,7 @@ import {
   SelectionCaretType,
   SelectionDirection,
 } from '../types'
+import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { type HiddenKind, hiddenKind, hiddenParts, tokensIn } from './hidden'
 import { possibleLabels, renameNotes } from './labels'
@@ -303,12 +304,8 @@ export class Search {
 
 /** What is different where a text is put in the place of a match. */
 function changedRange({ start, end, match }: ISearchMatch, text: string): IRange {
-  const most = Math.min(match.length, text.length)
-  let before = 0
-  while (before < most && match[before] === text[before]) before += 1
-  let behind = 0
-  while (behind < most - before && match.at(-1 - behind) === text.at(-1 - behind)) behind += 1
-  return { start: start + before, end: end - behind }
+  const same = sameEnds(match.split(''), text.split(''))
+  return { start: start + same.start, end: end - same.end }
 }
 
 /** Edits of a note's label are for all places where it stands, and those of its brackets for none. */

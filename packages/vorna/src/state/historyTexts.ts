@@ -1,5 +1,6 @@
 import type { JSONOpList } from 'ot-json1'
 import type { IBlockState, IHistoryEntry, IHistorySelection, IStateOperation, JSONPath } from '../types'
+import { sameEnds } from '../utils/ranges'
 import { applyOperation } from './operations'
 
 /** Old text → the text that is to stand in its place. */
@@ -71,12 +72,8 @@ function moveSelection(
 
 /** The stretch in which two documents differ: they share all blocks around it. */
 function differingRun(before: readonly IBlockState[], after: readonly IBlockState[]) {
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start += 1
-  let tail = 0
-  while (tail < shorter - start && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1
-  return { start, beforeEnd: before.length - tail, afterEnd: after.length - tail }
+  const { start, end } = sameEnds(before, after)
+  return { start, beforeEnd: before.length - end, afterEnd: after.length - end }
 }
 
 function* changedRun(before: readonly IBlockState[], after: readonly IBlockState[]): Generator<IBlockState, void> {
