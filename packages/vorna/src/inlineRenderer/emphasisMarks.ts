@@ -10,7 +10,6 @@ interface ICloser {
 
 /** "*" or "_" in a row. */
 interface IRun {
-  start: number
   end: number
   /** How many markers are open behind it, counted from the start of the text. */
   level: number
@@ -96,7 +95,7 @@ function findRuns(text: string, symbol: string): IRun[] {
   let level = 0
   for (const { index: start, 0: run } of text.matchAll(symbol === '_' ? /_+/g : /\*+/g)) {
     level += /\s/.test(text.charAt(start - 1)) ? run.length : -run.length
-    runs.push({ start, end: start + run.length, level, next: Number.POSITIVE_INFINITY })
+    runs.push({ end: start + run.length, level, next: Number.POSITIVE_INFINITY })
   }
   const waiting: IRun[] = []
   for (const [index, run] of runs.entries()) {

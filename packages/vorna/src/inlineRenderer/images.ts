@@ -308,8 +308,7 @@ const encode = (char: string) => `%${char.charCodeAt(0).toString(16)}`
 export function encodeImageSrc(src: string): string {
   if (DATA_URL_START.test(src)) return src
   if (URL_REG.test(src)) return src.replace(/[ ()]/g, encode)
-  const named = encodeName(src)
-  return named.replace(/[ #()<>]/g, encode)
+  return encodeName(src).replace(/[ #()<>]/g, encode)
 }
 
 /** The same for the path of a file, whose name may look encoded, or an address. */

@@ -1,3 +1,4 @@
+import { isEscaped } from '../utils/text'
 import { Brackets } from './brackets'
 import { HtmlTags } from './htmlTags'
 import { type endRules, type InlineRule, type InlineRules, inlineRules } from './rules'
@@ -110,7 +111,7 @@ export class Rivals {
     for (let index = from; index < end; index++) {
       const reaches = this.reachesAt(index, rules)
       if (reaches === NONE) continue
-      const isNone = closers.has(index) || this.isEscaped(index, from)
+      const isNone = closers.has(index) || isEscaped(this.text, index, from)
       for (const reach of reaches) {
         if (isNone) {
           others.add(index + reach - 1)
@@ -148,12 +149,6 @@ export class Rivals {
     if (rule === 'html_tag') return (this.tags.end(index) ?? index) - index
     if (rule === 'reference_link') return (this.brackets.references.get(index)?.end ?? index) - index
     return null
-  }
-
-  private isEscaped(index: number, from: number): boolean {
-    let start = index
-    while (start > from && this.text.charAt(start - 1) === '\\') start--
-    return (index - start) % 2 === 1
   }
 
   private lastIndexOf(closer: string | RegExp): number {

@@ -94,6 +94,13 @@ export function isLengthEven(text = ''): boolean {
   return isEven(text.length)
 }
 
+/** Whether the backslashes before a place, none of them before `from`, take its character for themselves. */
+export function isEscaped(text: string, index: number, from = 0): boolean {
+  let start = index
+  while (start > from && text.charAt(start - 1) === '\\') start--
+  return !isEven(index - start)
+}
+
 export function noop(): void {}
 
 export function identity<T>(value: T): T {

@@ -5,7 +5,7 @@ import type { Parent } from '../../block/base/parent'
 import { emptyState } from '../../block/emptyStates'
 import { createBlock } from '../../block/registry'
 import { newListState, settle } from '../../block/turnInto'
-import { DATA_URL_REG, URL_REG } from '../../config'
+import { URL_REG } from '../../config'
 import { encodeImageSrc } from '../../inlineRenderer/images'
 import type { IBlockState, IImageSource, ITableState } from '../../types'
 import type { Vorna } from '../../vorna'
@@ -91,7 +91,7 @@ export function insertImage(vorna: Vorna, { src, alt }: Pick<IImageSource, 'src'
   const [start, end] = [cursor.start.offset, cursor.end.offset]
   const name = alt || (/([^./\\]+)\.[a-z]+$/i.exec(src)?.[1] ?? '')
   const shown = content.text.slice(start, end) || name
-  const address = URL_REG.test(src) ? encodeAddress(src) : DATA_URL_REG.test(src) ? src : encodeImageSrc(src)
+  const address = URL_REG.test(src) ? encodeAddress(src) : encodeImageSrc(src)
   content.text = `${content.text.slice(0, start)}![${shown}](${address})${content.text.slice(end)}`
   content.setCursor(start + 2, start + 2 + shown.length, true)
   content.checkInlineUpdate()

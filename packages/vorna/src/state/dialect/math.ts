@@ -1,6 +1,6 @@
 import type { MarkedExtension } from 'marked'
 import { inlineExtensionRules } from '../../inlineRenderer/rules'
-import { escapeHTML } from '../../utils/text'
+import { escapeHTML, isEscaped } from '../../utils/text'
 import { inlineStart } from './inlineStart'
 import { paragraphStart } from './paragraphStart'
 
@@ -69,12 +69,6 @@ function closingDollars(src: string, from: number, fence: string): number {
   let close = src.indexOf('$$', from)
   while (close >= 0 && isEscaped(src, close)) close = src.indexOf('$$', close + 1)
   return close
-}
-
-function isEscaped(src: string, at: number): boolean {
-  let start = at
-  while (src[start - 1] === '\\') start -= 1
-  return (at - start) % 2 === 1
 }
 
 /** TeX between dollar signs, in the text and between two lines of its own. */
