@@ -60,16 +60,16 @@ it('prints the contents with the numbers of the pages that the first print tells
   const objects = [
     '<</Type /Pages\n/Kids [7 0 R 4 0 R]>>',
     '<</Type /Catalog\n/Pages 1 0 R\n/Dests 3 0 R>>',
-    '<</two-1 [6 0 R /XYZ 0 774 0]\n/one [7 0 R /XYZ 0 9.5 0]>>',
+    '<</two-1 [6 0 R /XYZ 0 774 0]\n/#25C3#25BCber [5 0 R /XYZ 0 9.5 0]\n/one [7 0 R /XYZ 0 9.5 0]>>',
     '<</Type /Pages\n/Kids [5 0 R 6 0 R]\n/Parent 1 0 R>>',
   ]
   const pdf = Buffer.from(`%PDF-1.4\n${objects.map((text, index) => `${index + 1} 0 obj\n${text}\nendobj\n`).join('')}`)
   vi.spyOn(runtime, 'printPage').mockResolvedValueOnce(pdf)
   answers.save.push(at('a.pdf'))
   const entry = (id: string) => `<a class="toc-h1" href="#${id}">A</a><span class="dots"></span>`
-  await send({ content: `<head></head>${entry('one')}${entry('two-1')}` })
+  await send({ content: `<head></head>${['one', 'über', 'two-1'].map(entry).join('')}` })
   const numbers = [...readFileSync(at('a.pdf'), 'utf8').matchAll(/toc-page">(\d*)</g)].map(([, number]) => number)
-  expect(numbers).toEqual(['1', '3'])
+  expect(numbers).toEqual(['1', '2', '3'])
 })
 
 it('asks before it replaces a file that the dialog did not ask about', async () => {

@@ -5,9 +5,16 @@ const ENTRY = /(<a class="toc-h\d" href="#([^"]*)">[^<]*<\/a><span class="dots">
 
 /** Without numbers, the entries have the room for them. */
 export const numberContents = (page: string, numbers: ReadonlyMap<string, number> = new Map()): string =>
-  page.replace(ENTRY, (entry, _link, id: string) => `${entry}<span class="toc-page">${numbers.get(id) ?? ''}</span>`)
+  page.replace(ENTRY, (entry, _link, id: string) => {
+    const number = numbers.get(new URL(`#${id}`, 'file:///').hash.slice(1))
+    return `${entry}<span class="toc-page">${number ?? ''}</span>`
+  })
 
-/** By the id of what a link can lead to. The browser writes these parts of a PDF as plain text. */
+/** A PDF writes some characters of a name by their codes. */
+const readName = (name: string): string =>
+  name.replace(/#([\dA-F]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+
+/** By the fragment of the address that leads there. The browser writes these parts of a PDF as plain text. */
 export function pageNumbersOf(pdf: Uint8Array): Map<string, number> {
   const text = Buffer.from(pdf).toString('latin1')
   const objects = new Map<string, string>()
@@ -27,6 +34,9 @@ export function pageNumbersOf(pdf: Uint8Array): Map<string, number> {
   collect(named('Pages'))
   const places = objects.get(named('Dests')) ?? ''
   return new Map(
-    [...places.matchAll(/\/(\S+) \[(\d+) 0 R/g)].map(([, id = '', page = '']) => [id, pages.indexOf(page) + 1]),
+    [...places.matchAll(/\/(\S+) \[(\d+) 0 R/g)].map(([, name = '', page = '']) => [
+      readName(name),
+      pages.indexOf(page) + 1,
+    ]),
   )
 }
