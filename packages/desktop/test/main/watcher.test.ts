@@ -147,6 +147,24 @@ it('a change between the reading of a document and its watch, or right after it 
   await expect.poll(() => reports(other)).toEqual(['change early.md: theirs'])
 })
 
+it('what cannot be read is kept from automatic saves, until it can be read again', async () => {
+  const path = file('picture.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file')
+  await settle()
+  for (const [text, told, isKept] of [
+    ['\x01\x02\x03\x04', ['ov::show-notification', {}], true],
+    ['text again', ['ov::update-file', { type: 'add' }], false],
+  ] as const) {
+    rmSync(path)
+    await expect.poll(() => win.sent.at(-1)).toMatchObject(['ov::update-file', { type: 'unlink' }])
+    writeFileSync(path, text)
+    await expect.poll(() => win.sent.at(-1)).toMatchObject(told)
+    await delay(1000)
+    expect(await watcher.tellMissedChange(win, path, true)).toBe(isKept)
+  }
+})
+
 it('a file that has gone is written again only when somebody asks for it', async () => {
   const path = file('gone.md')
   const win = openWindow()

@@ -357,7 +357,9 @@ export class Watcher {
     let data: RawDocument | undefined
     try {
       if (entry.type === 'file' || isNew) data = await this.load(pathname)
+      entry.isUnread = false
     } catch (error) {
+      entry.isUnread = true
       if (entry.type === 'file') return this.reportFailure(entry, error)
     }
     entry.digest = data && getReadStamp(data)?.digest
