@@ -313,7 +313,7 @@ export function encodeImageSrc(src: string): string {
 
 /** The same for the path of a file, whose name may look encoded, or an address. */
 export const encodeImagePath = (src: string): string =>
-  encodeImageSrc(URL_REG.test(src) || HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f'))
+  encodeImageSrc(HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f'))
 
 /** The source as it is written into an "img" tag: Windows paths become file addresses. */
 export function correctImageSrc(src: string): string {
