@@ -21,7 +21,7 @@ import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourc
 import { comparePaths } from './selection/textSelection'
 import { addressRewrite } from './state/addresses'
 import { giveData, holdData } from './state/heldData'
-import { rewriteBlock } from './state/historyTexts'
+import { rewriteBlock } from './state/rewriteBlock'
 import {
   type IBlockState,
   type ICriticMark,

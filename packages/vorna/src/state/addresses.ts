@@ -3,8 +3,8 @@ import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, IInlineToken } from '../types'
 import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { GivenText } from './givenText'
-import { type Rewrite, rewriteBlock } from './historyTexts'
 import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
+import { type Rewrite, rewriteBlock } from './rewriteBlock'
 import { ExportMarkdown } from './stateToMarkdown'
 
 type Change = (address: string) => string

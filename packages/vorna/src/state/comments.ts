@@ -6,6 +6,7 @@
  */
 import type { IBlockState } from '../types'
 import { FORMATTED_BLOCKS } from './formattedBlocks'
+import { rewriteBlock } from './rewriteBlock'
 
 /** Stand for the marks of such a comment until it is written. No text has these characters. */
 const START = '\uFFFE'
@@ -80,7 +81,10 @@ export function closeComments(
       index = end.index
     } else if (startsLine && OPEN_LINE.test(text)) marked.set(index, `${text} -->`)
   }
-  return marked.size > 0 ? new Hider(write).hide(withTexts(states, marked, { index: 0 })) : states
+  if (marked.size === 0) return states
+  let next = 0
+  const withMarks = (state: IBlockState) => rewriteBlock(state, (text) => marked.get(next++) ?? text)
+  return new Hider(write).hide(states.map(withMarks))
 }
 
 /** An arrow in a sentence or in code is no end, unless the sentence comes right below. */
@@ -97,24 +101,6 @@ function endBelow(texts: readonly IText[], start: number): { index: number; text
     if (text.trim()) isNext = false
   }
   return null
-}
-
-/** States without a new text stay the same. */
-function withTexts(
-  states: readonly IBlockState[],
-  texts: ReadonlyMap<number, string>,
-  next: { index: number },
-): IBlockState[] {
-  return states.map((state) => {
-    if (!('children' in state)) {
-      const text = texts.get(next.index++)
-      return text === undefined ? state : Object.assign({}, state, { text })
-    }
-    const children = withTexts(state.children, texts, next)
-    return children.some((child, index) => child !== state.children[index])
-      ? Object.assign({}, state, { children })
-      : state
-  })
 }
 
 const holds = (state: IBlockState, mark: string): boolean =>

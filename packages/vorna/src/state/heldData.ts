@@ -5,6 +5,7 @@
  */
 import type { IBlockState, IRange } from '../types'
 import { FORMATTED_BLOCKS } from './formattedBlocks'
+import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 const HEAD = /data:(image\/[\w+-]+)(?:;[^;,=\s]+=[^;,\s]+)*;base64,/gi
 /** One pattern for an address of millions of letters overflows the stack. */
@@ -97,8 +98,6 @@ function bytesOf(address: string): Uint8Array<ArrayBuffer> {
 
 /** What shows its source has the data in it. */
 export function giveInSources(states: readonly IBlockState[]): IBlockState[] {
-  return states.map((state) => {
-    if ('children' in state) return Object.assign({}, state, { children: giveInSources(state.children) })
-    return FORMATTED_BLOCKS.has(state.name) ? state : Object.assign({}, state, { text: giveData(state.text) })
-  })
+  const give: Rewrite = (text, { name }) => (FORMATTED_BLOCKS.has(name) ? text : giveData(text))
+  return states.map((state) => rewriteBlock(state, give))
 }

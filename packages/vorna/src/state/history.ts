@@ -10,9 +10,10 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
-import { type Rewrite, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
+import { replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
 import { isEmptyOperation } from './operations'
+import type { Rewrite } from './rewriteBlock'
 
 const debug = namespace('history:')
 

@@ -2,6 +2,7 @@ import type { JSONOpList } from 'ot-json1'
 import type { IBlockState, IHistoryEntry, IHistorySelection, IStateOperation, JSONPath } from '../types'
 import { sameEnds } from '../utils/ranges'
 import { applyOperation } from './operations'
+import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 /** Old text → the text that is to stand in its place. */
 export type TextReplacements = ReadonlyMap<string, string>
@@ -11,9 +12,6 @@ export function replaceTexts(text: string, replacements: TextReplacements): stri
   for (const [old, next] of replacements) if (replaced.includes(old)) replaced = replaced.replaceAll(old, () => next)
   return replaced
 }
-
-/** What is to stand for a text of a document. The second one tells of which block it is, or a part of it. */
-export type Rewrite = (text: string, block: IBlockState) => string
 
 /**
  * The steps of an undo or redo stack as if the texts had been others in every document that they lead through,
@@ -41,17 +39,6 @@ export function rewriteSteps(
     before = after
   }
   return replacedSteps
-}
-
-/** The same block where nothing changes. */
-export function rewriteBlock(state: IBlockState, rewrite: Rewrite): IBlockState {
-  if ('text' in state) {
-    const text = rewrite(state.text, state)
-    return text === state.text ? state : { ...state, text }
-  }
-  const children = state.children.map((child) => rewriteBlock(child, rewrite))
-  const isSame = children.every((child, index) => child === state.children[index])
-  return isSame ? state : Object.assign({}, state, { children })
 }
 
 /** Its offsets count the texts of the document that the step leads to. */
