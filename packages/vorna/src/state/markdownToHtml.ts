@@ -4,7 +4,7 @@ import { EXPORT_PROFILE } from '../config'
 import { loadRenderer, renderDiagram } from '../diagram'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
 import { namespace } from '../utils/logger'
-import { sanitize } from '../utils/sanitize'
+import { sanitize, sanitizeInPieces } from '../utils/sanitize'
 import type { Vorna } from '../vorna'
 import { transformFootnotes } from './exportFootnotes'
 import exportStyle from './exportStyle.css?raw'
@@ -39,10 +39,10 @@ export class MarkdownToHtml {
       math = true,
     } = this.vorna?.options ?? {}
     await Promise.all([loadGrammars(this.markdown), math && loadTypesetter()])
-    const rendered = getHighlightHtml(this.markdown, { footnote, superSubScript, isGitlabCompatibilityEnabled, math })
-    await nextTask()
-    const html = sanitize(footnote ? transformFootnotes(rendered) : rendered, EXPORT_PROFILE)
-    await nextTask()
+    const dialect = { footnote, superSubScript, isGitlabCompatibilityEnabled, math }
+    const rendered = await joinInTurns(getHighlightHtml(this.markdown, dialect))
+    const pieces = sanitizeInPieces(footnote ? transformFootnotes(rendered) : rendered, EXPORT_PROFILE)
+    const html = await joinInTurns(pieces)
 
     // In a document that is not shown, pictures are not asked for at addresses that count in the page only.
     const container = document.implementation.createHTMLDocument('').createElement('div')
@@ -107,6 +107,22 @@ export class MarkdownToHtml {
 
 /** A book takes a while at each step, and whoever goes on writing meanwhile gets a turn. */
 const nextTask = (): Promise<void> => new Promise((done) => setTimeout(done))
+
+/** Milliseconds of work that nobody notices while writing. */
+const TURN = 30
+
+async function joinInTurns(pieces: Iterable<string>): Promise<string> {
+  let html = ''
+  let end = performance.now() + TURN
+  for (const piece of pieces) {
+    html += piece
+    if (performance.now() < end) continue
+    await nextTask()
+    end = performance.now() + TURN
+  }
+  await nextTask()
+  return html
+}
 
 /** Nothing in a style sheet may end its element. */
 function styleElement(css: string): string {

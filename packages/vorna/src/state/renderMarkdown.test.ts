@@ -6,6 +6,8 @@ import { getClipBoardHtml, getHighlightHtml } from './renderMarkdown'
 
 beforeAll(loadTypesetter)
 
+const highlight = (markdown: string): string => [...getHighlightHtml(markdown)].join('')
+
 test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ['x $$a$$ y', '<p>x $a$ y</p>\n'],
   ['$a$5 and $b$.', '<p>$a$5 and $b$.</p>\n'],
@@ -40,7 +42,7 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
 test('highlights code, draws formulas and shows emoji in exported pages', async () => {
   await loadHighlighter()
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
-  const html = getHighlightHtml(
+  const html = highlight(
     ':smile: :nothing: $$x$$\n\n```js\nlet a = "<b>"\n```\n\n```mermaid\na-->b\n```\n\n```nonsense\n<i>\n```\n\n$$\n\\bad{\n$$',
   )
   expect(html).toContain('<p>😄 :nothing: <span class="katex-display">')
@@ -55,9 +57,9 @@ test('highlights code, draws formulas and shows emoji in exported pages', async 
 
 test('draws the formulas that the editor draws, and no prices', () => {
   const shown = ['($x_1$)', '"$y$"; $z$, x$a$-$b$ and $$d$$.', '漢$c$字'].join('\n\n')
-  const texts = [...getHighlightHtml(shown).matchAll(/<annotation[^>]*>(.*?)</g)].map(([, tex]) => tex)
+  const texts = [...highlight(shown).matchAll(/<annotation[^>]*>(.*?)</g)].map(([, tex]) => tex)
   expect(texts).toEqual(['x_1', 'y', 'z', 'a', 'b', 'd', 'c'])
-  expect(getHighlightHtml('It costs 5 $ or 10 $, $5 to $6.\n\n\\$7$')).toBe(
+  expect(highlight('It costs 5 $ or 10 $, $5 to $6.\n\n\\$7$')).toBe(
     '<p>It costs 5 $ or 10 $, $5 to $6.</p>\n<p>$7$</p>\n',
   )
 })

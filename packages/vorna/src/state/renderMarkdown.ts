@@ -1,4 +1,4 @@
-import { Marked, type MarkedExtension } from 'marked'
+import { Marked, type MarkedExtension, Parser } from 'marked'
 import { highlighter } from '../code/highlighter'
 import { typesetter } from '../inlineRenderer/typesetter'
 import type { DiagramType, IVornaOptions } from '../types'
@@ -24,11 +24,11 @@ export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptio
 
 /** For the clipboard: formulas, emoji and code stay source, so that a paste takes them back as they were. */
 export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}): string {
-  return render(markdown, options, [], mathExtension())
+  return [...render(markdown, options, [], mathExtension())].join('')
 }
 
-/** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. */
-export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): string {
+/** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. In pieces. */
+export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): Generator<string> {
   const katex = typesetter()
   const typeset = katex ? { typeset: katex.renderToString } : undefined
   return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(typeset))
@@ -44,8 +44,16 @@ const DOUBLE_TILDES: MarkedExtension = {
   tokenizer: { del: (src) => (/^~(?!~)/.test(src) ? undefined : false) },
 }
 
-/** A key that is there overrides its default even without a value. */
-function render(markdown: string, options: IDialectOptions, extensions: MarkedExtension[], mathRules: MarkedExtension) {
+/**
+ * The steps of `marked.parse` one by one, some of them without any HTML: a book takes seconds, and its export gives way
+ * in between. A key that is there overrides its default even without a value.
+ */
+function* render(
+  markdown: string,
+  options: IDialectOptions,
+  extensions: MarkedExtension[],
+  mathRules: MarkedExtension,
+): Generator<string> {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, superSubScript } = {
     ...DIALECT_DEFAULTS,
     ...options,
@@ -56,18 +64,23 @@ function render(markdown: string, options: IDialectOptions, extensions: MarkedEx
   if (math) marked.use(mathRules)
   if (superSubScript) marked.use(superSubScriptExtension())
   marked.use(footnote ? footnoteExtension() : PLAIN_FOOTNOTES)
-  marked.use({
-    hooks: {
-      provideLexer:
-        () =>
-        (src, settings = {}) =>
-          createLexer(settings, { math, footnote }, src).lex(src),
-    },
-  })
 
   const text = markdown.replace(/\r\n?/g, '\n')
-  const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
-  return (token ? frontMatterRender(token) : '') + marked.parse(src, { async: false })
+  const { token: matter, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
+  if (matter) yield frontMatterRender(matter)
+  const { defaults } = marked
+  const lexer = createLexer(defaults, { math, footnote }, src)
+  lexer.blockTokens(src, lexer.tokens)
+  for (const { src, tokens } of lexer.inlineQueue) {
+    Object.assign(lexer.state, { inLink: false, inRawBlock: false })
+    lexer.inlineTokens(src, tokens)
+    yield ''
+  }
+  const parser = new Parser<string, string>({ ...defaults })
+  for (const token of lexer.tokens) {
+    if (defaults.walkTokens) marked.walkTokens([token], defaults.walkTokens)
+    yield parser.parse([token])
+  }
 }
 
 function highlightExtension(): MarkedExtension {

@@ -59,3 +59,18 @@ export function sanitize(html: string, profile: SanitizerProfile, disableHtml = 
   const source = disableHtml ? escapeHTML(html) : escapeInBlockHtml(html)
   return DOMPurify.sanitize(source, { ...profile, RETURN_TRUSTED_TYPE: false })
 }
+
+/** Blocks that are cleaned in one go. */
+const PIECE = 20
+
+/** The same markup as from `sanitize`, in pieces: for a whole book, whose cleaning gives way in between. */
+export function* sanitizeInPieces(html: string, profile: SanitizerProfile): Generator<string> {
+  const { body } = new DOMParser().parseFromString(escapeInBlockHtml(html), 'text/html')
+  // The parser leaves out the space before the first element.
+  yield /^[\r\n\t ]*/.exec(html)?.[0] ?? ''
+  while (body.firstChild) {
+    const piece = body.cloneNode() as HTMLElement
+    for (let count = 0; count < PIECE && body.firstChild; count++) piece.append(body.firstChild)
+    yield DOMPurify.sanitize(piece, { ...profile, RETURN_TRUSTED_TYPE: false })
+  }
+}
