@@ -169,8 +169,9 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   const source = 'a "b"\\n\n  ü'
   mkdirSync(at('notes'))
   writeFileSync(at('notes/ä b.png'), 'beside')
+  writeFileSync(at('notes/scan'), 'of no type')
   const request: Partial<ExportRequest> = {
-    content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) [^1]`,
+    content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) ![](scan) [^1]`,
     pathname: at('notes/n.md'),
     diagrams: [{ type: 'mermaid', source: `${source}\n`, address: PICTURE, width: 40 }],
   }
@@ -183,6 +184,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
     '\x89PNG\r\n\x1a\n',
     '\x89PNG\r\n\x1a\n',
     'beside',
+    'of no type',
   ])
   await send({ ...request, type: 'latex' })
   expect(readFileSync(at('notes/x.tex'), 'utf8')).toContain('{ä b.png}')

@@ -40,7 +40,9 @@ function Image(image)
   if not FOLDER or not isData and (not FOLDER.isElsewhere or image.src:match('^%a[%w+.-]+:')) then return image end
   local isThere, type, data = pcall(pandoc.mediabag.fetch, image.src)
   if not isThere then return image end
-  local name = pandoc.utils.sha1(data):sub(1, 12) .. '.' .. type:match('/(%a+)')
+  -- Not every picture has a type that pandoc knows.
+  local extension = (type or ''):match('/(%a+)')
+  local name = pandoc.utils.sha1(data):sub(1, 12) .. (extension and '.' .. extension or '')
   local file = assert(io.open(FOLDER.path .. '/' .. name, 'wb'))
   file:write(data)
   file:close()
