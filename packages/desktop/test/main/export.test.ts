@@ -156,6 +156,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a. b\nc', 'a. b\\\\\nc'],
     ['~5-~6 [One] @a ^[b]', '\\textasciitilde5-\\textasciitilde6 {[}One{]} @a \\^{}{[}b{]}'],
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
+    ['| a |\n| --- |\n| `b \\| c` $d \\| \\\\\\|e$ |', '\\texttt{b\\ \\textbar{}\\ c} \\(d | \\|e\\)'],
   ]
   for (const [markdown, latex] of cases) {
     answers.save.push(at('x.tex'))

@@ -14,7 +14,8 @@ export interface PictureFolder {
 
 /**
  * What pandoc's reader leaves out: numbers stay numbers in nested lists, what the editor writes as HTML within a line
- * keeps its look in formats that know no HTML, and diagrams come as the pictures that were drawn of them.
+ * keeps its look in formats that know no HTML, code and formulas in cells show no backslash that only keeps a bar from
+ * ending the cell, and diagrams come as the pictures that were drawn of them.
  */
 export function pandocFilter(diagrams: ExportRequest['diagrams'] = [], folder?: PictureFolder): string {
   const entries = diagrams.map(({ type, source, address, width }) => {
@@ -60,6 +61,15 @@ end
 function OrderedList(list)
   if list.style == 'DefaultStyle' then list.style = 'Decimal' end
   return list
+end
+
+local function readBars(inline)
+  inline.text = inline.text:gsub('(\\\\+)|', function(escape) return escape:sub(1, #escape // 2) .. '|' end)
+  return inline
+end
+
+function Table(cells)
+  return pandoc.walk_block(cells, { Code = readBars, Math = readBars })
 end
 
 function Inlines(inlines)
