@@ -6,6 +6,7 @@ import type { ICriticMark } from 'vorna'
 import { type App, createApp, nextTick } from 'vue'
 import type { SearchFileResult, SearchRequest, WatcherChange } from '../../src/common/records'
 import { bus } from '../../src/renderer/src/bus'
+import Recent from '../../src/renderer/src/components/recent.vue'
 import SideBar from '../../src/renderer/src/components/sideBar/sideBar.vue'
 import { i18n } from '../../src/renderer/src/i18n'
 import { useLayoutStore } from '../../src/renderer/src/store/layout'
@@ -171,6 +172,22 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   )
   await expect.poll(() => all('.search-result-item').length).toBe(100)
   expect(texts('.search-message-section')[0]).toContain('first 100 results')
+})
+
+test('in a window without a document its field takes what the menu does to a text', async () => {
+  const empty = createApp(Recent).use(i18n)
+  empty.mount(document.body.appendChild(document.createElement('div')))
+  get('.sidebar-search-field').click()
+  await expect.poll(() => document.activeElement?.tagName).toBe('INPUT')
+  const field = get<HTMLInputElement>('.side-bar-search input')
+  await userEvent.keyboard('fox')
+  bus.emit('selectAll', 'selectAll')
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 3])
+  await userEvent.keyboard('{Delete}')
+  expect(field.value).toBe('')
+  bus.emit('undo', 'undo')
+  expect(field.value).toBe('fox')
+  empty.unmount()
 })
 
 test('the review panel counts all marks, shows those of one author, and forgets an author who has gone', async () => {
