@@ -214,6 +214,8 @@ export interface SearchOptions {
   trailingContextLineCount?: number
   inclusions?: string[]
   exclusions?: string[]
+  /** The first file beyond it cancels the search: until a page could do that, thousands more may be on their way. */
+  maxFileCount?: number
 }
 export interface SearchRequest {
   searchId: string

@@ -57,6 +57,11 @@ const summary = (results: Array<SearchFileResult | string>) =>
     )
     .sort()
 
+it('ends by itself behind as many files as are wanted', async () => {
+  const { channels } = await search('n', { maxFileCount: 1 })
+  expect(channels).toEqual(['progress', 'match', 'progress', 'match', 'cancelled'])
+})
+
 it('reports each file with its matches, in rows and columns of the text', async () => {
   const { channels, results } = await search('needle')
   expect(channels).toEqual(['progress', 'match', 'progress', 'match', 'done'])

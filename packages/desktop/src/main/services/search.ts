@@ -158,6 +158,7 @@ class Search {
     this.fileCount++
     push(this.win, 'ov::rg::progress', { ...this.id, num: this.fileCount })
     push(this.win, 'ov::rg::match', { ...this.id, payload })
+    if (this.fileCount > (this.request.options?.maxFileCount ?? Number.POSITIVE_INFINITY)) this.cancel()
   }
 
   /** It has failed when no folder could be searched. */
