@@ -99,6 +99,8 @@ export interface SendChannels {
   ]
   'ov::set-editor-format-menus-enabled': [windowId: number, enabled: boolean]
   'ov::check-for-update': []
+  /** The marked word that the next context menu is for; "" when it is for none. */
+  'ov::spellchecker-choose-word': [word: string]
   'ov::NEED_UPDATE': [answer: { needUpdate: boolean }]
   'ov::get-current-language': []
   'ov::app-try-quit': []

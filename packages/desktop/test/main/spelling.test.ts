@@ -23,6 +23,8 @@ describe('a dictionary', () => {
     expect(right.filter((word) => !english.isRight(word))).toEqual([])
     expect(['teh', 'dosen’t', 'größe'].filter((word) => english.isRight(word))).toEqual([])
     expect(english.suggest('teh')[0]).toBe('the')
+    expect(english.suggest('Speling')[0]).toBe('Spelling')
+    expect(english.suggest('dont')[0]).toBe("don't")
     expect(english.suggest('dosen’t')[0]).toBe('doesn’t')
   })
 

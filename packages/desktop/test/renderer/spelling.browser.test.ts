@@ -23,6 +23,7 @@ test.for([
 
 let vorna: Vorna
 let marks: SpellingMarks
+const choose = vi.fn()
 const check = vi.fn(async (words: string[]) => words.filter((word) => word.includes('x')))
 
 async function open(markdown: string): Promise<void> {
@@ -35,6 +36,7 @@ async function open(markdown: string): Promise<void> {
     texts: () => vorna.editor.scrollPage?.drawnContents().map(({ domNode }) => domNode) ?? [],
     language: async () => 'en-US',
     check,
+    choose,
   })
   await marks.begin()
 }
@@ -48,10 +50,10 @@ beforeEach(() => {
 
 test('marks prose only, and only what is in view', async () => {
   const prose =
-    '# axa\n\n**bxb** and *well-kxk* [lxl](http://x.example/x) `cxc` $mxm$ wx**ox**x\n\n| txt |\n| --- |\n| uxu |\n'
+    '# axa\n\n**bxb** and *well-kxk* [lxl](http://x.example/x) `cxc` $mxm$ wx**ox**x [yy](http://x.example/x)xx {--xx--}{++xy++}a<br>bx\n\n| txt |\n| --- |\n| uxu |\n'
   const source = '```js\nxjs\n```\n\n$$\nxmath\n$$\n\n<div>\nxhtml\n</div>\n'
   await open(`---\nxmeta: 1\n---\n\n${prose}\n${source}\n${'filler\n\n'.repeat(60)}xfar\n`)
-  await expect.poll(marked).toBe('axa bxb kxk lxl txt uxu')
+  await expect.poll(marked).toBe('axa bx bxb kxk lxl ox txt uxu wx x xx yy')
   expect(check.mock.calls.flat(2)).not.toContain('xfar')
 })
 
@@ -73,4 +75,16 @@ test('spares the word that is being written, and selects a marked one for its me
   expect(vorna.getMarkdown().trim()).toBe('one two')
   vorna.undo()
   expect(vorna.getMarkdown().trim()).toBe('one txo')
+})
+
+test('a word that is partly bold is one word, for the dictionary and for its menu', async () => {
+  await open('Sp**ex**ling\n')
+  await expect.poll(marked).toBe('Sp ex ling')
+  expect(check.mock.calls.flat(2)).toEqual(['Spexling'])
+  vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(1, 1, true)
+  vorna.domNode.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
+  expect(choose).toHaveBeenLastCalledWith('Spexling')
+  await new Promise((resolve) => document.addEventListener('selectionchange', resolve, { once: true }))
+  expect(vorna.replaceCurrentWordInlineUnsafe('Spexling', 'Spelling')).toBe(true)
+  expect(vorna.getMarkdown().trim()).toBe('Sp**el**ling')
 })

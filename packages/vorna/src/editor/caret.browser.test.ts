@@ -166,3 +166,20 @@ it('what is chosen from the menu of a right click happens where it was', async (
   expect(vorna.getMarkdown()).toBe('one\n\nnew\n\n> two\n\nfour\n')
   expect(editor.disagreement()).toBeNull()
 })
+
+it.each([
+  ['x |**Spe**ling| y', 'Speling', 'Spelling', 'x **Spe**lling| y'],
+  ['|te**h**|', 'teh', 'the', 'th**e|**'],
+  ['|wr**onn**g|', 'wronng', 'wrong', 'wr**on**g|'],
+  ['|no**x**w| *then*', 'noxw', 'now', 'now| *then*'],
+  ['|[Germn](a.md)s| b', 'Germns', 'Germans', '[German](a.md)s| b'],
+  ['|wor**x**| b', 'worx', 'wor', 'wor| b'],
+  ['|<b>Sp</b>eling|', 'Speling', 'Spelling', '<b>Sp</b>elling|'],
+])('a word that is partly formatted keeps its formats when it is replaced: %j', (before, word, right, after) => {
+  const editor = mount(before)
+  expect(editor.vorna.replaceCurrentWordInlineUnsafe(word, right)).toBe(true)
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  expect(editor.vorna.getMarkdown().trim()).toBe(before.replaceAll('|', ''))
+})

@@ -4,8 +4,9 @@
  */
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win } from 'runtime'
+import { toLookup } from '../../common/toLookup'
 import type { Accessor } from '../app/accessor'
-import { handleMessage, push } from '../ipc'
+import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { CustomWords } from './customWords'
 import { findDictionaries } from './dictionaries'
@@ -20,6 +21,8 @@ type Source = Pick<Accessor, 'env' | 'paths' | 'preferences' | 'windowManager'>
 interface WindowChecker {
   isEnabled: boolean
   language: string
+  /** The marked word that the next menu is for. Its selected text can hold the syntax of a format. */
+  chosen: string
 }
 
 export interface Misspelling {
@@ -51,6 +54,7 @@ export class Spelling {
     const checker = {
       isEnabled: preferences.getItem('spellcheckerEnabled') && !env.disableSpellcheck,
       language: this.closest(isOsx ? Intl.DateTimeFormat().resolvedOptions().locale : this.preferred),
+      chosen: '',
     }
     this.checkers.set(win, checker)
     win.once('closed', () => {
@@ -78,13 +82,16 @@ export class Spelling {
     if (!files) return undefined
     const thread = new SpellerThread(language, files)
     this.threads.set(language, thread)
+    // What was asked while the last one failed was taken for right.
+    if (running) this.changed(this.editors.filter((win) => this.getLanguage(win) === language))
     return thread
   }
 
+  /** One that has failed gets another chance as soon as somebody changes something. */
   private endUnused(): void {
     const used = new Set([...this.checkers.values()].flatMap(({ isEnabled, language }) => (isEnabled ? language : [])))
     for (const [language, thread] of this.threads)
-      if (!used.has(language)) {
+      if (!used.has(language) || thread.isOver) {
         thread.end()
         this.threads.delete(language)
       }
@@ -112,11 +119,16 @@ export class Spelling {
     return (language && (await this.threadFor(language)?.check(unknown))) || []
   }
 
-  /** Null when the text is a right word, or no word at all. */
+  chooseWord(win: Win, word: string): void {
+    this.checkerOf(win).chosen = word
+  }
+
+  /** Null when the selected text is a right word, or no word at all. */
   async examine(win: Win, text: string): Promise<Misspelling | null> {
-    const word = text.trim()
-    if (!/^[\p{L}\p{M}'’-]+$/u.test(word) || (await this.check(win, [word])).length === 0) return null
-    const suggestions = this.threadFor(this.getLanguage(win))?.suggest(word) ?? []
+    const word = this.checkerOf(win).chosen || text.trim()
+    const asked = toLookup(word)
+    if (!/^[\p{L}\p{M}'’·-]+$/u.test(asked) || (await this.check(win, [asked])).length === 0) return null
+    const suggestions = this.threadFor(this.getLanguage(win))?.suggest(asked) ?? []
     return { word, suggestions: await Promise.race([suggestions, sleep(PATIENCE, [], { ref: false })]) }
   }
 
@@ -151,6 +163,8 @@ export class Spelling {
 
   getAvailableDictionaries(win: Win): string[] {
     if (isOsx || (this.editors.includes(win) && !this.checkerOf(win).isEnabled)) return []
+    // The system may have got another one meanwhile.
+    this.found = findDictionaries()
     const languages = [...this.dictionaries.keys()]
     return languages.length > 0 ? languages : [FALLBACK]
   }
@@ -165,6 +179,7 @@ export function registerSpellcheckerHandlers(source: Source): void {
   const checker = new Spelling(source)
   spelling = checker
   handleMessage('ov::spellchecker-check-words', (win, words) => checker.check(win, words))
+  onMessage('ov::spellchecker-choose-word', (win, word) => checker.chooseWord(win, word))
   handleMessage('ov::spellchecker-get-language', (win) => checker.getLanguage(win))
   handleMessage('ov::spellchecker-remove-word', (_win, word) => checker.removeFromDictionary(word))
   handleMessage('ov::spellchecker-get-custom-dictionary-words', () => checker.getCustomDictionaryWords())

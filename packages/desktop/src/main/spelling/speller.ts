@@ -23,6 +23,13 @@ function readDictionary({ affixes, words }: DictionaryFiles): [affixes: Uint8Arr
 
 const isEnglish = (language: string): boolean => /^en\b/.test(language)
 
+/** A doubled letter or an apostrophe that is missing, or too many, is the likeliest mistake of all. */
+const skeleton = (word: string): string =>
+  word
+    .toLowerCase()
+    .replaceAll("'", '')
+    .replace(/(.)\1+/gu, '$1')
+
 export class Speller {
   private constructor(
     private readonly language: string,
@@ -46,7 +53,9 @@ export class Speller {
   /** The likeliest first, with the writer's own apostrophes. */
   suggest(word: string): string[] {
     const isCurly = word.includes('’')
-    const found = this.hunspell.suggest(word.replaceAll('’', "'"))
+    const plain = word.replaceAll('’', "'")
+    const isLikely = (suggestion: string) => skeleton(suggestion) === skeleton(plain)
+    const found = this.hunspell.suggest(plain).toSorted((a, b) => Number(isLikely(b)) - Number(isLikely(a)))
     const written = found.map((suggestion) => (isCurly ? suggestion.replaceAll("'", '’') : suggestion))
     return [...new Set(written)].slice(0, SUGGESTIONS)
   }

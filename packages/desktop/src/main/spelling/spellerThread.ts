@@ -5,11 +5,15 @@ import { log } from '../logger'
 import type { DictionaryFiles } from './dictionaries'
 import type { Answer, Question, ThreadData } from './thread'
 
+/** A dictionary that cannot be read now is not tried again at every word. */
+const REST = 60_000
+
 export class SpellerThread {
   private readonly worker: Worker
   private readonly waiting = new Map<number, (words: string[]) => void>()
   private lastId = 0
-  private isOver = false
+  isOver = false
+  private readonly begin = Date.now()
   private hasAnswered = false
 
   constructor(language: string, files: DictionaryFiles) {
@@ -29,9 +33,9 @@ export class SpellerThread {
     this.worker.on('exit', () => this.giveUp())
   }
 
-  /** Another one may do better: this one has stopped at a word, and not at its dictionary. */
+  /** Another one may do better: at once where this one has stopped at a word, and not at its dictionary. */
   get isReplaceable(): boolean {
-    return this.isOver && this.hasAnswered
+    return this.isOver && (this.hasAnswered || Date.now() - this.begin > REST)
   }
 
   /** The misspelled ones. */

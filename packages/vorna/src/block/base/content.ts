@@ -17,6 +17,7 @@ import type {
   SuggestBlockedReason,
 } from '../../types'
 import { adjustOffset, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
+import { sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
@@ -121,6 +122,10 @@ export abstract class Content extends TreeNode {
   /** The same as a text of its own. */
   copyBetween(start: number, end: number): string {
     return this.text.slice(start, end)
+  }
+  /** The offsets of what people read between two places. */
+  lettersBetween(start: number, end: number): number[] {
+    return Array.from({ length: end - start }, (_, index) => start + index)
   }
   /** Whether the page would leave half of a format behind when that part is replaced. */
   cutsFormat(_range: IRange): boolean {
@@ -454,8 +459,11 @@ export abstract class Content extends TreeNode {
     const cursor = this.getCursor()
     if (!cursor) return false
     const { start, end } = cursor
+    const letters = this.lettersBetween(start.offset, end.offset)
     // A selected word may hold what parts others, such as an apostrophe.
-    const isSelected = this.text.slice(start.offset, end.offset) === word
+    const isSelected = letters.map((offset) => this.text.charAt(offset)).join('') === word
+    if (isSelected && word !== replacement && letters.length < end.offset - start.offset)
+      return this._replaceLetters(letters, word, replacement)
     const found = isSelected ? { left: start.offset, right: end.offset, word } : extractWord(this.text, start.offset)
     if (!found || found.word !== word) return false
 
@@ -467,6 +475,31 @@ export abstract class Content extends TreeNode {
     if (this.vorna.suggestInitials) return this.suggestReplace(left, right, replacement)
     this.text = this.text.slice(0, left) + replacement + this.text.slice(right)
     this.setCursor(left + replacement.length, left + replacement.length, true)
+    return true
+  }
+
+  /** Of a word that is partly bold only the wrong letters change, and each new one looks like that before it. */
+  private _replaceLetters(letters: readonly number[], word: string, replacement: string): boolean {
+    const same = sameEnds(word.split(''), replacement.split(''))
+    const insert = replacement.slice(same.start, replacement.length - same.end)
+    const wrong = letters.slice(same.start, letters.length - same.end)
+    const [first = 0] = letters
+    const start = wrong[0] ?? (letters[same.start - 1] ?? first - 1) + 1
+    if (this.vorna.suggestInitials) return this.suggestReplace(start, (wrong.at(-1) ?? start - 1) + 1, insert)
+
+    const behind = this.text.length - (letters.at(-1) ?? 0) - 1
+    const text = this.text.split('')
+    const replaced = wrong.slice(0, insert.length)
+    replaced.forEach((offset, index) => {
+      text[offset] = insert.charAt(index)
+    })
+    text.splice((replaced.at(-1) ?? start - 1) + 1, 0, insert.slice(replaced.length))
+    this.text = text.join('')
+    const [surplus] = wrong.slice(insert.length)
+    const rest = surplus === undefined ? null : this.without({ start: surplus, end: (wrong.at(-1) ?? surplus) + 1 })
+    if (rest) this.text = rest.text
+    const caret = Math.max(rest?.offset ?? 0, this.text.length - behind)
+    this.setCursor(caret, caret, true)
     return true
   }
 

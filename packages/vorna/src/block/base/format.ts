@@ -10,7 +10,7 @@ import { sameEnds } from '../../utils/ranges'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { formatsInRange, type IFormatsInRange, toggleFormat, tokensAround } from './formatText'
+import { formatsInRange, type IFormatsInRange, syntaxOf, toggleFormat, tokensAround } from './formatText'
 import { cutsFormat, innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -234,6 +234,13 @@ export abstract class Format extends Content {
   override copyBetween(start: number, end: number): string {
     const tokens = this.inlineRenderer.tokensOf(this)
     return writePart(innerPartOf(this.text, tokens, { start, end })) || super.copyBetween(start, end)
+  }
+
+  override lettersBetween(start: number, end: number): number[] {
+    const syntax = tokensAround(this.inlineRenderer.tokensOf(this), start, end).flatMap(syntaxOf)
+    return super
+      .lettersBetween(start, end)
+      .filter((offset) => !syntax.some((range) => range.start <= offset && offset < range.end))
   }
 
   override cutsFormat(range: IRange): boolean {

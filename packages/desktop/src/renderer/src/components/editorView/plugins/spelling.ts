@@ -26,6 +26,7 @@ export const spelling: ViewPlugin = ({ vorna }) => {
     texts: () => vorna.editor.scrollPage?.drawnContents().map(({ domNode }) => domNode) ?? [],
     language: () => ipc.invoke('ov::spellchecker-get-language'),
     check: (words) => ipc.invoke('ov::spellchecker-check-words', words),
+    choose: (word) => ipc.send('ov::spellchecker-choose-word', word),
   })
   let isStopped = false
   void afterPaint().then(() => {

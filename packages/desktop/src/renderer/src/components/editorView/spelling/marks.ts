@@ -2,8 +2,9 @@
  * Marks misspelled words of what is in view. The marks are drawn over the text, whose elements stay as they are,
  * and only after a pause: no key waits for them.
  */
+import { toLookup } from '../../../../../common/toLookup'
 import { Prose } from './prose'
-import { toLookup, type Word, WordFinder } from './words'
+import { type Word, WordFinder } from './words'
 
 const NAME = 'spelling'
 const PAUSE = 200
@@ -23,12 +24,22 @@ export interface MarksSource {
   language(): Promise<string>
   /** The misspelled ones of the words. */
   check(words: string[]): Promise<string[]>
+  /** The menu that is about to open is for this word; "" when it is for no marked one. */
+  choose(word: string): void
+}
+
+interface Mark {
+  word: string
+  /** From its first letter to its last one. */
+  range: Range
+  /** What is underlined: formats leave syntax inside the word. */
+  parts: Range[]
 }
 
 export class SpellingMarks {
   private readonly highlight = new Highlight()
   /** Of each text that was looked through. */
-  private readonly marks = new Map<HTMLElement, Range[]>()
+  private readonly marks = new Map<HTMLElement, Mark[]>()
   private readonly changed = new Set<Element>()
   private readonly isWrong = new Map<string, boolean>()
   private finder: WordFinder | undefined
@@ -148,10 +159,10 @@ export class SpellingMarks {
     if (era !== this.era) return
     for (const { text, prose, words } of found)
       if (!changed.has(text) && text.isConnected) {
-        const wrong = words.flatMap((word) => this.wrongParts(word))
+        const wrong = words.flatMap((word) => this.wrongParts(word)).map((word) => toMark(word, prose))
         this.mark(
           text,
-          wrong.map(({ start, end }) => prose.range(start, end)).filter((range) => !this.isWritten(text, range)),
+          wrong.filter(({ range }) => !this.isWritten(text, range)),
         )
       }
   }
@@ -183,27 +194,44 @@ export class SpellingMarks {
     return true
   }
 
-  private mark(text: HTMLElement, ranges: Range[]): void {
-    for (const range of this.marks.get(text) ?? []) this.highlight.delete(range)
-    for (const range of ranges) this.highlight.add(range)
-    if (text.isConnected) this.marks.set(text, ranges)
+  private mark(text: HTMLElement, marks: Mark[]): void {
+    for (const { parts } of this.marks.get(text) ?? []) for (const part of parts) this.highlight.delete(part)
+    for (const { parts } of marks) for (const part of parts) this.highlight.add(part)
+    if (text.isConnected) this.marks.set(text, marks)
     else this.marks.delete(text)
   }
 
   /** What the menu then offers is for the selected word. */
-  private selectMarked({ clientX: x, clientY: y, button, target }: MouseEvent): void {
+  private selectMarked(event: MouseEvent): void {
     const selection = document.getSelection()
-    if (!selection?.isCollapsed || !selection.focusNode || !(target instanceof Node)) return
-    const { focusNode, focusOffset } = selection
-    const isMeant = (range: Range) =>
-      button === 2
-        ? [...range.getClientRects()].some(
-            ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
-          )
-        : touches(range, focusNode, focusOffset)
-    const range = [...this.marks.values()].flat().find(isMeant)
-    if (range) selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset)
+    const selected = selection?.rangeCount ? selection.getRangeAt(0) : null
+    const marks = [...this.marks.values()].flat()
+    const mark = selected && marks.find(({ range }) => isMeant(range, event, selected))
+    if (mark && selected.collapsed) {
+      const { startContainer, startOffset, endContainer, endOffset } = mark.range
+      selection?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
+    }
+    this.source.choose(mark?.word ?? '')
   }
+}
+
+function toMark({ text, start, end }: Word, prose: Prose): Mark {
+  const parts = prose.ranges(start, end)
+  const range = document.createRange()
+  const [first] = parts
+  const last = parts.at(-1)
+  if (first) range.setStart(first.startContainer, first.startOffset)
+  if (last) range.setEnd(last.endContainer, last.endOffset)
+  return { word: text, range, parts }
+}
+
+/** The word below the pointer, for a key that at the caret; or the one that is selected already. */
+function isMeant(range: Range, { clientX: x, clientY: y, button }: MouseEvent, selected: Range): boolean {
+  if (!selected.collapsed) return String(range) === String(selected) && selected.intersectsNode(range.startContainer)
+  if (button !== 2) return touches(range, selected.startContainer, selected.startOffset)
+  return [...range.getClientRects()].some(
+    ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+  )
 }
 
 const touches = (range: Range, node: Node, offset: number): boolean =>

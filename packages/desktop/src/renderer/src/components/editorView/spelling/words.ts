@@ -15,8 +15,6 @@ const TOKEN = /\S+/g
 /** Joined by characters that may stand inside a word. */
 const WORD = /[\p{L}\p{M}\p{N}_\u00AD\u200C\u200D]+(?:['’\-‐·][\p{L}\p{M}\p{N}_\u00AD\u200C\u200D]+)*/gu
 const NO_WORD = /[\p{N}_]/u
-/** Said aloud but not written. */
-const INVISIBLE = /[\u00AD\u200C\u200D]/g
 
 /** Their words follow each other without blanks. */
 const UNBROKEN = new Set(['Thai', 'Laoo', 'Khmr', 'Mymr'])
@@ -65,6 +63,3 @@ function isPart(text: string, start: number, end: number): boolean {
   while (text.charAt(after) === GAP) after++
   return (before < start - 1 && isLetter(before)) || (after > end && isLetter(after))
 }
-
-/** As dictionaries hold it. */
-export const toLookup = (word: string): string => word.replace(INVISIBLE, '').replaceAll('‐', '-').normalize('NFC')
