@@ -2,6 +2,9 @@
 import type { Content } from '../block/base/content'
 import { readMarkdown } from '../editor/readMarkdown'
 
+/** Rows from which on the table is drawn anew in place of cell by cell. */
+const MANY = 50
+
 /**
  * Fills the cells from the given one on, and makes the table wider or longer where they do not suffice. False when
  * there is not one table to paste, or no cell to begin with.
@@ -16,16 +19,23 @@ export function fillCells(content: Content, getSource: () => string): boolean {
   content.vorna.editor.selection.table.clear()
   const { table, rowOffset, columnOffset } = start
   const width = Math.max(...rows.map(({ length }) => length))
-  while (table.rowCount < rowOffset + rows.length) table.insertRow(table.rowCount)
-  while (table.columnCount < columnOffset + width) table.insertColumn(table.columnCount)
+  const room = table.rowCount - rowOffset
   let last = content
-  for (const [row, texts] of rows.entries()) {
-    for (const [column, text] of texts.entries()) {
-      last = table.cellAt(rowOffset + row, columnOffset + column)?.firstChild ?? last
-      last.text = text
-      last.update()
+  const fill = () => {
+    while (table.columnCount < columnOffset + width) table.insertColumn(table.columnCount)
+    for (const [row, texts] of rows.slice(0, room).entries()) {
+      for (const [column, text] of texts.entries()) {
+        last = table.cellAt(rowOffset + row, columnOffset + column)?.firstChild ?? last
+        last.text = text
+        last.update()
+      }
     }
+    const before: string[] = Array(columnOffset).fill('')
+    table.appendRows(rows.slice(room).map((texts) => [...before, ...texts]))
   }
+  if (rows.length < MANY) fill()
+  else table.inner.changeAtOnce(fill)
+  if (rows.length > room) last = table.cellAt(table.rowCount - 1, columnOffset + width - 1)?.firstChild ?? last
   last.setCursor(last.text.length, last.text.length, true)
   return true
 }

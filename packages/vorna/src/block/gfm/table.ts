@@ -4,7 +4,7 @@ import type { ITableCellState, ITableRowState, ITableState, JSONPath, TableAlign
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import type { Content } from '../base/content'
-import { joinNeighborLists } from '../base/lists'
+import { insertRow as insertBlocks, joinNeighborLists } from '../base/lists'
 import { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { createBlock } from '../registry'
@@ -101,6 +101,18 @@ export class Table extends Parent<TableInner> {
     if (offset > 0) this.inner.insertAfter(row, this.inner.find(offset - 1))
     else this.inner.insertBefore(row, this.inner.firstChild)
     return row.firstContentInDescendant()
+  }
+
+  /** At the end, with these texts in the first cells of each. */
+  appendRows(texts: readonly (readonly string[])[]) {
+    const { lastChild, firstChild: header } = this.inner
+    if (!lastChild || texts.length === 0) return
+    const aligns = header?.map(({ align }) => align) ?? []
+    const cellsOf = (row: readonly string[]) => aligns.map((align, column) => cellState(row[column], align))
+    insertBlocks(
+      texts.map((row) => TableRow.create(this.vorna, rowState(cellsOf(row)))),
+      lastChild,
+    )
   }
 
   insertColumn(offset: number, align: TableAlign = 'none'): Content | null {

@@ -30,6 +30,17 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
     return element
   }
 
+  /** Runs a change of many rows, which are drawn once it is done: then those far from the window have no cells. */
+  changeAtOnce(change: () => void) {
+    const before = this.isDrawn ? this.domNode : null
+    this.forget()
+    try {
+      change()
+    } finally {
+      before?.replaceWith(this.domNode)
+    }
+  }
+
   protected override place(row: TableRow, next: TableRow | null) {
     super.place(row, next)
     this.#nameHeader()
