@@ -23,6 +23,8 @@ export interface IBench {
   open(editor: 'vorna' | 'codemirror'): Promise<number>
   goToMiddle(): Promise<void>
   goTo(share: number): Promise<void>
+  /** What another program has copied, at the caret. */
+  paste(copied: Readonly<Record<string, string>>): Promise<void>
   /** Milliseconds from each key event to the end of the frame that shows it. */
   keys: number[]
   read(): { milliseconds: number; length: number }
@@ -116,6 +118,14 @@ window.bench = {
   async goTo(share) {
     editor?.goTo(share)
     await painted()
+  },
+  async paste(copied) {
+    const clipboardData = new DataTransfer()
+    for (const [type, data] of Object.entries(copied)) clipboardData.setData(type, data)
+    const target = document.getSelection()?.focusNode?.parentElement
+    const before = editor?.read()
+    target?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    while (editor?.read() === before) await painted()
   },
   read() {
     const start = performance.now()

@@ -50,3 +50,25 @@ test('most of it too, from the middle of one block to that of another', async ()
   expect(editor.markdown).toBe(TEXT)
   expect(editor.disagreement()).toBeNull()
 }, 60_000)
+
+test('hundreds of rows go into a table, and out of it again', async () => {
+  const editor = mount('| a | b |\n| --- | ---: |\n| c | d‸ |\n| e | f |', { caret: '‸' })
+  const before = editor.markdown
+  const rows = Array.from({ length: 300 }, (_, row) => [`${row}`, `Item ${row}`])
+  await paste(editor, { text: rows.map((cells) => cells.join('\t')).join('\n') })
+  const after = editor.markdown.split('\n')
+  expect(after.slice(0, 4).map((line) => line.replace(/ +/g, ' ').replace(/-+/g, '-'))).toEqual([
+    '| a | b | |',
+    '| - | -:| - |',
+    '| c | 0 | Item 0 |',
+    '| e | 1 | Item 1 |',
+  ])
+  expect(after.length).toBe(303)
+  expect(editor.vorna.getSelection()?.anchor).toMatchObject({ offset: 8, block: { text: 'Item 299' } })
+  expect(editor.disagreement()).toBeNull()
+  await editor.press('!')
+  expect(editor.markdown).toContain('Item 299!')
+  for (let step = 0; step < 2; step++) editor.vorna.undo()
+  expect(editor.markdown).toBe(before)
+  expect(editor.disagreement()).toBeNull()
+})

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { clipboardEvent, copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
+import { random } from '../../test/support/random'
+import { HtmlToMarkdown } from '../state/htmlToMarkdown'
+import { normalizePastedHTML } from './pastedHtml'
 
 beforeEach(() => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(true)
@@ -193,4 +196,24 @@ test('the source of a table is one, that of a paragraph is an HTML block', async
   plain.vorna.options.clipboardText = () => '<p>a b</p>'
   await plain.vorna.pasteAsPlainText()
   expect(plain.marked()).toBe('x<p>a b</p>|')
+})
+
+test('cells of mere text give the same as those that are converted one by one', async () => {
+  const next = random(7)
+  const pick = (pieces: readonly string[]) => pieces[Math.floor(next() * pieces.length)]
+  const texts = ['', 'a', '1.50', ' a  b ', 'a|b', 'a\\|b', '**c**', '&nbsp;', '&lt;b&gt;', '\n a\n', 'a\tb', '`x|y`']
+  const toMarkdown = async (html: string) => new HtmlToMarkdown().generate(await normalizePastedHTML(html))
+  for (let round = 0; round < 60; round++) {
+    const columns = 1 + Math.floor(next() * 3)
+    const line = (name: string) =>
+      Array.from(
+        { length: columns },
+        () => `<${name}${pick(['', ' align="right"', ' class="x"'])}>${pick(texts)}</${name}>`,
+      )
+    const rows = Array.from({ length: 2 + next() * 3 }, () => `<tr height="20">${line('td').join('')}</tr>`)
+    const header = pick(['', `<thead><tr>${line('th').join('')}</tr></thead>`])
+    const table = (end: string) => `<p>before</p><table><col>${header}${rows.join('\n')}${end}</table>after`
+    const last = (text: string) => table(`<tr>${'<td></td>'.repeat(columns - 1)}<td>${text}</td></tr>`)
+    expect(await toMarkdown(last('end'))).toBe(await toMarkdown(last('<span>end</span>')))
+  }
 })

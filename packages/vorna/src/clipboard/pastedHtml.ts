@@ -3,6 +3,7 @@ import { PREVIEW_PROFILE, URL_REG } from '../config'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
+import { writePlainTable } from '../state/htmlTables'
 import { sanitize } from '../utils'
 import { mendOfficeHtml } from './officeHtml'
 import { getPageTitle } from './pageTitle'
@@ -28,6 +29,7 @@ export async function normalizePastedHTML(
   const source = parse(withoutDeepNesting(html))
   mendOfficeHtml(source)
   gatherCode(source)
+  for (const table of source.querySelectorAll('table')) writePlainTable(table)
   mendWebHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
   const body = parse(sanitize(source.innerHTML, PREVIEW_PROFILE))

@@ -2,7 +2,7 @@ import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
 import { withoutDeepNesting } from './deepHtml'
 import { wrapCode } from './htmlCode'
-import { addTableRules } from './htmlTables'
+import { addTableRules, isWrittenTable } from './htmlTables'
 
 /** Written as HTML, which Markdown holds as it is. */
 export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup', 'kbd'] as const
@@ -24,7 +24,7 @@ export class HtmlToMarkdown {
     usePluginsAddRules(converter)
     const { body } = new DOMParser().parseFromString(source, 'text/html')
     flatten(body)
-    for (const pre of body.querySelectorAll('pre')) wrapCode(pre)
+    for (const pre of body.querySelectorAll('pre')) if (!isWrittenTable(pre)) wrapCode(pre)
     turnSoftBreakToSpan(body)
     return converter.turndown(body.innerHTML.trim())
   }
