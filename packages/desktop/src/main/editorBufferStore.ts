@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../common/records'
@@ -34,7 +34,6 @@ export class EditorBufferStore {
 
   constructor(paths: { readonly editorBufferStorePath: string }) {
     this.editorBufferStorePath = paths.editorBufferStorePath
-    mkdirSync(this.editorBufferStorePath, { recursive: true })
     handleMessage('update-buffer-state', (win, state) => this.updateBufferState(win, state))
   }
 
@@ -138,7 +137,12 @@ export class EditorBufferStore {
   /** The user has decided about every text of the window: nothing is left to come back. */
   discard(id: string | undefined): void {
     const info = id && this.getAll().get(id)
-    if (info) rmSync(info.filePath, { force: true })
+    try {
+      if (info) rmSync(info.filePath, { force: true })
+    } catch (error) {
+      // The window closes all the same.
+      console.error('Failed to delete buffer store file of decided texts', error)
+    }
   }
 
   /** Called when there are paths to open in place of the stored windows. */

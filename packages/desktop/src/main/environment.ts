@@ -1,5 +1,6 @@
 /** Where the application keeps its data, and how this run was started. */
-import { mkdirSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import type { FolderName } from 'runtime'
 import type { Arguments } from './cli'
@@ -31,20 +32,21 @@ export class EnvPaths {
   readonly dataCenterPath: string
   readonly editorBufferStorePath: string
 
-  constructor(userDataPath: string) {
+  /** Unsaved texts wait for the next start where it looks for them, also when the rest has to lie elsewhere. */
+  constructor(userDataPath: string, textsFolder = userDataPath) {
     if (!userDataPath) throw new Error('"userDataPath" is not set.')
     const now = new Date()
     this.userDataPath = userDataPath
     this.logPath = join(userDataPath, 'logs', `${now.getFullYear()}${now.getMonth() + 1}`)
     this.preferencesPath = userDataPath
     this.dataCenterPath = userDataPath
-    this.editorBufferStorePath = join(userDataPath, 'editorStates')
+    this.editorBufferStorePath = join(textsFolder, 'editorStates')
   }
 }
 
 export class AppPaths extends EnvPaths {
-  constructor(userDataPath = '') {
-    super(userDataPath || join(runtime.folder('appData'), 'folivane'))
+  constructor(userDataPath = '', textsFolder?: string) {
+    super(userDataPath || join(runtime.folder('appData'), 'folivane'), textsFolder)
   }
 }
 
@@ -80,6 +82,37 @@ export function ensureAppDirectoriesSync(paths: Pick<EnvPaths, 'userDataPath' | 
   ensureDirSync(paths.logPath)
 }
 
+function canWrite(folder: string): boolean {
+  const probe = join(folder, `.write-test-${process.pid}`)
+  try {
+    ensureDirSync(folder)
+    writeFileSync(probe, 'A full disk takes names, but no text.')
+    return true
+  } catch {
+    return false
+  } finally {
+    rmSync(probe, { recursive: true, force: true })
+  }
+}
+
+/**
+ * On a full or write-protected disk people still want to read and write documents elsewhere: the settings serve from
+ * a copy that lasts as long as this run. That no texts are kept for the next start is told as soon as there is one.
+ */
+function findPaths(userDataPath?: string): AppPaths {
+  const paths = new AppPaths(userDataPath)
+  if (canWrite(paths.userDataPath)) return paths
+  const copy = mkdtempSync(join(tmpdir(), 'folivane-'))
+  process.once('exit', () => rmSync(copy, { recursive: true, force: true }))
+  try {
+    for (const name of readdirSync(paths.userDataPath))
+      if (name.endsWith('.json')) copyFileSync(join(paths.userDataPath, name), join(copy, name))
+  } catch {
+    // What cannot be read has its defaults.
+  }
+  return new AppPaths(copy, paths.userDataPath)
+}
+
 /** A folder of the system. The user-data folder can be chosen, so only the path set knows it. */
 export function getPath(name: FolderName | 'userData'): string {
   if (name === 'userData') throw new Error('The user-data folder is taken from the path set only.')
@@ -91,7 +124,7 @@ export function setupEnvironment(args: Arguments): AppEnvironment {
   const isDevMode = process.env.NODE_ENV !== 'production'
   const verbosity = args['--verbose'] ?? 0
   const environment: AppEnvironment = {
-    paths: new AppPaths(args['--user-data-dir']),
+    paths: findPaths(args['--user-data-dir']),
     debug: Boolean(args['--debug'] || process.env.ORVELLA_DEBUG || isDevMode),
     isDevMode,
     verbose: verbosity > 0,

@@ -10,6 +10,8 @@ export interface InternalChannels {
   /** With the state in which its text was read, if it was. */
   'watcher-watch-file': [win: Win, path: string, read?: FileStamp]
   'watcher-watch-directory': [win: Win, path: string]
+  /** A document was renamed or moved; the watch of its new path begins after this. */
+  'watcher-follow-file': [windowId: number, path: string, oldPath: string]
   'watcher-unwatch-file': [win: Win, path: string]
   'watcher-unwatch-directory': [win: Win, path: string]
   'watcher-unwatch-all-by-id': [windowId: number]

@@ -1,4 +1,6 @@
-import { delimiter } from 'node:path'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { cli, parseArgs } from '../../src/main/cli'
 import { EnvPaths, patchEnvPath, processFlags, setupEnvironment } from '../../src/main/environment'
@@ -79,6 +81,18 @@ describe('the environment', () => {
   ])('keeps the logs of %s in the folder %s', (date, folder) => {
     vi.useFakeTimers({ now: date })
     expect(new EnvPaths('/data').logPath).toBe(`/data/logs/${folder}`)
+  })
+
+  it('works with a copy of the settings where nothing can be written, and looks there for unsaved texts', () => {
+    const folder = mkdtempSync(join(tmpdir(), 'folivane-start-'))
+    writeFileSync(join(folder, 'preferences.json'), '{"zoom":2}')
+    // In the way of whatever would be written; permissions do not stop an administrator.
+    mkdirSync(join(folder, `.write-test-${process.pid}`))
+    const { paths } = setupEnvironment({ _: [], '--user-data-dir': folder })
+    expect(paths.userDataPath).not.toBe(folder)
+    expect(readFileSync(join(paths.preferencesPath, 'preferences.json'), 'utf8')).toBe('{"zoom":2}')
+    expect(paths.editorBufferStorePath).toBe(join(folder, 'editorStates'))
+    for (const used of [folder, paths.userDataPath]) rmSync(used, { recursive: true })
   })
 
   it('is in debug mode unless it is a production build', () => {

@@ -133,6 +133,23 @@ it('a change that nobody was told of yet, when the document is about to be writt
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
 })
 
+it('a change that nobody was told of yet, when the document gets another name', async () => {
+  const [first, second] = [file('first.md'), file('second.md')]
+  const win = openWindow()
+  for (const path of [first, second]) {
+    const close = watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+    replace(path, 'theirs')
+    renameSync(path, `${path}.md`)
+    watcher.follow(win.id, path, `${path}.md`)
+    close()
+    watcher.watch(win, `${path}.md`, 'file')
+  }
+  expect(await watcher.tellMissedChange(win, `${first}.md`)).toBe(true)
+  await expect
+    .poll(() => reports(win), { timeout: 10_000 })
+    .toEqual(['change first.md.md: theirs', 'change second.md.md: theirs'])
+})
+
 it('a change between the reading of a document and its watch, or right after it began', async () => {
   const path = file('early.md', 'old')
   const win = openWindow()

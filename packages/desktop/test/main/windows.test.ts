@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { BufferedTabState } from '../../src/common/records'
+import type { BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
 import { commandManagerInstance } from '../../src/main/commands'
 import { AppPaths } from '../../src/main/environment'
@@ -147,8 +147,13 @@ describe('an editor window', () => {
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
     // Followed too, for it may come back.
     expect(editor.getCandidateScores([at('gone.md')])).toMatchObject([{ score: -1 }])
-    // Another program wrote it since the state was stored.
-    expect(win.received('ov::update-file')).toMatchObject([[{ type: 'change', change: { pathname: at('b.md') } }]])
+    // Another program removed the one and wrote the other since the state was stored.
+    const told = win.received('ov::update-file') as [WatcherChange][]
+    const changes = told.map(([{ type, change }]) => [type, change.pathname])
+    expect(changes.toSorted()).toEqual([
+      ['change', at('b.md')],
+      ['unlink', at('gone.md')],
+    ])
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::update-file'))
   })
 

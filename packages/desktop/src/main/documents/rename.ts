@@ -45,6 +45,7 @@ function changePath(win: Win, id: string, from: string, to: string): Promise<voi
       return
     }
     rememberMove(win, id, from, to)
+    emitInternal('watcher-follow-file', win.id, to, from)
     emitInternal('window-change-file-path', win.id, to, from)
     emitInternal('menu-add-recently-used', to)
     push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })

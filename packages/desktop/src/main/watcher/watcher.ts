@@ -52,6 +52,8 @@ interface WatchEntry {
   seen?: string
   /** Of the bytes that the page knows of. */
   digest?: string
+  /** The file as the page knows it; what was seen since then may still be on its way there. */
+  told?: FileStamp
   /** Another program has put there what cannot be read, and the page has not got it. */
   isUnread?: boolean
   /** When the page was told of that state. */
@@ -103,7 +105,7 @@ export class Watcher {
     const known = read ?? this.saved.get(win.id)?.get(pathname)
     const entry: WatchEntry = {
       // Whatever the file becomes after its text was read or written here is news, also before the watch began.
-      ...(type === 'file' && known && { seen: describe(known), digest: known.digest }),
+      ...(type === 'file' && known && { seen: describe(known), digest: known.digest, told: known }),
       win,
       pathname,
       type,
@@ -277,13 +279,29 @@ export class Watcher {
   ignoreChangedEvent(windowId: number, pathname: string): void {
     const stamp = getWrittenStamp(pathname)
     if (!stamp) return
-    const saved = this.saved.get(windowId) ?? new Map<string, FileStamp>()
-    this.saved.set(windowId, saved.set(pathname, stamp))
+    this.savedBy(windowId).set(pathname, stamp)
     for (const entry of this.documentEntries(windowId, pathname)) {
       entry.seen = describe(stamp)
       entry.digest = stamp.digest
+      entry.told = stamp
       entry.isUnread = false
     }
+  }
+
+  private savedBy(windowId: number): Map<string, FileStamp> {
+    const saved = this.saved.get(windowId) ?? new Map<string, FileStamp>()
+    this.saved.set(windowId, saved)
+    return saved
+  }
+
+  /**
+   * The document goes on under another name, of which the watch begins next. Whatever the file has become since the
+   * window heard of it is news there, too.
+   */
+  follow(windowId: number, from: string, to: string): void {
+    const [entry] = this.documentEntries(windowId, from)
+    if (entry?.told) this.savedBy(windowId).set(to, entry.told)
+    else this.savedBy(windowId).delete(to)
   }
 
   private documentEntries(windowId: number, path: string): WatchEntry[] {
@@ -327,6 +345,7 @@ export class Watcher {
     else {
       entry.seen = ''
       entry.digest = undefined
+      entry.told = undefined
       this.send(entry, { type: event, change: { pathname: path } })
     }
   }
@@ -362,7 +381,8 @@ export class Watcher {
       entry.isUnread = true
       if (entry.type === 'file') return this.reportFailure(entry, error)
     }
-    entry.digest = data && getReadStamp(data)?.digest
+    entry.told = data && getReadStamp(data)
+    entry.digest = entry.told?.digest
     this.send(entry, {
       type: 'add',
       change: {
@@ -388,9 +408,10 @@ export class Watcher {
       // The window has saved it meanwhile.
       if (this.isEcho(entry, pathname, stats)) return false
       entry.isUnread = false
-      const digest = data && getReadStamp(data)?.digest
-      if (digest !== undefined && digest === entry.digest) return false
-      entry.digest = digest
+      const stamp = data && getReadStamp(data)
+      if (!entry.isDisposed) entry.told = stamp
+      if (stamp && stamp.digest === entry.digest) return false
+      entry.digest = stamp?.digest
       this.send(entry, { type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, ...(data && { data }) } })
     } catch (error) {
       entry.isUnread = true

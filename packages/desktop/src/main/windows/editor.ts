@@ -539,6 +539,8 @@ export class EditorWindow extends BaseWindow {
             type: 'error',
             message: messageOf(error),
           })
+          // An automatic save does not bring it back; the question whether to write it stays with the tab.
+          if (!existsSync(tab.pathname)) changes.push({ type: 'unlink', change: { pathname: tab.pathname } })
           return { ...tab, isSaved: false }
         }
       }),

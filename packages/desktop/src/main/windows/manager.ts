@@ -196,7 +196,11 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       else log.error(`Cannot find window id "${win.id}" to open file.`)
     })
     onMessage('ov::window-tab-closed', (win, path) => this.getEditor(win.id)?.removeFromOpenedFiles(path))
-    onMessage('ov::window-add-file-path', (win, path) => this.addFilePath(win.id, path))
+    onMessage('ov::window-add-file-path', (win, path, oldPath) => {
+      if (oldPath === undefined) return this.addFilePath(win.id, path)
+      this._watcher.follow(win.id, oldPath, path)
+      this.getEditor(win.id)?.changeOpenedFilePath(path, oldPath)
+    })
     onMessage('ov::window-toggle-always-on-top', (win) => this.toggleAlwaysOnTop(win))
   }
 
@@ -209,6 +213,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   private listenToComponents(): void {
     onInternalChannel('watcher-watch-file', (win, path, read) => this._watcher.watch(win, path, 'file', read))
     onInternalChannel('watcher-watch-directory', (win, path) => this._watcher.watch(win, path, 'dir'))
+    onInternalChannel('watcher-follow-file', (id, path, oldPath) => this._watcher.follow(id, oldPath, path))
     onInternalChannel('watcher-unwatch-file', (win, path) => this._watcher.unwatch(win, path, 'file'))
     onInternalChannel('watcher-unwatch-directory', (win, path) => this._watcher.unwatch(win, path, 'dir'))
     onInternalChannel('watcher-unwatch-all-by-id', (id) => this._watcher.unwatchByWindowId(id))

@@ -189,10 +189,9 @@ export function createSaving(
       const isInside = tab.pathname.startsWith(`${src}/`)
       if (tab.pathname !== src && !isInside) continue
       const from = tab.pathname
-      ipc.send('ov::window-tab-closed', from)
       tab.pathname = dest + from.slice(src.length)
       tab.filename = path.basename(tab.pathname)
-      ipc.send('ov::window-add-file-path', tab.pathname)
+      ipc.send('ov::window-add-file-path', tab.pathname, from)
       scheduleAutoSave(tab)
       // What lies in a folder moved along with it.
       if (!isInside) moved.push([tab, from])
