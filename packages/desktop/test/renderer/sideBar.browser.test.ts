@@ -117,6 +117,24 @@ test('a folder that cannot be read does not pass for an empty one', async () => 
   await userEvent.keyboard('{End}{ArrowRight}{Home}{ArrowRight}')
   await expect.poll(() => texts('.ov-notification').join()).toContain('closed')
   expect(all('.ov-notification').length).toBe(1)
+  useProjectStore().OPEN_PROJECT('/other/closed')
+  await expect.poll(() => all('.ov-notification').length).toBe(2)
+})
+
+test('a key that comes when its file has just gone means no other file, nor the whole folder', async () => {
+  const trash = vi.fn()
+  main.invoke['ov::fs-trash-item'] = trash
+  report('a.md', 'b.md', 'c.md')
+  await expect.poll(() => texts('[role="treeitem"]')).toHaveLength(3)
+  get('[role="tree"]').focus()
+  await userEvent.keyboard('{ArrowDown}{Delete}')
+  expect(trash).toHaveBeenCalledWith(`${ROOT}/b.md`)
+  main.push('ov::update-object-tree', { ...file(`${ROOT}/b.md`), type: 'unlink' } as WatcherChange)
+  await expect.poll(() => texts('[role="treeitem"]')).toEqual(['a.md', 'c.md'])
+  await userEvent.keyboard('{Delete}{F2}')
+  expect(trash).toHaveBeenCalledOnce()
+  await userEvent.keyboard('{ArrowDown}{Delete}')
+  expect(trash).toHaveBeenLastCalledWith(`${ROOT}/c.md`)
 })
 
 const found = (name: string, count = 1): SearchFileResult => ({

@@ -37,6 +37,8 @@ type TreeItem = ProjectTree | FolderEntry | FileEntry
 /** How long reports may hold up the page at a time, and how long the views then get to follow. */
 const REPORT_STEP_MS = 10
 const REPORT_PAUSE_MS = 10
+/** By then the first reports about a folder have come. */
+const FIRST_REPORTS_MS = 1000
 
 export const create = (pathname: string, type: EntryType): Promise<void> =>
   type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
@@ -156,6 +158,10 @@ export const useProjectStore = defineStore('project', () => {
     layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true })
     layout.DISPATCH_LAYOUT_MENU_ITEMS()
     takeReports()
+    setTimeout(() => {
+      const isEmpty = root.folders.length + root.files.length === 0
+      if (isEmpty && projectTree.value === root) void EXPLAIN_EMPTY_FOLDER(root.pathname)
+    }, FIRST_REPORTS_MS)
   }
 
   const rootDirectory = (): string => (projectTree.value ? path.normalize(projectTree.value.pathname) : '')

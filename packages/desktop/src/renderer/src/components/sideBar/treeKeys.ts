@@ -30,6 +30,8 @@ export function useTreeKeys<Item extends TreeItem>(
 ) {
   const activeKey: Ref<string | null> = shallowRef(null)
   const activeIndex = computed(() => items().findIndex(({ key }) => key === activeKey.value))
+  /** Where the arrows go on when the active item has gone. */
+  let lastIndex = 0
   let typed = ''
   let typedAt = Number.NEGATIVE_INFINITY
 
@@ -71,10 +73,11 @@ export function useTreeKeys<Item extends TreeItem>(
     if (event.target !== event.currentTarget || isComposing || ctrlKey || metaKey || altKey) return
     const index = activeIndex.value
     const item = items()[index]
+    if (item) lastIndex = index
     const isTyping = performance.now() - typedAt < TYPING_PAUSE
     const moves: Record<string, () => void> = {
-      ArrowDown: () => moveTo(index + 1),
-      ArrowUp: () => moveTo(index - 1),
+      ArrowDown: () => moveTo(item ? index + 1 : lastIndex),
+      ArrowUp: () => moveTo(lastIndex - 1),
       PageDown: () => moveTo(index + PAGE),
       PageUp: () => moveTo(index - PAGE),
       Home: () => moveTo(0),
