@@ -111,6 +111,6 @@ export async function askDrawn(
   }
 
   const chosen = await win.ask(question, answer)
-  win.tellHost({ t: 'chooser-close', id })
+  win.tellHost({ t: 'chooser-close', id, isChosen: kind === 'open' && Boolean(chosen?.length) })
   return chosen ?? []
 }

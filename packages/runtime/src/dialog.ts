@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import { cancelled, hasDisplay, showBox, showNativeError } from './box'
 import { askDrawn } from './chooser'
-import { askNatively, type FileQuestion, readQuestion } from './fileDialog'
+import { askNatively, type FileQuestion, findNativeDialogs, readQuestion } from './fileDialog'
 import { folder } from './folders'
 import { Gone } from './pipe'
 import type { BoxAnswer, BoxOptions, Dialogs, DialogTexts, OpenOptions, SaveOptions, Win } from './types'
@@ -33,7 +33,6 @@ const ENGLISH: DialogTexts = {
   name: 'Name',
   modified: 'Modified',
   size: 'Size',
-  allFiles: 'All files',
   newFolder: 'New Folder',
   folderName: 'Name of the new folder',
   hiddenFiles: 'Hidden files',
@@ -97,7 +96,8 @@ export class DrawnDialogs implements Dialogs {
 
   async #askForFiles(win: Win | null, question: FileQuestion): Promise<string[]> {
     const owner = win instanceof PageWindow && win.canDraw ? win : null
-    if (!this.desk.isHeadless()) {
+    // Without one the page would only lose the focus for a moment, which a screen reader tells.
+    if (!this.desk.isHeadless() && findNativeDialogs().length > 0) {
       const parent = owner ? await this.desk.systemId(owner) : undefined
       owner?.tellHost({ t: 'shield', on: true })
       try {

@@ -154,18 +154,25 @@ export function splitStart(start: string): [folder: string, name: string] {
   return [folder, basename(path)]
 }
 
-/** Null when this system has none, or none that works here. */
-export async function askNatively(question: FileQuestion): Promise<Answer> {
-  if (process.platform === 'darwin') return askMac(question)
-  if (process.platform === 'win32') return askWindows(question)
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return null
+type Ask = (question: FileQuestion) => Promise<Answer>
+
+/** Those that this system has, the one in its own looks first. */
+export function findNativeDialogs(): Ask[] {
+  if (process.platform === 'darwin') return [askMac]
+  if (process.platform === 'win32') return [askWindows]
+  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return []
   const isKde = /kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '')
   const helpers = [
     { name: 'zenity', ask: askZenity },
     { name: 'kdialog', ask: askKdialog },
   ]
-  for (const { name, ask } of isKde ? helpers.toReversed() : helpers) {
-    const answer = findProgram(name) ? await ask(question) : null
+  return (isKde ? helpers.toReversed() : helpers).filter(({ name }) => findProgram(name)).map(({ ask }) => ask)
+}
+
+/** Null when this system has none, or none that works here. */
+export async function askNatively(question: FileQuestion): Promise<Answer> {
+  for (const ask of findNativeDialogs()) {
+    const answer = await ask(question)
     if (answer) return answer
   }
   return null

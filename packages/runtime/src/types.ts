@@ -243,7 +243,6 @@ export interface DialogTexts {
   name: string
   modified: string
   size: string
-  allFiles: string
   newFolder: string
   folderName: string
   hiddenFiles: string

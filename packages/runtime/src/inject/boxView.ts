@@ -1,6 +1,6 @@
 /** Message boxes: modal to their window, and the same on every system. */
 import type { BoxAnswer, BoxOptions } from '../types'
-import { element, icon, type Surface } from './surface'
+import { controls, element, icon, type Surface } from './surface'
 
 const ICONS: Record<BoxOptions['type'], string> = {
   none: '',
@@ -41,11 +41,10 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   content.append(text)
   // The first button is the main one: it stands at the end of the row, except where people look first.
   const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
-  const names = { 'aria-labelledby': 'title message', 'aria-describedby': o.detail ? 'detail' : false }
-  const dialog = element('dialog', { class: 'box surface', ...names })
+  const dialog = element('dialog', { class: 'box surface', 'aria-labelledby': o.title ? 'title' : 'message' })
   // A window of its own has the title in its frame.
   if (o.title && !use.resize) dialog.append(element('h1', { id: 'title' }, o.title))
-  dialog.append(content, row)
+  dialog.append(controls(content, row))
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()
     finish(cancelId)
@@ -58,7 +57,11 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   })
   surface.root.append(dialog)
   dialog.showModal()
-  buttons[defaultId]?.focus()
+  const first = buttons[defaultId]
+  // A screen reader says the question with the first button, and once.
+  first?.setAttribute('aria-describedby', 'title message detail')
+  first?.addEventListener('blur', () => first.removeAttribute('aria-describedby'), { once: true })
+  first?.focus()
   if (!use.resize) return
   dialog.classList.add('measured')
   const { width, height } = dialog.getBoundingClientRect()

@@ -1,6 +1,6 @@
 /** The file chooser for systems without one of their own that we know. The main process reads the folders. */
 import type { ChooserEntry, ChooserFolder, ChooserOptions, FromHost } from './contract'
-import { element, icon, type Surface } from './surface'
+import { controls, element, icon, type Surface } from './surface'
 
 const FOLDER =
   'M2 4.5A1.5 1.5 0 0 1 3.5 3h3l1.5 2h4.5A1.5 1.5 0 0 1 14 6.5v5a1.5 1.5 0 0 1-1.5 1.5h-9A1.5 1.5 0 0 1 2 11.5z'
@@ -45,6 +45,8 @@ export class Chooser {
   #name = element('input', { class: 'name', spellcheck: 'false' })
   #filter = element('select', {})
   #fault = element('p', { class: 'fault', role: 'alert' })
+  /** The focus stays in the list when that shows another folder. */
+  #spoken = element('div', { class: 'spoken', 'aria-live': 'polite' })
   #accept: HTMLButtonElement
   #folder: ChooserFolder = { path: '', parent: null, entries: [] }
   #rows: Row[] = []
@@ -71,8 +73,7 @@ export class Chooser {
     this.#accept = button(buttonLabel, () => this.#submit(), 'default')
     this.#name.value = name
     this.#list.ariaMultiSelectable = String(options.multiple)
-    for (const { name } of filters.length > 0 ? filters : [{ name: texts.allFiles }])
-      this.#filter.append(element('option', {}, name))
+    for (const { name } of filters) this.#filter.append(element('option', {}, name))
 
     const up = button('', () => this.#goUp(), 'up')
     up.append(icon('sign-small', UP))
@@ -85,14 +86,18 @@ export class Chooser {
     hidden.addEventListener('change', () => this.#showHidden(hidden.checked))
 
     const foot = element('div', { class: 'foot' }, element('label', { class: 'check' }, hidden, texts.hiddenFiles))
-    if (kind !== 'folder' && filters.length > 0) foot.append(this.#filter)
+    // With one type there is nothing to choose. A field for it would be a stop for nothing, and is read aloud first.
+    if (kind !== 'folder' && filters[0]) foot.append(filters.length > 1 ? this.#filter : filters[0].name)
     if (kind !== 'open') foot.append(button(texts.newFolder, () => this.#askNewFolder()))
     const cancel = button(texts.cancel, () => this.#answer([]))
     const buttons = element('div', { class: 'buttons' }, cancel, this.#accept)
     const head = element('div', { class: 'head' }, up, this.#path)
-    this.#dialog.append(element('h1', { id: 'title' }, title), head)
-    if (kind === 'save') this.#dialog.append(element('label', { class: 'field' }, texts.name, this.#name))
-    this.#dialog.append(element('div', { class: 'middle' }, aside, this.#list), this.#fault, foot, buttons)
+    const field = kind === 'save' ? [element('label', { class: 'field' }, texts.name, this.#name)] : []
+    const middle = element('div', { class: 'middle' }, aside, this.#list)
+    this.#dialog.append(
+      element('h1', { id: 'title' }, title),
+      controls(head, ...field, middle, this.#fault, foot, buttons, this.#spoken),
+    )
 
     this.#filter.addEventListener('change', () => this.#draw())
     this.#name.addEventListener('input', () => this.#update())
@@ -110,6 +115,7 @@ export class Chooser {
   }
 
   show(folder: ChooserFolder): void {
+    if (this.#folder.path) this.#spoken.textContent = folder.path
     this.#folder = folder
     this.#path.value = folder.path
     this.#list.ariaLabel = folder.path
@@ -198,6 +204,7 @@ export class Chooser {
   #draw(): void {
     this.#selected.clear()
     this.#current = null
+    this.#list.removeAttribute('aria-activedescendant')
     this.#rows = this.#folder.entries
       .filter((entry) => this.#isShown(entry))
       .map((entry, at) => {
@@ -230,7 +237,7 @@ export class Chooser {
       row.node.ariaSelected = String(this.#selected.has(row))
     }
     // The list keeps the focus.
-    this.#list.setAttribute('aria-activedescendant', current?.node.id ?? '')
+    if (current) this.#list.setAttribute('aria-activedescendant', current.node.id)
     current?.node.scrollIntoView({ block: 'nearest' })
     if (this.options.kind === 'save' && current && !current.entry.isFolder) this.#name.value = current.entry.name
     this.#update()

@@ -111,7 +111,7 @@ export type ToHost =
   | { t: 'chooser'; id: number; options: ChooserOptions; folder: ChooserFolder; isAlone?: boolean }
   | { t: 'chooser-folder'; id: number; folder: ChooserFolder }
   | { t: 'chooser-fault'; id: number; text: string }
-  | { t: 'chooser-close'; id: number }
+  | { t: 'chooser-close'; id: number; isChosen: boolean }
   /** Keeps the page from input while a dialog of the system is open for its window. */
   | { t: 'shield'; on: boolean }
   | { t: 'zoom'; factor: number }

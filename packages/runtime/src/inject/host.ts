@@ -17,6 +17,9 @@ import { createSurface, element, type Surface, setScheme, whenRootExists } from 
 
 const post = (globalThis as unknown as Record<string, (message: string) => void>)[HOST_BINDING]
 
+/** How long most files take to open. */
+const OPENING = 150
+
 if (post && window === window.top) start((message) => post(JSON.stringify(message)))
 
 function start(tell: (message: FromHost) => void): void {
@@ -32,7 +35,24 @@ function start(tell: (message: FromHost) => void): void {
   let shown: MenuEntry[][] = []
   let chooser: Chooser | null = null
 
+  let leaving: ReturnType<typeof setTimeout> | undefined
+  const closeChooser = () => {
+    clearTimeout(leaving)
+    leaving = undefined
+    chooser?.close()
+    chooser = null
+  }
+  /**
+   * The page shows the chosen file in the meantime. A screen reader says what the focus comes back to, which would
+   * still have the name of the last file.
+   */
+  const leaveChooser = (isChosen: boolean) => {
+    if (isChosen) leaving = setTimeout(closeChooser, OPENING)
+    else closeChooser()
+  }
+
   const receive = (message: ToHost): void => {
+    if (leaving !== undefined && /^(?:box|chooser|popup|shield)$/.test(message.t)) closeChooser()
     switch (message.t) {
       case 'bar':
         shown = [message.items ?? []]
@@ -80,7 +100,7 @@ function start(tell: (message: FromHost) => void): void {
         if (chooser?.id === message.id) chooser.fail(message.text)
         return
       case 'chooser-close':
-        if (chooser?.id === message.id) chooser.close()
+        if (chooser?.id === message.id) leaveChooser(message.isChosen)
         return
       case 'shield':
         stack.close()

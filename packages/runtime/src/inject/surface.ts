@@ -67,6 +67,13 @@ export function icon(className: string, path: string, size = 16): SVGSVGElement 
 }
 
 /**
+ * What a dialog holds. Without the role a screen reader that was reading the page keeps silent when the focus comes here,
+ * and goes on to read the dialog as a document, in which letters are commands.
+ */
+export const controls = (...children: Child[]): HTMLElement =>
+  element('div', { class: 'controls', role: 'application' }, ...children)
+
+/**
  * Keeps the mouse on a part of the surface away from the page, and the focus in the page. Pointer events
  * are only stopped: preventing them would cost the mouse events that follow.
  */

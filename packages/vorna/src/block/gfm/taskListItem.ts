@@ -3,6 +3,7 @@ import type { ITaskListItemState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { ContainerBlock } from '../base/containerQueryBlock'
 import type { Parent } from '../base/parent'
+import type { TreeNode } from '../base/treeNode'
 import { loadBlock } from '../registry'
 
 let lastName = 0
@@ -46,6 +47,10 @@ export class TaskListItem extends ContainerBlock {
   }
   protected override place(node: Parent, next: Parent | null) {
     super.place(node, next)
+    this.#nameBox()
+  }
+  override displace(node: TreeNode) {
+    super.displace(node)
     this.#nameBox()
   }
   /** A screen reader calls the box by the item's own words. */
