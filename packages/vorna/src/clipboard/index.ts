@@ -8,7 +8,7 @@ import { getClipboardData, type IClipboardPayload, writeClipboardData } from './
 import { pasteImageSrc } from './imagePaste'
 import { ImageUploads } from './imageUploads'
 import { pastePlainText, pasteSelection } from './paste'
-import { type ICut, noteCut } from './pasteBack'
+import { cutAsStep, type ICut } from './pasteBack'
 
 declare global {
   interface DocumentEventMap {
@@ -92,8 +92,7 @@ export class Clipboard {
       this._suggestIntoSelection('', 'cut')
       return
     }
-    this.vorna.editor.history.asOneStep(() => this.cutHandler())
-    this.lastCut = noteCut(this, event.clipboardData?.getData('text/plain') ?? '')
+    this.lastCut = cutAsStep(this, event.clipboardData?.getData('text/plain') ?? '', () => this.cutHandler())
   }
 
   copyAsMarkdown() {

@@ -60,6 +60,14 @@ test('a cut of nothing leaves nothing to put back', async () => {
   expect(editor.marked()).toBe('ab|')
 })
 
+test('a cut that removes nothing puts nothing back, and takes back no earlier edit', async () => {
+  const editor = mount('a‸\n\n---\n\nb', { caret: '‸' })
+  await editor.press('x')
+  editor.vorna.setCursorByOffset({ anchor: { line: 2, ch: 3 }, focus: { line: 4, ch: 0 } })
+  await paste(editor, copy(editor, 'cut'))
+  expect(editor.markdown).toBe('ax\n\n---\n\nb\n')
+})
+
 test('formatted words replace the same plain ones', async () => {
   const editor = mount('a |b| c')
   await paste(editor, { text: 'b', html: '<b>b</b>' })

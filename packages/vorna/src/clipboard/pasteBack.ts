@@ -10,8 +10,8 @@ import { getClipboardData } from './copy'
 
 export interface ICut {
   text: string
-  /** Takes the cut back. */
-  entry: IHistoryEntry
+  /** Takes the cut back. Null when nothing went, as where only the end of a formula and a line break were selected. */
+  entry: IHistoryEntry | null
   /** The document and the caret that it left. */
   state: readonly IBlockState[]
   caret: unknown
@@ -20,11 +20,14 @@ export interface ICut {
 const placeOf = (selection: ISelection | null) =>
   selection && [selection.anchor, selection.focus].map(({ path, offset }) => ({ path, offset }))
 
-/** Right after a cut. */
-export function noteCut({ vorna: { editor }, selection }: Clipboard, text: string): ICut | null {
-  const entry = editor.history._stack.undo.at(-1)
-  // Without a text nothing was selected, and the newest step is another one.
-  return entry && text ? { text, entry, state: editor.jsonState.state, caret: placeOf(selection.getSelection()) } : null
+/** Cuts, and notes what puts it back. Without a text nothing was selected. */
+export function cutAsStep({ vorna: { editor }, selection }: Clipboard, text: string, cut: () => void): ICut | null {
+  editor.jsonState.flush()
+  const before = editor.jsonState.state
+  editor.history.asOneStep(cut)
+  const { state } = editor.jsonState
+  const entry = state === before ? null : (editor.history._stack.undo.at(-1) ?? null)
+  return text ? { text, entry, state, caret: placeOf(selection.getSelection()) } : null
 }
 
 /** True when there is nothing left to paste. */
@@ -40,6 +43,7 @@ export function pasteBack(hub: Clipboard, text: string): boolean {
   }
   if (lastCut?.text !== text || lastCut.state !== vorna.editor.jsonState.state) return false
   if (!isEqual(lastCut.caret, placeOf(current))) return false
+  if (!lastCut.entry) return true
   const { operation, selection: before } = lastCut.entry
   const end = before?.direction === 'backward' ? before.anchor : before?.focus
   const caret =

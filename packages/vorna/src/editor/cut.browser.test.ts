@@ -17,6 +17,7 @@ describe('Delete over several blocks', () => {
     ['- a\n- b|\n\nc|\n\n- d', '{Delete}', '- a\n- b|\n- d'],
     ['a|b\n\n```js\nc\nd|e\n\nf\n```', '{Delete}', 'a|e\n\nf'],
     ['```js\na|b\n```\n\nc|d', '{Delete}', '```js\na|d\n```'],
+    ['```j|s\na\nb|c\n```', '{Delete}', '```j\n|c\n```'],
     ['# a|b\n\nc|d\ne', '{Delete}', '# a|d\n\ne'],
     ['|ab\n\nc|- d\n\ne', '{Delete}', '- |d\n\ne'],
   ])

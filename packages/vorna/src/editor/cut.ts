@@ -4,6 +4,7 @@ import type { Content } from '../block/base/content'
 import { isListItem } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { joinParts, writePart } from '../block/base/textParts'
+import type { LangInputContent } from '../block/content/langInputContent'
 import { unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
@@ -35,6 +36,7 @@ function cutSpan(vorna: Vorna, selected: IOrderedRange, keepsPlace: boolean) {
   if (isSelectAll(vorna, selected)) return resetToEmptyParagraph(vorna)
   const range = readRange(selected)
   const { first, last, hasHead, hasTail, isTailWhole } = range
+  if (first.is('language-input') && first.getAnchor() === last.getAnchor()) return leaveCode(first, range)
   if (hasHead) return hasTail && takesWords(first) && givesWords(last) ? join(range) : leaveBoth(range)
   if (hasTail && !(isTailWhole && keepsPlace)) return leaveTail(range)
   const place = replaceByParagraph(first)
@@ -59,6 +61,13 @@ function join({ first, firstOffset, last, lastOffset }: IMarkedRange) {
   const caret = Math.min(offset, content.text.length)
   content.setCursor(caret, caret, true)
   settleText(content)
+}
+
+/** Code stays code without its first lines. */
+function leaveCode(language: LangInputContent, { firstOffset, last, lastOffset }: IMarkedRange) {
+  setLanguage(language, language.text.slice(0, firstOffset))
+  last.text = last.text.slice(lastOffset)
+  last.setCursor(0, 0, true)
 }
 
 /** The first text ends where the selection began, and the last one goes on by itself. */

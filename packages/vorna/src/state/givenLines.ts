@@ -96,10 +96,10 @@ function isSameLine(given: string, written: string): boolean {
   return words(one.rest) === words(other.rest)
 }
 
-/** Whether a line holds the last words of another one, behind whatever marker. */
+/** Whether a line ends as another one does, behind whatever marker. Letters may have been typed in front of it already. */
 export function isEndOf(line: string, whole = ''): boolean {
   const { rest } = prefixOf(line)
-  return rest !== '' && whole.endsWith(rest)
+  return rest !== '' && whole.endsWith(rest.slice(rest.length / 2))
 }
 
 const letters = (line: string) =>
@@ -159,8 +159,20 @@ function nextMeeting(
 
 const HEADING_MARK = /^(#{1,6})([ \t]+)/
 
+const FENCE = /^(`{3,}|~{3,})[ \t]*/
+
+/** Code in a fence of tildes keeps it when its language changes. */
+function inFenceOf(own: string, usual: string, rest: string): string | null {
+  const [ownFence, usualFence, fence] = [own, usual, rest].map((line) => FENCE.exec(line))
+  if (!ownFence || !usualFence || !fence || fence[1] !== usualFence[1]) return null
+  const language = rest.slice(fence[0].length)
+  return (language ? ownFence[0] : ownFence[1]) + language
+}
+
 /** With the spaces behind the mark of a heading, the signs that close it and the blanks at the end of the line. */
 function inFormOf(own: string, usual: string, rest: string): string {
+  const fenced = inFenceOf(own, usual, rest)
+  if (fenced !== null) return fenced
   // The label of a note may stand on a line before it.
   const label = usual.slice(0, -own.length)
   if (label && usual === label + own && rest.startsWith(label)) return rest.slice(label.length)

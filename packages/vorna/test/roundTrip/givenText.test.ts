@@ -37,6 +37,7 @@ const LAYOUTS = [
   '- [ ] ```js\n  word\n  ```\n- [x] # Heading\n',
   '[a]: x "C:\\tmp\\"\n\n[b]: word\n',
   '~~~js\nword\n~~~\n\n~~~~ {.a #b}\nc\n~~~~\n',
+  '~~~word\na\n~~~\n~~~~ {.a #word}\nc\n~~~~\n',
   '[^2]:\n    Note word\n\nb[^2]\n',
   '$$\nword\n$$ {#eq-a}\n\n$$a word\n= 1 $$\n\n$\nx\n$\n',
   '2. a\n4. word\n\n10. b\n',
@@ -72,6 +73,10 @@ test.each([
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
+})
+
+test('a paragraph that is cut in two keeps the empty lines below it', () => {
+  expect(given('one two\n\n\nb\n').after(rewrite('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
 })
 
 test('a line break in an item leaves the items around it alone', () => {

@@ -11,7 +11,7 @@ import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { formatsInRange, type IFormatsInRange, syntaxOf, toggleFormat, tokensAround } from './formatText'
-import { cutsFormat, innerPartOf, joinParts, partOf, type TextPart, writePart } from './textParts'
+import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
 
@@ -249,7 +249,8 @@ export abstract class Format extends Content {
 
   /** What is left looks as it did. Whoever marks nothing but syntax takes just that. */
   override without(range: IRange) {
-    if (!writePart(this.partBetween(range.start, range.end))) return super.without(range)
+    const isPlain = isInSubstitution(this.inlineRenderer.tokensOf(this), range)
+    if (isPlain || !writePart(this.partBetween(range.start, range.end))) return super.without(range)
     return joinParts(this.partBetween(0, range.start), this.partBetween(range.end, this.text.length))
   }
 

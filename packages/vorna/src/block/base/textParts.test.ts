@@ -20,6 +20,9 @@ test.each([
   ['**a *b*| x** |*c*', ' **x** ', '**a *b*|***c*'],
   ['***a***| x |b', ' x ', '***a***|b'],
   ['x|y **a,| b** c', 'y **a,**', 'x| **b** c'],
+  ['a {~~b|c~>d~~} e|', '{--c--}{++d++} e', 'a {--b|--}'],
+  ['a| b {~~c~>d|e~~}', ' b {--c--}{++d++}', 'a|{++e++}'],
+  ['a {~~b|c~>d|e~~}', '{--c--}{++d++}', 'a {--b|--}{++e++}'],
 ])('%j', (marked, taken, left) => {
   const [before = '', inside = '', after = ''] = marked.split('|')
   const text = before + inside + after

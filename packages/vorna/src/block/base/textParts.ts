@@ -3,7 +3,7 @@
  * reaches beyond an end is closed there, and two equal formats that meet become one.
  */
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import type { IInlineToken, IRange } from '../../types'
+import type { ICriticToken, IInlineToken, IRange } from '../../types'
 import { syntaxOf } from './formatText'
 
 /** Source, or a format around other parts. */
@@ -28,25 +28,31 @@ export function partOf(text: string, tokens: readonly IInlineToken[], { start, e
   return partsIn(text, tokens, range)
 }
 
+const isAround = ({ inner }: IFormat, range: IRange) => inner.start <= range.start && range.end <= inner.end
+
 /** The same without the formats that reach beyond both ends. */
 export function innerPartOf(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {
-  const around = tokens.find((token) => {
-    const inner = formatOf(token)?.inner
-    return inner && inner.start <= range.start && range.end <= inner.end
-  })
+  const around = tokens.flatMap(formatsOf).find((format) => isAround(format, range))
   if (!around) return partOf(text, tokens, range)
-  const children = 'children' in around ? (around.children ?? []) : []
+  const { children } = around
   return children.length > 0 ? innerPartOf(text, children, range) : [text.slice(range.start, range.end)]
+}
+
+/** Whether all of the range is old, or all of it new, in one replaced text: that stays a replacement without it. */
+export function isInSubstitution(tokens: readonly IInlineToken[], range: IRange): boolean {
+  return tokens.some((token) => {
+    const formats = formatsOf(token)
+    const around = formats.find((format) => isAround(format, range))
+    return around !== undefined && (formats.length > 1 || isInSubstitution(around.children, range))
+  })
 }
 
 /** Whether an end lies in a format that the other one is outside of. */
 export function cutsFormat(tokens: readonly IInlineToken[], range: IRange): boolean {
-  return tokens.some((token) => {
-    const { start, end } = token.range
-    const inner = formatOf(token)?.inner
-    if (!inner || range.end <= start || end <= range.start || (range.start <= start && end <= range.end)) return false
-    const isInside = inner.start <= range.start && range.end <= inner.end
-    return !isInside || ('children' in token && cutsFormat(token.children ?? [], range))
+  return tokens.flatMap(formatsOf).some((format) => {
+    const { start, end } = format.range
+    if (range.end <= start || end <= range.start || (range.start <= start && end <= range.end)) return false
+    return !isAround(format, range) || cutsFormat(format.children, range)
   })
 }
 
@@ -55,39 +61,65 @@ function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): 
     const start = Math.max(range.start, token.range.start)
     const end = Math.min(range.end, token.range.end)
     if (start >= end) return []
-    const format = formatOf(token)
+    const formats = formatsOf(token)
+    const isWhole = range.start <= token.range.start && token.range.end <= range.end
     // Only at its ends can a part meet another one.
     const isWithin = range.start < token.range.start && token.range.end < range.end
-    if (!format || isWithin) return [text.slice(start, end)]
-    const inner = { start: Math.max(start, format.inner.start), end: Math.min(end, format.inner.end) }
-    if (inner.start > inner.end || (inner.start === inner.end && format.inner.start < format.inner.end)) return []
-    const { open, close, isEmphasis } = format
-    const inside = partsInside(text, token, inner, format.inner)
-    return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < token.range.end }]
+    if (formats.length === 0 || isWithin || (formats.length > 1 && isWhole)) return [text.slice(start, end)]
+    return formats.flatMap((format) => {
+      const inner = { start: Math.max(start, format.inner.start), end: Math.min(end, format.inner.end) }
+      if (inner.start > inner.end || (inner.start === inner.end && format.inner.start < format.inner.end)) return []
+      const { open, isEmphasis } = format
+      const hasAllWords = inner.start === format.inner.start && inner.end === format.inner.end
+      const close = hasAllWords ? format.close : format.closeOfPart
+      const inside = partsInside(text, format, inner)
+      return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < format.range.end }]
+    })
   })
 }
 
 /** Children leave out a backslash that ends the text of their token. */
-function partsInside(text: string, token: IInlineToken, range: IRange, inner: IRange): TextPart {
-  const children = 'children' in token ? (token.children ?? []) : []
+function partsInside(text: string, { children, inner }: IFormat, range: IRange): TextPart {
   const last = children.at(-1)?.range.end ?? inner.start
   const rest = text.slice(Math.max(range.start, last), range.end)
   const parts = partsIn(text, children, { start: range.start, end: Math.min(range.end, last) })
   return rest ? [...parts, rest] : parts
 }
 
-function formatOf(
-  token: IInlineToken,
-): (Pick<IFormatPart, 'open' | 'close' | 'isEmphasis'> & { inner: IRange }) | null {
+interface IFormat extends Pick<IFormatPart, 'open' | 'close' | 'isEmphasis'> {
+  /** A part of the words that name a definition no longer does. */
+  closeOfPart: string
+  range: IRange
+  /** Without its syntax. */
+  inner: IRange
+  children: readonly IInlineToken[]
+}
+
+function formatsOf(token: IInlineToken): IFormat[] {
+  if (token.type === 'critic' && token.separator !== undefined) return sidesOf(token, token.separator)
   const [opening, closing] = syntaxOf(token)
-  if (!opening || !closing || token.type === 'image' || closing.start === closing.end) return null
+  if (!opening || !closing || token.type === 'image' || closing.start === closing.end) return []
   const { raw, range } = token
   const open = raw.slice(0, opening.end - range.start)
-  const written = raw.slice(closing.start - range.start)
-  // A part of the words that name a definition no longer does.
-  const close = token.type === 'reference_link' && !token.isFullLink ? `][${token.label}]` : written
+  const close = raw.slice(closing.start - range.start)
+  const closeOfPart = token.type === 'reference_link' && !token.isFullLink ? `][${token.label}]` : close
   const isEmphasis = token.type === 'strong' || token.type === 'em' || token.type === 'del'
-  return { open, close, isEmphasis, inner: { start: opening.end, end: closing.start } }
+  const children = 'children' in token ? (token.children ?? []) : []
+  return [{ open, close, closeOfPart, isEmphasis, range, inner: { start: opening.end, end: closing.start }, children }]
+}
+
+/** Of a replaced text, the old words alone are a deletion, and the new ones an addition. */
+function sidesOf(token: ICriticToken, separator: string): IFormat[] {
+  const { range, openMarker, closeMarker, content, children, newChildren = [] } = token
+  const start = range.start + openMarker.length
+  const middle = start + content.length
+  const old = { range: { start: range.start, end: middle }, inner: { start, end: middle }, children }
+  const behind = { start: middle + separator.length, end: range.end - closeMarker.length }
+  const now = { range: { start: middle, end: range.end }, inner: behind, children: newChildren }
+  return [
+    { open: '{--', close: '--}', closeOfPart: '--}', isEmphasis: false, ...old },
+    { open: '{++', close: '++}', closeOfPart: '++}', isEmphasis: false, ...now },
+  ]
 }
 
 /** A backslash belongs to the character behind it. */
