@@ -30,7 +30,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [vue(), themeSheets()],
+        plugins: [vue(), inlineScript(), themeSheets()],
         // Only workers import them, where nobody looks before the tests run; found then, they would reload the page.
         optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes', 'vue-router'] },
         test: {

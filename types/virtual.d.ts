@@ -4,6 +4,12 @@ declare module '*?script' {
   export default source
 }
 
+/** The address of such a script. */
+declare module '*?script-url' {
+  const address: string
+  export default address
+}
+
 /** The text of every shipped theme by its id. */
 declare module 'virtual:themes' {
   export const themeGetters: Readonly<Record<string, () => string | Promise<string>>>

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { inlineScript } from '../../scripts/inlineScript'
 import { packageStyles } from '../../scripts/packageStyles'
 import { quickStart } from '../../scripts/quickStart'
 import { themeSheets } from '../../scripts/themeSheets'
@@ -11,7 +12,7 @@ const root = import.meta.dirname
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   base: './',
-  plugins: [vue(), themeSheets(), quickStart('components/mainWindowRoot.vue')],
+  plugins: [vue(), inlineScript(), themeSheets(), quickStart('components/mainWindowRoot.vue')],
   css: { postcss: packageStyles },
   build: {
     outDir: resolve(root, 'dist/renderer'),

@@ -20,6 +20,9 @@ const SOURCES = {
   'vega-lite': '{"data": {"values": [{"a": "Ada"}]}, "mark": "bar", "encoding": {"x": {"field": "a"}}}',
 }
 
+const chart = (spec: object) =>
+  JSON.stringify({ data: { values: [{ a: `${'a'.repeat(60)}!`, n: 1 }] }, mark: 'bar', ...spec })
+
 describe('a diagram', () => {
   test.each(Object.entries(SOURCES))('%s is drawn, and scales down', async (language, source) => {
     const preview = previewOf(mount(fence(language, source)))
@@ -35,8 +38,6 @@ describe('a diagram', () => {
     ['flowchart', 'a=>start: A\nb(yes)->a', /Line 2: "b"/],
     ['flowchart', 'a=>start: A\nb=>end:B\na->b', /Line 2: expected/],
     ['flowchart', 'a=>start: A', /Nothing is connected/],
-    ['mermaid', 'packet-beta\n0-99999999: "x"', /too large/],
-    ['mermaid', `graph LR\n${'A; '.repeat(5000)}`, /too large/],
   ])('%s tells what is wrong', async (language, source, message) => {
     const preview = previewOf(mount(fence(language, source)))
     await expect.poll(() => preview.querySelector('.vn-diagram-error-detail')?.textContent).toMatch(message)
@@ -156,22 +157,27 @@ describe('a chart', () => {
     expect(page.innerHTML).toBe('beside')
     page.remove()
   })
+})
 
-  test.each([
-    ['a pattern', { transform: [{ calculate: 'test(/^(a+)+$/, datum.a)', as: 'b' }], mark: 'bar' }],
-    ['an axis', { mark: 'bar', encoding: { x: { field: 'n', type: 'quantitative', axis: { tickCount: 1e8 } } } }],
-  ])('that %s keeps busy is given up, and the page goes on', async (_, spec) => {
-    let longest = 0
-    let last = performance.now()
-    const timer = setInterval(() => {
-      longest = Math.max(longest, performance.now() - last)
-      last = performance.now()
-    })
-    const preview = await drawn({ data: { values: [{ a: `${'a'.repeat(60)}!`, n: 1 }] }, ...spec })
-    clearInterval(timer)
-    expect(preview.textContent).toContain('takes too long')
-    expect(longest).toBeLessThan(2000)
+test.each([
+  ['a pattern of a chart', 'vega-lite', chart({ transform: [{ calculate: 'test(/^(a+)+$/, datum.a)', as: 'b' }] })],
+  ['an axis', 'vega-lite', chart({ encoding: { x: { field: 'n', type: 'quantitative', axis: { tickCount: 1e8 } } } })],
+  ['a packet', 'mermaid', 'packet-beta\n0-99999999: "x"'],
+  ['a mind map', 'mermaid', `mindmap\n  root\n${'    a\n'.repeat(4000)}`],
+])('%s that keeps busy is given up, the page goes on, and the next is drawn', async (_, language, source) => {
+  let longest = 0
+  let last = performance.now()
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
   })
+  const { vorna } = mount(`text\n\n${fence(language, source)}\n\n${fence(language, SOURCES[language as 'mermaid'])}`)
+  const [busy, next] = vorna.domNode.querySelectorAll('.vn-diagram-preview')
+  await expect.poll(() => busy?.querySelector('svg, .vn-diagram-error')).not.toBeNull()
+  clearInterval(timer)
+  expect(busy?.textContent).toContain('takes too long')
+  expect(longest).toBeLessThan(2000)
+  await expect.poll(() => next?.textContent).toContain('Ada')
 })
 
 test('pictures of another machine are not asked for, in whatever way they are written', async () => {

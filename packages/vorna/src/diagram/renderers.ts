@@ -1,27 +1,26 @@
-/** The libraries that draw diagrams. Each is large and arrives with the first diagram of its kind. */
+/** What draws diagrams. Each is large and arrives with the first diagram of its kind. */
 import type { DiagramType } from '../types'
 import type { Diagram } from './plantuml'
 
-export interface ISequenceDiagram {
-  parse(source: string): { drawSVG(target: HTMLElement, options: { theme: string }): void }
-}
+type DrawAside = typeof import('./aside')['drawAside']
 
 interface IRenderers {
-  mermaid: typeof import('mermaid')['default']
+  mermaid: DrawAside
   'vega-lite': typeof import('./charts')['drawChart']
   plantuml: typeof Diagram
-  flowchart: typeof import('flowchart.js')
-  sequence: ISequenceDiagram
+  flowchart: DrawAside
+  sequence: DrawAside
 }
+
+const loadAside = async () => (await import('./aside')).drawAside
 
 const load: { readonly [K in DiagramType]: () => Promise<IRenderers[K]> } = {
-  mermaid: async () => (await import('mermaid')).default,
+  mermaid: loadAside,
   'vega-lite': async () => (await import('./charts')).drawChart,
   plantuml: async () => (await import('./plantuml')).Diagram,
-  flowchart: async () => (await import('flowchart.js')).default,
-  sequence: async () => (await import('./sequence')).loadSequenceDiagrams(),
+  flowchart: loadAside,
+  sequence: loadAside,
 }
-
 interface IRendererCache {
   get<K extends DiagramType>(kind: K): IRenderers[K] | undefined
   set<K extends DiagramType>(kind: K, renderer: IRenderers[K]): unknown
