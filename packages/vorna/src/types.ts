@@ -266,6 +266,13 @@ interface ITokenBase {
   /** The list that holds the token. */
   parent: IInlineToken[]
   highlights?: IHighlight[]
+  /** Of a format around very many pieces, which is drawn as several. */
+  part?: ITokenPart
+}
+export interface ITokenPart {
+  whole: INestingToken
+  isFirst: boolean
+  isLast: boolean
 }
 interface IBacklashes {
   first: string
@@ -424,6 +431,8 @@ export interface ITailHeaderToken extends ITokenBase {
   marker: string
 }
 
+/** What can stand around other formats. */
+export type INestingToken = IEmphasisToken | ILinkToken | IReferenceLinkToken | ICriticToken | IHtmlTagToken
 export type IInlineToken =
   | ITextToken
   | IBeginToken

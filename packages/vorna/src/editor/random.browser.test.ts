@@ -2,7 +2,7 @@ import { afterEach, it, onTestFinished } from 'vitest'
 import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
-import { RUN_LENGTH } from '../inlineRenderer/longText'
+import { RUN_LENGTH } from '../inlineRenderer/runs'
 import type { IBlockState, IHistorySnapshot } from '../types'
 
 afterEach(unmountAll)
@@ -10,6 +10,10 @@ afterEach(unmountAll)
 const DOCUMENTS = [
   '# A **title**\n\nSome *text* with `code`, $x^2$ and a [link](https://a.b/c).\n\n- one\n- two\n\n> quoted 🌲\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\nlet a\n```\n',
   'plain\nlines  \nof text\n\n---\n\n1. first\n2. second\n   - [ ] task\n\n***both*** and ![](missing.png)\n\nlast\n',
+]
+const NESTED = [
+  '**one *two `three` $x$* four ~~five *six*~~** [a *b* c\nd `e`](f) <u>g *h* i **j**</u> {++k *l* m++}\n\nlast\n',
+  '*a **b `c` d***\ne **f  \n*g* h** ![](missing.png) [**i** j *k*](l)\n',
 ]
 const CHARACTERS = [...'abc  **__~~``$$([])"\'#->1.|\\x:!']
 const KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End', 'Backspace', 'Delete', 'Enter', 'Tab']
@@ -20,11 +24,11 @@ interface ITab {
 }
 
 /** Whatever somebody may do in two tabs. Fails with what was done last. */
-async function play(seed: number, steps: number) {
+async function play(seed: number, documents: readonly string[], steps: number) {
   const { below, pick } = choices(seed)
-  const editor = mount(DOCUMENTS[0], { caret: '‸' })
+  const editor = mount(documents[0], { caret: '‸' })
   const { vorna } = editor
-  const tabs: ITab[] = DOCUMENTS.map((text) => ({ state: vorna.editor.jsonState.markdownToState(text), history: null }))
+  const tabs: ITab[] = documents.map((text) => ({ state: vorna.editor.jsonState.markdownToState(text), history: null }))
   let current = 0
 
   const actions: Array<() => Promise<string> | string> = [
@@ -71,17 +75,18 @@ async function play(seed: number, steps: number) {
 
 // The second time each piece of a text has an element of its own, as some hundreds of them do in very long ones.
 it.each([
-  [1, 100],
-  [2, 1],
+  [1, 100, DOCUMENTS],
+  [2, 1, DOCUMENTS],
+  [3, 1, NESTED],
 ])(
   'tree, state, Markdown and page agree whatever is done (%i, in runs of %i)',
-  async (seed, tokens) => {
+  async (seed, tokens, documents) => {
     const usual = RUN_LENGTH.tokens
     onTestFinished(() => {
       RUN_LENGTH.tokens = usual
     })
     RUN_LENGTH.tokens = tokens
-    await play(seed, 100)
+    await play(seed, documents, 100)
   },
   120_000,
 )

@@ -5,8 +5,9 @@ import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { LongText, RUN_LENGTH } from './longText'
+import { LongText } from './longText'
 import { Renderer } from './renderer'
+import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
 import { readDefinition, tokenizer } from './tokenizer'
 
 const debug = namespace('inlineRenderer:')
@@ -68,7 +69,8 @@ export class InlineRenderer {
     this._longTexts.get(domNode)?.renew()
   }
 
-  private _show(block: Content, tokens: readonly IInlineToken[], cursor: IRenderCursor) {
+  private _show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
+    const tokens = splitFormats(all)
     const { domNode, text } = block
     const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor)
     if (tokens.length <= 2 * RUN_LENGTH.tokens) {
@@ -82,7 +84,7 @@ export class InlineRenderer {
     const ends = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
     const isWanted = (token: IInlineToken) =>
       token === last ||
-      ends.some((offset) => token.range.start <= offset && offset <= token.range.end) ||
+      ends.some((offset) => showsSyntaxAt(token, offset)) ||
       (token.highlights?.some(({ active }) => active) ?? false)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
     long.show(text, tokens, drawRun, isWanted)

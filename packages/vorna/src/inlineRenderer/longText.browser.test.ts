@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { mount, unmountAll } from '../../test/support/editor'
+import { RUN_LENGTH } from './runs'
 
 afterEach(unmountAll)
 
@@ -26,4 +27,36 @@ test('a text of thousands of pieces is drawn where somebody looks, and written i
   await editor.press('{Control>}{End}{/Control}y')
   expect(editor.marked()).toMatch(/\*\*last\*\*y\|$|\*\*lasty\|\*\*$/)
   expect(editor.disagreement()).toBeNull()
+})
+
+/** Each letter with the elements around it that say how it looks. */
+function looks(content: Element): string[] {
+  const letters: string[] = []
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    const around: string[] = []
+    for (let at = node.parentElement; at && at !== content; at = at.parentElement) {
+      if (at.className !== 'vn-run') around.push(`${at.localName}.${at.className}`)
+    }
+    letters.push(...Array.from(node.textContent ?? '', (letter) => [letter, ...around].join(' ')))
+  }
+  return letters
+}
+
+test.each([
+  '**a *b* c `d` e|**',
+  '*a **b `c` d ~~e `f` g~~ h** i\\\\* |j',
+  '[a *b* c `d` e\\\\](f "g") |h',
+  '<u class="x">a *b* |c `d` e</u> {++f *g* h `i`++}{>>AB<<}',
+  '# *a `b` c **d** e `f`* |g',
+])('a format around many others looks as it does around few: %s', (text) => {
+  const usual = RUN_LENGTH.tokens
+  onTestFinished(() => {
+    RUN_LENGTH.tokens = usual
+  })
+  const inOne = mount(text).vorna.domNode.querySelector('.vn-content')
+  RUN_LENGTH.tokens = 1
+  const inRuns = mount(text).vorna.domNode.querySelector('.vn-content')
+  expect(inRuns?.querySelectorAll('.vn-run').length).toBeGreaterThan(2)
+  expect(inRuns && looks(inRuns)).toEqual(inOne && looks(inOne))
 })

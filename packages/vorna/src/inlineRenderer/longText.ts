@@ -3,9 +3,9 @@ import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
 import { arrange, morph } from './morph'
+import { movePlaces } from './places'
+import { cutRuns, looksSame } from './runs'
 
-/** Texts with more than two runs of that many tokens are drawn in runs. */
-export const RUN_LENGTH = { tokens: 100 }
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
 
@@ -15,8 +15,6 @@ interface IRun {
   /** The place of its first token among all, and of the first behind it. */
   start: number
   end: number
-  /** The place in the text that it was drawn for. */
-  offset: number
   isNear: boolean
   /** Its nodes are not those that its tokens would give now. */
   isStale: boolean
@@ -87,9 +85,12 @@ export class LongText {
       const isSought = own.some(isWanted)
       if (run.isNear || isSought) {
         const isMarked = isSought || own.some(({ highlights = [] }) => highlights.length > 0)
-        const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.offset === offset
+        const isSame = isShown && !run.isStale && !run.isMarked && !isMarked
+        const { dataset } = run.element
         if (!isSame) morph(run.element, draw(own))
-        Object.assign(run, { isStale: false, isMarked, offset })
+        else if (dataset.start !== String(offset)) movePlaces(run.element, 0, offset - Number(dataset.start))
+        dataset.start = String(offset)
+        Object.assign(run, { isStale: false, isMarked })
       } else if (!isShown || !this.#isScrolling) {
         // The browser's work at each key grows with the elements of a text.
         if (!isShown || run.element.firstElementChild) run.element.textContent = source
@@ -109,7 +110,7 @@ export class LongText {
   /** Divides the tokens anew where they have changed, and puts the elements into the page. */
   #arrange(tokens: readonly IInlineToken[]) {
     const before = this.#tokens
-    const { start, end } = sameEnds(before, tokens, isSame)
+    const { start, end } = sameEnds(before, tokens, looksSame)
     const growth = tokens.length - before.length
     const first = this.#runs.findIndex((run) => run.end > start)
     const head = first < 0 ? this.#runs : this.#runs.slice(0, first)
@@ -125,7 +126,7 @@ export class LongText {
     const to = tail[0]?.start ?? tokens.length
     const isFirst = this.#runs.length === 0
     const isNear = free.some((run) => run.isNear)
-    const fresh = cut(tokens, from, to).map(([start, end], index) => {
+    const fresh = cutRuns(tokens, from, to).map(([start, end], index) => {
       const run = free[index] ?? this.#newRun()
       const isOpening = isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS
       return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
@@ -141,29 +142,10 @@ export class LongText {
   #newRun(): IRun {
     const element = document.createElement('span')
     element.className = 'vn-run'
-    const run: IRun = { element, start: 0, end: 0, offset: 0, isNear: false, isStale: true, isMarked: false }
+    const run: IRun = { element, start: 0, end: 0, isNear: false, isStale: true, isMarked: false }
     runs.set(element, { run, text: this })
     observer ??= startObserver()
     observer.observe(element)
     return run
   }
-}
-
-const isSame = (a: IInlineToken, b: IInlineToken) => a.type === b.type && a.raw === b.raw
-
-const isLineBreak = (token: IInlineToken | undefined) => token?.type.endsWith('_line_break') ?? false
-
-/** Behind a line break if there is one. */
-function cut(tokens: readonly IInlineToken[], from: number, to: number): Array<[start: number, end: number]> {
-  const pieces: Array<[number, number]> = []
-  let start = from
-  while (to - start > 2 * RUN_LENGTH.tokens) {
-    let end = start + RUN_LENGTH.tokens
-    while (end < start + 2 * RUN_LENGTH.tokens && !isLineBreak(tokens[end - 1])) end++
-    if (!isLineBreak(tokens[end - 1])) end = start + RUN_LENGTH.tokens
-    pieces.push([start, end])
-    start = end
-  }
-  if (start < to) pieces.push([start, to])
-  return pieces
 }

@@ -8,6 +8,7 @@ import { h, type Piece } from './elements'
 import { type IImageLoad, image } from './images'
 import { critic } from './renderers/critic'
 import { codeSpan, emoji, emphasis, footnoteIdentifier, htmlEscape, superSubScript } from './renderers/format'
+import { formatPart } from './renderers/formatPart'
 import { htmlTag } from './renderers/htmlTag'
 import { inlineMath } from './renderers/inlineMath'
 import {
@@ -69,6 +70,7 @@ export class Renderer {
   }
 
   dispatch(token: IInlineToken, context: IRenderContext): Piece[] {
+    if (token.part) return formatPart(token, token.part, context)
     switch (token.type) {
       case 'text':
         return [h('span', ['vn-plain-text'], this.highlight(context, token))]

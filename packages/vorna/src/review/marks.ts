@@ -1,6 +1,7 @@
 /** What a review mark means once the tokenizer has found it: who signed it, what it changes, where it lies. */
 import data from '../data/review-marks.json'
 import type { CriticKind, ICriticMark, ICriticToken, IInlineToken, IRange } from '../types'
+import { firstIndex } from '../utils/firstIndex'
 
 /** Marks that change the text. The others, comments and highlights, are the comments of a review. */
 export const CHANGE_KINDS: readonly string[] = data.changeKinds
@@ -21,7 +22,9 @@ export const isCriticComment = (token: IInlineToken | undefined): token is ICrit
   isCritic(token) && token.kind === 'comment'
 export const isCriticChange = (mark: ICriticToken) => CHANGE_KINDS.includes(mark.kind)
 
-const neighbor = (token: ICriticToken, step: 1 | -1) => token.parent[token.parent.indexOf(token) + step]
+function neighbor({ parent, range }: ICriticToken, step: 1 | -1): IInlineToken | undefined {
+  return parent[firstIndex(parent, (token) => token.range.start >= range.start) + step]
+}
 
 /** The comment directly after a mark of another kind: its author tag and note. */
 export function attributionOf(mark: ICriticToken): ICriticToken | null {

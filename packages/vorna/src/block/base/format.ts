@@ -1,4 +1,5 @@
 import { CLASS_NAMES, isOsx } from '../../config'
+import { movePlaces } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
@@ -117,7 +118,7 @@ export abstract class Format extends Content {
     this.text = text
     this._pairedText = data?.length === 1 && growth === 2 ? text : null
     const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start, end })
-    if (!isRendered) moveTokenData(this.domNode, start.offset - growth, growth)
+    if (!isRendered) movePlaces(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') offerEmoji(this, start.offset)
@@ -505,17 +506,5 @@ export abstract class Format extends Content {
   }
   deleteImage(image: IImageInfo) {
     deleteImage(this, image)
-  }
-}
-
-const PLACE_KEYS = ['start', 'end', 'criticStart'] as const
-
-/** Links, previews and review marks carry their place in the text; what is typed before them moves it. */
-function moveTokenData(element: HTMLElement, from: number, by: number) {
-  for (const { dataset } of element.querySelectorAll<HTMLElement>('[data-start], [data-critic-start]')) {
-    for (const key of PLACE_KEYS) {
-      const place = Number(dataset[key])
-      if (dataset[key] !== undefined && place >= from) dataset[key] = String(place + by)
-    }
   }
 }
