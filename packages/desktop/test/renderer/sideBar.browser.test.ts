@@ -167,7 +167,12 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   await userEvent.keyboard('fo')
   await expect.poll(() => searches.map(({ pattern }) => pattern)).toEqual(['f', 'fo'])
   answer(0, [found('late')], 'cancelled')
-  answer(1, [found('few', 8), found('some', 15), found('many', 25)])
+  const { searchId } = searches[1]!
+  main.push('ov::rg::match', { searchId, payload: found('few', 8) })
+  // Whoever waits sees that there is something already.
+  await expect.poll(() => texts('.cancel-area span')).toEqual(['8 matches in 1 files'])
+  expect(all('.search-result-item')).toEqual([])
+  answer(1, [found('some', 15), found('many', 25)])
   await expect.poll(() => texts('.search-result-item .title')).toEqual(['few.md8', 'some.md15', 'many.md25'])
   expect(texts('.search-result-info')).toEqual(['48 matches in 3 files'])
   expect(texts('.match')[0]).toBe('...brown fox')
