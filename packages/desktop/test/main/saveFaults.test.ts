@@ -227,6 +227,25 @@ describe('writing', () => {
     if (process.platform === 'linux') expect(statSync(noted).ino).toBe(ino)
   })
 
+  it.each(['replaces', 'fills'])('never takes away what another program %s during the last look', async (how) => {
+    for (const isInPlace of [false, true]) {
+      const path = join(folder, `${how} ${isInPlace}.md`)
+      writeFileSync(path, 'known')
+      // A file with two names is never replaced.
+      if (isInPlace) linkSync(path, `${path}.link`)
+      const lastLook = async () => {
+        if (readFileSync(path, 'utf8') !== 'known') throw new Error('changed')
+        writeFileSync(how === 'fills' ? path : `${path}.new`, 'theirs')
+        if (how === 'replaces') renameSync(`${path}.new`, path)
+      }
+      await expect(writeFile(path, 'mine', undefined, undefined, lastLook)).rejects.toThrow('changed')
+      expect(readFileSync(path, 'utf8')).toBe('theirs')
+    }
+    expect([...leftovers(folder), ...leftovers(tmpdir())].filter((name) => name.includes(`-${process.pid}-`))).toEqual(
+      [],
+    )
+  })
+
   it('one path happens in order, with one last text', async () => {
     const path = join(folder, 'order.md')
     const texts = Array.from({ length: 20 }, (_, index) => `${index}`.repeat((20 - index) * 10_000))

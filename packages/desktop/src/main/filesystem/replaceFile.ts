@@ -9,12 +9,17 @@ import {
   closeSync,
   constants,
   existsSync,
+  fstatSync,
   fsyncSync,
+  ftruncateSync,
   mkdirSync,
   openSync,
   renameSync,
   rmSync,
+  type Stats,
+  statSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import {
   access,
@@ -26,7 +31,6 @@ import {
   readFile,
   readlink,
   realpath,
-  rename,
   rm,
   stat,
 } from 'node:fs/promises'
@@ -94,9 +98,8 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
     } finally {
       await file.close()
     }
-    await lastLook?.()
     try {
-      await takePlace(temporary, target)
+      await takePlace(temporary, target, lastLook)
     } catch (error) {
       // A file that is mounted by itself stays where it is.
       if (!old || !['EBUSY', 'EXDEV'].includes(String(errorCode(error)))) throw error
@@ -116,37 +119,73 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
 async function writeInPlace(target: string, bytes: Uint8Array, lastLook?: () => Promise<void>): Promise<FileStamp> {
   const old = await readFile(target)
   const kept = temporaryPath(tmpdir())
-  const copy = await open(kept, 'wx', 0o600)
+  let isWhole = true
   try {
-    await copy.writeFile(old)
+    await keepAside(kept, old)
+    if (lastLook) await lookUntilStill(target, lastLook)
+    try {
+      const stats = fill(target, bytes)
+      await flush(target)
+      return createStamp(stats, bytes)
+    } catch (error) {
+      try {
+        fill(target, old)
+        await flush(target)
+      } catch {
+        isWhole = false
+        if (error instanceof Error) error.message += ` The old text is kept as "${kept}".`
+      }
+      throw error
+    }
+  } finally {
+    if (isWhole) await rm(kept, { force: true })
+  }
+}
+
+async function keepAside(path: string, bytes: Uint8Array): Promise<void> {
+  const copy = await open(path, 'wx', 0o600)
+  try {
+    await copy.writeFile(bytes)
     await copy.sync()
   } finally {
     await copy.close()
   }
-  await lastLook?.()
-  const file = await open(target, 'r+')
-  try {
-    await fill(file, bytes)
-    const stamp = createStamp(await file.stat(), bytes)
-    await rm(kept, { force: true })
-    return stamp
-  } catch (error) {
-    await fill(file, old).then(
-      () => rm(kept, { force: true }),
-      () => {
-        if (error instanceof Error) error.message += ` The old text is kept as "${kept}".`
-      },
-    )
-    throw error
-  } finally {
-    await file.close()
+}
+
+/** What another program writes during the look is looked at, too: nothing may come between the look and the change. */
+async function lookUntilStill(target: string, look: () => Promise<void>): Promise<void> {
+  for (let before: string | undefined; ; ) {
+    const now = describeState(target)
+    if (now === before) return
+    before = now
+    await look()
   }
 }
 
-async function fill(file: FileHandle, bytes: Uint8Array): Promise<void> {
-  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
-  await file.truncate(bytes.length)
-  await file.sync()
+function describeState(path: string): string {
+  const stats = statSync(path, { throwIfNoEntry: false })
+  return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : ''
+}
+
+/** At once, so that nobody else gets at the file meanwhile. */
+function fill(path: string, bytes: Uint8Array): Stats {
+  const file = openSync(path, 'r+')
+  try {
+    for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at, bytes.length - at, at)
+    ftruncateSync(file, bytes.length)
+    return fstatSync(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r+')
+  try {
+    await file.sync()
+  } finally {
+    await file.close()
+  }
 }
 
 /**
@@ -218,10 +257,11 @@ function passes(error: unknown, waited: number): boolean {
   return process.platform === 'win32' && isBusy && waited < 1000
 }
 
-async function takePlace(temporary: string, target: string): Promise<void> {
+async function takePlace(temporary: string, target: string, lastLook?: () => Promise<void>): Promise<void> {
   for (let wait = 10; ; wait *= 2) {
+    if (lastLook) await lookUntilStill(target, lastLook)
     try {
-      return await rename(temporary, target)
+      return renameSync(temporary, target)
     } catch (error) {
       if (!passes(error, wait)) throw error
     }
