@@ -213,6 +213,7 @@ export interface PushChannels {
   'ov::window-zoom': [factor: number]
   'ov::tab-saved': [id: string]
   'ov::set-pathname': [change: PathnameChange]
+  'ov::tab-save-overtaken': [id: string]
   'ov::tab-save-failure': [id: string, message: string, isCharacterMissing?: boolean]
   'ov::force-close-tabs-by-id': [ids: string[]]
   'ov::export-success': [{ type: ExportType; filePath: string }]

@@ -87,7 +87,10 @@ function write(win: Win, request: SaveRequest, path: string, failure: string): P
       await lastLook()
       await writeMarkdownFile(target, markdown, options, lastLook)
     } catch (reason) {
-      if (reason instanceof ChangedOutside) return { id, state: 'cancelled' }
+      if (reason instanceof ChangedOutside) {
+        if (!isAutomatic) push(win, 'ov::tab-save-overtaken', id)
+        return { id, state: 'cancelled' }
+      }
       const error = reason instanceof Error ? reason : new Error(String(reason))
       log.error(failure, error)
       push(win, 'ov::tab-save-failure', id, error.message, error instanceof MissingCharacter)

@@ -41,12 +41,20 @@ export function scrollElementIntoView({ domNode }: Vorna, element: Element | nul
 }
 
 /** By its place in the table of contents, which lists the top-level headings in order. */
+function findHeading({ editor }: Vorna, index: number) {
+  const blocks = [...(editor.scrollPage?.children ?? [])]
+  return blocks.filter((block) => block.blockName.endsWith('-heading'))[index]
+}
+
+export function putCaretAtHeading(engine: Vorna, index: number): void {
+  const text = findHeading(engine, index)?.firstContentInDescendant()
+  text?.setCursor(text.wordsOffset, text.wordsOffset, true)
+}
+
 export function scrollToHeading(engine: Vorna, index: number): void {
   const page = engine.editor.scrollPage
-  if (!page || index < 0) return
-  const headings = [...page.children].filter((block) => block.blockName.endsWith('-heading'))
-  const heading = headings[index]
-  if (!heading) return
+  const heading = findHeading(engine, index)
+  if (!page || !heading) return
   // There is nothing to scroll past on the way to a far one.
   const isFar = !heading.isDrawn
   if (isFar) page.jumpTo(heading)

@@ -29,8 +29,10 @@ export function createAnchors({ currentFile, listToc }: Pick<EditorState, 'curre
     const heading =
       listToc.value.find(({ githubSlug }) => githubSlug === anchor) ??
       (element ? undefined : listToc.value.find(({ content }) => toAnchor(content) === decodeAnchor(anchor)))
-    if (heading) bus.emit('scroll-to-header', heading.slug)
-    else if (element) bus.emit('scroll-to-anchor-element', element)
+    if (heading) {
+      bus.emit('scroll-to-header', heading.slug)
+      bus.emit('caret-to-header', heading.slug)
+    } else if (element) bus.emit('scroll-to-anchor-element', element)
     return Boolean(heading ?? element)
   }
 

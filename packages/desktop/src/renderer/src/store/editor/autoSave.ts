@@ -4,7 +4,7 @@ import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { getRootFolderFromState, useProjectStore } from '../project'
 import { waitsForDecision } from '../tabs'
-import { createSaveRequest } from './sentTexts'
+import { ANSWER_PATIENCE, createSaveRequest, isBeingWritten } from './sentTexts'
 import type { EditorState } from './state'
 
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
@@ -22,9 +22,6 @@ export function requestSave(
 }
 
 export type AutoSave = ReturnType<typeof createAutoSave>
-
-/** Milliseconds for which a closing window waits for a slow disk. What is not written then stays stored, or is asked about. */
-const CLOSING_PATIENCE = 3000
 
 export function createAutoSave({ findTab, tabs }: EditorState) {
   const autoSaveTimers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -45,15 +42,21 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   const isWaiting = (tab: IFileState): boolean =>
     usePreferencesStore().autoSave && !tab.isSaved && tab.pathname !== '' && !tab.notifications.some(waitsForDecision)
 
-  /** Before tabs or the window close: what was typed in the last seconds waits no longer. */
+  /** It will be saved without a question. */
+  const isOnItsWay = (tab: IFileState): boolean => !tab.isSaved && (isWaiting(tab) || isBeingWritten(tab))
+
+  /**
+   * Before tabs or the window close: what was typed in the last seconds waits no longer, and what is just being written
+   * needs no question. What a slow disk has not written then stays stored, or is asked about.
+   */
   async function saveWaiting(closing = tabs.value): Promise<void> {
-    const waiting = closing.filter(isWaiting)
-    for (const tab of waiting) {
+    const waiting = closing.filter(isOnItsWay)
+    for (const tab of waiting.filter(isWaiting)) {
       cancelAutoSave(tab.id)
       requestSave('ov::response-file-save', tab, true)
     }
-    const isAnswered = (tab: IFileState) => !isWaiting(tab) || tab.notifications.some(({ style }) => style === 'crit')
-    const end = Date.now() + CLOSING_PATIENCE
+    const isAnswered = (tab: IFileState) => !isOnItsWay(tab) || tab.notifications.some(({ style }) => style === 'crit')
+    const end = Date.now() + ANSWER_PATIENCE
     while (!waiting.every(isAnswered) && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 10))
   }
 
@@ -72,5 +75,5 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
     if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
   }
 
-  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, isWaiting, saveWaiting }
+  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, isOnItsWay, saveWaiting }
 }

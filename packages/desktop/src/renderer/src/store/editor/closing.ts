@@ -22,7 +22,7 @@ import type { EditorState } from './state'
 
 export function createClosing(
   state: EditorState,
-  { scheduleAutoSave, isWaiting, saveWaiting }: AutoSave,
+  { scheduleAutoSave, isOnItsWay, saveWaiting }: AutoSave,
   { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
 ) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
@@ -37,10 +37,10 @@ export function createClosing(
     if (!tab) return
     if (tab === currentFile.value) flushActiveEditor()
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)
-    else if (isWaiting(tab)) void saveAndClose(tab)
+    else if (isOnItsWay(tab)) void saveAndClose(tab)
     else CLOSE_UNSAVED_TAB(tab)
   }
-  /** Auto-save would have written it in a moment. */
+  /** It is written in a moment. */
   async function saveAndClose(tab: IFileState): Promise<void> {
     await saveWaiting([tab])
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)

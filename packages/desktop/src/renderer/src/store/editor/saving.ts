@@ -19,6 +19,9 @@ import type { Opening } from './opening'
 import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
 import type { EditorState } from './state'
 
+/** Milliseconds. */
+const OVERTAKEN_PAUSE = 1100
+
 export function createSaving(
   state: EditorState,
   { cancelAutoSave, scheduleAutoSave }: AutoSave,
@@ -107,6 +110,20 @@ export function createSaving(
     const tab = sent && findTab(sent.tabId)
     // Renamed meanwhile: what was written is not the tab's file.
     if (tab && tab.pathname === sent.pathname) confirmWritten(tab, sent)
+  }
+
+  /**
+   * Where nothing is left to decide, both texts or forms being in the tab now, the wish to save still holds. The main
+   * process takes what comes sooner for a text that was sent before the page heard of the change.
+   */
+  function saveOvertaken(requestId: string): void {
+    const tabId = settleSentText(requestId, false)?.tabId
+    setTimeout(() => {
+      const tab = tabId === undefined ? undefined : findTab(tabId)
+      if (!tab || tab.isSaved || !tab.pathname || tab.notifications.some(waitsForDecision)) return
+      flushActiveEditor()
+      requestSave('ov::response-file-save', tab)
+    }, OVERTAKEN_PAUSE)
   }
 
   function reportSaveFailure(requestId: string, message: string, isCharacterMissing = false): void {
@@ -229,6 +246,7 @@ export function createSaving(
     LISTEN_FOR_SET_PATHNAME() {
       ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
       ipc.on('ov::tab-saved', (_event, requestId) => confirmSaved(requestId))
+      ipc.on('ov::tab-save-overtaken', (_event, requestId) => saveOvertaken(requestId))
       ipc.on('ov::tab-save-failure', (_event, ...failure) => reportSaveFailure(...failure))
     },
   }

@@ -17,6 +17,7 @@ export interface SentText {
   /** The tab is to be closed once it is written: a second answer will name the request again. */
   readonly closesTab: boolean
   isWritten: boolean
+  readonly sentAt: number
 }
 
 interface RequestOptions {
@@ -40,7 +41,7 @@ export function createSaveRequest(
   if (isContested)
     for (const [index, notice] of tab.notifications.entries())
       if (notice.isHidden) tab.notifications[index] = { ...notice, isHidden: false }
-  sentTexts.set(id, { tabId: tab.id, pathname, markdown, options, closesTab, isWritten: false })
+  sentTexts.set(id, { tabId: tab.id, pathname, markdown, options, closesTab, isWritten: false, sentAt: Date.now() })
   return { id, filename, pathname, markdown, options, isContested, ...(defaultPath !== undefined && { defaultPath }) }
 }
 
@@ -52,6 +53,16 @@ export function settleSentText(requestId: string, isWritten: boolean): SentText 
   if (sent?.closesTab) sent.isWritten = isWritten
   else sentTexts.delete(requestId)
   return sent
+}
+
+/** A cancelled dialog gives no answer: whoever waits for one does so for this many milliseconds. */
+export const ANSWER_PATIENCE = 3000
+
+/** Somebody has just saved the tab as it is now. */
+export function isBeingWritten({ id, pathname, markdown }: IFileState): boolean {
+  const latest = [...sentTexts.values()].findLast(({ tabId }) => tabId === id)
+  if (!latest || latest.closesTab || Date.now() - latest.sentAt > ANSWER_PATIENCE) return false
+  return pathname !== '' && latest.pathname === pathname && latest.markdown === markdown
 }
 
 /** For a closed tab: no answer concerns it any more. */

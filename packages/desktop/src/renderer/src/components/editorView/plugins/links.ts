@@ -2,7 +2,7 @@
 import { useEditorStore } from '../../../store/editor'
 import { useMainStore } from '../../../store/main'
 import { listenToBus } from '../../busListeners'
-import { scrollElementIntoView, scrollToHeading } from '../scrolling'
+import { putCaretAtHeading, scrollElementIntoView, scrollToHeading } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
 export const links: ViewPlugin = ({ vorna, viewImage }) => {
@@ -14,12 +14,10 @@ export const links: ViewPlugin = ({ vorna, viewImage }) => {
     if (formatType === 'link') editor.FORMAT_LINK_CLICK({ data, dirname: globalThis.DIRNAME })
     else viewImage(data)
   })
+  const findIndex = (slug: string) => editor.listToc.findIndex((heading) => heading.slug === slug)
   return listenToBus({
-    'scroll-to-header': (slug) =>
-      scrollToHeading(
-        vorna,
-        editor.listToc.findIndex((heading) => heading.slug === slug),
-      ),
+    'scroll-to-header': (slug) => scrollToHeading(vorna, findIndex(slug)),
+    'caret-to-header': (slug) => putCaretAtHeading(vorna, findIndex(slug)),
     'scroll-to-anchor-element': (target) => scrollElementIntoView(vorna, target),
   })
 }
