@@ -11,6 +11,8 @@ const DEAD_BAND = 2
 const TYPEWRITER_DURATION = 100
 const DURATION = 300
 const FRAME = 20
+/** What the room above a text can give way for a line that stays in its place. */
+const MAX_ROOM = 48
 
 /** The first line of the selection; the engine tells of the last one, where the caret is. */
 export function getCursorY(): number | null {
@@ -68,9 +70,17 @@ export function holdLine({ domNode }: Vorna): void {
   const { top, bottom } = domNode.getBoundingClientRect()
   if (place === null || place < top || place > bottom) return
   const end = performance.now() + 2 * DURATION
+  // A text that is wholly in the window cannot be scrolled: the room above it gives way in its place.
+  let room = 0
+  domNode.style.removeProperty('--heldRoom')
+  const distance = () => ((getCursorY() ?? place) - place) / domNode.currentCSSZoom
   const hold = () => {
-    const y = getCursorY()
-    if (y !== null && y !== place) domNode.scrollTop += (y - place) / domNode.currentCSSZoom
+    domNode.scrollTop += distance()
+    const rest = distance()
+    if (Math.abs(rest) >= 1) {
+      room = Math.min(Math.max(room + rest, -MAX_ROOM), MAX_ROOM)
+      domNode.style.setProperty('--heldRoom', `${room}px`)
+    }
     if (performance.now() < end) requestAnimationFrame(hold)
   }
   requestAnimationFrame(hold)
