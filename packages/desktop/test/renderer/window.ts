@@ -53,8 +53,8 @@ export function openWindow(settings: Record<string, unknown> = {}) {
 
       main.sent = []
       main.push('ov::ask-for-close')
-      // What auto-save was about to write is waited for, and here no disk answers.
-      await vi.advanceTimersByTimeAsync(preferences.autoSave ? 5000 : 0)
+      // What is being written is waited for, and here no disk answers.
+      await vi.advanceTimersByTimeAsync(5000)
       const [question] = main.messages('ov::close-window-confirm')
       expect(names((question?.[0] ?? []) as Array<{ filename: string }>)).toEqual(names(unsaved))
       expect(main.messages('ov::close-window')).toHaveLength(unsaved.length === 0 ? 1 : 0)

@@ -11,11 +11,21 @@ export function cutTableStructure(vorna: Vorna): boolean {
 }
 
 /**
- * Deletions empty the cells, and what is typed takes the place of their texts. Keys that lead elsewhere go on from the
- * first of them: true when that is to be done.
+ * Deletions empty the cells, and what is typed takes the place of their texts. Arrows lead to an end of what is marked,
+ * as in any text. Other keys that lead elsewhere go on from the first cell: true when that is to be done.
  */
 export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
   const { key, metaKey } = event
+  if (/^Arrow/.test(key) && !event.shiftKey) {
+    event.preventDefault()
+    const { cells } = vorna.editor.selection.table
+    const isForward = key === 'ArrowRight' || key === 'ArrowDown'
+    const content = cells.at(isForward ? -1 : 0)?.firstChild
+    const offset = isForward ? (content?.text.length ?? 0) : 0
+    vorna.editor.selection.activate(SelectionType.TEXT)
+    content?.setCursor(offset, offset, true)
+    return false
+  }
   if (/^(?:Arrow|Home|End|Page|Tab|Enter|Escape)/.test(key)) {
     const content = vorna.editor.selection.table.cells[0]?.firstChild
     vorna.editor.selection.activate(SelectionType.TEXT)
