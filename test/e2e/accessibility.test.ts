@@ -31,6 +31,19 @@ $$
 [^1]: Note
 `
 
+/** What the tools work on that a click or a hover opens. */
+const TOOLS = `A note[^1] and a [target](gone.md) that is gone.
+
+| Head |
+| ---- |
+| cell |
+
+![A dot](dot.svg)
+
+[^1]: Note
+`
+const DOT = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><circle r="50"/></svg>'
+
 let folder: string
 let application: Application
 const at = (name: string) => join(folder, name)
@@ -40,7 +53,12 @@ beforeAll(async () => {
   mkdirSync(at('data'))
   mkdirSync(at('texts'))
   writeFileSync(at('texts/all.md'), DOCUMENT)
-  writeFileSync(at('data/preferences.json'), JSON.stringify({ theme: 'folivane-day', followSystemTheme: false }))
+  writeFileSync(at('texts/tools.md'), TOOLS)
+  writeFileSync(at('texts/dot.svg'), DOT)
+  writeFileSync(
+    at('data/preferences.json'),
+    JSON.stringify({ theme: 'folivane-day', followSystemTheme: false, autoSave: false }),
+  )
   application = await startApplication({ args: [at('texts/all.md'), at('texts')], userData: at('data') })
   await shown('.vn-footnote')
   await shown('.katex')
@@ -108,6 +126,18 @@ async function findFaults(part: string, windowId?: number): Promise<string[]> {
     .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
 }
 
+/** The dialog for dropped files is there as long as somebody holds one over the window. */
+const DRAG_FILE = `{
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['x'], 'a.docx'))
+  const drag = () => document.body.dispatchEvent(new DragEvent('dragover', { dataTransfer, bubbles: true }))
+  const timer = setInterval(drag, 50)
+  addEventListener('keydown', () => clearInterval(timer), { capture: true, once: true })
+}`
+const ABOVE_TABLE = `(({ x, y }) => ({ x: x + 20, y: y - 8 }))(
+  document.querySelector('.vn-table-cell').getBoundingClientRect()
+)`
+
 interface HeardNode {
   nodeId: string
   ignored: boolean
@@ -147,6 +177,17 @@ it('nothing serious stands in the way of anybody, whatever is open', async () =>
     for (const key of ['Control+End', 'Enter', 'Enter']) await press(key)
     await application.type(text)
   }
+  const openTools = async () => {
+    await press('Control+E')
+    await application.answerDialogs([at('texts/tools.md')])
+    await press('Control+O')
+  }
+  const hoverAboveTable = async () =>
+    application.hover(await application.evaluate<{ x: number; y: number }>(ABOVE_TABLE))
+  const writeEmoji = async () => {
+    await write(':smile:')
+    for (const key of ['ArrowLeft', 'Backspace']) await press(key)
+  }
   const views: Array<[view: string, part: string, open: () => Promise<unknown>]> = [
     ['menu', '.layer > .menu', () => menu('View')],
     ['palette', '.command-palette', () => press('Control+Shift+P')],
@@ -167,11 +208,22 @@ it('nothing serious stands in the way of anybody, whatever is open', async () =>
     ['block', '.vn-front-menu', () => application.click('.vn-front-button')],
     ['chooser', '.chooser', () => press('Control+O')],
     ['source', '.source-code', () => press('Control+E')],
+    ['other text', '.vn-image-container img', openTools],
+    ['table tools', '.vn-table-column-tools', hoverAboveTable],
+    ['picture', '.vn-image-toolbar', () => application.click('.vn-image-container img')],
+    ['viewer', '.image-viewer', () => press(' ')],
+    ['footnote', '.vn-footnote-tool', () => application.click('#noteref-1')],
+    ['import', '.import-dialog', () => application.evaluate(DRAG_FILE)],
+    ['notice', '.ov-notification', () => application.click('.vn-link', undefined, { modifiers: ['Ctrl'] })],
+    ['emoji', '.vn-emoji-picker', writeEmoji],
+    ['languages', '.vn-list-picker', () => write('```j')],
+    ['question', '.box', () => press('Control+W')],
+    ['notice of a tab', '.editor-notifications', async () => writeFileSync(at('texts/tools.md'), 'Others write')],
   ]
   for (const [view, part, open] of views) {
     await open()
     await shown(part)
-    await look(view, /menu|chooser/.test(view) ? 'runtime-surface' : part)
+    await look(view, /menu|chooser|question/.test(view) ? 'runtime-surface' : part)
     await press('Escape')
     await application.until(async () => !(await application.evaluate(isShown('.el-overlay, .layer > .menu, .chooser'))))
   }

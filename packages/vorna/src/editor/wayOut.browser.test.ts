@@ -50,3 +50,16 @@ test('links are stops too: Enter opens one, and the text stays as it was', async
   expect(document.activeElement).toBe(outside)
   outside.remove()
 })
+
+test('the next link or box can be far beyond the window', async () => {
+  const plain = 'Words without a link.\n\n'.repeat(600)
+  const editor = mount(`a|\n\n${plain}- [ ] b\n\n${plain}[c](d.md)\n\n${plain}`)
+  await expect.poll(() => editor.vorna.getMarkdown()).toContain('[c](d.md)')
+  expect(editor.vorna.domNode.querySelector('[type=checkbox]')).toBeNull()
+  await editor.press('{Escape}{Tab}')
+  expect(document.activeElement?.matches('[type=checkbox]')).toBe(true)
+  await editor.press('{Tab}')
+  expect(document.activeElement?.textContent).toBe('c')
+  await editor.press('{Shift>}{Tab}{/Shift}')
+  expect(document.activeElement?.matches('[type=checkbox]')).toBe(true)
+})

@@ -2,7 +2,8 @@
  * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes and
  * buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
-import { isHTMLElement, LINK_SELECTOR } from '../utils'
+import type { TreeNode } from '../block/base/treeNode'
+import { getBlock, isHTMLElement, LINK_SELECTOR } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 
@@ -22,7 +23,7 @@ export function watchWayOut(vorna: Vorna) {
       if (/^(?:Shift|Control|Alt|Meta)$/.test(key)) return false
       const leaves = isOpen && key === 'Tab'
       isOpen = key === 'Escape'
-      if (leaves && !event.shiftKey) goOn(domNode, event, document.getSelection()?.focusNode)
+      if (leaves && !event.shiftKey) goOn(vorna, event, document.getSelection()?.focusNode)
       return leaves
     },
     isForControl(event: KeyboardEvent): boolean {
@@ -30,7 +31,7 @@ export function watchWayOut(vorna: Vorna) {
       if (!isHTMLElement(target) || target === domNode || !target.matches(STOPS)) return false
       const isWriting = (key.length === 1 && key !== ' ') || key === 'Backspace' || key === 'Escape'
       if (isWriting) domNode.focus({ preventScroll: true })
-      else if (key === 'Tab') goOn(domNode, event, target)
+      else if (key === 'Tab') goOn(vorna, event, target)
       else if (key === 'Enter' && target.matches(LINKS)) {
         event.preventDefault()
         // As with the key that makes a click follow links, on every system.
@@ -42,20 +43,44 @@ export function watchWayOut(vorna: Vorna) {
 }
 
 /** Behind the last stop the browser leads on. */
-function goOn(domNode: HTMLElement, event: KeyboardEvent, from: Node | null | undefined): void {
+function goOn(vorna: Vorna, event: KeyboardEvent, from: Node | null | undefined): void {
   if (!from) return
+  const { domNode } = vorna
   const wanted = event.shiftKey
     ? Node.DOCUMENT_POSITION_PRECEDING
     : // The link that holds the caret as well.
       Node.DOCUMENT_POSITION_FOLLOWING | Node.DOCUMENT_POSITION_CONTAINS
-  const all = [...domNode.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility())
+  const all = stopsIn(domNode)
   const stops = all.filter((stop) => from.compareDocumentPosition(stop) & wanted)
-  const next = event.shiftKey ? stops.at(-1) : stops[0]
+  const next = (event.shiftKey ? stops.at(-1) : stops[0]) ?? findFar(vorna, from, event.shiftKey)
   if (next) event.preventDefault()
   // From the text itself the browser would go to its first stop, so it starts at the last one.
   const stop = next ?? (event.shiftKey ? null : all.at(-1))
   if (stop?.isContentEditable) focusForNow(stop)
   else stop?.focus()
+}
+
+const stopsIn = (part: HTMLElement): HTMLElement[] =>
+  [...part.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility())
+
+/** Paragraphs without any of these have no link. */
+const LINK_SIGNS = /[[<@]|:\/\/|www\./i
+const isPlain = (block: TreeNode): boolean =>
+  block.is('paragraph') && block.isParent() && !LINK_SIGNS.test(block.firstContentInDescendant()?.text ?? '')
+
+/** Blocks far from the window have no elements: they get them until one has a stop. */
+function findFar({ editor }: Vorna, from: Node, isBack: boolean): HTMLElement | undefined {
+  let element: Node | null = from
+  while (element && !getBlock(element)) element = element.parentNode
+  let block: TreeNode | null = getBlock(element)?.outMostBlock ?? null
+  while (block) {
+    block = isBack ? block.prev : block.next
+    if (!block || isPlain(block)) continue
+    editor.scrollPage?.reveal(block)
+    const stop = stopsIn(block.domNode).at(isBack ? -1 : 0)
+    if (stop) return stop
+  }
+  return undefined
 }
 
 /** A link that could always have the focus would take it from the text with every click. */

@@ -76,7 +76,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
       const icon = classes ? [h('div', ['icon-wrapper'], [h('span', [classes], [])])] : []
       return h('li', ['item'], [h('div', ['language'], [name]), ...icon], { 'data-label': name })
     })
-    this.draw([h('ul', [], items)])
+    this.draw([h('ul', [], items, { role: 'none' })])
   }
 
   private async _loadIcons() {

@@ -1,9 +1,17 @@
-/** One picture to look at closely: the wheel zooms, the mouse drags. */
+/** One picture to look at closely: the wheel zooms and the mouse drags; plus, minus and the arrows do the same. */
 
 const ZOOM_IN = 1.1
 const ZOOM_OUT = 0.9
 const MIN_SCALE = 0.1
 const MAX_SCALE = 10
+/** Pixels for an arrow key, which moves the window over the picture. */
+const STEP = 60
+const ARROWS: Record<string, readonly [x: number, y: number]> = {
+  ArrowLeft: [STEP, 0],
+  ArrowRight: [-STEP, 0],
+  ArrowUp: [0, STEP],
+  ArrowDown: [0, -STEP],
+}
 
 export class SimpleImageViewer {
   scale = 1
@@ -25,6 +33,7 @@ export class SimpleImageViewer {
   _init(url: string): void {
     this.img.src = url
     this.img.draggable = false
+    this.img.alt = ''
     this.img.style.cssText =
       'max-width:90vw;max-height:90vh;object-fit:contain;transform-origin:center center;user-select:none;display:block;'
     this.container.replaceChildren(this.img)
@@ -35,14 +44,30 @@ export class SimpleImageViewer {
     this.img.style.transform = `translate(${this.translateX}px, ${this.translateY}px) scale(${this.scale})`
   }
 
+  private _zoom(factor: number): void {
+    this.scale = Math.min(MAX_SCALE, Math.max(MIN_SCALE, this.scale * factor))
+    this._updateTransform()
+  }
+
+  /** True when the key was for the picture. */
+  handleKey(key: string): boolean {
+    const move = ARROWS[key]
+    if (move) {
+      this.translateX += move[0]
+      this.translateY += move[1]
+      this._updateTransform()
+    } else if (key === '+' || key === '=') this._zoom(ZOOM_IN)
+    else if (key === '-') this._zoom(ZOOM_OUT)
+    else return false
+    return true
+  }
+
   _bindEvents(): void {
     const { container } = this
     const { signal } = this.#listeners
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
-      const scale = this.scale * (event.deltaY < 0 ? ZOOM_IN : ZOOM_OUT)
-      this.scale = Math.min(MAX_SCALE, Math.max(MIN_SCALE, scale))
-      this._updateTransform()
+      this._zoom(event.deltaY < 0 ? ZOOM_IN : ZOOM_OUT)
     }
     const onMousedown = (event: MouseEvent) => {
       if (event.button !== 0) return
