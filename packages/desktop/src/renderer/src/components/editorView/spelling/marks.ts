@@ -122,7 +122,7 @@ export class SpellingMarks {
     if (this.timer === undefined) this.waitsSince = now
     else if (now - this.waitsSince > PATIENCE) return
     clearTimeout(this.timer)
-    this.timer = setTimeout(() => requestIdleCallback(() => this.look(), { timeout: PAUSE }), PAUSE)
+    this.timer = setTimeout(() => requestIdleCallback(() => this.look(), { timeout: PATIENCE }), PAUSE)
   }
 
   private async look(): Promise<void> {
