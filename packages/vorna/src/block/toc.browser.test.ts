@@ -38,7 +38,9 @@ it('names the heading whose link was asked for', async () => {
   const asked: string[] = []
   vorna.on('heading-copy-link', ({ key }) => asked.push(key))
   const link = vorna.domNode.querySelector<HTMLElement>('.vn-copy-header-link')
-  if (!link) throw new Error('The heading has no link')
+  if (!link?.parentElement) throw new Error('The heading has no link')
+  // It is there for the mouse once that is over the heading.
+  await userEvent.hover(link.parentElement)
   await userEvent.click(link)
   link.focus()
   await userEvent.keyboard('{Enter} a')
