@@ -213,3 +213,9 @@ test('a line above a table goes without its cells, and a section pasted above a 
   expect(section.marked().trimEnd()).toBe('# Beta\n\nb|\n\n# Alpha\n\na')
   expect(section.disagreement()).toBeNull()
 })
+
+test('in the first row of all, Shift+Up marks to the start', async () => {
+  const editor = mount('| a‸b |\n| --- |\n| c   |\n\nd', { caret: '‸' })
+  await editor.press('{Shift>}{ArrowUp}{/Shift}')
+  expect(editor.marked()).toBe('| ‸a‸b  |\n| --- |\n| c   |\n\nd')
+})

@@ -101,9 +101,11 @@ export class TextSelection {
     place.setStart(focusNode, selection.focusOffset)
     const contents = this.vorna.editor.scrollPage?.drawnContents() ?? []
     const isBehind = (content: Content) => place.comparePoint(content.domNode, 0) >= 0
-    const block = isForward ? contents.find(isBehind) : contents.findLast((content) => !isBehind(content))
+    const next = isForward ? contents.find(isBehind) : contents.findLast((content) => !isBehind(content))
+    // At an end of the document there is none, and the way ends with the last text on it.
+    const block = next ?? contents.at(isForward ? -1 : 0)
     if (!block) return
-    const offset = isForward ? 0 : block.text.length
+    const offset = isForward === (next !== undefined) ? 0 : block.text.length
     if (anchor) this.setSelection(anchor, { block, path: block.path, offset })
     else block.setCursor(offset, offset, true)
   }

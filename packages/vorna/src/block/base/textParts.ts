@@ -49,10 +49,12 @@ export function isInSubstitution(tokens: readonly IInlineToken[], range: IRange)
 
 /** Whether an end lies in a format that the other one is outside of. */
 export function cutsFormat(tokens: readonly IInlineToken[], range: IRange): boolean {
-  return tokens.flatMap(formatsOf).some((format) => {
-    const { start, end } = format.range
+  return tokens.some((token) => {
+    const { start, end } = token.range
     if (range.end <= start || end <= range.start || (range.start <= start && end <= range.end)) return false
-    return !isAround(format, range) || cutsFormat(format.children, range)
+    const formats = formatsOf(token)
+    const around = formats.find((format) => isAround(format, range))
+    return around ? cutsFormat(around.children, range) : formats.length > 0
   })
 }
 

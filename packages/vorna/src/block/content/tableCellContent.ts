@@ -77,7 +77,8 @@ export class TableCellContent extends Format {
   /** Up and Down stay in their column, whatever the caret's line in the cell. */
   override arrowHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
-    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return super.arrowHandler(event)
+    // With Shift they mark.
+    if ((event.key !== 'ArrowUp' && event.key !== 'ArrowDown') || event.shiftKey) return super.arrowHandler(event)
     event.preventDefault()
     const { table } = this
     const { rowOffset, columnOffset } = this._cell

@@ -1,7 +1,22 @@
+import { partition } from 'es-toolkit'
 import { bus } from '../bus'
+import { desktop, ipc } from '../services/bridge'
 
 /** How long the import dialog outlives the last word from the drag: leaving the window is told by silence. */
 const HIDE_DELAY = 300
+
+const isPicture = ({ type }: File) => type.startsWith('image/')
+
+/** Pictures go into the document, and the others are opened or imported. */
+function takeFiles(files: readonly File[]): void {
+  // The others may open tabs: pictures go into the document that was there.
+  const [pictures, others] = partition(files, isPicture)
+  if (pictures.length > 0) bus.emit('insertPictures', pictures)
+  ipc.send(
+    'ov::window::drop',
+    others.map((file) => desktop.fileDrop.getPathForFile(file)),
+  )
+}
 
 /** Files that are dragged over the window open the import dialog. Pictures belong to the document. */
 export function importDroppedFiles(): void {
@@ -26,4 +41,18 @@ export function importDroppedFiles(): void {
       dataTransfer.dropEffect = 'none'
     }
   })
+  // Whoever lets go before the dialog is there, or beside its box, means the same.
+  window.addEventListener(
+    'drop',
+    (event) => {
+      const files = [...(event.dataTransfer?.files ?? [])]
+      if (files.every(isPicture)) return
+      event.preventDefault()
+      event.stopPropagation()
+      takeFiles(files)
+      clearTimeout(timer)
+      bus.emit('importDialog', false)
+    },
+    true,
+  )
 }
