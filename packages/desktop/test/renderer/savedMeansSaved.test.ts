@@ -471,6 +471,16 @@ describe('the mark, the file and the closing question agree after', () => {
   })
 })
 
+test('a document that the side bar has renamed is followed from where it was', () => {
+  const { store, open } = openWindow()
+  open('/old/a.md', 'one')
+  store.RENAME_IF_NEEDED({ src: '/old', dest: '/new' })
+  expect(store.tabs[0]?.pathname).toBe('/new/a.md')
+  // A change to its file that was not told yet would be lost with a watch that begins anew.
+  expect(main.messages('ov::window-add-file-path')).toEqual([['/new/a.md', '/old/a.md']])
+  expect(main.messages('ov::window-tab-closed')).toEqual([])
+})
+
 describe('closing', () => {
   test('a tab closes only after the question was answered', () => {
     const { view, store, open } = openWindow()
