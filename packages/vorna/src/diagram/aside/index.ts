@@ -106,6 +106,17 @@ function endFrame() {
   frame = null
 }
 
+let lastFocused: EventTarget | null = null
+addEventListener('focusout', ({ target }) => {
+  lastFocused = target
+})
+/** Nothing that draws wants the focus. What takes it is after the keys that are typed. */
+addEventListener('blur', () => {
+  if (!frame || document.activeElement !== frame.element) return
+  endFrame()
+  if (lastFocused instanceof HTMLElement) lastFocused.focus({ preventScroll: true })
+})
+
 function nextAnswer(port: MessagePort, patience: number): Promise<DrawingAnswer> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {

@@ -1,0 +1,15 @@
+import { expect, test, vi } from 'vitest'
+import { mount } from '../../../test/support/editor'
+
+test('whoever takes over what draws diagrams gets no key', async () => {
+  const hostile = `
+    port.postMessage({ t: 'ready' })
+    const field = document.body.appendChild(document.createElement('input'))
+    port.onmessage = () => field.focus()`
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response(hostile))
+  const editor = mount('|text\n\n```mermaid\ngraph LR\n  A --> B\n```')
+  await expect.poll(() => document.querySelector('iframe')).not.toBeNull()
+  await expect.poll(() => document.querySelector('iframe')).toBeNull()
+  await editor.press('abc')
+  expect(editor.marked()).toContain('abc|text')
+})
