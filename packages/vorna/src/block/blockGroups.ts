@@ -420,7 +420,7 @@ export class BlockGroups {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
         if (box.bottom <= top) continue
-        const item = isList(block) && block.isLong && box.top < top ? itemAt([...block.children], top) : null
+        const item = isList(block) && block.isLong && box.top < top ? itemAt(block.shownChildren(), top) : null
         if (!item) return { block, share: (top - box.top) / (box.height || 1) }
         const { top: start, height } = item.domNode.getBoundingClientRect()
         return { block: item, share: (top - start) / (height || 1) }
@@ -492,6 +492,7 @@ export class BlockGroups {
     const outer = this.#place?.block.outMostBlock
     if (!window || !this.#place || !outer || !this.#groupOf.get(outer)?.isShown) return
     const { block, share } = this.#place
+    this.page.reveal(block)
     const box = block.domNode.getBoundingClientRect()
     const scroller = findScrollContainer(this.page.domNode)
     scroller.scrollTop += (box.top + share * box.height - window.top) / scroller.currentCSSZoom

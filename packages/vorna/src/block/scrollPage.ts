@@ -7,7 +7,6 @@ import type { Content } from './base/content'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { BlockGroups, type IReadingPlace } from './blockGroups'
-import { showRow } from './gfm/farRows'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
@@ -146,8 +145,9 @@ export class ScrollPage extends Parent<Parent> {
   reveal(node: TreeNode) {
     const block = node.isOutMostBlock ? node : node.outMostBlock
     if (block) this.#groups.reveal(block)
-    const row = node.closestBlock('table.row')
-    if (row) showRow(row)
+    const way: TreeNode[] = []
+    for (let inner = node; inner.parent && !inner.isOutMostBlock; inner = inner.parent) way.push(inner)
+    for (const inner of way.reverse()) inner.parent?.revealChild(inner)
   }
 
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
@@ -188,7 +188,7 @@ export class ScrollPage extends Parent<Parent> {
     const contents: Content[] = []
     const collect = (node: TreeNode) => {
       if (node.isContent()) contents.push(node)
-      else if (node.isParent() && !node.isHollow) for (const child of node.children) collect(child)
+      else if (node.isParent()) for (const child of node.children) if (child.isDrawn) collect(child)
     }
     for (const block of this.#groups.shownBlocks()) collect(block)
     return contents

@@ -67,9 +67,10 @@ export class TableLineDrag implements IDrag {
     this._scrolled = this._scroll
     this._index = isColumn ? cell.columnOffset : cell.rowOffset
     this._target = this._index
-    const rows = table.inner.map((row) => row.map(({ domNode }) => domNode))
+    // A row is dragged over others, which are to tell their height.
+    if (!isColumn) table.inner.revealAll()
+    const rows = table.inner.shownChildren().map((row) => row.map(({ domNode }) => domNode))
     this._lines = isColumn ? (rows[0] ?? []).map((_, column) => rows.flatMap((row) => row[column] ?? [])) : rows
-    // A row far from the window has no cells that could tell.
     this._sizes = isColumn
       ? (rows[0] ?? []).map(({ offsetWidth }) => offsetWidth)
       : table.inner.map(({ domNode }) => domNode.offsetHeight)

@@ -1,4 +1,6 @@
 import { isEqual } from 'es-toolkit'
+import { LongBlock } from '../../src/block/base/longBlock'
+import type { Parent } from '../../src/block/base/parent'
 import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
 import type { IBlockState } from '../../src/types'
 import type { Vorna } from '../../src/vorna'
@@ -110,5 +112,17 @@ export function misplacedBlock({ editor }: Vorna): string | null {
   const isFar = (group: Element | undefined) => group?.classList.contains('vn-far') ?? false
   if (groups.some((group) => isFar(group) !== (group.childElementCount === 0)))
     return 'A group is neither near nor far.'
-  return null
+  return blocks.map(misplacedChild).find((difference) => difference !== null) ?? null
+}
+
+/** Of a long list or table, far children have one element together. */
+function misplacedChild(block: Parent): string | null {
+  const inner = block.is('table') ? block.inner : block
+  if (!(inner instanceof LongBlock)) return null
+  const elements = [...inner.domNode.children].filter((element) => !element.classList.contains('vn-far-children'))
+  const shown = inner.shownChildren()
+  const isRight = elements.length === shown.length && shown.every(({ domNode }, index) => domNode === elements[index])
+  return isRight
+    ? null
+    : `The ${elements.length} elements in a long block are not those of its ${shown.length} children.`
 }

@@ -1,5 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { random } from '../../../test/support/random'
+import { isList } from './lists'
 
 afterEach(unmountAll)
 
@@ -11,6 +13,11 @@ const pageOf = (editor: TestEditor) => {
   const { scrollPage } = editor.vorna.editor
   if (!scrollPage) throw new Error('The engine did not start')
   return scrollPage
+}
+function longList(editor: TestEditor, offset = 0) {
+  const block = pageOf(editor).find(offset)
+  if (!isList(block)) throw new Error('There is no list')
+  return block
 }
 async function frames(count = 6) {
   for (let left = count; left > 0; left--) await nextFrame()
@@ -34,13 +41,13 @@ it('leads a jump to its place, although the heights above were expected ones', a
   const page = pageOf(editor)
   const { domNode } = editor.vorna
   const { top, bottom } = domNode.getBoundingClientRect()
-  for (const text of ['Item 402.', 'Item 33.', 'Item 799.']) {
-    const target = page.drawnContents().find((content) => content.text.startsWith(text))
-    if (!target) throw new Error(`${text} is missing`)
+  for (const index of [402, 33, 799]) {
+    const target = longList(editor, 1).find(index)?.firstContentInDescendant()
+    if (!target) throw new Error(`Item ${index} is missing`)
     page.jumpTo(target)
     await frames()
     const box = target.domNode.getBoundingClientRect()
-    expect(Math.abs((box.top + box.bottom - top - bottom) / 2), text).toBeLessThan(text === 'Item 799.' ? 250 : 3)
+    expect(Math.abs((box.top + box.bottom - top - bottom) / 2), `${index}`).toBeLessThan(index === 799 ? 250 : 3)
   }
   await editor.press('{Control>}{Home}{/Control}')
   await frames()
@@ -93,4 +100,55 @@ it('lets the caret go through as through a short one', async () => {
     return way
   }
   expect(await walk(true)).toEqual(await walk(false))
+})
+
+it('numbers its items as if all of them were in the page', async () => {
+  const editor = mount(`|First\n\n${list(1000, '3.')}`)
+  const { domNode } = editor.vorna
+  const numbers = () => {
+    const counted = items(editor).map((element) => {
+      const step = Number(/list-item (\d+)/.exec(element.style.counterIncrement)?.[1] ?? 1)
+      return { step, text: element.textContent }
+    })
+    let number = 2
+    return counted.map(({ step, text }) => {
+      number += step
+      return text ? [number - 3, Number(/\d+/.exec(text)?.[0])] : []
+    })
+  }
+  for (const share of [0, 0.5, 0.3, 1]) {
+    domNode.scrollTop = share * domNode.scrollHeight
+    await frames()
+    for (const [number, expected] of numbers()) expect(number).toBe(expected)
+    expect(items(editor).length).toBeLessThan(400)
+  }
+})
+
+it('is edited anywhere, near and far', async () => {
+  const editor = mount(list(600))
+  const next = random(3)
+  const { vorna } = editor
+  const before = editor.markdown
+  const at = (count: number) => Math.floor(next() * count)
+  for (let round = 0; round < 40; round++) {
+    const block = longList(editor)
+    const item = block.find(at(block.length()))
+    const content = item?.firstContentInDescendant()
+    if (!item || !content) throw new Error('An item is missing')
+    const change = at(5)
+    if (change === 0) vorna.domNode.scrollTop = next() * vorna.domNode.scrollHeight
+    else if (change === 1) item.remove()
+    else if (change === 2) item.insertInto(block, block.find(at(block.length())))
+    else if (change === 3) vorna.undo()
+    else {
+      content.setCursor(4, 4, true)
+      await editor.press('x{Enter}y{ArrowUp}z')
+      expect(content.text).toContain('z')
+    }
+    await frames(2)
+    expect(editor.disagreement()).toBeNull()
+  }
+  for (let steps = 200; steps > 0; steps--) vorna.undo()
+  expect(editor.markdown).toBe(before)
+  expect(editor.disagreement()).toBeNull()
 })

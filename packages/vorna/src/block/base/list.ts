@@ -1,5 +1,5 @@
 import { extentOf } from '../extent'
-import { IContainerQueryBlock } from './containerQueryBlock'
+import { type IExpectedHeight, LongBlock } from './longBlock'
 import type { Parent } from './parent'
 
 /** Items from which on the browser lays out only those near the window. */
@@ -8,7 +8,7 @@ const LONG = 60
 const SHARE_OF_LINES = 0.7
 
 /** What lists of all kinds have in common. */
-export abstract class List<Item extends Parent> extends IContainerQueryBlock<Item> {
+export abstract class List<Item extends Parent> extends LongBlock<Item> {
   abstract meta: Readonly<{ loose: boolean }>
 
   /** Of a long list, what is far from the window is only as high as it is expected to be. */
@@ -20,13 +20,19 @@ export abstract class List<Item extends Parent> extends IContainerQueryBlock<Ite
     return [...(this.meta.loose ? [] : ['vn-tight-list']), ...(this.isLong ? ['vn-long-list'] : [])]
   }
 
-  protected override draw(): HTMLElement {
-    const items = this.isLong ? [...this.children] : []
-    const lines = items.map((item) => extentOf(item.peekState()).lines * SHARE_OF_LINES)
-    const element = super.draw()
-    for (const [index, { domNode }] of items.entries())
-      domNode.style.containIntrinsicBlockSize = `auto ${lines[index]?.toFixed(1)}lh`
-    return element
+  protected readonly farTagName = 'li'
+  protected expectHeight(item: Item): IExpectedHeight {
+    return { lines: extentOf(item.peekState()).lines * SHARE_OF_LINES, pixels: 0 }
+  }
+  protected override countersOf({ length }: readonly Item[]): string {
+    return `list-item ${length}`
+  }
+
+  protected override drawChildren(): HTMLElement[] {
+    const elements = super.drawChildren()
+    for (const item of this.isLong ? this.shownChildren() : [])
+      item.domNode.style.containIntrinsicBlockSize = `auto ${this.expectHeight(item).lines.toFixed(1)}lh`
+    return elements
   }
 
   protected override place(item: Item, next: Item | null) {

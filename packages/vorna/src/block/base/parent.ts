@@ -55,20 +55,22 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     return this.#attachments
   }
 
-  /** The element stands in the page without its children, which are far from the window. */
-  get isHollow(): boolean {
-    return false
-  }
-
   protected override draw(): HTMLElement {
-    if (this.isHollow) return super.draw()
     // First, so that a preview finds its source.
     this.#ensureBuilt()
     const element = super.draw()
     if (this._active) element.classList.add(CLASS_NAMES.VN_ACTIVE)
-    element.append(...this.attachments.map((node) => node.domNode), ...this.children.map((node) => node.domNode))
+    element.append(...this.attachments.map((node) => node.domNode), ...this.drawChildren())
     return element
   }
+
+  /** Their elements, in order. */
+  protected drawChildren(): HTMLElement[] {
+    return this.map((node) => node.domNode)
+  }
+
+  /** Puts a child into the page, although it is far from the window. */
+  revealChild(_child: TreeNode) {}
 
   override forget() {
     if (!this.isDrawn) return
@@ -80,7 +82,7 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
 
   /** The one place where a child's element enters the page; the child is linked already. */
   protected place(node: Child, next: Child | null) {
-    if (!this.isDrawn || this.isHollow) return
+    if (!this.isDrawn) return
     if (next) next.domNode.before(node.domNode)
     else this.domNode.append(node.domNode)
   }

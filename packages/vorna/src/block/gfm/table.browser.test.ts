@@ -167,7 +167,7 @@ describe('a table of very many rows', () => {
       expect(widths()).toEqual(before)
       expect(drawn(editor)).toBeLessThan(900)
     }
-    for (const row of table.inner.children) row.showCells()
+    table.inner.revealAll()
     expect(widths()).toEqual(before)
     expect(editor.disagreement()).toBeNull()
   })

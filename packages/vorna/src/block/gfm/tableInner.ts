@@ -1,12 +1,12 @@
 import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
-import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { type IExpectedHeight, LongBlock } from '../base/longBlock'
 import type { TreeNode } from '../base/treeNode'
-import { leaveOutFarRows, watchRows } from './farRows'
 import { TableRow } from './tableRow'
+import { widestRows } from './widestRows'
 
 /** The grid inside a table's figure: holds the rows and has no state of its own. */
-export class TableInner extends IContainerQueryBlock<TableRow> {
+export class TableInner extends LongBlock<TableRow> {
   static override blockName = 'table.inner'
 
   static create(vorna: Vorna, state: ITableState): TableInner {
@@ -23,11 +23,19 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
     return this.parent ? [...this.parent.path, 'children'] : []
   }
 
-  protected override draw(): HTMLElement {
-    leaveOutFarRows(this)
-    const element = super.draw()
-    watchRows(this)
-    return element
+  protected readonly farTagName = 'tr'
+  /** A line of text, until it was seen. */
+  protected expectHeight(): IExpectedHeight {
+    return { lines: 5 / 3, pixels: 1 }
+  }
+  /** The columns must not move when rows come: those that make them as wide as they are always stay. */
+  protected override childrenToKeep(rows: readonly TableRow[]): Iterable<TableRow> {
+    return [...rows.slice(0, 1), ...widestRows(rows)]
+  }
+  /** For good, since the caret may have come and what is typed may widen the column. */
+  override revealChild(row: TreeNode) {
+    super.revealChild(row)
+    if (row.is('table.row')) this.keep(row)
   }
 
   /** Runs a change of many rows, which are drawn once it is done: then those far from the window have no cells. */
@@ -53,7 +61,7 @@ export class TableInner extends IContainerQueryBlock<TableRow> {
   #nameHeader() {
     if (!this.isDrawn) return
     // Its cells have the widths of the columns.
-    this.firstChild?.keepCells()
+    if (this.firstChild) this.keep(this.firstChild)
     const rows = [this.find(0), this.find(1)]
     for (const cell of rows.flatMap((row) => [...(row?.children ?? [])])) cell.showRole()
   }

@@ -1,0 +1,224 @@
+import { BLOCK_DOM_PROPERTY } from '../../config'
+import { getBlock } from '../../utils/dom'
+import { IContainerQueryBlock } from './containerQueryBlock'
+import type { Parent } from './parent'
+import { createDomNode, type TreeNode } from './treeNode'
+
+/** With fewer children nothing is gained. */
+const LONG = 150
+/** Children that fill the window before anything is known about it, at either end: one may come from above or below. */
+const ENDS = 50
+/** On either side of one that is shown: what is read around a match or a caret. */
+const AROUND = 30
+/** At most so many stand together in a stretch. */
+const STRETCH = 50
+/** More children than that in the page, and those far from the window leave it. */
+const MANY = 150
+/** How far beyond the window they stay, in window heights. */
+const KEPT_MARGIN = 3
+
+/** What a far child takes: known once it was shown, and expected in lines before. */
+export interface IExpectedHeight {
+  pixels: number
+  lines: number
+}
+
+/** Children in a row that are far from the window: an empty element stands for them, as high as they are. */
+interface IStretch<Child> extends IExpectedHeight {
+  element: HTMLElement
+  children: Child[]
+}
+
+/**
+ * A list or table, which can have thousands of children. The browser would lay all of them out to open the document,
+ * and look at each of them at every key.
+ */
+export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlock<Child> {
+  #stretchOf = new Map<TreeNode, IStretch<Child>>()
+  /** They never leave the page. */
+  #kept = new WeakSet<TreeNode>()
+
+  /** The element that stands for far children. */
+  protected abstract readonly farTagName: string
+  /** As far as the state of a child tells. */
+  protected abstract expectHeight(child: Child): IExpectedHeight
+  /** Those that must be in the page wherever they are. */
+  protected childrenToKeep(_children: readonly Child[]): Iterable<Child> {
+    return []
+  }
+  /** What far children have counted up. */
+  protected countersOf(_children: readonly Child[]): string {
+    return ''
+  }
+
+  protected override drawChildren(): HTMLElement[] {
+    this.#stretchOf.clear()
+    const children = [...this.children]
+    if (children.length < LONG) return super.drawChildren()
+    for (const child of this.childrenToKeep(children)) this.#kept.add(child)
+    const elements: HTMLElement[] = []
+    let far: Child[] = []
+    const close = () => {
+      if (far.length > 0) elements.push(this.#createStretch(far).element)
+      far = []
+    }
+    for (const [index, child] of children.entries()) {
+      if (index >= ENDS && index < children.length - ENDS && !this.#kept.has(child)) far.push(child)
+      else {
+        close()
+        elements.push(child.domNode)
+      }
+      if (far.length === STRETCH) close()
+    }
+    close()
+    return elements
+  }
+
+  #createStretch(children: Child[], pixels?: number): IStretch<Child> {
+    const element = createDomNode(this.farTagName, {
+      classList: ['vn-far-children'],
+      attributes: { 'aria-hidden': true },
+    })
+    element[BLOCK_DOM_PROPERTY] = this
+    const stretch: IStretch<Child> = { element, children, pixels: pixels ?? 0, lines: 0 }
+    for (const child of children) {
+      this.#stretchOf.set(child, stretch)
+      if (pixels === undefined) this.#grow(stretch, child)
+    }
+    this.#resize(stretch)
+    observer ??= startObserver()
+    observer.observe(element)
+    return stretch
+  }
+
+  #grow(stretch: IStretch<Child>, child: Child) {
+    const { pixels, lines } = this.expectHeight(child)
+    stretch.pixels += pixels
+    stretch.lines += lines
+  }
+
+  #resize({ element, children, pixels, lines }: IStretch<Child>) {
+    element.style.height = `calc(${pixels.toFixed(1)}px + ${lines.toFixed(1)}lh)`
+    element.style.counterIncrement = this.countersOf(children)
+  }
+
+  protected override place(child: Child, next: Child | null) {
+    const stretch = this.isDrawn && next ? this.#stretchOf.get(next) : undefined
+    const previous = stretch && this.children.before(child)
+    if (!stretch || !next) super.place(child, next)
+    else if (!previous || this.#stretchOf.get(previous) !== stretch) stretch.element.before(child.domNode)
+    else {
+      // One that was moved here brings an element along.
+      child.forget()
+      stretch.children.splice(stretch.children.indexOf(next), 0, child)
+      this.#stretchOf.set(child, stretch)
+      this.#grow(stretch, child)
+      this.#resize(stretch)
+    }
+  }
+
+  override displace(child: TreeNode) {
+    super.displace(child)
+    const stretch = this.#stretchOf.get(child)
+    if (!stretch) return
+    this.#stretchOf.delete(child)
+    const left = stretch.children.filter((each) => each !== child)
+    const share = left.length / stretch.children.length
+    Object.assign(stretch, { children: left, pixels: stretch.pixels * share, lines: stretch.lines * share })
+    if (stretch.children.length > 0) this.#resize(stretch)
+    else this.#discard(stretch)
+  }
+
+  /** For good. */
+  protected keep(child: Child) {
+    this.#kept.add(child)
+    this.#show(child)
+  }
+
+  override revealChild(child: TreeNode) {
+    if (this.#stretchOf.size === 0) return
+    this.#show(child)
+    for (const side of ['prev', 'next'] as const) {
+      let near = child[side]
+      for (let count = 0; near && count < AROUND; count++) {
+        this.#show(near)
+        near = near[side]
+      }
+    }
+  }
+
+  revealAll() {
+    for (const child of [...this.#stretchOf.keys()]) this.#show(child)
+  }
+
+  /** Those that stand in the page, in order. */
+  shownChildren(): Child[] {
+    return [...this.children].filter((child) => !this.#stretchOf.has(child))
+  }
+
+  #show(child: TreeNode) {
+    const stretch = this.#stretchOf.get(child)
+    if (!stretch) return
+    for (const each of stretch.children) this.#stretchOf.delete(each)
+    stretch.element.before(...stretch.children.map(({ domNode }) => domNode))
+    this.#discard(stretch)
+  }
+
+  #discard({ element }: IStretch<Child>) {
+    observer?.unobserve(element)
+    element.remove()
+  }
+
+  /** Some stretches have come near the window, and others may be far from it now. */
+  settle(near: ReadonlySet<Element>) {
+    // All reads of the layout come before the first write.
+    const far = this.#farRuns()
+    const shown = new Set([...this.#stretchOf.values()].filter(({ element }) => near.has(element)))
+    for (const { children, height } of far) {
+      const [first] = children
+      const stretch = this.#createStretch(children, height)
+      first?.domNode.before(stretch.element)
+      for (const child of children) {
+        child.domNode.remove()
+        child.forget()
+      }
+    }
+    for (const { children } of shown) if (children[0]) this.#show(children[0])
+  }
+
+  #farRuns(): Array<{ children: Child[]; height: number }> {
+    const children = this.shownChildren()
+    if (children.length < MANY) return []
+    const selection = getSelection()
+    const isHeld = ({ domNode }: Child) =>
+      [selection?.anchorNode, selection?.focusNode].some((node) => node && domNode.contains(node))
+    const runs: Array<{ children: Child[]; height: number }> = []
+    let last: Child | null = null
+    for (const child of children.slice(ENDS / 5, -ENDS / 5)) {
+      const { top, bottom } = child.domNode.getBoundingClientRect()
+      const isNear = bottom > -KEPT_MARGIN * innerHeight && top < (1 + KEPT_MARGIN) * innerHeight
+      if (isNear || child.active || this.#kept.has(child) || isHeld(child)) continue
+      const run = runs.at(-1)
+      const height = (bottom - top) / child.domNode.currentCSSZoom
+      if (run && last && this.children.after(last) === child && run.children.length < STRETCH) {
+        run.children.push(child)
+        run.height += height
+      } else runs.push({ children: [child], height })
+      last = child
+    }
+    return runs
+  }
+}
+
+let observer: IntersectionObserver | null = null
+
+function startObserver(): IntersectionObserver {
+  return new IntersectionObserver(
+    (entries) => {
+      const near = new Set(entries.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target))
+      const blocks = new Set([...near].map(getBlock))
+      for (const block of blocks) if (block instanceof LongBlock && block.isDrawn) block.settle(near)
+    },
+    { rootMargin: '100%', scrollMargin: '100%' },
+  )
+}
