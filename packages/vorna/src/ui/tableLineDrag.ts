@@ -69,6 +69,7 @@ export class TableLineDrag implements IDrag {
     this._target = this._index
     // A row is dragged over others, which are to tell their height.
     if (!isColumn) table.inner.revealAll()
+    for (const row of table.inner.shownChildren()) row.revealAll()
     const rows = table.inner.shownChildren().map((row) => row.map(({ domNode }) => domNode))
     this._lines = isColumn ? (rows[0] ?? []).map((_, column) => rows.flatMap((row) => row[column] ?? [])) : rows
     this._sizes = isColumn

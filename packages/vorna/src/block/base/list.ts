@@ -1,5 +1,5 @@
 import { extentOf } from '../extent'
-import { type IExpectedHeight, LongBlock } from './longBlock'
+import { type IExpectedSize, LongBlock } from './longBlock'
 import type { Parent } from './parent'
 
 /** Items from which on the browser lays out only those near the window. */
@@ -21,17 +21,18 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   }
 
   protected readonly farTagName = 'li'
-  protected expectHeight(item: Item): IExpectedHeight {
+  protected expectSize(item: Item): IExpectedSize {
     return { lines: extentOf(item.peekState()).lines * SHARE_OF_LINES, pixels: 0 }
   }
-  protected override countersOf({ length }: readonly Item[]): string {
-    return `list-item ${length}`
+  protected override fitFar(element: HTMLElement, size: string, count: number) {
+    super.fitFar(element, size, count)
+    element.style.counterIncrement = `list-item ${count}`
   }
 
   protected override drawChildren(): HTMLElement[] {
     const elements = super.drawChildren()
     for (const item of this.isLong ? this.shownChildren() : [])
-      item.domNode.style.containIntrinsicBlockSize = `auto ${this.expectHeight(item).lines.toFixed(1)}lh`
+      item.domNode.style.containIntrinsicBlockSize = `auto ${this.expectSize(item).lines.toFixed(1)}lh`
     return elements
   }
 

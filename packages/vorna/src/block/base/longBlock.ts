@@ -4,8 +4,6 @@ import { IContainerQueryBlock } from './containerQueryBlock'
 import type { Parent } from './parent'
 import { createDomNode, type TreeNode } from './treeNode'
 
-/** With fewer children nothing is gained. */
-const LONG = 150
 /** Children that fill the window before anything is known about it, at either end: one may come from above or below. */
 const ENDS = 50
 /** On either side of one that is shown: what is read around a match or a caret. */
@@ -18,13 +16,13 @@ const MANY = 150
 const KEPT_MARGIN = 3
 
 /** What a far child takes: known once it was shown, and expected in lines before. */
-export interface IExpectedHeight {
+export interface IExpectedSize {
   pixels: number
   lines: number
 }
 
 /** Children in a row that are far from the window: an empty element stands for them, as high as they are. */
-interface IStretch<Child> extends IExpectedHeight {
+interface IStretch<Child> extends IExpectedSize {
   element: HTMLElement
   children: Child[]
 }
@@ -38,23 +36,25 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   /** They never leave the page. */
   #kept = new WeakSet<TreeNode>()
 
+  /** With fewer children nothing is gained. */
+  protected readonly longFrom: number = 150
   /** The element that stands for far children. */
   protected abstract readonly farTagName: string
   /** As far as the state of a child tells. */
-  protected abstract expectHeight(child: Child): IExpectedHeight
+  protected abstract expectSize(child: Child): IExpectedSize
   /** Those that must be in the page wherever they are. */
   protected childrenToKeep(_children: readonly Child[]): Iterable<Child> {
     return []
   }
-  /** What far children have counted up. */
-  protected countersOf(_children: readonly Child[]): string {
-    return ''
+  /** Gives the element the size of so many children. */
+  protected fitFar(element: HTMLElement, size: string, _count: number) {
+    element.style.height = size
   }
 
   protected override drawChildren(): HTMLElement[] {
     this.#stretchOf.clear()
     const children = [...this.children]
-    if (children.length < LONG) return super.drawChildren()
+    if (children.length < this.longFrom) return super.drawChildren()
     for (const child of this.childrenToKeep(children)) this.#kept.add(child)
     const elements: HTMLElement[] = []
     let far: Child[] = []
@@ -92,14 +92,13 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   }
 
   #grow(stretch: IStretch<Child>, child: Child) {
-    const { pixels, lines } = this.expectHeight(child)
+    const { pixels, lines } = this.expectSize(child)
     stretch.pixels += pixels
     stretch.lines += lines
   }
 
   #resize({ element, children, pixels, lines }: IStretch<Child>) {
-    element.style.height = `calc(${pixels.toFixed(1)}px + ${lines.toFixed(1)}lh)`
-    element.style.counterIncrement = this.countersOf(children)
+    this.fitFar(element, `calc(${pixels.toFixed(1)}px + ${lines.toFixed(1)}lh)`, children.length)
   }
 
   protected override place(child: Child, next: Child | null) {

@@ -191,4 +191,25 @@ describe('a table of very many rows', () => {
     await settled()
     expect(editor.disagreement()).toBeNull()
   })
+
+  it('may have thousands of columns', async () => {
+    const columns = 2000
+    const wide = [' a |', '---|', ' b |', ' c |'].map((cell) => `|${cell.repeat(columns)}`).join('\n')
+    const { editor, table } = open(wide)
+    await settled()
+    expect(drawn(editor)).toBeLessThan(1000)
+    table.cellAt(1, 1200)?.firstChild?.setCursor(1, 1, true)
+    await editor.press('!{ArrowRight}?')
+    expect([table.cellAt(1, 1200), table.cellAt(1, 1201)].map((cell) => cell?.firstChild?.text)).toEqual(['b!', '?b'])
+    table.domNode.scrollLeft = 0.4 * table.domNode.scrollWidth
+    await settled()
+    const { left, top } = table.domNode.getBoundingClientRect()
+    expect(document.elementFromPoint(left + 200, top + 15)?.closest('td')?.textContent).toBe('a')
+    table.insertColumn(900)
+    table.removeColumn(300)
+    expect(editor.disagreement()).toBeNull()
+    for (let count = 0; count < 9; count++) editor.vorna.undo()
+    expect(table.columnCount).toBe(columns)
+    expect(editor.disagreement()).toBeNull()
+  })
 })

@@ -1,6 +1,6 @@
 import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedHeight, LongBlock } from '../base/longBlock'
+import { type IExpectedSize, LongBlock } from '../base/longBlock'
 import type { TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 import { widestRows } from './widestRows'
@@ -25,7 +25,7 @@ export class TableInner extends LongBlock<TableRow> {
 
   protected readonly farTagName = 'tr'
   /** A line of text, until it was seen. */
-  protected expectHeight(): IExpectedHeight {
+  protected expectSize(): IExpectedSize {
     return { lines: 5 / 3, pixels: 1 }
   }
   /** The columns must not move when rows come: those that make them as wide as they are always stay. */

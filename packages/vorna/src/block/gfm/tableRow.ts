@@ -1,6 +1,6 @@
 import type { ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { IContainerQueryBlock } from '../base/containerQueryBlock'
+import { type IExpectedSize, LongBlock } from '../base/longBlock'
 import type { TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
 
@@ -8,11 +8,23 @@ import { TableBodyCell } from './tableBodyCell'
 const FEW_COLUMNS = 6
 
 /** The first row is the header; it is built like the others. */
-export class TableRow extends IContainerQueryBlock<TableBodyCell> {
+export class TableRow extends LongBlock<TableBodyCell> {
   static override blockName = 'table.row'
 
   static create(vorna: Vorna, state: ITableRowState): TableRow {
     return new TableRow(vorna, state)
+  }
+
+  /** The columns move when their cells come: only what could not be opened otherwise pays that price. */
+  protected override readonly longFrom = 1000
+  protected readonly farTagName = 'td'
+  protected expectSize(): IExpectedSize {
+    return { pixels: 80, lines: 0 }
+  }
+  /** Its cells stand side by side. */
+  protected override fitFar(element: HTMLElement, size: string, count: number) {
+    element.style.minWidth = size
+    element.setAttribute('colspan', String(count))
   }
 
   override get tagName() {
