@@ -7,6 +7,7 @@ import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { LongText } from './longText'
 import { Renderer } from './renderer'
+import { retype } from './retype'
 import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
 import { readDefinition, tokenizer } from './tokenizer'
 
@@ -30,6 +31,8 @@ interface IReading {
   tokens: readonly IInlineToken[]
 }
 const MAX_READINGS = 4
+/** Characters that take a while to be read. */
+const LONG_TEXT = 5000
 
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
@@ -106,9 +109,13 @@ export class InlineRenderer {
     const { labels, _readings: readings } = this
     const { superSubScript, footnote } = this.vorna.options
     const key = [this._hasBeginRules(block), superSubScript, footnote].join()
-    const known = readings.find((reading) => reading.labels === labels && reading.key === key && reading.text === text)
+    const comparable = readings.filter((reading) => reading.labels === labels && reading.key === key)
+    const known = comparable.find((reading) => reading.text === text)
     if (known) return known.tokens
-    const tokens = this._tokenizer(block, [], text)
+    const last = text.length > LONG_TEXT ? comparable.at(-1) : undefined
+    // A word in brackets may name a definition.
+    const canNameLabel = labels.size > 0 && text.includes('[')
+    const tokens = (!canNameLabel && last && retype(last.text, last.tokens, text)) || this._tokenizer(block, [], text)
     readings.push({ text, key, labels, tokens })
     if (readings.length > MAX_READINGS) readings.shift()
     return tokens

@@ -6,6 +6,8 @@ import { arrange, morph } from './morph'
 import { movePlaces } from './places'
 import { cutRuns, looksSame } from './runs'
 
+/** Runs beside those that are near are drawn with them: what is drawn is shorter than its source and lets others in. */
+const BESIDE = 3
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
 
@@ -73,17 +75,21 @@ export class LongText {
     isWanted: (token: IInlineToken) => boolean,
   ) {
     this.#arrange(tokens)
+    // The browser's work at each key grows with the elements of a text. But to take away a few would move lines, bring
+    // others near and so begin again.
+    const left = this.#runs.filter(({ isNear, element }) => !isNear && element.firstElementChild)
+    const isTidying = !this.#isScrolling && left.length > this.#runs.filter(({ isNear }) => isNear).length
     // The source above the window is longer than what showed there, and would push the lines away under the pointer.
-    const left = !this.#isScrolling && this.#runs.some(({ isNear, element }) => !isNear && element.firstElementChild)
-    const inView = left ? this.#runs.find(({ isNear, isStale }) => isNear && !isStale)?.element : undefined
+    const inView = isTidying ? this.#runs.find(({ isNear, isStale }) => isNear && !isStale)?.element : undefined
     const before = inView?.getClientRects()[0]?.top
-    for (const run of this.#runs) {
+    for (const [index, run] of this.#runs.entries()) {
       const own = tokens.slice(run.start, run.end)
       const offset = own[0]?.range.start ?? 0
       const source = text.slice(offset, own.at(-1)?.range.end)
       const isShown = getTextContent(run.element, PREVIEW_CLASSES) === source
       const isSought = own.some(isWanted)
-      if (run.isNear || isSought) {
+      const isNear = this.#runs.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).some((each) => each.isNear)
+      if (isNear || isSought) {
         const isMarked = isSought || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked
         const { dataset } = run.element
@@ -91,9 +97,10 @@ export class LongText {
         else if (dataset.start !== String(offset)) movePlaces(run.element, 0, offset - Number(dataset.start))
         dataset.start = String(offset)
         Object.assign(run, { isStale: false, isMarked })
-      } else if (!isShown || !this.#isScrolling) {
-        // The browser's work at each key grows with the elements of a text.
-        if (!isShown || run.element.firstElementChild) run.element.textContent = source
+      } else if (!isShown || (isTidying && run.element.firstElementChild)) {
+        run.element.textContent = source
+        run.isStale = true
+      } else if (run.isMarked) {
         run.isStale = true
       }
     }

@@ -1,5 +1,6 @@
 import { isEscaped } from '../utils/text'
 import { Brackets } from './brackets'
+import { CodeSpans } from './codeSpans'
 import { HtmlTags } from './htmlTags'
 import { type endRules, type InlineRule, type InlineRules, inlineRules } from './rules'
 
@@ -68,9 +69,11 @@ export class Rivals {
   private readonly lastIndexes = new Map<string | RegExp, number>()
   #brackets: Brackets | null = null
   readonly tags: HtmlTags
+  readonly #codeSpans: CodeSpans
 
   constructor(private readonly text: string) {
     this.tags = new HtmlTags(text)
+    this.#codeSpans = new CodeSpans(text)
   }
 
   /** Whether a rule can match where its opening character stands, as far as a glance tells. */
@@ -144,8 +147,9 @@ export class Rivals {
     return reaches
   }
 
-  /** What the rule would find, where that is listed already. */
+  /** What the rule would find, where that is listed already or told with less work. */
   private knownLength(rule: RuleName, index: number): number | null {
+    if (rule === 'inline_code') return this.#codeSpans.length(index)
     if (rule === 'html_tag') return (this.tags.end(index) ?? index) - index
     if (rule === 'reference_link') return (this.brackets.references.get(index)?.end ?? index) - index
     return null

@@ -60,7 +60,9 @@ function preview(formula: string, range: Record<string, number>, renderer: Rende
 /** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
 function typeset(formula: string, katex: Typesetter, { loadMathMap }: Renderer): Node {
   const key = `${formula}_inline_math`
-  const formulaNodes = loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula, { strict: 'ignore' }))
+  // What is there for screen readers alone would double the elements, and they hear the source.
+  const formulaNodes =
+    loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
   loadMathMap.set(key, formulaNodes)
   return formulaNodes.cloneNode(true)
 }
