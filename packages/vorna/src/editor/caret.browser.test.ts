@@ -183,3 +183,13 @@ it.each([
   editor.vorna.undo()
   expect(editor.vorna.getMarkdown().trim()).toBe(before.replaceAll('|', ''))
 })
+
+it('a suggestion for such a word tears no format', () => {
+  const { vorna, disagreement } = mount('|te**h**|')
+  vorna.setSuggestMode('AB')
+  expect(vorna.replaceCurrentWordInlineUnsafe('teh', 'the')).toBe(true)
+  expect(vorna.getMarkdown().trim()).toBe('t{~~e~>h~~}{>>AB<<}**{~~h~>e~~}{>>AB<<}**')
+  expect(disagreement()).toBeNull()
+  vorna.undo()
+  expect(vorna.getMarkdown().trim()).toBe('te**h**')
+})
