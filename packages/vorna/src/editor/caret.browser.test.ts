@@ -185,11 +185,12 @@ it.each([
 })
 
 it('a suggestion for such a word tears no format', () => {
-  const { vorna, disagreement } = mount('|te**h**|')
+  const editor = mount('|te**h**|')
+  const { vorna } = editor
   vorna.setSuggestMode('AB')
   expect(vorna.replaceCurrentWordInlineUnsafe('teh', 'the')).toBe(true)
   expect(vorna.getMarkdown().trim()).toBe('t{~~e~>h~~}{>>AB<<}**{~~h~>e~~}{>>AB<<}**')
-  expect(disagreement()).toBeNull()
+  expect(editor.disagreement()).toBeNull()
   vorna.undo()
   expect(vorna.getMarkdown().trim()).toBe('te**h**')
 })
