@@ -481,7 +481,29 @@ test('a document that the side bar has renamed is followed from where it was', (
   expect(main.messages('ov::window-tab-closed')).toEqual([])
 })
 
+test("a save that another program's change overtook is made up for", async () => {
+  const { view, open, save } = openWindow({ autoSave: false })
+  open('/a.md', 'one')
+  view.type(' two')
+  save()
+  main.push('ov::tab-save-overtaken', main.pending[0]!.id)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(main.messages('ov::response-file-save')).toHaveLength(2)
+})
+
 describe('closing', () => {
+  test('what is just being written closes without a question', async () => {
+    const { view, store, open, save } = openWindow({ autoSave: false })
+    open('/a.md', 'one')
+    view.type(' two')
+    save()
+    store.CLOSE_TAB()
+    main.write()
+    await vi.advanceTimersByTimeAsync(100)
+    expect(store.tabs).toHaveLength(0)
+    expect(main.messages('ov::save-and-close-tabs')).toHaveLength(0)
+  })
+
   test('a tab closes only after the question was answered', () => {
     const { view, store, open } = openWindow()
     open('/a.md', 'one')

@@ -108,6 +108,7 @@ describe('the beginning of a block', () => {
     ['```js', 'code_fence<```js>'],
     ['$$', 'multiple_math<$$>'],
     ['[a]: b', 'reference_definition<[a]: b>'],
+    ['[a]: <my b.png> "c"', 'reference_definition<[a]: <my b.png> "c">'],
     ['[a\\]: b', "'[a' backlash<\\> ']: b'"],
   ])('%s', (text, expected) => expect(read(text, { hasBeginRules: true })).toBe(expected))
 
