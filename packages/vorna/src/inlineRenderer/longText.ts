@@ -78,7 +78,7 @@ export class LongText {
     // The browser's work at each key grows with the elements of a text. But to take away a few would move lines, bring
     // others near and so begin again.
     const left = this.#runs.filter(({ isNear, element }) => !isNear && element.firstElementChild)
-    const isTidying = !this.#isScrolling && left.length > this.#runs.filter(({ isNear }) => isNear).length
+    const isTidying = !this.#isScrolling && left.length > 4 * BESIDE
     // The source above the window is longer than what showed there, and would push the lines away under the pointer.
     const inView = isTidying ? this.#runs.find(({ isNear, isStale }) => isNear && !isStale)?.element : undefined
     const before = inView?.getClientRects()[0]?.top
