@@ -25,6 +25,11 @@ test.each([
   ['a **{--b--} c**', 'a **|c**', 'a **b| c**'],
   ['a **b {--c--}** d', 'a **b|** d', 'a **b c|** d'],
   ['a {--b--}**c**', 'a |**c**', 'a b|**c**'],
+  ['a {--**b**--}{>>AB<<} c', 'a| c', 'a **b**| c'],
+  // Inside a word the mark keeps its format from being one.
+  ['no**{--x--}{>>AB<<}**w', 'no|w', 'no**x|**w'],
+  ['a\\*{--x--}*b', 'a\\*|*b', 'a\\*x|*b'],
+  ['a*{-- x --}*b', 'a*|*b', 'a* x |*b'],
 ])('%s', (text, accepted, rejected) => {
   expect(decideFirst(text, 'accept')).toBe(accepted)
   expect(decideFirst(text, 'reject')).toBe(rejected)
@@ -46,6 +51,7 @@ describe('all marks', () => {
     ['a **{--b--}{>>AB<<}{--c--}{>>XY<<}** d', 'accept', 'all', 'a d'],
     ['a [{--b--}{>>AB<<}](c)', 'reject', 'all', 'a [b](c)'],
     ['{~~old~>a {++b++}~~}', 'accept', 'all', 'a b'],
+    ['no**{--x--}{>>AB<<}{--y--}**w {--*b*--}{>>AB<<}c', 'accept', 'all', 'now c'],
     ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
   ] as const)('%s, %s %s', (text, decision, scope, result) => {
     expect(decideAll(text, decision, scope)).toBe(result)

@@ -1,6 +1,7 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
 import { syntaxOf } from '../block/base/formatText'
+import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
 import {
   body,
@@ -56,9 +57,11 @@ const OPENING = /(?:^|[\s(])(?:\*{1,3}|_{1,3}|~~)$/
 const CLOSING = /^(?:\*{1,3}|_{1,3}|~~)(?:$|[\s.,;:!?)\]])/
 
 /** Emphasis neither begins nor ends with a space. Only accepted text is changed for it: rejecting gives back what was. */
-function joinDecided(decision: Decision, before: string, after: string): [before: string, after: string] {
-  if (decision === 'accept' && after.startsWith(' ') && OPENING.test(before)) return [before, after.slice(1)]
-  if (decision === 'accept' && before.endsWith(' ') && CLOSING.test(after)) return [before.slice(0, -1), after]
+function joinDecided(decision: Decision, gone: string, ...sides: [before: string, after: string]) {
+  if (decision === 'reject') return join(...sides)
+  const [before, after] = withoutHiddenFormat(gone, ...sides)
+  if (after.startsWith(' ') && OPENING.test(before)) return [before, after.slice(1)] as const
+  if (before.endsWith(' ') && CLOSING.test(after)) return [before.slice(0, -1), after] as const
   return join(before, after)
 }
 
@@ -75,9 +78,20 @@ function emptiedFormats(tokens: readonly IInlineToken[], removed: readonly IRang
     return token.type !== 'critic' && children.length > 0 && isWhole && children.every(isGone)
   }
   return tokens.flatMap((token) => {
+    // Formats in what goes go with it.
+    if (removed.some((range) => within(token.range.start, token.range.end, range))) return []
     if (isEmptied(token)) return [token.range]
     return 'children' in token && token.children ? emptiedFormats(token.children, removed) : []
   })
+}
+
+/** Inside a word a mark hides the format that holds nothing else: "no**{--x--}**w" shows it only without the mark. */
+function withoutHiddenFormat(gone: string, before: string, after: string): [before: string, after: string] {
+  const isHidden = gone !== '' && /[*~]$/.test(before) && after.startsWith(before.slice(-1))
+  if (!isHidden) return [before, after]
+  const removed = { start: before.length, end: before.length + gone.length }
+  const [format = removed] = emptiedFormats(tokenizer(before + gone + after), [removed])
+  return [before.slice(0, format.start), after.slice(format.end - removed.end)]
 }
 
 /** Decides a mark, or the one that an author tag signs. The tokens are those of the text. */
@@ -90,9 +104,10 @@ export function resolveCritic(
   const target = criticTarget(mark)
   const kept = outcome(target, decision)
   const whole = span(target)
-  const [{ start, end } = whole] = decision === 'accept' && !kept ? emptiedFormats(tokens, [whole]) : []
+  const [format] = decision === 'accept' && !kept ? emptiedFormats(tokens, [whole]) : []
+  const { start, end } = format ?? whole
   const sides: [string, string] = [text.slice(0, start), text.slice(end)]
-  const [before, after] = kept ? sides : joinDecided(decision, ...sides)
+  const [before, after] = kept ? sides : joinDecided(decision, format ? '' : (target.content ?? ''), ...sides)
   return { text: before + kept + after, caret: before.length + kept.length }
 }
 
@@ -125,11 +140,13 @@ export function resolveAllCritics(
   const ranges = marks.flatMap((mark) => removedRanges(mark, decision))
   const formats = decision === 'accept' ? emptiedFormats(tokens, ranges) : []
   const removed = [...ranges, ...formats].sort((a, b) => a.start - b.start || b.end - a.end)
-  const emptied = new Set(
-    [...marks.filter((mark) => outcome(mark, decision) === '').map(({ range }) => range), ...formats].map(
-      ({ start }) => start,
-    ),
-  )
+  /** What stood where nothing is left, by its place. */
+  const emptied = new Map([
+    ...marks
+      .filter((mark) => outcome(mark, decision) === '')
+      .map(({ range, content = '' }) => [range.start, content] as const),
+    ...formats.map(({ start }) => [start, ''] as const),
+  ])
   let at = 0
   const outermost = removed.filter(({ end }) => {
     const isInside = end <= at
@@ -142,8 +159,9 @@ export function resolveAllCritics(
   for (const { start, end } of outermost.reverse()) {
     after = text.slice(end, rest) + after
     rest = start
-    if (!emptied.has(start)) continue
-    const [before, joined] = joinDecided(decision, text.slice(0, start), after)
+    const gone = emptied.get(start)
+    if (gone === undefined) continue
+    const [before, joined] = joinDecided(decision, gone, text.slice(0, start), after)
     rest = before.length
     after = joined
   }
