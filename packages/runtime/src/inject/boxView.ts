@@ -12,6 +12,9 @@ const ICONS: Record<BoxOptions['type'], string> = {
 
 const isWindows = /^Win/.test(navigator.platform)
 
+/** Milliseconds after which a click is meant for a warning, and not for what stood in its place. */
+const READING_TAKES = 500
+
 export interface BoxUse {
   answer(answer: BoxAnswer): void
   /** Given when the box fills a window of its own: the size that it needs. */
@@ -30,7 +33,12 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   }
   const buttons = labels.map((name, at) => {
     const button = element('button', { type: 'button', class: at === defaultId ? 'default' : '' }, name)
-    button.addEventListener('click', (event) => event.isTrusted && finish(at))
+    button.addEventListener('click', (event) => {
+      // The second half of a double click on a link must not accept what the first one asked for.
+      const isTooEarly =
+        o.type === 'warning' && at !== cancelId && event.detail > 0 && event.timeStamp - shown < READING_TAKES
+      if (event.isTrusted && !isTooEarly) finish(at)
+    })
     return button
   })
   const text = element('div', { class: 'text' }, element('p', { class: 'message', id: 'message' }, o.message))
@@ -57,6 +65,7 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   })
   surface.root.append(dialog)
   dialog.showModal()
+  const shown = performance.now()
   const first = buttons[defaultId]
   // A screen reader says the question with the first button, and once.
   first?.setAttribute('aria-describedby', 'title message detail')
