@@ -45,3 +45,19 @@ it('keeps the caret on its letter when its task moves', async () => {
   await editor.press('x')
   expect(editor.marked()).toBe('- [ ] Bx|b\n- [x] A')
 })
+
+it('each click is taken back by itself, and without the words typed before it', async () => {
+  const editor = mount('- [ ] A|')
+  await editor.press('b')
+  const [box] = editor.vorna.domNode.querySelectorAll('input')
+  const seen = [editor.marked()]
+  for (let clicks = 0; clicks < 2 && box; clicks++) {
+    await userEvent.click(box)
+    seen.unshift(editor.marked())
+  }
+  for (const before of seen.slice(1)) {
+    editor.vorna.undo()
+    expect(editor.marked()).toBe(before)
+  }
+  expect(seen).toEqual(['- [ ] Ab|', '- [x] Ab|', '- [ ] Ab|'])
+})

@@ -52,7 +52,8 @@ export class TaskListCheckbox extends TreeNode {
     element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', (event) => {
       event.stopPropagation()
-      this.update(isHTMLInputElement(element) ? element.checked : !this._checked, 'user')
+      const checked = isHTMLInputElement(element) ? element.checked : !this._checked
+      this.vorna.editor.history.asOneStep(() => this.update(checked, 'user'))
     })
     // The browser ticks with the blank alone.
     element.addEventListener('keydown', (event) => {
