@@ -121,7 +121,7 @@ function partBlock(element: HTMLElement) {
 }
 
 /** Pages put something small in the place of a picture until the reader comes near it. */
-function takeLateSource(image: HTMLImageElement) {
+export function takeLateSource(image: HTMLImageElement) {
   const names = ['data-src', 'data-lazy-src', 'data-original', 'data-lazy']
   const late = names.map((name) => image.getAttribute(name)).find((source) => source && !source.startsWith('data:'))
   const sets = [image.getAttribute('srcset'), image.getAttribute('data-srcset')]

@@ -86,6 +86,13 @@ test.each([
     { 'text/uri-list': 'https://a.bc/page', 'text/html': '<a><img src="https://a.bc/d.png"></a>' },
     'https://a.bc/d.png',
   ],
+  [
+    {
+      'text/uri-list': 'https://a.bc/page',
+      'text/html': '<img src="data:image/gif;base64,R0lGOD" data-src="https://a.bc/d.png?a=1&amp;b=2">',
+    },
+    'https://a.bc/d.png?a=1&b=2',
+  ],
   [{ 'text/uri-list': 'javascript:alert(1)//a.png', 'text/html': '<img>' }, null],
   [{ 'text/uri-list': 'https://example.org/a.png', 'text/html': '<img>', 'text/plain': 'a' }, null],
 ])('%j from a web page', async (texts, address) => {

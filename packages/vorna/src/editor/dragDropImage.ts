@@ -1,6 +1,7 @@
 /** Pictures that are dragged onto the text: files of the disk, and those of web pages. Each becomes a paragraph. */
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
+import { takeLateSource } from '../clipboard/webHtml'
 import { IMAGE_EXT_REG, URL_REG } from '../config'
 import { checkImageContentType, encodeImageSrc } from '../inlineRenderer/images'
 import { findContentDOM } from '../selection/dom'
@@ -131,10 +132,12 @@ function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, target: IDrop
   if (!list) return false
   Promise.all([readItem(list), readItem(ofType('text/html'))]).then(async ([uris, html]) => {
     // Of a picture that is a link, the list names where it leads.
-    const [, source = ''] = /<img\b[^>]*?\ssrc="([^"]*)"/i.exec(html) ?? []
-    const address = URL_REG.test(source) ? source.replaceAll('&amp;', '&') : firstUri(uris)
+    const image = new DOMParser().parseFromString(html, 'text/html').querySelector('img')
+    if (image) takeLateSource(image)
+    const source = image?.getAttribute('src') ?? ''
+    const address = URL_REG.test(source) ? source : firstUri(uris)
     if (!URL_REG.test(address)) return
-    const isImage = /<img\b/i.test(html) || IMAGE_EXT_REG.test(address) || (await checkImageContentType(address))
+    const isImage = image !== null || IMAGE_EXT_REG.test(address) || (await checkImageContentType(address))
     if (isImage) insertImageParagraph(vorna, target, `![](${encodeImageSrc(address)})`)
   })
   return true

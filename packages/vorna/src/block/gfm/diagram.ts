@@ -139,6 +139,8 @@ export class DiagramPreview extends SourcePreview {
   /** Beside the drawing of the source before, so that nothing jumps at each key. */
   #showLoading() {
     if (this.domNode.querySelector(':scope > .vn-diagram-loading')) return
+    // What has a source is not called empty.
+    this.domNode.querySelector(':scope > .vn-empty')?.remove()
     const notice = createDomNode('div', { classList: ['vn-diagram-loading'] })
     notice.textContent = this.vorna.i18n.t('Loading...')
     this.domNode.prepend(notice)
