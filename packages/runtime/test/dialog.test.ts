@@ -81,8 +81,16 @@ test('files are chosen from a folder', async () => {
   await clickDrawn(win, 'new\nline.md', { count: 2 })
   expect(await inside).toEqual([join(folder, 'notes/new\nline.md')])
   expect(await answer(open(), 'a.md', 'Escape')).toEqual([])
-  const chosen = dialog.open(win, { defaultPath: folder, directories: true })
-  expect(await answer(chosen, 'notes', 'n', 'Enter')).toEqual([join(folder, 'notes')])
+  // Enter and a double click go into a folder, the button chooses the one that is marked or shown.
+  const askFolder = () => dialog.open(win, { defaultPath: folder, directories: true })
+  const nested = askFolder()
+  await answer(Promise.resolve(), 'notes', 'n', 'Enter')
+  expect(await answer(nested, 'deep', 'd', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter')).toEqual([join(folder, 'notes/deep')])
+  const entered = askFolder()
+  await clickDrawn(win, 'notes', { count: 2 })
+  await waitFor(async () => (await drawnText(win)).includes('deep'))
+  await clickDrawn(win, 'Select')
+  expect(await entered).toEqual([join(folder, 'notes')])
   // Without a wish it begins where the last file was.
   expect(await answer(dialog.open(win, {}), 'a.md', 'Escape')).toEqual([])
 })

@@ -103,7 +103,7 @@ export class Chooser {
     this.#name.addEventListener('input', () => this.#update())
     this.#list.addEventListener('keydown', (event) => this.#listKey(event))
     this.#list.addEventListener('mousedown', (event) => this.#listMouse(event))
-    this.#list.addEventListener('dblclick', (event) => this.#rowOf(event) && this.#submit())
+    this.#list.addEventListener('dblclick', (event) => this.#rowOf(event) && this.#open())
     this.#dialog.addEventListener('keydown', (event) => this.#key(event))
     this.#dialog.addEventListener('cancel', (event) => {
       event.preventDefault()
@@ -152,13 +152,24 @@ export class Chooser {
     this.tell({ t: 'chooser-answer', id: this.id, names })
   }
 
+  #selectedFolder(): ChooserEntry | undefined {
+    const [row, ...more] = this.#selected
+    return more.length === 0 && row?.entry.isFolder ? row.entry : undefined
+  }
+
+  /** A double click or Enter in the list goes into a folder, whatever is to be chosen; the button chooses. */
+  #open(): void {
+    const folder = this.#selectedFolder()
+    if (folder) this.#go(folder.name)
+    else this.#submit()
+  }
+
   #submit(): void {
     const chosen = [...this.#selected].map(({ entry }) => entry)
-    const folder = chosen.length === 1 && chosen[0]?.isFolder ? chosen[0] : null
+    const folder = this.#selectedFolder()
     const { kind } = this.options
     if (kind === 'save') {
-      if (folder && this.#list.matches(':focus')) this.#go(folder.name)
-      else if (this.#name.value.trim()) this.#answer([this.#name.value.trim()])
+      if (this.#name.value.trim()) this.#answer([this.#name.value.trim()])
     } else if (kind === 'folder') this.#answer(folder ? [folder.name] : ['.'])
     else if (folder) this.#go(folder.name)
     else if (chosen.length > 0) this.#answer(chosen.filter(({ isFolder }) => !isFolder).map(({ name }) => name))
@@ -204,6 +215,7 @@ export class Chooser {
   #draw(): void {
     this.#selected.clear()
     this.#current = null
+    this.#typed.text = ''
     this.#list.removeAttribute('aria-activedescendant')
     this.#rows = this.#folder.entries
       .filter((entry) => this.#isShown(entry))
@@ -297,7 +309,10 @@ export class Chooser {
     const { target } = event
     if (event.key === 'Enter' && !(target instanceof HTMLButtonElement)) {
       event.preventDefault()
+      // A key that is held down must not go on to choose what it has just entered.
+      if (event.repeat) return
       if (target === this.#path) this.#go(this.#path.value)
+      else if (target === this.#list) this.#open()
       else this.#submit()
     } else if ((event.key === 'Backspace' && target === this.#list) || (event.key === 'ArrowUp' && event.altKey)) {
       event.preventDefault()

@@ -10,7 +10,7 @@ import type { IFloatOptions } from './baseFloat'
 import { BaseMenu } from './baseMenu'
 import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
-import { ALL_MENU_CONFIG, type IBlockItem, shortcutText } from './quickInsertItems'
+import { ALL_MENU_CONFIG, type IBlockItem, type IShortcutOptions, shortcutText } from './quickInsertItems'
 
 export const FRONT_MENU = actions
 
@@ -35,8 +35,11 @@ export class ParagraphFrontMenu extends BaseMenu {
   private _labels: readonly string[] = []
   private _timer: ReturnType<typeof setTimeout> | null = null
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+  private _shortcutOf: IShortcutOptions['shortcutOf']
+
+  constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
     super(vorna, 'vn-front-menu', options)
+    this._shortcutOf = shortcutOf
     this.listen()
   }
 
@@ -68,7 +71,7 @@ export class ParagraphFrontMenu extends BaseMenu {
       const { label, text } = item
       const icon = drawIcon(ACTIONS[label]?.icon ?? Pilcrow)
       const name = h('span', ['text'], [this.vorna.i18n.t(text)])
-      const keys = h('div', ['short-cut'], [h('span', [], [shortcutText(item)])])
+      const keys = h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(label) ?? shortcutText(item)])])
       return h('li', ['item', label], [icon, name, keys], { role: 'menuitem' })
     })
     const kindsAndLine = [

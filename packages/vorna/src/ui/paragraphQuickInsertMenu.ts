@@ -8,7 +8,14 @@ import { BaseScrollFloat } from './baseScrollFloat'
 import { iconOfLabel } from './blockIcons'
 import { misfit } from './findItems'
 import { drawIcon } from './icons'
-import { getLabelFromEvent, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
+import {
+  getLabelFromEvent,
+  type IBlockItem,
+  type IBlockSection,
+  type IShortcutOptions,
+  MENU_CONFIG,
+  shortcutText,
+} from './quickInsertItems'
 
 /** A slash, or what its key writes with a Chinese input method, and a keyword: the whole text of the paragraph. */
 const TRIGGER = /^[/、](\S*)$/
@@ -20,8 +27,11 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   private _sections: readonly IBlockSection[] = MENU_CONFIG
   private _block: Content | null = null
 
-  constructor(vorna: Vorna) {
+  private _shortcutOf: IShortcutOptions['shortcutOf']
+
+  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
     super(vorna, 'vn-quick-insert')
+    this._shortcutOf = shortcutOf
     this.listen()
   }
 
@@ -103,7 +113,7 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
       [
         drawIcon(iconOfLabel(label)),
         h('div', ['description'], [name]),
-        h('div', ['short-cut'], [h('span', [], [shortcutText(item)])]),
+        h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(label) ?? shortcutText(item)])]),
       ],
       { 'data-label': label },
     )

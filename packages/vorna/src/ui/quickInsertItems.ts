@@ -20,6 +20,10 @@ export const ALL_MENU_CONFIG: readonly IBlockItem[] = MENU_CONFIG.flatMap(({ chi
 
 export const titleOf = (label: string): string => ALL_MENU_CONFIG.find((item) => item.label === label)?.title ?? label
 
+export interface IShortcutOptions {
+  /** The keys that a host has given to an item's command, as people read them; without it the menus show their own. */
+  shortcutOf?: (label: string) => string
+}
 export const shortcutText = ({ shortCut }: Pick<IBlockItem, 'shortCut'>): string =>
   (isOsx ? shortCut?.mac : shortCut?.others) ?? ''
 

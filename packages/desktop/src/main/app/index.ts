@@ -247,7 +247,11 @@ export class App {
     if (sinceLast < CRASH_LOOP) throw new Error(`${message} It does not stay when started anew.`)
     await this.restoreWindows()
     for (const { nativeWindow } of this._windowManager.getEditors())
-      push(nativeWindow, 'ov::show-notification', { title: 'Folivane has crashed', type: 'warning', message })
+      push(nativeWindow, 'ov::show-notification', {
+        title: t('crash.title'),
+        type: 'warning',
+        message: t('crash.browserEnded'),
+      })
   }
 
   // -------------------------------------------------------------------------------------------

@@ -78,7 +78,11 @@ async function write(win: Win, request: ExportRequest, format: Format, filePath:
     log.error('Error while exporting:', error)
     const reason = error instanceof Error ? error.message : ''
     const message = reason || `Error happened when export ${filePath}`
-    push(win, 'ov::show-notification', { title: 'Export failure', type: 'error', message: escapeHtml(message) })
+    push(win, 'ov::show-notification', {
+      title: t('dialog.exportFailure'),
+      type: 'error',
+      message: escapeHtml(message),
+    })
   } finally {
     clearTimeout(patience)
   }

@@ -17,7 +17,9 @@ export async function importFile(win: Win | null | undefined): Promise<void> {
     noticePandocNotFound(win)
     return
   }
-  const [path] = await runtime.dialog.open(win, { filters: [{ name: 'All Files', extensions: PANDOC_EXTENSIONS }] })
+  const [path] = await runtime.dialog.open(win, {
+    filters: [{ name: t('dialog.allFiles'), extensions: PANDOC_EXTENSIONS }],
+  })
   if (path) await openPandocFile(win, path)
 }
 

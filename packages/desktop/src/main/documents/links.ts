@@ -21,10 +21,12 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   const target = bracketed ?? written
   if (bracketed === undefined && /\s/.test(target)) {
     push(win, 'ov::show-notification', {
-      title: 'Links cannot contain spaces',
+      title: t('dialog.linkWithSpaces'),
       type: 'error',
-      message:
-        'Either URI encode: <code>My%20Link.md</code> <br> or wrap it in brackets: <br> <code><./My Link.md></code>. <br> See CommonMark #488 for details.',
+      message: t('dialog.linkWithSpacesDetail', {
+        encoded: '<code>My%20Link.md</code>',
+        bracketed: '<code>&lt;./My Link.md&gt;</code>',
+      }),
     })
     return
   }

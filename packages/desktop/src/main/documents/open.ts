@@ -11,7 +11,7 @@ type MaybeWin = Win | null | undefined
 
 export async function openFile(win: MaybeWin): Promise<void> {
   if (!win) return
-  const filters = [{ name: 'Markdown document', extensions: [...MARKDOWN_EXTENSIONS] }]
+  const filters = [{ name: t('dialog.markdownDocument'), extensions: [...MARKDOWN_EXTENSIONS] }]
   const paths = await runtime.dialog.open(win, { multiple: true, filters })
   if (paths.length > 0) emitInternal('app-open-files-by-id', win.id, paths)
 }

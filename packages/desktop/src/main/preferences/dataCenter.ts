@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { IMAGE_EXTENSIONS } from '../../common/filesystem'
 import type { EnvPaths } from '../environment'
+import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -94,7 +95,7 @@ export class DataCenter {
       if (chosen) await this.setItem('imageFolderPath', chosen)
     })
     handleMessage('ov::ask-for-image-path', async (win) => {
-      const filters = [{ name: 'Images', extensions: [...IMAGE_EXTENSIONS] }]
+      const filters = [{ name: t('dialog.images'), extensions: [...IMAGE_EXTENSIONS] }]
       return (await runtime.dialog.open(win, { filters }))[0] ?? ''
     })
   }

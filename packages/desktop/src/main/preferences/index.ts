@@ -13,7 +13,7 @@ import { runtime } from '../runtime'
 import { type Settings, SettingsFile } from './settingsFile'
 import { tellDamaged } from './tellDamaged'
 
-const WORD_DOCUMENT = { name: 'Word Document', extensions: ['docx'] }
+const wordDocument = () => ({ name: t('dialog.wordDocument'), extensions: ['docx'] })
 
 /** Earlier versions had one more start-up action, which the schema refuses now. */
 function migrate(stored: Settings): Settings {
@@ -118,7 +118,8 @@ export class Preference {
       else await locatePandoc(win)
     })
     onMessage('ov::ask-for-export-reference-docx', async (win, path) => {
-      const chosen = typeof path === 'string' ? path : (await runtime.dialog.open(win, { filters: [WORD_DOCUMENT] }))[0]
+      const chosen =
+        typeof path === 'string' ? path : (await runtime.dialog.open(win, { filters: [wordDocument()] }))[0]
       if (chosen !== undefined && (chosen || typeof path === 'string')) this.setItem('exportReferenceDocx', chosen)
     })
     onMessage('ov::create-export-reference-docx', (win) => this.createReferenceDocx(win))
@@ -130,7 +131,7 @@ export class Preference {
       return
     }
     const defaultPath = join(getPath('documents'), 'reference.docx')
-    const path = await runtime.dialog.save(win, { defaultPath, filters: [WORD_DOCUMENT] })
+    const path = await runtime.dialog.save(win, { defaultPath, filters: [wordDocument()] })
     if (!path) return
     try {
       await pandocWriteDefaultReferenceDocx(path)

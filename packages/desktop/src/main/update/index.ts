@@ -4,6 +4,7 @@ import { renameSync } from 'node:fs'
 import type { Win } from 'runtime'
 import { VERSION } from '../../common/product'
 import { applicationFolder } from '../environment'
+import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -37,8 +38,8 @@ export async function checkUpdates(win: Win | null): Promise<void> {
   offered = null
   try {
     offered = await service.findRelease()
-    if (offered) report('ov::UPDATE_AVAILABLE', 'Found an update, do you want download and install now?')
-    else report('ov::UPDATE_NOT_AVAILABLE', 'Current version is up-to-date.')
+    if (offered) report('ov::UPDATE_AVAILABLE', t('update.question'))
+    else report('ov::UPDATE_NOT_AVAILABLE', t('update.noneDetail'))
   } catch (error) {
     reportError(error)
   }
@@ -60,7 +61,7 @@ async function fetchOffered(): Promise<void> {
   runningUpdate = true
   try {
     const file = await service.download(release)
-    report('ov::UPDATE_DOWNLOADED', 'Update downloaded, application will be quit for update...')
+    report('ov::UPDATE_DOWNLOADED', t('update.downloadedDetail'))
     process.once('exit', () => install(file))
     // Its windows ask about unsaved texts first.
     setImmediate(() => emitInternal('app-try-quit'))

@@ -1,4 +1,5 @@
 /** Tells the pages of changes that other programs make to their documents and folders. */
+
 import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
@@ -12,6 +13,7 @@ import type { FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { Turns } from '../filesystem/turns'
 import { getWrittenStamp } from '../filesystem/writeFile'
+import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { createExclusions } from './exclusions'
@@ -173,9 +175,9 @@ export class Watcher {
         hasReachedLimit = true
         log.warn('inotify limit reached: Too many file descriptors are opened.')
         push(entry.win, 'ov::show-notification', {
-          title: 'inotify limit reached',
+          title: t('dialog.watchLimit'),
           type: 'warning',
-          message: 'Cannot watch all files and file changes because too many file descriptors are opened.',
+          message: t('dialog.watchLimitDetail'),
         })
       },
     }
@@ -446,6 +448,6 @@ export class Watcher {
   private reportFailure({ win, isDisposed }: WatchEntry, error: unknown): void {
     // A file that has gone meanwhile is reported as removed.
     if (isDisposed || !(error instanceof Error) || ('code' in error && error.code === 'ENOENT')) return
-    push(win, 'ov::show-notification', { title: 'Watcher I/O error', type: 'error', message: error.message })
+    push(win, 'ov::show-notification', { title: t('dialog.watchFailure'), type: 'error', message: error.message })
   }
 }

@@ -2,6 +2,7 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
+
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
@@ -21,6 +22,7 @@ import type { BufferStoreInfo } from '../editorBufferStore'
 import { loadMarkdownFile } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
+import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -39,8 +41,6 @@ type WindowBufferInfo = { id: string; filePath: string | null }
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
 
-const CRASH_BUTTONS = ['Close', 'Reload', 'Keep It Open']
-const HANG_BUTTONS = ['Wait', 'Close']
 /** Until somebody who waits for a page that hangs is asked again. */
 const PATIENCE = 20_000
 /** A page has been silent for up to so long when it counts as hanging. */
@@ -242,13 +242,12 @@ export class EditorWindow extends BaseWindow {
   }
 
   private async pageCrashed(win: Win): Promise<void> {
-    const detail = 'The renderer process has crashed unexpected or is killed (crashed).'
-    log.error(detail)
+    log.error('The renderer process has crashed unexpected or is killed (crashed).')
     const { response } = await runtime.dialog.message(win, {
       type: 'warning',
-      message: 'Folivane has crashed',
-      detail,
-      buttons: CRASH_BUTTONS,
+      message: t('crash.title'),
+      detail: t('crash.pageEnded'),
+      buttons: [t('dialog.close'), t('crash.reload'), t('crash.keepOpen')],
       defaultId: 1,
       cancelId: 2,
     })
@@ -262,9 +261,9 @@ export class EditorWindow extends BaseWindow {
     while (this.isHanging && !win.isDestroyed) {
       const { response } = await runtime.dialog.message(win, {
         type: 'warning',
-        message: 'Folivane does not respond',
-        detail: 'You can wait for it, or close the window.',
-        buttons: HANG_BUTTONS,
+        message: t('crash.hangs'),
+        detail: t('crash.hangsDetail'),
+        buttons: [t('crash.wait'), t('dialog.close')],
         defaultId: 0,
         cancelId: 0,
       })
@@ -342,7 +341,7 @@ export class EditorWindow extends BaseWindow {
   private loadFailed(error: unknown): void {
     log.error(`[ERROR] Cannot open file or directory: ${describe(error)}`)
     push(this.nativeWindow, 'ov::show-notification', {
-      title: 'Cannot open tab',
+      title: t('dialog.cannotOpenTab'),
       type: 'error',
       message: messageOf(error),
     })
@@ -535,7 +534,7 @@ export class EditorWindow extends BaseWindow {
           this.missingFiles.add(tab.pathname)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
           push(this.nativeWindow, 'ov::show-notification', {
-            title: `Could not find file ${tab.filename} on disk, please save your work.`,
+            title: t('dialog.fileMissing', { name: tab.filename }),
             type: 'error',
             message: messageOf(error),
           })

@@ -37,8 +37,13 @@ export class SpellcheckerLanguageCommand implements PaletteCommand {
     const language = this.subcommands.find((entry) => entry.id === id)?.value
     if (this.spellchecker.isEnabled) bus.emit('switch-spellchecker-language', String(language))
     else {
-      const message = 'Cannot change language because spellchecker is disabled.'
-      notification.notify({ title: 'Spelling', type: 'warning', message }).catch(() => {})
+      notification
+        .notify({
+          title: t('editor.spellcheck.title'),
+          type: 'warning',
+          message: t('editor.spellcheck.disabled'),
+        })
+        .catch(() => {})
     }
   }
 

@@ -41,17 +41,17 @@ export const useAutoUpdatesStore = defineStore('autoUpdates', {
     LISTEN_FOR_UPDATE() {
       const text = (message?: string): string => message ?? ''
       ipc.on('ov::UPDATE_ERROR', (_event, message) =>
-        show({ title: 'Update', type: 'error', time: 10_000, message: text(message) }),
+        show({ title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
       )
       ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
-        show({ title: 'Update not Available', type: 'primary', message: text(message) }),
+        show({ title: t('update.none'), type: 'primary', message: text(message) }),
       )
       ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
-        show({ title: 'Update Downloaded', type: 'info', message: text(message) }),
+        show({ title: t('update.downloaded'), type: 'info', message: text(message) }),
       )
       ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
         notification
-          .notify({ title: 'Update Available', type: 'primary', message: text(message), showConfirm: true })
+          .notify({ title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
           .then(
             () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
             () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),

@@ -23,6 +23,7 @@ import {
   Vorna,
 } from 'vorna'
 import { useEditorStore } from '../../store/editor'
+import { shortcutOf } from './blockShortcuts'
 import { vornaImageAction } from './images/imageAction'
 import { imagePathAutoComplete, imagePathPicker } from './images/imagePaths'
 
@@ -38,7 +39,7 @@ function jumpClick(link: ILinkInfo | null): void {
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
   { plugin: TablePicker },
-  { plugin: ParagraphQuickInsertMenu },
+  { plugin: ParagraphQuickInsertMenu, options: { shortcutOf } },
   { plugin: CodeBlockLanguageSelector },
   { plugin: EmojiSelector },
   { plugin: ImagePathPicker },
@@ -47,7 +48,7 @@ const TOOLS: readonly Tool[] = [
   { plugin: ImageToolBar },
   { plugin: InlineFormatToolbar },
   { plugin: ParagraphFrontButton },
-  { plugin: ParagraphFrontMenu },
+  { plugin: ParagraphFrontMenu, options: { shortcutOf } },
   { plugin: PreviewToolBar },
   { plugin: LinkTools, options: { jumpClick } },
   { plugin: ReviewTools },

@@ -1,6 +1,8 @@
 /** Where a picture lives that enters a document, as the user prefers it. */
+
 import type { IImageSource } from 'vorna'
 import { escapeHTML } from 'vorna/utils'
+import { t } from '../../../i18n'
 import { fileUtils, path } from '../../../services/bridge'
 import { notification } from '../../../services/notification'
 import { useEditorStore } from '../../../store/editor'
@@ -61,7 +63,7 @@ function relativeBase(pathname: string): string {
 
 function warnOfUpload(error: unknown): void {
   const message = escapeHTML(error instanceof Error ? error.message : String(error))
-  notification.notify({ title: 'Upload Image', type: 'warning', message }).catch(() => {
+  notification.notify({ title: t('dialog.uploadImage'), type: 'warning', message }).catch(() => {
     // Closed without an answer.
   })
 }
