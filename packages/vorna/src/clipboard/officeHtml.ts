@@ -9,11 +9,16 @@ const PARAGRAPHS = [
   ['MsoIntenseQuote', 'blockquote'],
 ] as const
 
+/** Marks of notes, tables of contents and the like: the places that they lead to are not pasted as such. */
+const INNER_LINK = /^(?:file:[^#]*)?#(?:_|ftnt|cmnt|sdfootnote|sdendnote)/i
+
 export function mendOfficeHtml(body: HTMLElement) {
   const isOffice = body.ownerDocument.querySelector('meta[name="generator" i], [class^="Mso"]') !== null
   // They wrap their source, while a line break in other HTML is one that somebody has made.
   if (isOffice) joinSourceLines(body)
   for (const end of body.querySelectorAll('.EOP')) end.remove()
+  for (const link of body.querySelectorAll('a[href*="#"]'))
+    if (INNER_LINK.test(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)
   for (const [kind, name] of PARAGRAPHS)
     for (const paragraph of body.querySelectorAll(`p.${kind}`)) rename(paragraph, name)
   gatherListParagraphs(body)

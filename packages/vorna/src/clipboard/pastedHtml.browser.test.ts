@@ -42,6 +42,12 @@ test('a link around blocks is one in each of them', async () => {
 
 test.each([
   [
+    'notes of Word, whose marks lead nowhere',
+    '<p class=MsoNormal>Bees<a style="mso-footnote-id:ftn1" href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fly.</p><div style="mso-element:footnote-list"><div style="mso-element:footnote" id=ftn1><p class=MsoFootnoteText><a href="file:///C:/clip.htm#_ftnref1" name="_ftn1"><span class=MsoFootnoteReference>[1]</span></a> Mostly.</p></div></div>',
+    'Bees',
+    'Bees[1] fly.\n\n[1] Mostly.\n',
+  ],
+  [
     'a gallery of pictures that were not loaded yet',
     '<div><img src="data:image/gif;base64,R0lGOD" data-src="https://a.bc/1.png"><noscript><img src="https://a.bc/1.png"></noscript> <img srcset="https://a.bc/2.png 1x, https://a.bc/3.png 2x"></div>',
     ' ',

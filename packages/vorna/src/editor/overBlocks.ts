@@ -50,7 +50,10 @@ function breakOver(vorna: Vorna, event: KeyboardEvent) {
   editor.history.asOneStep(() => {
     cutSelection(vorna, { keepsPlace: true })
     const content = editor.activeContentBlock
-    if (!event.shiftKey && content && isFormat(content)) content.enterHandler(event)
+    if (event.shiftKey || !content) return
+    // What is left behind code joins it only where it can.
+    const hasJoined = (content.getCursor()?.end.offset ?? content.text.length) < content.text.length
+    if (isFormat(content) || hasJoined) content.enterHandler(event)
   })
 }
 

@@ -1,9 +1,9 @@
 import { CJK_REG, PUNCTUATION_REG, UNICODE_WHITESPACE_REG } from './rules'
 
-const isWhitespace = (char: string) => UNICODE_WHITESPACE_REG.test(char)
-const isPunctuation = (char: string) => PUNCTUATION_REG.test(char)
+export const isWhitespace = (char: string) => UNICODE_WHITESPACE_REG.test(char)
+export const isPunctuation = (char: string) => PUNCTUATION_REG.test(char)
 /** CJK text is written without spaces, so its characters bound a word like white space does. */
-const isBoundary = (char: string) => isWhitespace(char) || isPunctuation(char) || CJK_REG.test(char)
+export const isBoundary = (char: string) => isWhitespace(char) || isPunctuation(char) || CJK_REG.test(char)
 
 /** The last whole character: a surrogate pair is one. */
 export function lastCodePointChar(text: string): string {

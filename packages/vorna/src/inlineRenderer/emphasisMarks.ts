@@ -1,4 +1,5 @@
 import { firstIndex } from '../utils/firstIndex'
+import { type Emphases, findEmphases, type IEmphasis } from './emphasisRuns'
 
 export type EmphasisMarker = '**' | '__' | '*' | '_'
 
@@ -6,15 +7,6 @@ export type EmphasisMarker = '**' | '__' | '*' | '_'
 interface ICloser {
   backlash: number
   marker: number
-}
-
-/** "*" or "_" in a row. */
-interface IRun {
-  end: number
-  /** How many markers are open behind it, counted from the start of the text. */
-  level: number
-  /** The next run with a lower level. */
-  next: number
 }
 
 /** What an emphasis ends with: the same as the rules `strong` and `em` say, read from behind. */
@@ -31,9 +23,16 @@ const CLOSERS: Record<EmphasisMarker, { marker: RegExp; before: RegExp }> = {
  */
 export class EmphasisMarks {
   readonly #closers = new Map<EmphasisMarker, readonly ICloser[]>()
-  readonly #runs = new Map<string, readonly IRun[]>()
+  #emphases: Emphases | null = null
+  #isSure: boolean | null = null
 
   constructor(private readonly text: string) {}
+
+  /** Whether no mark can belong to code, a link or the like: then `at` knows all there is. */
+  get isSure(): boolean {
+    this.#isSure ??= !/[`[<$:{]/.test(this.text)
+    return this.#isSure
+  }
 
   /** Where the emphasis ends that a marker opens by the rules alone; null without an end. */
   closer(index: number, marker: EmphasisMarker): ICloser | null {
@@ -47,35 +46,15 @@ export class EmphasisMarks {
     return closers[firstIndex(closers, ({ backlash }) => backlash > start)] ?? null
   }
 
-  /**
-   * In "**a***b*" the markers of two emphases meet, where the rules see only one. Gives the end of the first one, or
-   * null when they are right.
-   */
-  meeting(index: number, marker: EmphasisMarker): number | null {
-    const symbol = marker.charAt(0)
-    let runs = this.#runs.get(symbol)
-    if (!runs) {
-      runs = findRuns(this.text, symbol)
-      this.#runs.set(symbol, runs)
-    }
-    const start = index + marker.length
-    const own = firstIndex(runs, ({ end }) => end >= start)
-    const opener = runs[own]
-    if (!opener) return null
-    // Markers that are still to be closed before this one is.
-    const inside = opener.end - start
-    let at = opener.next
-    while (at < runs.length && runs[at]!.level >= opener.level - inside) at = runs[at]!.next
-    const run = runs[at]
-    if (!run || run.level > opener.level - inside - marker.length) return null
-    const end = run.end - (opener.level - inside - marker.length - run.level)
-    return this.#opens(end) ? end : null
-  }
-
-  #opens(index: number): boolean {
-    const symbol = this.text.charAt(index)
-    if (symbol !== '*' && symbol !== '_') return false
-    return this.closer(index, symbol === '*' ? '**' : '__') !== null || this.closer(index, symbol) !== null
+  /** What the marks at a place open where each finds its own partner, as in "**a***b*"; the rules see only one. */
+  at(index: number): IEmphasis | null {
+    // Escaped marks are text, as long as they were.
+    this.#emphases ??= findEmphases(this.text.replace(/\\[!-/:-@[-`{-~]/g, '..'))
+    const found = this.#emphases.get(index)
+    const inside = this.#emphases.get(index + 1)
+    // Of two around the same words the strong one is the outer one.
+    if (found?.size === 1 && inside?.size === 2 && inside.end === found.end - 1) return { end: found.end, size: 2 }
+    return found ?? null
   }
 }
 
@@ -87,20 +66,4 @@ function findClosers(text: string, marker: EmphasisMarker): ICloser[] {
     if (CLOSERS[marker].before.test(text.charAt(backlash - 1))) closers.push({ backlash, marker: match.index })
   }
   return closers
-}
-
-/** A run behind white space opens, any other closes. */
-function findRuns(text: string, symbol: string): IRun[] {
-  const runs: IRun[] = []
-  let level = 0
-  for (const { index: start, 0: run } of text.matchAll(symbol === '_' ? /_+/g : /\*+/g)) {
-    level += /\s/.test(text.charAt(start - 1)) ? run.length : -run.length
-    runs.push({ end: start + run.length, level, next: Number.POSITIVE_INFINITY })
-  }
-  const waiting: IRun[] = []
-  for (const [index, run] of runs.entries()) {
-    while (waiting.length > 0 && waiting.at(-1)!.level > run.level) waiting.pop()!.next = index
-    waiting.push(run)
-  }
-  return runs
 }

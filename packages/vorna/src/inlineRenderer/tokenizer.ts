@@ -222,27 +222,30 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryStrongEm(scan, rest) {
-    // The rest of a run of markers opens nothing.
-    if (scan.pendingIndex < scan.index && scan.text.charAt(scan.index - 1) === rest.charAt(0)) return false
     const [strong, em] = rest.startsWith('_') ? (['__', '_'] as const) : (['**', '*'] as const)
+    const take = (marker: IEmphasisToken['marker'], end: number) => {
+      let inside = end - marker.length
+      while (rest.charAt(inside - 1) === '\\') inside--
+      const backlash = rest.slice(inside, end - marker.length)
+      const children = inner(scan, rest.slice(marker.length, inside), marker.length)
+      return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
+    }
+    const found = scan.marks.at(scan.index)
+    const length = found && found.end - scan.index
+    if (length && scan.rivals.lowerPriority(scan.index, length, validateRules))
+      return take(found.size === 2 ? strong : em, length)
+    // The rest of a run of markers opens nothing.
+    if (scan.marks.isSure || plainBefore(scan).endsWith(rest.charAt(0))) return false
     for (const marker of rest.startsWith(strong) ? [strong, em] : [em]) {
       if (scan.unclosed.has(marker)) continue
-      const take = (end: number, backlash: string) => {
-        const content = rest.slice(marker.length, end - marker.length - backlash.length)
-        const type = marker === em ? 'em' : 'strong'
-        return push(scan, end, { type, marker, children: inner(scan, content, marker.length), backlash })
-      }
-      const met = scan.marks.meeting(scan.index, marker)
-      if (met !== null && validateEmphasize(scan, rest, met - scan.index, marker)) return take(met - scan.index, '')
       const closer = scan.marks.closer(scan.index, marker)
       if (!closer) {
         if (/\S/.test(rest.charAt(marker.length))) scan.unclosed.add(marker)
         continue
       }
-      const backlash = '\\'.repeat(closer.marker - closer.backlash)
-      if (!isLengthEven(backlash)) continue
+      if (!isLengthEven('\\'.repeat(closer.marker - closer.backlash))) continue
       const length = closer.marker + marker.length - scan.index
-      return validateEmphasize(scan, rest, length, marker) && take(length, backlash)
+      return validateEmphasize(scan, rest, length, marker) && take(marker, length)
     }
     return false
   },
@@ -469,11 +472,16 @@ function pushCritic(scan: IScan, kind: CriticKind, { 0: raw, groups = {} }: RegE
   return push(scan, raw.length, { ...mark, children, separator, newContent, newChildren })
 }
 
+/** The plain text since the last token. An escaped mark is a sign like any other. */
+function plainBefore({ text, pendingIndex, index, tokens }: IScan): string {
+  const isEscaped = pendingIndex === index - 1 && tokens.at(-1)?.type === 'backlash'
+  return isEscaped ? '.' : text.slice(pendingIndex, index)
+}
+
 /** Whether a candidate for strong text or emphasis, `length` characters long, is one. */
 function validateEmphasize(scan: IScan, rest: string, length: number, marker: IEmphasisToken['marker']): boolean {
-  const pending = scan.text.slice(scan.pendingIndex, scan.index)
   return (
-    canOpenEmphasis(rest, marker, pending) &&
+    canOpenEmphasis(rest, marker, plainBefore(scan)) &&
     canCloseEmphasis(rest, length, marker) &&
     scan.rivals.lowerPriority(scan.index, length, validateRules)
   )

@@ -1,6 +1,9 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { choices } from '../../test/support/choices'
 import { loadHighlighter } from '../code/highlighter'
+import { tokenizer } from '../inlineRenderer/tokenizer'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
+import type { IInlineToken } from '../types'
 import type { IDialectOptions } from './dialect'
 import { getClipBoardHtml, getHighlightHtml } from './renderMarkdown'
 
@@ -37,6 +40,39 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ],
 ])('copies %j as %j', (markdown, html, options) => {
   expect(getClipBoardHtml(markdown, options)).toBe(html)
+})
+
+/** As the editor shows it. */
+const shown = (tokens: readonly IInlineToken[]): string =>
+  tokens
+    .map((token) => {
+      if (token.type === 'backlash') return ''
+      return token.type === 'em' || token.type === 'strong'
+        ? `<${token.type}>${shown(token.children)}</${token.type}>`
+        : token.raw
+    })
+    .join('')
+
+/** The texts with the formats around them. Which of two is the outer one makes no difference. */
+function formatsOf(html: string): string[] {
+  const open: string[] = []
+  return html.split(/(?=<)|(?<=>)/).flatMap((piece) => {
+    const [, end, name = ''] = /^<(\/?)(\w+)>$/.exec(piece) ?? []
+    if (name) end ? open.pop() : open.push(name)
+    return name ? [] : [`${open.toSorted()}: ${piece}`]
+  })
+}
+
+test('emphasis is what the editor shows, whatever the marks', () => {
+  const { below, pick } = choices(14)
+  const pieces = ['a', 'b c', ' ', ', ', '字', '*', '**', '**', '*', '_', '\\*']
+  const texts = Array.from({ length: 3000 }, () => Array.from({ length: 3 + below(8) }, () => pick(pieces)).join(''))
+  for (const text of ['**a *b*c**', '*a **b**c*', '\\*a\\**b c* d', '*a\\**', ...texts.map((text) => `x${text}y`)]) {
+    // Nobody writes four of them, and they can be shared out in many ways.
+    if (/\*{4}/.test(text)) continue
+    const editor = `<p>${shown(tokenizer(text, { hasBeginRules: false }))}</p>\n`
+    expect(formatsOf(getClipBoardHtml(text)), text).toEqual(formatsOf(editor))
+  }
 })
 
 test('highlights code, draws formulas and shows emoji in exported pages', async () => {

@@ -85,6 +85,13 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '**{Enter}b', '**\n\nb|'],
   ])
 
+  // Behind a box a marker is text, unless it is just typed.
+  testKeys([
+    ['- [x] # a|', 'b', '- [x] # ab|'],
+    ['- [x] - ab|c', '{Backspace}', '- [x] - a|c'],
+    ['- [x] |a', '# ', '- [x] \n\n  # |a'],
+  ])
+
   // Breaking a line can spell a block too, with the caret in what follows it.
   testKeys([
     ['a |- b', '{Shift>}{Enter}{/Shift}', 'a\n\n- |b'],

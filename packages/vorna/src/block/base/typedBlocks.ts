@@ -43,6 +43,9 @@ const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
  */
 const TEXT_MARKER_REG = /(?<=\n) {0,3}(?:(?!1[.)])\d{1,9}[.)] {1,4}|(?:-{3,}|={3,})(?= .*[^\s=-]))/g
 
+/** What begins a block, with the space behind it. */
+const FIRST_MARKER_REG = /^ {0,3}(?:#{1,6}(?=\s|$)|>|(?:[*+-]|\d{1,9}[.)])(?= )) */
+
 /** A place in a content that outlives the blocks around it. */
 interface IPlace {
   content: Content
@@ -119,12 +122,15 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
 }
 
-/** The text with dots in place of such markers, but for a number that the caret shows to be just typed. */
-function spelledText({ content: { text }, start }: IPlace): string {
-  return text.replace(TEXT_MARKER_REG, (marker, at: number) => {
+/** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
+function spelledText({ content: { text, parent: block }, start }: IPlace): string {
+  const spelled = text.replace(TEXT_MARKER_REG, (marker, at: number) => {
     const isTyped = /\d/.test(marker) && at < start && start <= at + marker.length
     return isTyped ? marker : '.'.repeat(marker.length)
   })
+  // Behind a task's box every marker is text.
+  if (!block?.isFirstChild() || !block.parent?.is('task-list-item')) return spelled
+  return spelled.replace(FIRST_MARKER_REG, (marker) => (start <= marker.length ? marker : '.'.repeat(marker.length)))
 }
 
 function convertOnce(place: IPlace): IPlace | null {

@@ -239,7 +239,7 @@ export class CodeBlockContent extends Content {
     if (!isInside) super.arrowHandler(event)
   }
 
-  /** Keeps the indentation. With Shift it leaves the code. */
+  /** A new line in the place of what is selected. It keeps the indentation. With Shift it leaves the code. */
   override enterHandler(event: Event) {
     event.preventDefault()
     const cursor = this.getCursor()
@@ -257,7 +257,9 @@ export class CodeBlockContent extends Content {
         ? withoutClosingLine(this.text, cursor.start.offset, block.blockName)
         : null
     if (block && source !== null) return this.#leave(block, source)
-    this.#edit(breakLine(this.text, cursor.start.offset, this.vorna.options.tabSize), 'insertText', '\n')
+    const { start, end } = cursor
+    const left = this.text.slice(0, start.offset) + this.text.slice(end.offset)
+    this.#edit(breakLine(left, start.offset, this.vorna.options.tabSize), 'insertText', '\n')
   }
 
   #leave(block: Parent, source: string) {

@@ -1,0 +1,81 @@
+/** Which marks make an emphasis together, by the published rules: what a whole text says, read once. */
+import { isBoundary, isPunctuation, isWhitespace, lastCodePointChar } from './emphasis'
+
+type Mark = '*' | '_'
+
+/** Marks in a row, and those of them that are not used up yet. */
+interface IRun {
+  mark: Mark
+  start: number
+  end: number
+  opens: boolean
+  closes: boolean
+}
+
+export interface IEmphasis {
+  end: number
+  /** Of its marks: two make it strong. */
+  size: 1 | 2
+}
+
+/** By the place where each begins. */
+export type Emphases = ReadonlyMap<number, IEmphasis>
+
+function readRuns(text: string): IRun[] {
+  return [...text.matchAll(/\*+|_+/g)].map(({ 0: run, index: start }) => {
+    const end = start + run.length
+    const before = lastCodePointChar(text.slice(Math.max(start - 2, 0), start)) || '\n'
+    const after = String.fromCodePoint(text.codePointAt(end) ?? 10)
+    const opens = !isWhitespace(after) && (!isPunctuation(after) || isBoundary(before))
+    const closes = !isWhitespace(before) && (!isPunctuation(before) || isBoundary(after))
+    const mark = run.startsWith('*') ? '*' : '_'
+    // Within a word "_" is a letter.
+    const isFree = mark === '*'
+    return {
+      mark,
+      start,
+      end,
+      opens: opens && (isFree || isBoundary(before)),
+      closes: closes && (isFree || isBoundary(after)),
+    }
+  })
+}
+
+/** Each closing run takes the nearest ones that it can close; what stands open between them is text. */
+export function findEmphases(text: string): Emphases {
+  const emphases = new Map<number, IEmphasis>()
+  const open: IRun[] = []
+  /** How many of them closing runs of a kind have asked in vain. */
+  const asked = new Map<string, number>()
+  for (const run of readRuns(text)) {
+    while (run.closes && run.start < run.end) {
+      const kind = `${run.mark}${lengthOf(run) % 3}${run.opens}`
+      const from = asked.get(kind) ?? 0
+      let at = open.length - 1
+      while (at >= from && !isClosedBy(open[at]!, run)) at--
+      const opener = at >= from ? open[at] : undefined
+      if (!opener) {
+        asked.set(kind, open.length)
+        break
+      }
+      const size = lengthOf(opener) > 1 && lengthOf(run) > 1 ? 2 : 1
+      opener.end -= size
+      run.start += size
+      emphases.set(opener.end, { end: run.start, size })
+      open.length = opener.start < opener.end ? at + 1 : at
+      for (const [other, count] of asked) asked.set(other, Math.min(count, at))
+    }
+    if (run.opens && run.start < run.end) open.push(run)
+  }
+  return emphases
+}
+
+/** Of the marks that are left: "**a *b****c*" is what two texts make that meet. */
+const lengthOf = ({ start, end }: IRun) => end - start
+
+/** Where one of the two could do both, their lengths must not add up to a multiple of three, unless each is one. */
+function isClosedBy(opener: IRun, run: IRun): boolean {
+  if (run.mark !== opener.mark) return false
+  const isClear = !run.opens && !opener.closes
+  return isClear || (lengthOf(run) + lengthOf(opener)) % 3 !== 0 || lengthOf(run) % 3 === 0
+}
