@@ -1,11 +1,14 @@
 /** Pictures that are pasted: a copied file, a screenshot, or one whose source the host names. */
+import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { createBlock } from '../block/registry'
 import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
 import { HeldPlace } from '../selection/heldPlace'
 import { isInPlace, showImageTools } from '../selection/imageSelection'
 import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
+import type { Vorna } from '../vorna'
 import type { Clipboard } from '.'
 
 const isImageType = (type: string) => type.startsWith('image/')
@@ -54,9 +57,19 @@ const asImage = (src: string): IImageSource => ({ src, alt: '', title: '' })
 export async function insertImageSrc(hub: Clipboard, src: string, place = new HeldPlace(hub.vorna)) {
   const { history } = hub.vorna.editor
   await hub.uploads.add(asImage(src), (reference) => {
-    place.edit(() => history.asOneStep(() => replaceSelection(hub.vorna, reference)))
+    place.edit(() => history.asOneStep(() => writeReference(hub.vorna, reference)))
     place.release()
   })
+}
+
+/** Code, formulas and the like show no pictures: one that is pasted there comes below. */
+function writeReference(vorna: Vorna, reference: string) {
+  const content = vorna.editor.activeContentBlock
+  const source = content && !isFormat(content) ? content.getAnchor() : null
+  if (!source) return replaceSelection(vorna, reference)
+  const paragraph = createBlock(vorna, { name: 'paragraph', text: reference })
+  source.parent?.insertAfter(paragraph, source)
+  paragraph.firstContentInDescendant()?.setCursor(reference.length, reference.length, true)
 }
 
 /** In place of the selected image. Its alternative text and title were about another picture. */

@@ -49,6 +49,19 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each(['```js\na|\n```', '$$\na|\n$$', '- b\n\n  ```\n  a|\n  ```', '<div>\na|\n</div>'])(
+  'below the source it is pasted into: %j',
+  async (marked) => {
+    const editor = mount(`${marked}\n\nnext`)
+    await paste(editor, { files: [file()] })
+    const indent = marked.startsWith('-') ? '  ' : ''
+    expect(editor.marked()).toBe(`${marked.replace('|', '')}\n\n${indent}![](${PICTURE})|\n\nnext`)
+    expect(editor.disagreement()).toBeNull()
+    editor.vorna.undo()
+    expect(editor.marked()).toBe(`${marked}\n\nnext`)
+  },
+)
+
 test('a large picture is data in the Markdown alone', async () => {
   const large = `data:image/png;base64,${'A'.repeat(10_000_000)}`
   const editor = mount(`a ![](${large})|\n\n\`\`\`\n${large}\n\`\`\`\n`)
