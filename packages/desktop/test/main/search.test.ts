@@ -74,6 +74,12 @@ it('reports each file with its matches, in rows and columns of the text', async 
   expect(summary(lines.results)).toEqual(['a.md | 1,24,2,0 there\n'])
 })
 
+it('a pattern knows the end of a line as each file has it', async () => {
+  const found = async (pattern: string) => summary((await search(pattern, { isRegexp: true })).results)
+  expect(await found('needle$')).toEqual(['b.md | 0,3,0,9 NEEDLE'])
+  expect(await found('e\\nend [^\\n]*')).toEqual(['b.md | 0,8,1,11 E\r\nend of line'])
+})
+
 it('finds words as the document shows them in files with old encodings and line ends', async () => {
   const old = mkdtempSync(join(tmpdir(), 'old-'))
   writeFileSync(join(old, 'latin.md'), Buffer.from('# Été\n\nUn café noir, déjà vu à la plage.\n', 'latin1'))
@@ -87,6 +93,7 @@ it('finds words as the document shows them in files with old encodings and line 
   expect(await found('café')).toEqual(['latin.md | 2,3,2,7 café', 'mac.md | 1,11,1,15 café', 'new.md | 0,0,0,4 CAFÉ'])
   expect(await found('noir')).toEqual(['latin.md | 2,8,2,12 noir', 'mac.md | 1,5,1,9 noir'])
   expect(await found('d.j. vu', { isRegexp: true })).toEqual(['latin.md | 2,14,2,21 déjà vu'])
+  expect(await found('café\\ntrois$', { isRegexp: true })).toEqual(['mac.md | 1,11,2,5 café\ntrois'])
   rmSync(old, { recursive: true })
 })
 

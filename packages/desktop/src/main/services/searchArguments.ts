@@ -13,6 +13,7 @@ export function getSearchArguments({ mode, pattern, options = {} }: SearchReques
     '--json',
     ...(options.isRegexp ? ['--regexp', expression] : ['--fixed-strings']),
     ...when(expression.includes('\\n'), '--multiline'),
+    ...when(options.isRegexp, '--crlf'),
     options.isCaseSensitive ? '--case-sensitive' : '--ignore-case',
     ...when(options.isWholeWord, '--word-regexp'),
     ...when(options.followSymlinks, '--follow'),
@@ -28,8 +29,12 @@ export function getSearchArguments({ mode, pattern, options = {} }: SearchReques
   ]
 }
 
-/** Bytes that are no UTF-8: none that begin a character, or too few behind one that does, or one without a beginning. */
-const NO_UTF8 = [
+/**
+ * Bytes that are no UTF-8: none that begin a character, or too few behind one that does, or one without a beginning.
+ * Ripgrep does not know lines that end with a carriage return alone either.
+ */
+const UNDECODED = [
+  '\\r[\\x00-\\x09\\x0B-\\xFF]',
   '[\\xC0\\xC1\\xF5-\\xFF]',
   '[\\xC2-\\xF4](?:[\\x00-\\x7F\\xC0-\\xFF]|$)',
   '[\\xE0-\\xF4][\\x80-\\xBF](?:[\\x00-\\x7F\\xC0-\\xFF]|$)',
@@ -43,8 +48,8 @@ export const findsOnlyUnicode = ({ pattern, options }: SearchRequest): boolean =
 /** Asks for the names of the files in old encodings. */
 export function getUndecodedArguments(request: SearchRequest, folder: string): string[] {
   const options = { ...request.options, isRegexp: true, isCaseSensitive: true, isWholeWord: false }
-  const args = getSearchArguments({ ...request, pattern: `(?-u)${NO_UTF8}`, options }, folder)
-  return ['--files-with-matches', ...args.filter((arg) => arg !== '--json')]
+  const args = getSearchArguments({ ...request, pattern: `(?-u)${UNDECODED}`, options }, folder)
+  return ['--files-with-matches', ...args.filter((arg) => arg !== '--json' && arg !== '--crlf')]
 }
 
 const when = (condition: unknown, ...args: string[]): string[] => (condition ? args : [])
@@ -54,9 +59,18 @@ const getWalkOptions = ({ includeHidden, noIgnore }: SearchOptions): string[] =>
   ...when(noIgnore, '--no-ignore'),
 ]
 
-/** Two hyphens alone would end the options; an escaped slash is an escape that ripgrep does not know. */
+const ESCAPES_AND_SETS = /\\.|\[\^?\]?(?:\\.|[^\]\\])*\]/gs
+
+/**
+ * Two hyphens alone would end the options; an escaped slash is an escape that ripgrep does not know. A line ends as
+ * its file has it.
+ */
 const prepareRegexp = (expression: string): string =>
-  expression === '--' ? '\\-\\-' : expression.replaceAll('\\/', '/')
+  expression === '--'
+    ? '\\-\\-'
+    : expression
+        .replace(ESCAPES_AND_SETS, (part) => (part === '\\n' ? '(?:\\r?\\n)' : part))
+        .replaceAll('\\/', '/')
 
 /** A glob fits at any depth, and what it names fits with all that is in it. It may begin with the folder's own name. */
 function prepareGlobs(globs: string[] = [], folder: string): string[] {
