@@ -88,3 +88,12 @@ test('a word that is partly bold is one word, for the dictionary and for its men
   expect(vorna.replaceCurrentWordInlineUnsafe('Spexling', 'Spelling')).toBe(true)
   expect(vorna.getMarkdown().trim()).toBe('Sp**el**ling')
 })
+
+test('the menu knows the word although the click has just shown the syntax around it', async () => {
+  await open('a **txo** b\n')
+  await expect.poll(marked).toBe('txo')
+  vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(6, 6, true)
+  vorna.domNode.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
+  expect(choose).toHaveBeenLastCalledWith('txo')
+  expect(String(document.getSelection())).toBe('txo')
+})

@@ -8,12 +8,16 @@ import { type Word, WordFinder } from './words'
 
 const NAME = 'spelling'
 const PAUSE = 200
-/** Who writes on without a pause sees marks too. */
+/** Longer than between the keys of a word. */
+const WRITING_PAUSE = 500
+/** On a busy machine no moment is free. */
 const PATIENCE = 1500
+/** What a look may take of such a moment, in milliseconds: a key that arrives meanwhile waits no longer. */
+const PIECE = 8
 /** Words that are remembered. A book holds fewer. */
 const MEMORY = 50_000
-/** These take the caret out of the word, or end it. */
-const LEAVING_KEY = /^(?:Arrow|Page|Home|End|Enter|Escape|Tab)/
+/** These take the caret out of the word, end it, or ask what is wrong with it. */
+const LEAVING_KEY = /^(?:Arrow|Page|Home|End|Enter|Escape|Tab|ContextMenu|F10)/
 
 export interface MarksSource {
   /** The scrolling element that holds the texts. */
@@ -36,6 +40,12 @@ interface Mark {
   parts: Range[]
 }
 
+interface FoundText {
+  text: HTMLElement
+  prose: Prose
+  words: Word[]
+}
+
 export class SpellingMarks {
   private readonly highlight = new Highlight()
   /** Of each text that was looked through. */
@@ -46,7 +56,8 @@ export class SpellingMarks {
   /** Counts the languages and dictionaries: answers of an earlier one are of no use. */
   private era = 0
   private timer: ReturnType<typeof setTimeout> | undefined
-  private waitsSince = 0
+  /** Until then keys or the wheel have the page to themselves. */
+  private busyUntil = 0
   private isLooking = false
 
   /** Nobody wants to hear that half a word is wrong. */
@@ -60,10 +71,18 @@ export class SpellingMarks {
     CSS.highlights.set(NAME, this.highlight)
     const { host } = source
     const { signal } = this.listeners
-    const lookSoon = () => this.finder && this.lookSoon()
+    const lookSoon = () => {
+      this.keepOff(PAUSE)
+      if (this.finder) this.lookSoon()
+    }
     host.addEventListener('scroll', lookSoon, { passive: true, signal })
     addEventListener('resize', lookSoon, { signal })
-    host.addEventListener('input', () => (this.isWriting = true), { signal })
+    const write = () => {
+      this.isWriting = true
+      this.keepOff(WRITING_PAUSE)
+    }
+    host.addEventListener('input', write, { signal })
+    host.addEventListener('keydown', () => this.keepOff(WRITING_PAUSE), { signal })
     host.addEventListener('pointerdown', () => this.stopWriting(), { signal })
     host.addEventListener('blur', () => this.stopWriting(), { signal })
     host.addEventListener('keydown', ({ key }) => LEAVING_KEY.test(key) && this.stopWriting(), { signal })
@@ -117,21 +136,27 @@ export class SpellingMarks {
     this.lookSoon()
   }
 
-  private lookSoon(): void {
-    const now = performance.now()
-    if (this.timer === undefined) this.waitsSince = now
-    else if (now - this.waitsSince > PATIENCE) return
-    clearTimeout(this.timer)
-    this.timer = setTimeout(() => requestIdleCallback(() => this.look(), { timeout: PATIENCE }), PAUSE)
+  private keepOff(time: number): void {
+    this.busyUntil = performance.now() + time
   }
 
-  private async look(): Promise<void> {
+  private lookSoon(pause = PAUSE): void {
+    this.timer ??= setTimeout(() => this.lookWhenFree(), pause)
+  }
+
+  private lookWhenFree(): void {
+    const rest = this.busyUntil - performance.now()
+    if (rest > 0) this.timer = setTimeout(() => this.lookWhenFree(), rest)
+    else requestIdleCallback((moment) => this.look(moment), { timeout: PATIENCE })
+  }
+
+  private async look(moment: IdleDeadline): Promise<void> {
     this.timer = undefined
     if (!this.finder) return
-    if (this.isLooking) return this.lookSoon()
+    if (this.isLooking || this.busyUntil > performance.now()) return this.lookSoon()
     this.isLooking = true
     try {
-      await this.lookThrough(this.finder, this.textsInView())
+      await this.lookThrough(this.finder, performance.now() + Math.max(PIECE, moment.timeRemaining() / 2))
     } finally {
       this.isLooking = false
     }
@@ -145,26 +170,29 @@ export class SpellingMarks {
     })
   }
 
-  private async lookThrough(finder: WordFinder, inView: HTMLElement[]): Promise<void> {
+  /** As many texts as the time allows; the others have their turn in the next free moment. */
+  private async lookThrough(finder: WordFinder, end: number): Promise<void> {
     const { era, changed, marks } = this
     for (const text of marks.keys()) if (!text.isConnected) this.mark(text, [])
-    const found = inView
-      .filter((text) => changed.has(text) || !marks.has(text))
-      .map((text) => {
-        changed.delete(text)
-        const prose = new Prose(text)
-        return { text, prose, words: [...finder.find(prose.text)] }
-      })
+    const unseen = this.textsInView().filter((text) => changed.has(text) || !marks.has(text))
+    const found: FoundText[] = []
+    for (const text of unseen) {
+      if (found.length > 0 && performance.now() > end) break
+      changed.delete(text)
+      found.push(readText(text, finder))
+    }
     await this.lookUp(found.flatMap(({ words }) => words))
     if (era !== this.era) return
-    for (const { text, prose, words } of found)
-      if (!changed.has(text) && text.isConnected) {
-        const wrong = words.flatMap((word) => this.wrongParts(word)).map((word) => toMark(word, prose))
-        this.mark(
-          text,
-          wrong.filter(({ range }) => !this.isWritten(text, range)),
-        )
-      }
+    for (const read of found) if (!changed.has(read.text) && read.text.isConnected) this.markWrong(read)
+    if (found.length < unseen.length) this.lookSoon(0)
+  }
+
+  private markWrong({ text, prose, words }: FoundText): void {
+    const wrong = words.flatMap((word) => this.wrongParts(word)).map((word) => toMark(word, prose))
+    this.mark(
+      text,
+      wrong.filter(({ range }) => !this.isWritten(text, range)),
+    )
   }
 
   private async lookUp(words: Word[]): Promise<void> {
@@ -201,10 +229,19 @@ export class SpellingMarks {
     else this.marks.delete(text)
   }
 
+  /** The click itself may have changed the text: formats show their syntax at the caret. */
+  private markAgain(place: EventTarget | null): void {
+    this.follow(this.observer.takeRecords())
+    const element = place instanceof Text ? place.parentElement : place
+    const text = element instanceof Element ? element.closest<HTMLElement>('.vn-content') : null
+    if (text && this.finder && this.changed.has(text)) this.markWrong(readText(text, this.finder))
+  }
+
   /** What the menu then offers is for the selected word. */
   private selectMarked(event: MouseEvent): void {
     const selection = document.getSelection()
     const selected = selection?.rangeCount ? selection.getRangeAt(0) : null
+    this.markAgain(event.button === 2 ? event.target : (selection?.focusNode ?? null))
     const marks = [...this.marks.values()].flat()
     const mark = selected && marks.find(({ range }) => isMeant(range, event, selected))
     if (mark && selected.collapsed) {
@@ -213,6 +250,11 @@ export class SpellingMarks {
     }
     this.source.choose(mark?.word ?? '')
   }
+}
+
+function readText(text: HTMLElement, finder: WordFinder): FoundText {
+  const prose = new Prose(text)
+  return { text, prose, words: [...finder.find(prose.text)] }
 }
 
 function toMark({ text, start, end }: Word, prose: Prose): Mark {
