@@ -68,9 +68,7 @@ const ESCAPES_AND_SETS = /\\.|\[\^?\]?(?:\\.|[^\]\\])*\]/gs
 const prepareRegexp = (expression: string): string =>
   expression === '--'
     ? '\\-\\-'
-    : expression
-        .replace(ESCAPES_AND_SETS, (part) => (part === '\\n' ? '(?:\\r?\\n)' : part))
-        .replaceAll('\\/', '/')
+    : expression.replace(ESCAPES_AND_SETS, (part) => (part === '\\n' ? '(?:\\r?\\n)' : part)).replaceAll('\\/', '/')
 
 /** A glob fits at any depth, and what it names fits with all that is in it. It may begin with the folder's own name. */
 function prepareGlobs(globs: string[] = [], folder: string): string[] {
