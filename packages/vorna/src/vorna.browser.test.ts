@@ -187,6 +187,13 @@ describe('Select All', () => {
     expect(editor.marked()).toBe('|Hello\n\nworld|')
   })
 
+  it('takes the new document when the caret was in another', () => {
+    const editor = mount('He|llo')
+    editor.vorna.setContent('one\n\ntwo')
+    editor.vorna.selectAll()
+    expect(editor.marked()).toBe('|one\n\ntwo|')
+  })
+
   it('in a table from the cell to the table to the document', async () => {
     const editor = mount('before\n\n| a‸  | b   |\n| --- | --- |\n| c   | d   |', { caret: '‸' })
     const { selection } = editor.vorna.editor

@@ -195,7 +195,8 @@ export class Selection {
     const anchor = live ? live.anchor : this.anchor
     const focus = live ? live.focus : this.focus
     const isInOneContent = live ? live.isSelectionInSameBlock : this.isSelectionInSameBlock
-    if (block && anchor && focus && isInOneContent) {
+    // A stored selection can lie in a document that was replaced.
+    if (block?.outMostBlock && anchor && focus && isInOneContent) {
       const cell = block.blockName === 'table.cell.content' ? block.closestBlock('table.cell') : null
       if (cell) return table.selectSingleCell(cell)
       const { length } = block.text
