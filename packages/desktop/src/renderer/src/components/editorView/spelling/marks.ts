@@ -234,7 +234,10 @@ export class SpellingMarks {
     this.follow(this.observer.takeRecords())
     const element = place instanceof Text ? place.parentElement : place
     const text = element instanceof Element ? element.closest<HTMLElement>('.vn-content') : null
-    if (text && this.finder && this.changed.has(text)) this.markWrong(readText(text, this.finder))
+    if (!text || !this.finder || !this.changed.has(text)) return
+    const read = readText(text, this.finder)
+    // After a change of the dictionary the old marks serve until the answers are there.
+    if (read.words.every((word) => this.isWrong.has(toLookup(word.text)))) this.markWrong(read)
   }
 
   /** What the menu then offers is for the selected word. */
