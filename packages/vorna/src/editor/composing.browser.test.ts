@@ -62,6 +62,26 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each([
+  ['a|', 'x.\n', 'ax.\nk|'],
+  ['a|', '\n', 'a\nk|'],
+  ['- a|\n- b', '\n', '- a\n  k|\n- b'],
+  ['| a |\n| - |\n| b¦ |', 'x\n', '| a        |\n| -------- |\n| bx<br/>k¦ |'],
+  ['```\na|\n```', '\n', '```\na\nk|\n```'],
+])('what follows a line that was dictated into %j stands on the next one', async (before, text, after) => {
+  const editor = mount(before, { caret: before.includes('¦') ? '¦' : '|' })
+  const original = editor.markdown
+  await cdp().send('Input.insertText', { text })
+  await nextFrame()
+  await nextFrame()
+  await editor.press('k')
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  editor.vorna.undo()
+  expect(editor.markdown).toBe(original)
+})
+
 describe('a paragraph that joins what is above', () => {
   testKeys([
     ['a\n\n---\n\n|below', '{Backspace}', 'a\n\n|below'],

@@ -14,6 +14,11 @@ describe('Delete over several blocks', () => {
     ['- a|b\n- c\n\nd|e', '{Delete}', '- a|e'],
     ['a|b\n\n- c\n- d|e\n- f', '{Delete}', 'a|e\n\n- f'],
     ['- a|\n- b\n\nc\n\n- d|e\n- f', '{Delete}', '- a|e\n- f'],
+    // What was inside an item that has gone goes on in the one before it.
+    ['- a|b\n- c\n  - d|e\n  - f\n- g', '{Delete}', '- a|e\n  - f\n- g'],
+    ['- a|b\n- c|\n  - d\n- e', '{Delete}', '- a|\n  - d\n- e'],
+    ['a|b\n\n- c|d\n  - e\n- f', '{Delete}', 'a|d\n\n- e\n- f'],
+    ['- [ ] a|b\n- [x] c|d\n  - [ ] e', '{Delete}', '- [ ] a|d\n  - [ ] e'],
     ['- a\n- b|\n\nc|\n\n- d', '{Delete}', '- a\n- b|\n- d'],
     ['a|b\n\n```js\nc\nd|e\n\nf\n```', '{Delete}', 'a|e\n\nf'],
     ['```js\na|b\n```\n\nc|d', '{Delete}', '```js\na|d\n```'],

@@ -1,11 +1,11 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
 import type { Content } from '../block/base/content'
-import { isListItem } from '../block/base/lists'
+import { isList, isListItem, tightenAfter } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { joinParts, writePart } from '../block/base/textParts'
 import type { LangInputContent } from '../block/content/langInputContent'
-import { unindentItem } from '../block/content/listItems'
+import { indentItem, unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
@@ -54,13 +54,26 @@ const givesWords = (content: Content) => takesWords(content) && !content.is('lan
 function join({ first, firstOffset, last, lastOffset }: IMarkedRange) {
   const head = first.partBetween(0, firstOffset)
   const tail = last.partBetween(lastOffset, last.text.length)
-  removeBlocks(first, last)
+  removeUpTo(first, last)
   const { text, offset } = joinParts(head, first.is('table.cell.content') ? [toCellText(writePart(tail))] : tail)
   const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
   setText(content, text)
   const caret = Math.min(offset, content.text.length)
   content.setCursor(caret, caret, true)
   settleText(content)
+}
+
+/** Items inside one that has lost its text go to what is before that. */
+function removeUpTo(first: Content, last: Content) {
+  const items = last.getAncestors().filter(isListItem)
+  removeBlocks(first, last)
+  const next = first.nextContentInContext()
+  const emptied = items.findLast((item) => next?.isInBlock(item) && !first.isInBlock(item) && isList(item.firstChild))
+  if (!next || !emptied) return
+  indentItem(emptied)
+  liftItems(next)
+  const block = next.getAnchor()
+  if (block) tightenAfter(block)
 }
 
 /** Code stays code without its first lines. */
@@ -77,7 +90,7 @@ function leaveBoth({ first, firstOffset, last, lastOffset, hasTail }: IMarkedRan
     removeBetween(first, last)
     keepTail(last, lastOffset)
   } else if (first !== last) {
-    removeBlocks(first, last)
+    removeUpTo(first, last)
   }
   const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
   content.text = text

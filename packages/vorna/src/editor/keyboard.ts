@@ -2,6 +2,7 @@
  * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
  * selection over several blocks, the text under the caret. The first that takes the event ends it.
  */
+import { isFormat, replaceSelection } from '../block/base/breakText'
 import { pastePlainText } from '../clipboard/paste'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
@@ -52,6 +53,21 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   if (!formatByKey(vorna, event, selected.anchor.block)) editor.keyInText(event, selected.anchor)
 }
 
+/** Whoever dictates a new line goes on there, while a paste ends with its last words. */
+async function insertLines(vorna: Vorna, lines: string) {
+  const { editor } = vorna
+  const block = editor.selection.getSelection()?.anchor.block
+  const text = block && isFormat(block) ? lines.trimEnd() : lines
+  if (text) await pastePlainText(editor.clipboard, text)
+  for (const sign of lines.slice(text.length)) {
+    const content = editor.activeContentBlock
+    if (!content || !isFormat(content)) return
+    if (text) editor.history.continueStep()
+    if (sign === '\n') content.enterHandler(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true }))
+    else if (sign !== '\r') replaceSelection(content, sign)
+  }
+}
+
 /**
  * The browser types and deletes inside one content and does nothing else: an edit across contents, a new
  * line or its own undo would change the page behind the tree's back.
@@ -69,7 +85,7 @@ function handleInput(vorna: Vorna, event: InputEvent) {
   if (isInOneContent && !vorna.suggestInitials && event.cancelable && event.data?.includes('\n')) {
     // Dictation and other tools give whole lines, of which the page would make elements.
     event.preventDefault()
-    void pastePlainText(vorna.editor.clipboard, event.data)
+    void insertLines(vorna, event.data)
     return
   }
   if (vorna.suggestInitials) guardSuggestion(vorna, event, selected)

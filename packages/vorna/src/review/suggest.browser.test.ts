@@ -53,3 +53,14 @@ test('a corrected word is one step of its own', () => {
   editor.vorna.undo()
   expect(editor.markdown).toBe('a wrnog word\n')
 })
+
+test.each(['```js\nco|de\n```', '$$\nx|y\n$$', '---\na: |b\n---\n\nc'])(
+  'what is composed into %j is refused, and not shown either',
+  async (before) => {
+    const { editor, refusals } = suggesting(before)
+    await editor.compose(['に', '日'])
+    expect(new Set(refusals)).toEqual(new Set(['not-text']))
+    expect(editor.disagreement()).toBeNull()
+    expect(editor.marked()).toBe(before)
+  },
+)

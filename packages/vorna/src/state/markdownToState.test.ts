@@ -126,6 +126,11 @@ test('keeps the number and the delimiter of an ordered list, and task markers as
   expect(read('7) a')).toMatchObject([{ meta: { start: 7, delimiter: ')' } }])
 })
 
+test('the empty line between tasks and plain items loosens neither list', () => {
+  expect(read('- [ ] a\n- [x] b\n\n- c\n- d')).toMatchObject([{ meta: { loose: false } }, { meta: { loose: false } }])
+  expect(read('- [ ] a\n- [x] b\n- c\n\n- d')).toMatchObject([{ meta: { loose: false } }, { meta: { loose: true } }])
+})
+
 test('splits a list of plain and task items into lists of one kind', () => {
   const states = read('- a\n- [X] b\n  c\n- [ ]\n- d')
   expect(states.map(({ name }) => name)).toEqual(['bullet-list', 'task-list', 'bullet-list'])

@@ -22,6 +22,11 @@ test.each([
   // What touches the selection is taken apart, and the space stays outside.
   ['**bold**| word|', 'strong', 'bold **|word|**'],
   ['a **b |c** d|', 'strong', 'a b **|c d|**'],
+  // A format of another kind that is cut in two stays on both sides.
+  ['a |b *c| d* e', 'strong', 'a **|b *c*|** *d* e'],
+  ['a *b |c* d|', 'strong', 'a *b* **|*c* d|**'],
+  ['a |b [c| d](e)', 'mark', 'a <mark>|b [c](e)|</mark>[ d](e)'],
+  ['a |b *c| d* e', 'inline_code', 'a `|b c|` d e'],
   ['***|a|***', 'clear', '|a|'],
   ['***|a|***', 'em', '**|a|**'],
   ['`co|de`', 'clear', 'co|de'],

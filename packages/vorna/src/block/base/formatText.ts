@@ -1,6 +1,7 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
 import type { IInlineToken, IRange } from '../../types'
+import { partAtSelection } from './textParts'
 
 export interface IFormatsInRange {
   /** The inline formats that hold the whole selection. */
@@ -121,8 +122,14 @@ export function toggleFormat(
 ): ISelectedText {
   const isOfType = (token: IInlineToken) => (token.type === 'html_tag' ? token.tag === type : token.type === type)
   const around = type === 'clear' ? neighbors : formats.filter(isOfType)
-  const removed = around.length > 0 ? around : neighbors.filter(isOfType)
+  // Code shows the marks in it as they stand: half a format is none.
+  const isSource = type === 'inline_code' || type === 'inline_math'
+  const isCut = ({ range }: IInlineToken) =>
+    (range.start < selected.start && selected.start < range.end && range.end < selected.end) ||
+    (selected.start < range.start && range.start < selected.end && selected.end < range.end)
+  const removed =
+    around.length > 0 ? around : neighbors.filter((token) => isOfType(token) || (isSource && isCut(token)))
   const plain = cut(selected, removed.flatMap(syntaxOf))
   if (type === 'clear' || around.length > 0) return plain
-  return addFormat(withoutOuterSpace(plain), type)
+  return addFormat(partAtSelection(withoutOuterSpace(plain)), type)
 }

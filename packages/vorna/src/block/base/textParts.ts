@@ -4,7 +4,7 @@
  */
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../../types'
-import { syntaxOf } from './formatText'
+import { type ISelectedText, syntaxOf } from './formatText'
 
 /** Source, or a format around other parts. */
 type Part = string | IFormatPart
@@ -56,6 +56,15 @@ export function cutsFormat(tokens: readonly IInlineToken[], range: IRange): bool
     const around = formats.find((format) => isAround(format, range))
     return around ? cutsFormat(around.children, range) : formats.length > 0
   })
+}
+
+/** A format that an end of the selection cuts in two ends there and begins anew. */
+export function partAtSelection({ text, start, end }: ISelectedText): ISelectedText {
+  const tokens = tokenizer(text)
+  if (!cutsFormat(tokens, { start, end })) return { text, start, end }
+  const write = (from: number, to: number) => writePart(partOf(text, tokens, { start: from, end: to }))
+  const [before, selected, after] = [write(0, start), write(start, end), write(end, text.length)]
+  return { text: before + selected + after, start: before.length, end: before.length + selected.length }
 }
 
 function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {

@@ -212,6 +212,8 @@ export class CodeBlockContent extends Content {
     if (cursor && this.text.slice(cursor.start.offset, cursor.end.offset).includes('\n')) {
       this.#replace(cursor.start.offset, cursor.end.offset, '', 'deleteContent')
     }
+    // Where the text does not take it, what the page shows of it is painted over.
+    if (event.type === 'compositionend') this.#view?.readTyped(document.getSelection()?.anchorNode ?? null)
     super.composeHandler(event)
   }
 

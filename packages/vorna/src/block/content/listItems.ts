@@ -13,6 +13,7 @@ import {
 } from '../base/lists'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
+import { setItemChecked } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
 
 /** An item of the same kind, not checked. */
@@ -129,6 +130,7 @@ export function unindentItem(item: Parent): boolean {
 
   // With nothing before it in the outer item, its blocks become that item's own.
   if (list.isFirstChild() && item.isFirstChild()) {
+    if (item.is('task-list-item') && outer.is('task-list-item')) setItemChecked(outer, item.checked)
     const reference = item.isOnlyChild() ? list.next : list
     if (reference === list) item.remove()
     else list.remove()

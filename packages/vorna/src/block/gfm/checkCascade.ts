@@ -11,7 +11,7 @@ const isTaskItem = (node: TreeNode | null): node is TaskListItem => node?.is('ta
 const isTaskList = (node: TreeNode | null): node is TaskList => node?.is('task-list') ?? false
 const isCheckbox = (node: TreeNode): node is TaskListCheckbox => node.is('task-list-checkbox')
 
-function setItemChecked(item: TaskListItem, checked: boolean) {
+export function setItemChecked(item: TaskListItem, checked: boolean) {
   if (item.checked === checked) return
   item.checked = checked
   checkboxOf(item)?.syncDom(checked)

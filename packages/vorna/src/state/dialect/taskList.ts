@@ -51,7 +51,14 @@ function unorderedLists(list: IListToken): IListToken[] {
     }
     current.items.push(item)
   }
+  if (lists.length > 1) for (const part of lists) part.loose &&= isLoose(part)
   return lists
+}
+
+/** An empty line between two lists loosens neither of them. */
+function isLoose({ items }: IListToken): boolean {
+  const isParted = ({ tokens }: IListItemToken) => tokens.slice(0, -1).some(({ type }) => type === 'space')
+  return items.length < 2 || items.some(isParted) || items.slice(0, -1).some(({ raw }) => /\n[ \t]*\n\s*$/.test(raw))
 }
 
 /** Whether an item is a task; if so, its marker leaves the text. */
