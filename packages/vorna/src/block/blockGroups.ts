@@ -261,6 +261,11 @@ export class BlockGroups {
     for (const { isShown, blocks } of this.#groups) if (isShown) yield* blocks
   }
 
+  /** Of the group that has the element. */
+  blocksAt(element: Element): readonly Parent[] | undefined {
+    return this.#groups.find((group) => group.element === element)?.blocks
+  }
+
   reveal(block: TreeNode) {
     const group = this.#groupOf.get(block)
     if (!group || group.isShown) return

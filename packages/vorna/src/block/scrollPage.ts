@@ -4,6 +4,7 @@ import { getBlock, isElement, isHTMLElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
+import { farChildrenAt } from './base/longBlock'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { BlockGroups, type IReadingPlace } from './blockGroups'
@@ -148,6 +149,11 @@ export class ScrollPage extends Parent<Parent> {
     const way: TreeNode[] = []
     for (let inner = node; inner.parent && !inner.isOutMostBlock; inner = inner.parent) way.push(inner)
     for (const inner of way.reverse()) inner.parent?.revealChild(inner)
+  }
+
+  /** Those for which an element stands that has no blocks in it, since it is far from the window. */
+  farBlocksAt(element: Element): readonly Parent[] {
+    return this.#groups.blocksAt(element) ?? farChildrenAt(element)
   }
 
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */

@@ -63,3 +63,19 @@ test('the next link or box can be far beyond the window', async () => {
   await editor.press('{Shift>}{Tab}{/Shift}')
   expect(document.activeElement?.matches('[type=checkbox]')).toBe(true)
 })
+
+test('the next link or box can be far down in a long list or table, and before the end of the document', async () => {
+  const items = (count: number) => '- item\n'.repeat(count)
+  const rows = `| a |\n|---|\n${'| b |\n'.repeat(500)}`
+  const editor = mount(
+    `a‸\n\n${items(400)}- [one](d.md)\n${items(400)}\n${rows}| [two](e.md) |\n${'| b |\n'.repeat(500)}\n[last](f.md)`,
+    { caret: '‸' },
+  )
+  await editor.press('{Escape}')
+  const reached: Array<string | null | undefined> = []
+  for (const key of ['{Tab}', '{Tab}', '{Tab}', '{Shift>}{Tab}{/Shift}', '{Shift>}{Tab}{/Shift}']) {
+    await editor.press(key)
+    reached.push(document.activeElement?.textContent)
+  }
+  expect(reached).toEqual(['one', 'two', 'last', 'two', 'one'])
+})

@@ -2,12 +2,14 @@
  * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes and
  * buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
-import type { TreeNode } from '../block/base/treeNode'
-import { getBlock, isHTMLElement, LINK_SELECTOR } from '../utils'
+import type { IBlockState } from '../types'
+import { isHTMLElement, LINK_SELECTOR } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 
 const LINKS = `${LINK_SELECTOR}, ${PREVIEW_LINKS}`
+/** Groups of blocks, and children of long lists and tables. */
+const FAR = '.vn-far, .vn-far-children'
 const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}`
 
 /** Whether the key is meant for the way out, or for what it has led to, and not for the text. */
@@ -45,17 +47,10 @@ export function watchWayOut(vorna: Vorna) {
 /** Behind the last stop the browser leads on. */
 function goOn(vorna: Vorna, event: KeyboardEvent, from: Node | null | undefined): void {
   if (!from) return
-  const { domNode } = vorna
-  const wanted = event.shiftKey
-    ? Node.DOCUMENT_POSITION_PRECEDING
-    : // The link that holds the caret as well.
-      Node.DOCUMENT_POSITION_FOLLOWING | Node.DOCUMENT_POSITION_CONTAINS
-  const all = stopsIn(domNode)
-  const stops = all.filter((stop) => from.compareDocumentPosition(stop) & wanted)
-  const next = (event.shiftKey ? stops.at(-1) : stops[0]) ?? findFar(vorna, from, event.shiftKey)
+  const next = findNext(vorna, from, event.shiftKey)
   if (next) event.preventDefault()
   // From the text itself the browser would go to its first stop, so it starts at the last one.
-  const stop = next ?? (event.shiftKey ? null : all.at(-1))
+  const stop = next ?? (event.shiftKey ? null : stopsIn(vorna.domNode).at(-1))
   if (stop?.isContentEditable) focusForNow(stop)
   else stop?.focus()
 }
@@ -63,25 +58,35 @@ function goOn(vorna: Vorna, event: KeyboardEvent, from: Node | null | undefined)
 const stopsIn = (part: HTMLElement): HTMLElement[] =>
   [...part.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility())
 
-/** Paragraphs without any of these have no link. */
-const LINK_SIGNS = /[[<@]|:\/\/|www\./i
-const isPlain = (block: TreeNode): boolean =>
-  block.is('paragraph') && block.isParent() && !LINK_SIGNS.test(block.firstContentInDescendant()?.text ?? '')
-
-/** Blocks far from the window have no elements: they get them until one has a stop. */
-function findFar({ editor }: Vorna, from: Node, isBack: boolean): HTMLElement | undefined {
-  let element: Node | null = from
-  while (element && !getBlock(element)) element = element.parentNode
-  let block: TreeNode | null = getBlock(element)?.outMostBlock ?? null
-  while (block) {
-    block = isBack ? block.prev : block.next
-    if (!block || isPlain(block)) continue
-    editor.scrollPage?.reveal(block)
-    const stop = stopsIn(block.domNode).at(isBack ? -1 : 0)
-    if (stop) return stop
+/** What is far from the window has no elements, and gets them where there may be a stop. */
+function findNext(vorna: Vorna, from: Node, isBack: boolean): HTMLElement | undefined {
+  const wanted = isBack
+    ? Node.DOCUMENT_POSITION_PRECEDING
+    : // The link that holds the caret as well.
+      Node.DOCUMENT_POSITION_FOLLOWING | Node.DOCUMENT_POSITION_CONTAINS
+  const { scrollPage } = vorna.editor
+  const all = [...vorna.domNode.querySelectorAll<HTMLElement>(`${STOPS}, ${FAR}`)]
+  const onTheWay = all.filter((element) => from.compareDocumentPosition(element) & wanted)
+  for (const element of isBack ? onTheWay.reverse() : onTheWay) {
+    if (!element.matches(FAR)) {
+      if (element.checkVisibility()) return element
+      continue
+    }
+    const child = scrollPage?.farBlocksAt(element).find((each) => !isPlain(each.peekState()))
+    if (!child) continue
+    scrollPage?.reveal(child)
+    return findNext(vorna, from, isBack)
   }
   return undefined
 }
+
+/** Texts without any of these have no link. */
+const LINK_SIGNS = /[[<@]|:\/\/|www\./i
+const PLAIN = /^(?:paragraph|bullet-list|order-list|list-item|table\.row|table\.cell)$/
+const isPlain = (state: IBlockState): boolean =>
+  PLAIN.test(state.name) &&
+  !('text' in state && LINK_SIGNS.test(state.text)) &&
+  !('children' in state && !state.children.every(isPlain))
 
 /** A link that could always have the focus would take it from the text with every click. */
 function focusForNow(link: HTMLElement): void {

@@ -1,7 +1,14 @@
 import type { Content } from '../block/base/content'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
-import { getCursorCoords, getLegalOffset, getNodeAndOffset, getOffsetOfPosition, getRectsAfter } from './dom'
+import {
+  getCursorCoords,
+  getLegalOffset,
+  getNodeAndOffset,
+  getOffsetOfPosition,
+  getRectsAfter,
+  positionFromPoint,
+} from './dom'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -85,7 +92,7 @@ export class CaretColumn {
   private _offsetOn({ domNode }: Content, { top, height }: DOMRect): number | null {
     const { left, right } = domNode.getBoundingClientRect()
     const x = Math.min(Math.max(this._left + (this._x ?? 0), left), right - 1)
-    const position = document.caretPositionFromPoint(x, top + height / 2)
+    const position = positionFromPoint(x, top + height / 2)
     if (!position || !domNode.contains(position.offsetNode)) return null
     return getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
   }

@@ -19,6 +19,17 @@ export interface IPagePosition {
   offset: number
 }
 
+/** Of a long list the page has not laid out what has just come into view, and would find no text there. */
+export function positionFromPoint(x: number, y: number): CaretPosition | null {
+  const item = document.elementFromPoint(x, y)?.closest<HTMLElement>('.vn-long-list > li')
+  const isSkipped = item?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }) === false
+  if (!item || !isSkipped) return document.caretPositionFromPoint(x, y)
+  item.style.contentVisibility = 'visible'
+  const position = document.caretPositionFromPoint(x, y)
+  item.style.removeProperty('content-visibility')
+  return position
+}
+
 /** What a node adds to the Markdown text of its content. The one reader of an element's text. */
 export function getTextContent(node: Node, excluded: readonly string[] = []): string {
   if (!isElement(node) || excluded.length === 0) return node.textContent ?? ''

@@ -2,7 +2,7 @@ import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
-import { getCursorCoords } from './dom'
+import { getCursorCoords, positionFromPoint } from './dom'
 import { readEndpoint } from './textSelection'
 
 /** Lines that stay in view from one page to the next. */
@@ -70,7 +70,7 @@ function endpointNear(domNode: HTMLElement, x: number, y: number): ISelectionEnd
   const { height } = domNode.getBoundingClientRect()
   for (let distance = 0; distance < height; distance += 8) {
     for (const at of [y + distance, y - distance]) {
-      const position = document.caretPositionFromPoint(x, at)
+      const position = positionFromPoint(x, at)
       const endpoint = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
       if (endpoint) return endpoint
     }

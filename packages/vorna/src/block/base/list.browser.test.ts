@@ -152,3 +152,55 @@ it('is edited anywhere, near and far', async () => {
   expect(editor.markdown).toBe(before)
   expect(editor.disagreement()).toBeNull()
 })
+
+it('tells screen readers the place of each item among all, also when it has grown long', async () => {
+  const editor = mount(`|First\n\n${list(20)}`)
+  const places = () => items(editor).filter((item) => !item.matches('.vn-far-children'))
+  const told = () => places().map((item) => [item.getAttribute('aria-posinset'), item.getAttribute('aria-setsize')])
+  expect(told().flat()).not.toContain('20')
+  const block = longList(editor, 1)
+  editor.vorna.editor.history.asOneStep(() => {
+    for (let count = 0; count < 980; count++) {
+      block.find(10)?.clone().insertInto(block, block.find(10))
+    }
+  })
+  await expect.poll(() => places().length).toBeLessThan(400)
+  await frames()
+  const offsets = [...block.children].flatMap((item, offset) => (item.isDrawn ? [[`${offset + 1}`, '1000']] : []))
+  expect(told()).toEqual(offsets)
+  block.find(0)?.remove()
+  await frames()
+  expect(told()[0]).toEqual(['1', '999'])
+  expect(told().at(-1)).toEqual(['999', '999'])
+  expect(editor.disagreement()).toBeNull()
+  editor.vorna.undo()
+  editor.vorna.undo()
+  await frames()
+  expect(told().every(([number]) => number === null)).toBe(true)
+})
+
+it('keeps the column of a caret that is out of view, and every page of keys that come at once', async () => {
+  const editor = mount('- some words\n'.repeat(100))
+  const block = longList(editor)
+  const caretIn = () => {
+    const { focusBlock, focus } = editor.vorna.editor.selection
+    return `${focusBlock?.path.join('/')}:${focus?.offset}`
+  }
+  block.find(5)?.firstContentInDescendant()?.setCursor(3, 3, true)
+  await frames()
+  editor.vorna.domNode.scrollTop = 3000
+  await frames()
+  await editor.press('{ArrowDown}')
+  expect(caretIn()).toBe('0/children/6/children/0/text:3')
+
+  const pages = async (pause: () => Promise<void> | undefined) => {
+    await editor.press('{Control>}{Home}{/Control}{ArrowRight}{ArrowRight}')
+    await frames()
+    for (let count = 0; count < 3; count++) {
+      editor.vorna.domNode.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', bubbles: true }))
+      await pause()
+    }
+    return caretIn()
+  }
+  expect(await pages(() => undefined)).toBe(await pages(frames))
+})

@@ -1,6 +1,7 @@
 import { extentOf } from '../extent'
-import { type IExpectedSize, LongBlock } from './longBlock'
+import { type IExpectedSize, type IPlace, LongBlock } from './longBlock'
 import type { Parent } from './parent'
+import { setAttribute } from './treeNode'
 
 /** Items from which on the browser lays out only those near the window. */
 const LONG = 60
@@ -23,6 +24,10 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   protected readonly farTagName = 'li'
   protected expectSize(item: Item): IExpectedSize {
     return { lines: extentOf(item.peekState()).lines * SHARE_OF_LINES, pixels: 0 }
+  }
+  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+    setAttribute(element, 'aria-posinset', place?.number)
+    setAttribute(element, 'aria-setsize', place?.count)
   }
   protected override fitFar(element: HTMLElement, size: string, count: number) {
     super.fitFar(element, size, count)

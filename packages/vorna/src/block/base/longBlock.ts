@@ -4,14 +4,19 @@ import { IContainerQueryBlock } from './containerQueryBlock'
 import type { Parent } from './parent'
 import { createDomNode, type TreeNode } from './treeNode'
 
-/** Children that fill the window before anything is known about it, at either end: one may come from above or below. */
-const ENDS = 50
-/** On either side of one that is shown: what is read around a match or a caret. */
-const AROUND = 30
-/** At most so many stand together in a stretch. */
-const STRETCH = 50
-/** More children than that in the page, and those far from the window leave it. */
-const MANY = 150
+/** Numbers of children; a test makes them small. */
+export const LONG = {
+  /** With fewer nothing is gained, and no more of them stay in the page when they are far from the window. */
+  children: 150,
+  /** The columns move when their cells come: only what could not be opened otherwise pays that price. */
+  cells: 1000,
+  /** They fill the window before anything is known about it, at either end: one may come from above or below. */
+  ends: 50,
+  /** On either side of one that is shown: what is read around a match or a caret. */
+  around: 30,
+  /** At most so many stand together in a stretch. */
+  stretch: 50,
+}
 /** How far beyond the window they stay, in window heights. */
 const KEPT_MARGIN = 3
 
@@ -19,6 +24,12 @@ const KEPT_MARGIN = 3
 export interface IExpectedSize {
   pixels: number
   lines: number
+}
+
+/** Counted from 1. */
+export interface IPlace {
+  number: number
+  count: number
 }
 
 /** Children in a row that are far from the window: an empty element stands for them, as high as they are. */
@@ -35,9 +46,16 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   #stretchOf = new Map<TreeNode, IStretch<Child>>()
   /** They never leave the page. */
   #kept = new WeakSet<TreeNode>()
+  /** That came into the page one by one since it was last seen what is far. */
+  #added = 0
+  #frame: number | null = null
+  #hasTold = false
 
-  /** With fewer children nothing is gained. */
-  protected readonly longFrom: number = 150
+  protected get longFrom(): number {
+    return LONG.children
+  }
+  /** Those that were shown leave the page again. */
+  protected readonly canLeave: boolean = true
   /** The element that stands for far children. */
   protected abstract readonly farTagName: string
   /** As far as the state of a child tells. */
@@ -46,6 +64,8 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   protected childrenToKeep(_children: readonly Child[]): Iterable<Child> {
     return []
   }
+  /** For screen readers, which would count what is in the page. Null when all of them are, or the child leaves. */
+  protected abstract tellPlace(element: HTMLElement, place: IPlace | null): void
   /** Gives the element the size of so many children. */
   protected fitFar(element: HTMLElement, size: string, _count: number) {
     element.style.height = size
@@ -63,15 +83,38 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
       far = []
     }
     for (const [index, child] of children.entries()) {
-      if (index >= ENDS && index < children.length - ENDS && !this.#kept.has(child)) far.push(child)
+      if (index >= LONG.ends && index < children.length - LONG.ends && !this.#kept.has(child)) far.push(child)
       else {
         close()
         elements.push(child.domNode)
       }
-      if (far.length === STRETCH) close()
+      if (far.length === LONG.stretch) close()
     }
     close()
+    this.#changeSoon()
     return elements
+  }
+
+  /** Many edits at once are looked at once. */
+  #changeSoon() {
+    this.#frame ??= requestAnimationFrame(() => {
+      this.#frame = null
+      if (!this.isDrawn || !this.domNode.isConnected) return
+      if (this.#added > LONG.stretch) this.settle(new Set())
+      this.#tellPlaces()
+    })
+  }
+
+  #tellPlaces() {
+    const count = this.length()
+    const isWhole = this.#stretchOf.size === 0
+    if (isWhole && !this.#hasTold) return
+    this.#hasTold = !isWhole
+    let number = 0
+    for (const child of this.children) {
+      number += 1
+      if (!this.#stretchOf.has(child)) this.tellPlace(child.domNode, isWhole ? null : { number, count })
+    }
   }
 
   #createStretch(children: Child[], pixels?: number): IStretch<Child> {
@@ -86,6 +129,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
       if (pixels === undefined) this.#grow(stretch, child)
     }
     this.#resize(stretch)
+    stretchAt.set(element, stretch)
     observer ??= startObserver()
     observer.observe(element)
     return stretch
@@ -104,6 +148,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   protected override place(child: Child, next: Child | null) {
     const stretch = this.isDrawn && next ? this.#stretchOf.get(next) : undefined
     const previous = stretch && this.children.before(child)
+    if (this.isDrawn && this.length() >= this.longFrom) {
+      this.#added += 1
+      this.#changeSoon()
+    }
     if (!stretch || !next) super.place(child, next)
     else if (!previous || this.#stretchOf.get(previous) !== stretch) stretch.element.before(child.domNode)
     else {
@@ -118,6 +166,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
 
   override displace(child: TreeNode) {
     super.displace(child)
+    if (this.#hasTold && this.isDrawn) {
+      if (child.isDrawn) this.tellPlace(child.domNode, null)
+      this.#changeSoon()
+    }
     const stretch = this.#stretchOf.get(child)
     if (!stretch) return
     this.#stretchOf.delete(child)
@@ -139,7 +191,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     this.#show(child)
     for (const side of ['prev', 'next'] as const) {
       let near = child[side]
-      for (let count = 0; near && count < AROUND; count++) {
+      for (let count = 0; near && count < LONG.around; count++) {
         this.#show(near)
         near = near[side]
       }
@@ -160,6 +212,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     if (!stretch) return
     for (const each of stretch.children) this.#stretchOf.delete(each)
     stretch.element.before(...stretch.children.map(({ domNode }) => domNode))
+    this.#changeSoon()
     this.#discard(stretch)
   }
 
@@ -170,6 +223,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
 
   /** Some stretches have come near the window, and others may be far from it now. */
   settle(near: ReadonlySet<Element>) {
+    this.#added = 0
+    // It has grown long in the page.
+    if (this.#stretchOf.size === 0 && this.length() >= this.longFrom)
+      for (const child of this.childrenToKeep([...this.children])) this.#kept.add(child)
     // All reads of the layout come before the first write.
     const far = this.#farRuns()
     const shown = new Set([...this.#stretchOf.values()].filter(({ element }) => near.has(element)))
@@ -187,19 +244,19 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
 
   #farRuns(): Array<{ children: Child[]; height: number }> {
     const children = this.shownChildren()
-    if (children.length < MANY) return []
+    if (!this.canLeave || children.length < LONG.children) return []
     const selection = getSelection()
     const isHeld = ({ domNode }: Child) =>
       [selection?.anchorNode, selection?.focusNode].some((node) => node && domNode.contains(node))
     const runs: Array<{ children: Child[]; height: number }> = []
     let last: Child | null = null
-    for (const child of children.slice(ENDS / 5, -ENDS / 5)) {
+    for (const child of children.slice(LONG.ends / 5, -LONG.ends / 5)) {
       const { top, bottom } = child.domNode.getBoundingClientRect()
       const isNear = bottom > -KEPT_MARGIN * innerHeight && top < (1 + KEPT_MARGIN) * innerHeight
       if (isNear || child.active || this.#kept.has(child) || isHeld(child)) continue
       const run = runs.at(-1)
       const height = (bottom - top) / child.domNode.currentCSSZoom
-      if (run && last && this.children.after(last) === child && run.children.length < STRETCH) {
+      if (run && last && this.children.after(last) === child && run.children.length < LONG.stretch) {
         run.children.push(child)
         run.height += height
       } else runs.push({ children: [child], height })
@@ -208,6 +265,11 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     return runs
   }
 }
+
+const stretchAt = new WeakMap<Element, IStretch<Parent>>()
+
+/** Those for which the element stands. */
+export const farChildrenAt = (element: Element): readonly Parent[] => stretchAt.get(element)?.children ?? []
 
 let observer: IntersectionObserver | null = null
 

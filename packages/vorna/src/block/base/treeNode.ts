@@ -28,6 +28,12 @@ export function createDomNode(
   return element
 }
 
+/** Writes nothing that stands there already, and takes the attribute away without a value. */
+export function setAttribute(element: HTMLElement, name: string, value: string | number | undefined) {
+  if (value === undefined) element.removeAttribute(name)
+  else if (element.getAttribute(name) !== String(value)) element.setAttribute(name, String(value))
+}
+
 const NO_CLASSES: readonly string[] = []
 const NO_VALUES: AttributeValues = {}
 

@@ -1,7 +1,7 @@
 import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedSize, LongBlock } from '../base/longBlock'
-import type { TreeNode } from '../base/treeNode'
+import { type IExpectedSize, type IPlace, LongBlock } from '../base/longBlock'
+import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 import { widestRows } from './widestRows'
 
@@ -27,6 +27,10 @@ export class TableInner extends LongBlock<TableRow> {
   /** A line of text, until it was seen. */
   protected expectSize(): IExpectedSize {
     return { lines: 5 / 3, pixels: 1 }
+  }
+  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+    setAttribute(element, 'aria-rowindex', place?.number)
+    setAttribute(this.domNode, 'aria-rowcount', place?.count)
   }
   /** The columns must not move when rows come: those that make them as wide as they are always stay. */
   protected override childrenToKeep(rows: readonly TableRow[]): Iterable<TableRow> {

@@ -1,7 +1,7 @@
 import type { ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedSize, LongBlock } from '../base/longBlock'
-import type { TreeNode } from '../base/treeNode'
+import { type IExpectedSize, type IPlace, LONG, LongBlock } from '../base/longBlock'
+import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
 
 /** More would be as narrow as a word. */
@@ -15,11 +15,17 @@ export class TableRow extends LongBlock<TableBodyCell> {
     return new TableRow(vorna, state)
   }
 
-  /** The columns move when their cells come: only what could not be opened otherwise pays that price. */
-  protected override readonly longFrom = 1000
+  protected override get longFrom() {
+    return LONG.cells
+  }
+  /** The columns would move again. */
+  protected override readonly canLeave = false
   protected readonly farTagName = 'td'
   protected expectSize(): IExpectedSize {
     return { pixels: 80, lines: 0 }
+  }
+  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+    setAttribute(element, 'aria-colindex', place?.number)
   }
   /** Its cells stand side by side. */
   protected override fitFar(element: HTMLElement, size: string, count: number) {
