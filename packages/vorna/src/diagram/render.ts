@@ -69,13 +69,13 @@ async function draw(
 
 /**
  * Mermaid's violet and yellow, and what the page has in their place. They are not given to it as a theme, as the page
- * may change its own while the drawing stays.
+ * may change its own while the drawing stays. What stands in a style, as in the legend of a pie, is in numbers.
  */
 const PAGE_COLOURS: ReadonlyArray<[drawn: RegExp, variable: string]> = [
-  [/#ececff\b/gi, '--drawing-ground'],
-  [/#9370db\b|hsl\(259\.6\d*, 59\.7\d*%, 87\.9\d*%\)/gi, '--drawing-line'],
-  [/#ffffde\b|#fff5ad\b/gi, '--drawing-note'],
-  [/#aaaa33\b/gi, '--drawing-line'],
+  [/#ececff\b|rgb\(236, 236, 255\)/gi, '--drawing-ground'],
+  [/#9370db\b|rgb\(147, 112, 219\)|hsl\(259\.6\d*, 59\.7\d*%, 87\.9\d*%\)/gi, '--drawing-line'],
+  [/#ffffde\b|#fff5ad\b|rgb\(255, 255, 222\)|rgb\(255, 245, 173\)/gi, '--drawing-note'],
+  [/#aaaa33\b|rgb\(170, 170, 51\)/gi, '--drawing-line'],
 ]
 const wearPageColours = (markup: string): string =>
   PAGE_COLOURS.reduce(

@@ -1,8 +1,5 @@
 /** Runs in the frame and draws one diagram after another. */
-import flowchart from 'flowchart.js'
-import mermaid from 'mermaid'
 import type { DrawingAnswer, IDrawingRequest } from './messages'
-import { sequence } from './sequence'
 
 declare const port: MessagePort
 
@@ -52,14 +49,20 @@ async function addFont({ family, bytes, descriptors }: IDrawingRequest['fonts'][
 }
 
 async function drawOn(stage: HTMLElement, { type, code, theme, fontFamily }: IDrawingRequest): Promise<void> {
-  if (type === 'sequence') return sequence.parse(code).drawSVG(stage, { theme })
+  // Each renderer takes a while to begin, and most documents need one.
+  if (type === 'sequence') {
+    const { sequence } = await import('./sequence')
+    return sequence.parse(code).drawSVG(stage, { theme })
+  }
   if (type === 'flowchart') {
+    const { default: flowchart } = await import('flowchart.js')
     try {
       return flowchart.parse(code).drawSVG(stage, {})
     } catch {
       throw findFlowchartError(code)
     }
   }
+  const { default: mermaid } = await import('mermaid')
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',
