@@ -81,11 +81,9 @@ it.each([
 ])(
   'tree, state, Markdown and page agree whatever is done (%i, in runs of %i)',
   async (seed, tokens, documents) => {
-    const usual = RUN_LENGTH.tokens
-    onTestFinished(() => {
-      RUN_LENGTH.tokens = usual
-    })
-    RUN_LENGTH.tokens = tokens
+    const usual = { ...RUN_LENGTH }
+    onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
+    Object.assign(RUN_LENGTH, { tokens, characters: tokens === 1 ? 0 : usual.characters })
     await play(seed, documents, 100)
   },
   120_000,

@@ -31,8 +31,6 @@ interface IReading {
   tokens: readonly IInlineToken[]
 }
 const MAX_READINGS = 4
-/** Characters that take a while to be read. */
-const LONG_TEXT = 5000
 
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
@@ -84,7 +82,8 @@ export class InlineRenderer {
     const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => this._drawNear(block))
     this._longTexts.set(domNode, long)
     const last = tokens.at(-1)
-    const ends = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
+    const places = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
+    const ends = [...new Set(places)]
     const isWanted = (token: IInlineToken) =>
       token === last ||
       ends.some((offset) => showsSyntaxAt(token, offset)) ||
@@ -104,7 +103,10 @@ export class InlineRenderer {
     if (cursor && !isSame) selectInPage(cursor.anchor, cursor.focus)
   }
 
-  /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */
+  /**
+   * The tokens that a content shows, or would show for another text. They are shared: nobody changes them. Those of a
+   * long text move along with what is typed next.
+   */
   tokensOf(block: Content, text = block.text): readonly IInlineToken[] {
     const { labels, _readings: readings } = this
     const { superSubScript, footnote } = this.vorna.options
@@ -112,10 +114,14 @@ export class InlineRenderer {
     const comparable = readings.filter((reading) => reading.labels === labels && reading.key === key)
     const known = comparable.find((reading) => reading.text === text)
     if (known) return known.tokens
-    const last = text.length > LONG_TEXT ? comparable.at(-1) : undefined
+    const last = text.length > RUN_LENGTH.characters ? comparable.at(-1) : undefined
     // A word in brackets may name a definition.
     const canNameLabel = labels.size > 0 && text.includes('[')
-    const tokens = (!canNameLabel && last && retype(last.text, last.tokens, text)) || this._tokenizer(block, [], text)
+    if (!canNameLabel && last && retype(last.text, last.tokens, text)) {
+      last.text = text
+      return last.tokens
+    }
+    const tokens = this._tokenizer(block, [], text)
     readings.push({ text, key, labels, tokens })
     if (readings.length > MAX_READINGS) readings.shift()
     return tokens

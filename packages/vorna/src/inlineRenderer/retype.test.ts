@@ -6,6 +6,8 @@ import { retype } from './retype'
 import { tokenizer } from './tokenizer'
 
 const WORDS = ['a', 'word', 'www', 'http', 'b', 'amp', 'br', 'smile', 'X', 'href']
+const BEFORE = [' ', '*', '**', '_', '\n', '~~', '', '$x$', '`a`', '[a](b)']
+const BEHIND = [' ', '*', '**', '_', '~~', '', '$x$', '`a`', '[a](b)', '![a](b)', '\\*', '&amp;', '<b>', '  ']
 const LABELS = new Map([['a', null]])
 
 /** Without the lists that hold them, which must be the right ones. */
@@ -20,22 +22,22 @@ test('letters typed in a word leave the tokens that reading all of the text give
     const { below, pick } = choices(seed)
     const pieces = Array.from({ length: 1 + below(4) }, () => {
       const text = randomInlineText(random(below(1e9)), ...(below(2) ? [HTML_PIECES] : []))
-      return [text, pick([' ', '*', '**', '_', '\n', '~~', '']), pick(WORDS), pick([' ', '*', '**', '_', '~~', ''])]
+      return [text, pick(BEFORE), pick(WORDS), pick(BEHIND)]
     })
-    const text = pieces.flat().join('')
-    const letters = [...text.matchAll(/[a-z]/gi)]
+    const text = pick(['', '', '# ', '[a]: b ', '* * ']) + pieces.flat().join('')
+    const letters = [...text.matchAll(/[a-z]| (?= |$)/gi)]
     const at = pick(letters).index + below(2)
     const next = text.slice(0, at) + pick([...WORDS, '']) + text.slice(at + below(3))
     const settings = {
       options: { superSubScript: below(2) === 0, footnote: true },
+      hasBeginRules: below(2) === 0,
       labels: below(2) ? LABELS : undefined,
     }
     if (settings.labels && text.includes('[')) continue
     const known = tokenizer(text, settings)
-    const moved = retype(text, known, next)
-    if (!moved) continue
+    if (!retype(text, known, next)) continue
     count++
-    if (plain(moved) !== plain(tokenizer(next, settings)))
+    if (plain(known) !== plain(tokenizer(next, settings)))
       throw new Error(`seed ${seed}: ${JSON.stringify({ text, next })}`)
   }
   expect(count).toBeGreaterThan(800)

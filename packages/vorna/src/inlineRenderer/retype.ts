@@ -6,7 +6,8 @@ const LETTERS_BEHIND = /^[a-z]*/i
 /** A longer word is hardly one. */
 const MAX_WORD = 100
 /** A word between these is read alike whatever its letters are; beside others it may be a tag, an address, an emoji. */
-const BESIDE_WORD = /^[\s*_~]?$/
+const BEFORE_WORD = /^[\s*_~)$`]?$/
+const BEHIND_WORD = /^[\s*_~$\\!&<`[]?$/
 
 interface IChange {
   /** The word that has changed, as it stood before. */
@@ -16,13 +17,15 @@ interface IChange {
 }
 
 /**
- * The tokens of a text that differs from a known one by some letters in the middle of a word; null if it does not. Then
- * all syntax is what it was, and only places have moved: to read a very long paragraph anew takes several times as long.
+ * Makes the tokens of a known text those of one that differs by some letters in the middle of a word; false if it does
+ * not. Then all syntax is what it was, and only places have moved: to read a very long paragraph anew, or to copy its
+ * tokens, takes several times as long.
  */
-export function retype(known: string, tokens: readonly IInlineToken[], text: string): IInlineToken[] | null {
+export function retype(known: string, tokens: readonly IInlineToken[], text: string): boolean {
   const change = changedWord(known, text)
   const holders = change && holdersOf(tokens, change)
-  return holders ? move(tokens, holders, change, text) : null
+  if (holders) move(tokens, holders, change, text)
+  return holders !== null
 }
 
 function changedWord(before: string, after: string): IChange | null {
@@ -41,12 +44,15 @@ function changedWord(before: string, after: string): IChange | null {
   const start = same - (LETTERS_BEFORE.exec(before.slice(Math.max(same - MAX_WORD, 0), same))?.[0].length ?? 0)
   const end = oldEnd + (LETTERS_BEHIND.exec(before.slice(oldEnd, oldEnd + MAX_WORD))?.[0].length ?? 0)
   const growth = after.length - before.length
-  if (start === end || start === end + growth) return null
+  const [char, next] = [before.charAt(start - 1), before.charAt(end)]
+  // A word that begins or goes between blanks: behind others, and not where a definition of a link may end.
+  if (start === end || start === end + growth) {
+    if (char !== ' ' || !/^(?: \S|$)/.test(before.slice(end, end + 2))) return null
+    if (/^\s*\[/.test(before) || !/[a-z]/i.test(before.slice(0, start))) return null
+  }
   // An attribute of a tag.
   if (start > 0 && before.lastIndexOf('<', start - 1) > before.lastIndexOf('>', start - 1)) return null
-  return BESIDE_WORD.test(before.charAt(start - 1)) && BESIDE_WORD.test(before.charAt(end))
-    ? { start, end, growth }
-    : null
+  return BEFORE_WORD.test(char) && BEHIND_WORD.test(next) ? { start, end, growth } : null
 }
 
 /** The plain text around the word, which may stand in emphasis, and what that stands in. */
@@ -63,26 +69,16 @@ function holdersOf(tokens: readonly IInlineToken[], { start, end }: IChange): Re
   }
 }
 
-function move(
-  tokens: readonly IInlineToken[],
-  holders: ReadonlySet<IInlineToken>,
-  change: IChange,
-  text: string,
-): IInlineToken[] {
-  const moved: IInlineToken[] = []
+function move(tokens: readonly IInlineToken[], holders: ReadonlySet<IInlineToken>, change: IChange, text: string) {
   for (const token of tokens) {
+    const { range } = token
+    if (range.end < change.start) continue
     const isHolder = holders.has(token)
-    const isBehind = !isHolder && token.range.start >= change.end
-    const range = {
-      start: token.range.start + (isBehind ? change.growth : 0),
-      end: token.range.end + (isBehind || isHolder ? change.growth : 0),
-    }
-    const copy = { ...token, range, parent: moved }
-    if (isHolder) copy.raw = text.slice(range.start, range.end)
-    if (isHolder && copy.type === 'text') copy.content = copy.raw
-    if ('children' in copy && copy.children) copy.children = move(copy.children, holders, change, text)
-    if (copy.type === 'critic' && copy.newChildren) copy.newChildren = move(copy.newChildren, holders, change, text)
-    moved.push(copy)
+    if (isHolder || range.start >= change.end) range.end += change.growth
+    if (!isHolder && range.start >= change.end) range.start += change.growth
+    if (isHolder) token.raw = text.slice(range.start, range.end)
+    if (isHolder && token.type === 'text') token.content = token.raw
+    if ('children' in token && token.children) move(token.children, holders, change, text)
+    if (token.type === 'critic' && token.newChildren) move(token.newChildren, holders, change, text)
   }
-  return moved
 }

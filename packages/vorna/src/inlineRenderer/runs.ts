@@ -1,7 +1,10 @@
 import type { IInlineToken, INestingToken, ITokenPart } from '../types'
 
-/** Texts with more than two runs of that many pieces are drawn in runs. */
-export const RUN_LENGTH = { tokens: 100 }
+/**
+ * Texts with more than two runs of that many pieces are drawn in runs. To read one of more characters anew at each key
+ * would take a while.
+ */
+export const RUN_LENGTH = { tokens: 100, characters: 5000 }
 
 function childrenOf(token: IInlineToken): readonly IInlineToken[] {
   if (!('children' in token) || !token.children) return []

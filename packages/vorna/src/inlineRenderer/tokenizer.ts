@@ -487,13 +487,18 @@ function validateEmphasize(scan: IScan, rest: string, length: number, marker: IE
   )
 }
 
+/** The matches stand in order, as the tokens do: each token begins to look where the last one did. */
 function attachHighlights(tokens: readonly IInlineToken[], highlights: readonly IHighlight[]) {
+  let first = 0
   for (const token of tokens) {
-    const parts = highlights.map((highlight) => union(token.range, highlight)).filter((part) => part !== null)
-    if (parts.length === 0) continue
-    token.highlights = parts
-    if ('children' in token && token.children) attachHighlights(token.children, highlights)
-    if ('newChildren' in token && token.newChildren) attachHighlights(token.newChildren, highlights)
+    while (first < highlights.length && highlights[first]!.end <= token.range.start) first++
+    let next = first
+    while (next < highlights.length && highlights[next]!.start < token.range.end) next++
+    if (next === first) continue
+    const own = highlights.slice(first, next)
+    token.highlights = own.map((highlight) => union(token.range, highlight)).filter((part) => part !== null)
+    if ('children' in token && token.children) attachHighlights(token.children, own)
+    if ('newChildren' in token && token.newChildren) attachHighlights(token.newChildren, own)
   }
 }
 
