@@ -117,6 +117,10 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
         return { state: state(source, edges), rest: '', caret: null }
       }
       if (formula !== undefined) return { state: state(formula), rest: lines.join('\n'), caret: null }
+      // Readers look for a label behind the dollars that close the formula.
+      const [, label] = /^\$\$[ \t]*(\{#[^{}]*\})\s*$/.exec(opener) ?? []
+      if (label && lines.length === 0)
+        return { state: state('', { closing: `\n$$ ${label}` }), rest: '', caret: atStart }
       // A formula may begin and end beside its dollars.
       const begun = opener.replace(/^\$+/, '').trim()
       const isWritten = lines.length > 0

@@ -112,6 +112,7 @@ describe('openers', () => {
     ['- |', '```js{Enter}', '- ```js\n  |\n  ```'],
     ['a|', '{Shift>}{Enter}{/Shift}```js{Enter}', 'a\n\n```js\n|\n```'],
     ['|', '$$$$ x{Enter}', '$$\nx\n|\n$$'],
+    ['$$ {#eq-a}|', '{Enter}x', '$$\nx|\n$$ {#eq-a}'],
     ['|', '$$x^2$${Enter}y', '$$\nx^2\n$$\n\ny|'],
     ['|let a = 1', '```js{Enter}', '```js\n|let a = 1\n```'],
     ['|', '```jss{ArrowLeft}{Backspace}{Enter}', '```js\n|\n```'],
