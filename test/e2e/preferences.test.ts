@@ -39,6 +39,9 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
   await application.until(async () => (await textSize()) === '19px')
   expect(stored().fontSize).toBe(19)
 
+  await application.click('.category [href$="/image"]', id)
+  const chosen = 'document.querySelector(".category .active").getAttribute("href")'
+  await application.until(async () => (await application.evaluate(chosen, id)) === '#/preference/image')
   await application.click('.search-wrapper input', id)
   await find('initials written', 'Ihre Initialen')
   await application.type('ab', id)
