@@ -8,6 +8,8 @@ interface IRun {
   mark: Mark
   start: number
   end: number
+  /** With the used ones. */
+  length: number
   opens: boolean
   closes: boolean
 }
@@ -35,6 +37,7 @@ function readRuns(text: string): IRun[] {
       mark,
       start,
       end,
+      length: run.length,
       opens: opens && (isFree || isBoundary(before)),
       closes: closes && (isFree || isBoundary(after)),
     }
@@ -49,7 +52,7 @@ export function findEmphases(text: string): Emphases {
   const asked = new Map<string, number>()
   for (const run of readRuns(text)) {
     while (run.closes && run.start < run.end) {
-      const kind = `${run.mark}${lengthOf(run) % 3}${run.opens}`
+      const kind = `${run.mark}${run.length % 3}${lengthOf(run) % 3}${run.opens}`
       const from = asked.get(kind) ?? 0
       let at = open.length - 1
       while (at >= from && !isClosedBy(open[at]!, run)) at--
@@ -70,12 +73,16 @@ export function findEmphases(text: string): Emphases {
   return emphases
 }
 
-/** Of the marks that are left: "**a *b****c*" is what two texts make that meet. */
+/** Of the marks that are left. */
 const lengthOf = ({ start, end }: IRun) => end - start
 
-/** Where one of the two could do both, their lengths must not add up to a multiple of three, unless each is one. */
+/**
+ * Where one of the two could do both, their lengths must not add up to a multiple of three, unless each is one. Those
+ * of what is left may do as well: "**a *b****c*" is what two texts make that meet.
+ */
 function isClosedBy(opener: IRun, run: IRun): boolean {
   if (run.mark !== opener.mark) return false
+  const fits = (one: number, other: number) => (one + other) % 3 !== 0 || one % 3 === 0
   const isClear = !run.opens && !opener.closes
-  return isClear || (lengthOf(run) + lengthOf(opener)) % 3 !== 0 || lengthOf(run) % 3 === 0
+  return isClear || fits(run.length, opener.length) || fits(lengthOf(run), lengthOf(opener))
 }
