@@ -4,7 +4,7 @@ import { getBlock, isElement, isHTMLElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
-import { farChildrenAt } from './base/longBlock'
+import { farChildrenAt, showFarChildrenIn } from './base/longBlock'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { BlockGroups, type IReadingPlace } from './blockGroups'
@@ -45,7 +45,9 @@ export class ScrollPage extends Parent<Parent> {
       document,
       'scroll',
       ({ target }) => {
-        if (target instanceof Node && target.contains(page.domNode)) page.settle()
+        if (!(target instanceof Node && target.contains(page.domNode))) return
+        page.settle()
+        showFarChildrenIn(page.domNode)
       },
       { capture: true, passive: true },
     )

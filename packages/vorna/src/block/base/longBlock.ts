@@ -271,14 +271,27 @@ const stretchAt = new WeakMap<Element, IStretch<Parent>>()
 /** Those for which the element stands. */
 export const farChildrenAt = (element: Element): readonly Parent[] => stretchAt.get(element)?.children ?? []
 
+/** The observer tells a frame too late for whoever drags the scroll bar: he would see nothing there. */
+export function showFarChildrenIn(page: HTMLElement) {
+  const elements = [...page.querySelectorAll('.vn-far-children')]
+  const seen = elements.filter((element) => {
+    const { top, bottom } = element.getBoundingClientRect()
+    return bottom > 0 && top < innerHeight
+  })
+  settleAround(new Set(seen))
+}
+
+function settleAround(near: ReadonlySet<Element>) {
+  const blocks = new Set([...near].map(getBlock))
+  for (const block of blocks) if (block instanceof LongBlock && block.isDrawn) block.settle(near)
+}
+
 let observer: IntersectionObserver | null = null
 
 function startObserver(): IntersectionObserver {
   return new IntersectionObserver(
     (entries) => {
-      const near = new Set(entries.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target))
-      const blocks = new Set([...near].map(getBlock))
-      for (const block of blocks) if (block instanceof LongBlock && block.isDrawn) block.settle(near)
+      settleAround(new Set(entries.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target)))
     },
     { rootMargin: '100%', scrollMargin: '100%' },
   )
