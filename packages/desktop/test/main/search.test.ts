@@ -107,7 +107,7 @@ it('takes what is typed for text, never for an option', () => {
   const after = (pattern: string, options: SearchOptions) => getSearchArguments(request(pattern, options), '/x/notes')
   expect(after('--files', {}).slice(-3)).toEqual(['--', '--files', '/x/notes'])
   expect(after('--', { isRegexp: true }).slice(0, 3)).toEqual(['--json', '--regexp', '\\-\\-'])
-  const globs = after('a', { inclusions: ['*.md'], exclusions: ['notes', 'notes/old/', '**/x/**'] })
+  const globs = after('a', { inclusions: ['*.md'], exclusions: [' ', 'notes', 'notes/old/', '**/x/**'] })
   expect(globs.filter((argument) => argument.includes('**'))).toEqual([
     '**/*.md',
     '**/*.md/**',

@@ -74,7 +74,7 @@ const prepareRegexp = (expression: string): string =>
 function prepareGlobs(globs: string[] = [], folder: string): string[] {
   const project = basename(folder)
   return globs.flatMap((written) => {
-    let glob = written.replaceAll(sep, '/')
+    let glob = written.trim().replaceAll(sep, '/')
     if (!glob) return []
     if (glob === project) return ['**/*']
     if (glob.startsWith(`${project}/`)) glob = glob.slice(project.length + 1)
