@@ -1,16 +1,19 @@
 /**
- * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes and
- * buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
+ * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes,
+ * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
+import { CLASS_NAMES } from '../config'
 import type { IBlockState } from '../types'
 import { isHTMLElement, LINK_SELECTOR } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 
 const LINKS = `${LINK_SELECTOR}, ${PREVIEW_LINKS}`
+/** Their tools open by a click; Tab leads on into these. */
+const WITH_TOOLS = `.${CLASS_NAMES.VN_INLINE_IMAGE}, .${CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER}`
 /** Groups of blocks, and children of long lists and tables. */
 const FAR = '.vn-far, .vn-far-children'
-const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}`
+const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}, ${WITH_TOOLS}`
 
 /** Whether the key is meant for the way out, or for what it has led to, and not for the text. */
 export function watchWayOut(vorna: Vorna) {
@@ -38,6 +41,12 @@ export function watchWayOut(vorna: Vorna) {
         event.preventDefault()
         // As with the key that makes a click follow links, on every system.
         openLink(vorna, target, new MouseEvent('click', { ctrlKey: true, metaKey: true }))
+      } else if (key === 'Enter' && target.matches(WITH_TOOLS)) {
+        event.preventDefault()
+        // The next key is for the tool, which hears those of the text.
+        domNode.focus({ preventScroll: true })
+        const picture = target.querySelector('img')
+        ;(picture ?? target).click()
       }
       return !isWriting
     },
@@ -51,7 +60,7 @@ function goOn(vorna: Vorna, event: KeyboardEvent, from: Node | null | undefined)
   if (next) event.preventDefault()
   // From the text itself the browser would go to its first stop, so it starts at the last one.
   const stop = next ?? (event.shiftKey ? null : stopsIn(vorna.domNode).at(-1))
-  if (stop?.isContentEditable) focusForNow(stop)
+  if (stop?.isContentEditable || stop?.matches(WITH_TOOLS)) focusForNow(stop)
   else stop?.focus()
 }
 
@@ -80,7 +89,7 @@ function findNext(vorna: Vorna, from: Node, isBack: boolean): HTMLElement | unde
   return undefined
 }
 
-/** Texts without any of these have no link. */
+/** Texts without any of these have no link, picture or footnote. */
 const LINK_SIGNS = /[[<@]|:\/\/|www\./i
 const PLAIN = /^(?:paragraph|bullet-list|order-list|list-item|table\.row|table\.cell)$/
 const isPlain = (state: IBlockState): boolean =>

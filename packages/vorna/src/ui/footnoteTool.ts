@@ -27,6 +27,11 @@ export class FootnoteTool extends BaseFloat {
     this.floatBox.classList.add('vn-footnote-tool-container')
     this.container.append(h('div', [], [this._text, this._button]))
     this._button.addEventListener('click', () => this._handleButtonClick())
+    this._button.addEventListener('keydown', ({ key }) => {
+      if (key !== 'Escape') return
+      this.hide()
+      this.vorna.focus()
+    })
     this.listen()
   }
 
@@ -59,6 +64,7 @@ export class FootnoteTool extends BaseFloat {
   }
 
   private _handleButtonClick() {
+    this.vorna.domNode.focus({ preventScroll: true })
     const footnote = this._footnotes.get(this._identifier)
     if (footnote) this._goTo(footnote)
     else this._createDefinition()
@@ -87,6 +93,10 @@ export class FootnoteTool extends BaseFloat {
   }
 
   keydownHandler(event: KeyboardEvent): boolean {
+    if (event.key === 'Tab') {
+      this._button.focus()
+      return true
+    }
     this.hideOnEditingKey(event)
     return false
   }

@@ -166,3 +166,15 @@ test('nothing is offered while suggesting', async () => {
   expect(editor.vorna.ui.shownFloat.size).toBe(0)
   expect(editor.vorna.hasFocus()).toBe(true)
 })
+
+test('a picture and its tools are reached by keys alone', async () => {
+  const editor = mount(`x| ![say "hi"](${SOURCE}) y`, { caret: '|' })
+  await find('.vn-inline-image img')
+  await editor.press('{Escape}{Tab}')
+  expect(document.activeElement?.matches('.vn-inline-image')).toBe(true)
+  await editor.press('{Enter}')
+  await find('.vn-float-wrapper:not([inert]) .vn-image-toolbar')
+  await editor.press('{Tab}{ArrowRight}{ArrowRight}{ArrowRight}{Enter}')
+  expect(editor.markdown).toContain('data-align="center"')
+  expect(editor.disagreement()).toBeNull()
+})

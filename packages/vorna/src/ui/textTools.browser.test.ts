@@ -230,6 +230,14 @@ it.each([
   expect(shown()).toEqual([])
 })
 
+it('leads by keys alone from a reference to its footnote', async () => {
+  const editor = mount('|x[^a]\n\n[^a]: The note.', { footnote: true })
+  await editor.press('{Escape}{Tab}{Enter}')
+  await waitForTool('vn-footnote-tool')
+  await editor.press('{Tab}{Enter}y')
+  expect(editor.marked()).toBe('x[^a]\n\n[^a]: y|The note.')
+})
+
 it('leads from a formula to its source, or takes it away', async () => {
   const editor = mount('|x\n\n$$\na^2\n$$\n\n<div>y</div>', { disableHtml: true })
   await hover('.vn-math-block')
