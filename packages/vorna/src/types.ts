@@ -701,6 +701,8 @@ export interface IEngineEvents {
     reference: Reference | null,
     choose: (row: number, column: number) => void,
   ]
+  /** Tab came to a cell: its tools take the focus, and give the next Tab on. */
+  'vorna-column-tools': [{ block: Parent; goOn: (event: KeyboardEvent) => void }]
   'vorna-table-bar': [Hide | { reference: Reference; tableInfo: { barType: string }; block: Parent }]
   'vorna-front-menu': [Hide | { reference: Reference; block: Parent }]
   'vorna-review-tools': [Hide | { reference: Reference; block: Content; start: number }]

@@ -3,8 +3,9 @@
  * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
 import { CLASS_NAMES } from '../config'
+import { findContentDOM } from '../selection/dom'
 import type { IBlockState } from '../types'
-import { isHTMLElement, LINK_SELECTOR } from '../utils'
+import { getBlock, isHTMLElement, LINK_SELECTOR } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 
@@ -28,7 +29,7 @@ export function watchWayOut(vorna: Vorna) {
       if (/^(?:Shift|Control|Alt|Meta)$/.test(key)) return false
       const leaves = isOpen && key === 'Tab'
       isOpen = key === 'Escape'
-      if (leaves && !event.shiftKey) goOn(vorna, event, document.getSelection()?.focusNode)
+      if (leaves && !event.shiftKey) leave(vorna, event)
       return leaves
     },
     isForControl(event: KeyboardEvent): boolean {
@@ -51,6 +52,20 @@ export function watchWayOut(vorna: Vorna) {
       return !isWriting
     },
   }
+}
+
+/** From a table by way of its column's tools. */
+function leave(vorna: Vorna, event: KeyboardEvent): void {
+  const from = document.getSelection()?.focusNode
+  const cell = getBlock(findContentDOM(from))?.parent
+  if (cell?.is('table.cell')) {
+    vorna.eventCenter.emit('vorna-column-tools', { block: cell, goOn: (next) => goOn(vorna, next, from) })
+    if (document.activeElement !== vorna.domNode) {
+      event.preventDefault()
+      return
+    }
+  }
+  goOn(vorna, event, from)
 }
 
 /** Behind the last stop the browser leads on. */

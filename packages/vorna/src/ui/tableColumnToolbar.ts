@@ -38,7 +38,7 @@ const ICONS: Readonly<Record<string, IconNode>> = {
 
 export const isCell = (node: TreeNode): node is TableBodyCell => node.is('table.cell')
 
-/** The bar of a column, while the pointer rests just above its table. */
+/** The bar of a column, while the pointer rests just above its table, or when Escape and Tab lead there from a cell. */
 export class TableColumnToolbar extends BaseBar {
   static pluginName = 'tableColumnTools'
 
@@ -53,7 +53,28 @@ export class TableColumnToolbar extends BaseBar {
 
   override listen() {
     super.listen()
-    this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
+    const { eventCenter, domNode } = this.vorna
+    eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
+    let goOn: (event: KeyboardEvent) => void = () => {}
+    eventCenter.subscribe('vorna-column-tools', (event) => {
+      if (!isCell(event.block)) return
+      goOn = event.goOn
+      this._open(event.block)
+      if (this.status) this.container.querySelector<HTMLElement>('.item')?.focus({ preventScroll: true })
+    })
+    this.container.addEventListener('keydown', (event) => {
+      if (event.key !== 'Tab') return
+      this.hide()
+      domNode.focus({ preventScroll: true })
+      if (event.shiftKey) event.preventDefault()
+      else goOn(event)
+    })
+  }
+
+  private _open(cell: TableBodyCell) {
+    this._block = cell
+    this.render()
+    this.show(cell.domNode)
   }
 
   private _look({ target, clientX, clientY, buttons }: MouseEvent) {
@@ -64,10 +85,7 @@ export class TableColumnToolbar extends BaseBar {
       isOverText(vorna, this.floatBox, target) && !this._isFormatting() && !findAt(clientX, clientY, isCell)
     const cell = isFree ? findAt(clientX, clientY + OFFSET * vorna.domNode.currentCSSZoom, isCell) : null
     if (!cell || cell.vorna !== vorna) return this.hide()
-    if (this.status && cell === this._block) return
-    this._block = cell
-    this.render()
-    this.show(cell.domNode)
+    if (!this.status || cell !== this._block) this._open(cell)
   }
 
   private _isFormatting(): boolean {

@@ -226,3 +226,17 @@ it('leaves an empty paragraph where a whole document was a table', async () => {
   await editor.press('x')
   expect(editor.marked()).toBe('x^')
 })
+
+it('a column is aligned, added and removed by keys alone, and Tab leads on', async () => {
+  const editor = mount('| a | b |\n| --- | --- |\n| c‸ | d |\n\n- [ ] e', { caret: '‸' })
+  const table = () => editor.markdown.split('\n\n')[0]?.replace(/ +/g, ' ')
+  await editor.press('{Escape}{Tab}{ArrowRight}{Enter}')
+  expect(table()).toContain('|:---:| --- |')
+  await editor.press('{Tab}')
+  expect(document.activeElement?.matches('[type=checkbox]')).toBe(true)
+  await editor.press('{Escape}{Escape}{Tab}{ArrowLeft}{ArrowLeft}{Enter}x')
+  expect(table()).toMatch(/^\| a \| x \| b \|/)
+  await editor.press('{Escape}{Tab}{ArrowLeft}{Enter}y')
+  expect(table()).toMatch(/^\| a \| yb \|/)
+  expect(editor.disagreement()).toBeNull()
+})
