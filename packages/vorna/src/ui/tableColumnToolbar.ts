@@ -63,11 +63,16 @@ export class TableColumnToolbar extends BaseBar {
       if (this.status) this.container.querySelector<HTMLElement>('.item')?.focus({ preventScroll: true })
     })
     this.container.addEventListener('keydown', (event) => {
-      if (event.key !== 'Tab') return
+      const { key, shiftKey } = event
+      const { _block: block } = this
+      if (key !== 'Tab' && key !== 'ArrowDown') return
       this.hide()
       domNode.focus({ preventScroll: true })
-      if (event.shiftKey) event.preventDefault()
-      else goOn(event)
+      if (key === 'Tab' && !shiftKey) return goOn(event)
+      event.preventDefault()
+      // The menu of the row is below the cell.
+      if (key === 'ArrowDown' && block)
+        eventCenter.emit('vorna-table-bar', { reference: block.domNode, tableInfo: { barType: 'right' }, block })
     })
   }
 

@@ -227,7 +227,7 @@ it('leaves an empty paragraph where a whole document was a table', async () => {
   expect(editor.marked()).toBe('x^')
 })
 
-it('a column is aligned, added and removed by keys alone, and Tab leads on', async () => {
+it('columns and rows are changed by keys alone, and Tab leads on', async () => {
   const editor = mount('| a | b |\n| --- | --- |\n| c‸ | d |\n\n- [ ] e', { caret: '‸' })
   const table = () => editor.markdown.split('\n\n')[0]?.replace(/ +/g, ' ')
   await editor.press('{Escape}{Tab}{ArrowRight}{Enter}')
@@ -238,5 +238,7 @@ it('a column is aligned, added and removed by keys alone, and Tab leads on', asy
   expect(table()).toMatch(/^\| a \| x \| b \|/)
   await editor.press('{Escape}{Tab}{ArrowLeft}{Enter}y')
   expect(table()).toMatch(/^\| a \| yb \|/)
+  await editor.press('{ArrowDown}{Escape}{Tab}{ArrowDown}{ArrowUp}{Enter}')
+  expect(table()?.split('\n')).toHaveLength(2)
   expect(editor.disagreement()).toBeNull()
 })
