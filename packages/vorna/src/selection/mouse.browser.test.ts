@@ -58,7 +58,10 @@ it.each([
   ['*one*  \ntwo', '*one*x|  \ntwo'],
 ])('what is typed after a click behind a line comes last in it: %j', async (text, after) => {
   const editor = mount(`|first\n\n${text}`)
-  await userEvent.click(content(editor, 1), { position: { x: 300, y: 14 } })
+  const line = content(editor, 1)
+  // Without a name it would be looked for by its text, which a formula changes once it is drawn.
+  line.dataset.testid = 'line'
+  await userEvent.click(line, { position: { x: 300, y: 14 } })
   await nextFrame()
   await nextFrame()
   await editor.press('x')
