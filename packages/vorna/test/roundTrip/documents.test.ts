@@ -21,7 +21,6 @@ const DOCUMENTS = [
   'iconv-lite/README.md',
   'katex/README.md',
   'marked/README.md',
-  'marked-cjk-friendly/README.md',
   'mermaid/README.md',
   'micromark/readme.md',
   'picomatch/README.md',
