@@ -86,12 +86,15 @@ function canWrite(folder: string): boolean {
   const probe = join(folder, `.write-test-${process.pid}`)
   try {
     ensureDirSync(folder)
-    writeFileSync(probe, 'A full disk takes names, but no text.')
+    try {
+      writeFileSync(probe, 'A full disk takes names, but no text.')
+    } finally {
+      // Fails, too, where the folder may not even be entered.
+      rmSync(probe, { recursive: true, force: true })
+    }
     return true
   } catch {
     return false
-  } finally {
-    rmSync(probe, { recursive: true, force: true })
   }
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { cli, parseArgs } from '../../src/main/cli'
 import { EnvPaths, patchEnvPath, processFlags, setupEnvironment } from '../../src/main/environment'
@@ -93,6 +93,14 @@ describe('the environment', () => {
     expect(readFileSync(join(paths.preferencesPath, 'preferences.json'), 'utf8')).toBe('{"zoom":2}')
     expect(paths.editorBufferStorePath).toBe(join(folder, 'editorStates'))
     for (const used of [folder, paths.userDataPath]) rmSync(used, { recursive: true })
+  })
+
+  it('works where the folder for its data cannot be reached at all', () => {
+    const file = join(mkdtempSync(join(tmpdir(), 'folivane-start-')), 'file')
+    writeFileSync(file, '')
+    const { paths } = setupEnvironment({ _: [], '--user-data-dir': join(file, 'data') })
+    expect(paths.userDataPath.startsWith(file)).toBe(false)
+    for (const used of [dirname(file), paths.userDataPath]) rmSync(used, { recursive: true })
   })
 
   it('is in debug mode unless it is a production build', () => {
