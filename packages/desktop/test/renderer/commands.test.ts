@@ -9,7 +9,11 @@ import { getEncodingName } from '../../src/renderer/src/commands/encodings'
 import { COMMAND_KEY_MAP, getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
 import { matchCommands } from '../../src/renderer/src/commands/match'
 import { QuickOpenCommand } from '../../src/renderer/src/commands/quickOpen'
+import { SpellcheckerLanguageCommand } from '../../src/renderer/src/commands/spellcheckerLanguage'
 import { commands } from '../../src/renderer/src/commands/table'
+import { setLanguage } from '../../src/renderer/src/i18n'
+import { notification } from '../../src/renderer/src/services/notification'
+import { SpellChecker } from '../../src/renderer/src/services/spellChecker'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { acceleratorToTokens } from '../../src/renderer/src/util/accelerator'
 import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
@@ -205,5 +209,53 @@ describe('choices for the current file', () => {
     openTabs.save()
     main.write()
     expect([tab.isSaved, main.files.get('/a.md')]).toMatchObject([true, { markdown: 'a\n', lineEnding: 'crlf' }])
+  })
+})
+
+describe('languages of the spell checker', () => {
+  beforeEach(() => main.reset())
+  afterEach(() => vi.restoreAllMocks())
+
+  it('lists the dictionaries and selects the language that is checked', async () => {
+    const command = new SpellcheckerLanguageCommand(new SpellChecker(true, 'de-DE'))
+    const listFor = async (dictionaries: string[]) => {
+      main.invoke['ov::spellchecker-get-available-dictionaries'] = () => dictionaries
+      await command.run()
+      return [command.subcommandSelectedIndex, ...command.subcommands.map(({ description }) => description)]
+    }
+    expect(await listFor(['en-US', 'de-DE', 'xx-XX'])).toEqual([
+      1,
+      'English (en-US)',
+      'Deutsch (de-DE)',
+      'Unknown (xx-XX)',
+    ])
+    expect(await listFor([])).toEqual([-1, 'English (en-US)'])
+  })
+
+  it('changes no language while nothing is checked, and says so', async () => {
+    const notify = vi.spyOn(notification, 'notify').mockResolvedValue(undefined)
+    const switched = vi.fn()
+    bus.on('switch-spellchecker-language', switched)
+    const checker = new SpellChecker(false, 'en-US')
+    const command = new SpellcheckerLanguageCommand(checker)
+    main.invoke['ov::spellchecker-get-available-dictionaries'] = () => ['en-US']
+    await command.run()
+    await command.executeSubcommand('spellchecker.switch-language-id-en-US')
+    expect(switched).not.toHaveBeenCalled()
+    expect(notify.mock.lastCall).toMatchObject([{ title: 'Spelling', type: 'warning' }])
+    await checker.activateSpellchecker('en-US')
+    await command.executeSubcommand('spellchecker.switch-language-id-en-US')
+    expect(switched).toHaveBeenCalledWith('en-US')
+    bus.off('switch-spellchecker-language', switched)
+  })
+
+  it('asks in the language of the moment', async () => {
+    vi.stubGlobal('document', { documentElement: {} })
+    main.invoke['ov::i18n::load'] = () => ({ commandPalette: { placeholders: { selectLanguage: 'Sprache wählen' } } })
+    const command = new SpellcheckerLanguageCommand(new SpellChecker())
+    await setLanguage('de')
+    expect(command.placeholder).toBe('Sprache wählen')
+    await setLanguage('en')
+    vi.unstubAllGlobals()
   })
 })

@@ -55,6 +55,7 @@ export interface ReplaceOption extends SearchOption {
 export interface PaletteCommand {
   id: string
   description?: string
+  /** Asked for whenever the list is shown: the command may be older than the language. */
   placeholder?: string
   /** Display tokens, one key cap each. */
   shortcut?: string[] | null

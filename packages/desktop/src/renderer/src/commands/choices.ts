@@ -12,11 +12,14 @@ type EditorStore = ReturnType<typeof useEditorStore>
 abstract class FileChoice implements PaletteCommand {
   abstract readonly id: string
   description?: string
-  readonly placeholder = t('commandPalette.placeholders.selectOption')
   subcommands: PaletteCommand[] = []
   subcommandSelectedIndex = -1
 
   constructor(protected readonly editor: EditorStore) {}
+
+  get placeholder(): string {
+    return t('commandPalette.placeholders.selectOption')
+  }
 
   isEnabled = (): boolean => this.editor.currentFile !== null
   async execute(): Promise<void> {

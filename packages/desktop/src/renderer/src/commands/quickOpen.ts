@@ -33,7 +33,6 @@ const literalGlob = (query: string): string =>
 export class QuickOpenCommand implements PaletteCommand {
   readonly id = 'file.quick-open'
   description = getCommandDescriptionById(this.id)
-  readonly placeholder = t('commandPalette.placeholders.searchFileToOpen')
   shortcut: string[] | null = null
   subcommands: PaletteCommand[] = []
   subcommandSelectedIndex = -1
@@ -41,6 +40,10 @@ export class QuickOpenCommand implements PaletteCommand {
   private cancelSearch: (() => void) | null = null
 
   constructor(private readonly stores: Stores) {}
+
+  get placeholder(): string {
+    return t('commandPalette.placeholders.searchFileToOpen')
+  }
 
   isEnabled = (): boolean => this.folder !== '' || this.stores.editor.tabs.length > 0
 

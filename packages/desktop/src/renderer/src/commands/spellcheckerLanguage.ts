@@ -12,12 +12,15 @@ const CLOSING = 100
 export class SpellcheckerLanguageCommand implements PaletteCommand {
   readonly id = 'spellchecker.switch-language'
   description?: string = getCommandDescriptionById(this.id)
-  readonly placeholder = t('commandPalette.placeholders.selectLanguage')
   readonly shortcut = null
   subcommands: PaletteCommand[] = []
   subcommandSelectedIndex = -1
 
   constructor(readonly spellchecker: SpellChecker) {}
+
+  get placeholder(): string {
+    return t('commandPalette.placeholders.selectLanguage')
+  }
 
   async run(): Promise<void> {
     const languages = await SpellChecker.getAvailableDictionaries()
@@ -39,7 +42,7 @@ export class SpellcheckerLanguageCommand implements PaletteCommand {
     else {
       notification
         .notify({
-          title: t('editor.spellcheck.title'),
+          title: t('preferences.categories.spelling'),
           type: 'warning',
           message: t('editor.spellcheck.disabled'),
         })
