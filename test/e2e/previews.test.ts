@@ -53,3 +53,10 @@ it('keeps a formula in view while it is typed at the end of the window', async (
     return application.evaluate(isInView)
   }, 10_000)
 })
+
+it('keeps nothing of a closed document whose formulas it has waited for', async () => {
+  const application = await open('$a^2$ '.repeat(100))
+  await application.until(() => application.evaluate(`document.querySelector('.katex') !== null`))
+  await application.press('Control+W')
+  await application.until(async () => (await application.holdings()).nodes < 1000, 10_000)
+})
