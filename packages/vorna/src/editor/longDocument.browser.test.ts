@@ -53,6 +53,13 @@ describe('a long document', () => {
     expect(vorna.getMarkdown()).toBe(TEXT)
   })
 
+  it.each(['End', 'ArrowDown'])('is not read to its end for %s', (key) => {
+    const { vorna, jsonState, scrollPage } = open()
+    scrollPage.firstContentInDescendant()?.setCursor(0, 0, true)
+    vorna.domNode.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    expect(jsonState.isRead).toBe(false)
+  })
+
   it('is whole for everybody who asks', () => {
     expect(open().vorna.getMarkdown()).toBe(TEXT)
     expect(open().vorna.getState().at(-1)).toMatchObject({ text: '[end]: https://example.com/end' })

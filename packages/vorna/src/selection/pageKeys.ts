@@ -53,8 +53,10 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const isWanted =
     (isOsx ? event.metaKey : event.ctrlKey) && !event.altKey && (event.key === start || event.key === end)
   const live = isWanted ? selection.getSelection() : null
-  const block = event.key === end ? scrollPage?.lastContentInDescendant() : scrollPage?.firstContentInDescendant()
-  if (!live || !scrollPage || !block) return false
+  if (!live || !scrollPage) return false
+  // Only now: to look for the last one reads the whole document.
+  const block = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
+  if (!block) return false
   event.preventDefault()
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
   scrollPage.jumpTo(block, { block: 'nearest' })
