@@ -26,6 +26,8 @@ const CONTENTS_WITH_BEGINNING = ['paragraph.content', 'atxheading.content', 'the
 /** One key asks several questions about the text before it and the text after it. */
 interface IReading {
   text: string
+  /** The text from which the tokens have moved along. */
+  before?: string
   key: string
   labels: unknown
   tokens: readonly IInlineToken[]
@@ -118,6 +120,7 @@ export class InlineRenderer {
     // A word in brackets may name a definition.
     const canNameLabel = labels.size > 0 && text.includes('[')
     if (!canNameLabel && last && retype(last.text, last.tokens, text)) {
+      last.before = last.text
       last.text = text
       return last.tokens
     }
@@ -125,6 +128,11 @@ export class InlineRenderer {
     readings.push({ text, key, labels, tokens })
     if (readings.length > MAX_READINGS) readings.shift()
     return tokens
+  }
+
+  /** Whether the tokens of a long text have become those of another: only their places differ. */
+  hasMovedAlong(before: string, text: string): boolean {
+    return this._readings.some((reading) => reading.before === before && reading.text === text)
   }
 
   private _tokenizer(block: Content, highlights: readonly IHighlight[], text = block.text): IInlineToken[] {

@@ -56,6 +56,8 @@ export abstract class Format extends Content {
 
   /** Whether a text has other constructs than before. */
   _checkNotSameToken(old: string, text: string): boolean {
+    // To ask for the old tokens would move them back, and then here again.
+    if (this.inlineRenderer.hasMovedAlong(old, text)) return false
     const before = this.inlineRenderer.tokensOf(this, old)
     const now = this.inlineRenderer.tokensOf(this, text)
     const { start, end } = sameEnds(before, now, (a, b) => a.type === b.type)
