@@ -44,6 +44,21 @@ describe('a diagram', () => {
     expect(preview.textContent).toContain('< Invalid Diagram Code >')
   })
 
+  test.each([
+    ['of the system', 'local("DejaVu Sans"), local("Arial")'],
+    ['that is missing', 'url("http://localhost:1/font.woff2")'],
+  ])('is drawn where a sheet gives the text a font %s', async (_where, source) => {
+    const sheet = document.createElement('style')
+    sheet.textContent = `@font-face { font-family: Own; src: ${source} } body { font-family: Own }`
+    document.head.append(sheet)
+    try {
+      const preview = previewOf(mount(fence('mermaid', SOURCES.mermaid)))
+      await expect.poll(() => preview.textContent).toContain('Ada')
+    } finally {
+      sheet.remove()
+    }
+  })
+
   test('is announced before it is there, and never called empty', () => {
     expect(previewOf(mount(fence('mermaid', SOURCES.mermaid))).textContent).toBe('Loading...')
   })

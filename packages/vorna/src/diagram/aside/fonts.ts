@@ -24,11 +24,17 @@ export function handwrittenFont(): Promise<IFontFile> {
 
 /** The fonts of the page's style sheets that a text in one of the families needs. */
 export async function findFonts(families: string, text: string): Promise<IFontFile[]> {
-  const loaded = await Promise.all(SHAPES.map((shape) => document.fonts.load(`${shape} 16px ${families}`, text)))
-  const needed = new Set(loaded.flat().map(nameOf))
+  const faces = await allThatLoad(SHAPES.map((shape) => document.fonts.load(`${shape} 16px ${families}`, text)))
+  const needed = new Set(faces.flat().map(nameOf))
   if (needed.size === 0) return []
   const rules = [...document.styleSheets].flatMap(fontRules).filter(({ style }) => needed.has(nameOfRule(style)))
-  return Promise.all(rules.map(readFont))
+  return allThatLoad(rules.map(readFont))
+}
+
+/** A font that does not leaves its letters to those of the system, and the diagram is drawn all the same. */
+async function allThatLoad<T>(fonts: ReadonlyArray<Promise<T>>): Promise<T[]> {
+  const results = await Promise.allSettled(fonts)
+  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []))
 }
 
 function fontRules(sheet: CSSStyleSheet): CSSFontFaceRule[] {
@@ -54,7 +60,8 @@ const nameOfRule = (style: CSSStyleDeclaration) =>
 const files = new Map<string, Promise<ArrayBuffer>>()
 
 async function readFont({ style, parentStyleSheet }: CSSFontFaceRule): Promise<IFontFile> {
-  const [, address = ''] = /url\("?(.*?)"?\)/.exec(style.getPropertyValue('src')) ?? []
+  const [, address] = /url\("?(.*?)"?\)/.exec(style.getPropertyValue('src')) ?? []
+  if (!address) throw new Error('A font that the system has is no file of the page.')
   const { href } = new URL(address, parentStyleSheet?.href ?? document.baseURI)
   const bytes = files.get(href) ?? fetch(href).then((response) => response.arrayBuffer())
   files.set(href, bytes)
