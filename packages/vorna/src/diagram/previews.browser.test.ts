@@ -177,7 +177,7 @@ describe('a chart', () => {
 test.each([
   ['a pattern of a chart', 'vega-lite', chart({ transform: [{ calculate: 'test(/^(a+)+$/, datum.a)', as: 'b' }] })],
   ['an axis', 'vega-lite', chart({ encoding: { x: { field: 'n', type: 'quantitative', axis: { tickCount: 1e8 } } } })],
-  ['a packet', 'mermaid', 'packet-beta\n0-99999999: "x"'],
+  ['a history', 'mermaid', `gitGraph\n${'commit\n'.repeat(7000)}`],
   ['a mind map', 'mermaid', `mindmap\n  root\n${'    a\n'.repeat(4000)}`],
 ])('%s that keeps busy is given up, the page goes on, and the next is drawn', async (_, language, source) => {
   let longest = 0
