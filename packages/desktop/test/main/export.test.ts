@@ -156,6 +156,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a. b\nc', 'a. b\\\\\nc'],
     ['~5-~6 [One] @a ^[b]', '\\textasciitilde5-\\textasciitilde6 {[}One{]} @a \\^{}{[}b{]}'],
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
+    ['a\\\nb', 'a\\\\\nb'],
+    ['<table><tr><td>a <b>b</b></td><td>c</td></tr></table>', 'a \\textbf{b} & c'],
     ['| a |\n| --- |\n| `b \\| c` $d \\| \\\\\\|e$ |', '\\texttt{b\\ \\textbar{}\\ c} \\(d | \\|e\\)'],
   ]
   for (const [markdown, latex] of cases) {
@@ -163,6 +165,26 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     await send({ type: 'latex', content: `# One\n\n${markdown}\n` })
     expect(readFileSync(at('x.tex'), 'utf8')).toContain(latex)
   }
+})
+
+/** 4000 by 100 pixels. */
+const WIDE_PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAD6AAAABkAQAAAAC6NfLkAAAAR0lEQVR42u3BMQEAAADCoPVPbQZ/oAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAOAzw7QAAXVBgigAAAAASUVORK5CYII='
+it.skipIf(spawnSync('pandoc', ['--version']).error)('fits pictures and tables to the sheet', async () => {
+  writeFileSync(at('wide.png'), Buffer.from(WIDE_PICTURE, 'base64'))
+  const table = `| Nr | Name |\n| -- | ${'-'.repeat(300)} |\n| 1000 | ${'long '.repeat(60)} |\n`
+  const content = `# One\n\n[toc]\n\n${table}\n![](wide.png)\n\n## Two\n`
+  answers.save.push(at('x.rtf'), at('x.tex'))
+  await send({ type: 'rtf', content, pathname: at('n.md') })
+  const rtf = readFileSync(at('x.rtf'), 'utf8')
+  const [width] = /(?<=\\picwgoal)\d+/.exec(rtf) ?? []
+  expect(Number(width)).toBe(6 * 1440)
+  expect(rtf.match(/HYPERLINK "#(one|two)"/g)).toHaveLength(2)
+  expect(rtf.indexOf('One')).toBeLessThan(rtf.indexOf('HYPERLINK'))
+
+  await send({ type: 'latex', content, pathname: at('n.md') })
+  const [share] = /(?<=real\{)[\d.]+/.exec(readFileSync(at('x.tex'), 'utf8')) ?? []
+  expect(Number(share)).toBeGreaterThan(0.05)
 })
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='

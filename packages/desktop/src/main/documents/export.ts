@@ -151,7 +151,7 @@ function dialectOf(markdown: string, { superSubScript, footnote }: Syntax): stri
 }
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
-/** Takes the line out that asks for a table of contents: pandoc has one of its own. */
+/** Takes the line out that asks for a table of contents, where pandoc has a good one of its own. */
 function cutContentsMarker(markdown: string): { text: string; hasContents: boolean } {
   let fence = ''
   const lines = markdown.split('\n')
@@ -183,7 +183,9 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     const isElsewhere = !pathname || dirname(pathname) !== dirname(filePath)
     const namesPictures = pandocFormats.namesPictures.includes(type)
     await writeFile(filter, pandocFilter(diagrams, namesPictures ? { path: pictures, name, isElsewhere } : undefined))
-    const { text, hasContents } = cutContentsMarker(content)
+    const { text, hasContents } = pandocFormats.listsContents.includes(type)
+      ? { text: content, hasContents: false }
+      : cutContentsMarker(content)
     const warnings = await pandocMarkdownToFile(text, writer, output, {
       resourcePath: pathname ? dirname(pathname) : undefined,
       extraArgs: [
