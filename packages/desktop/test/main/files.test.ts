@@ -54,6 +54,15 @@ describe('files for the pages', () => {
     expect([existsSync(at('a.txt')), text('new/deep/a.txt')]).toEqual([false, 'a'])
   })
 
+  it.runIf(existsSync('/dev/shm'))('take a folder with its links to another file system', async () => {
+    const elsewhere = mkdtempSync('/dev/shm/folivane-files-')
+    writeFileSync(at('folder', 'x'), 'x')
+    symlinkSync('x', at('folder', 'link'))
+    await ask('ov::fs::move', at('folder'), join(elsewhere, 'folder'))
+    expect([existsSync(at('folder')), readFileSync(join(elsewhere, 'folder', 'link'), 'utf8')]).toEqual([false, 'x'])
+    rmSync(elsewhere, { recursive: true })
+  })
+
   it('write into missing folders only where that was asked for', async () => {
     await expect(ask('ov::fs::write-file', at('no', 'x'), 'x')).rejects.toThrow('ENOENT')
     await ask('ov::fs::output-file', at('no', 'x'), { type: 'Buffer', data: [1, 2, 3] })

@@ -6,6 +6,7 @@ import { MARKDOWN_INCLUSIONS } from '../../common/filesystem'
 import type { BootInfo } from '../../common/records'
 import { applicationFolder } from '../environment'
 import { answerSync, handleMessage } from '../ipc'
+import { runtime } from '../runtime'
 
 /** No other variable reaches a page. */
 const ENV_ALLOWLIST = [
@@ -53,8 +54,10 @@ export function computeIsUpdatable(resources: string = applicationFolder, platfo
 export const buildBootInfo = (userData: string): BootInfo => ({
   platform: process.platform,
   arch: process.arch,
-  // Asking the browser for its version would hold up the start, and its pages know it.
-  versions: { 'Node.js': process.versions.node },
+  /** Asked when the first page is written: the browser has told its version by then. */
+  get versions() {
+    return runtime.versions()
+  },
   env: pickEnv(),
   paths: {
     /** Looked for when the first page is written, which is after the browser was launched. */

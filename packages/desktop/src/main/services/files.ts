@@ -59,7 +59,9 @@ async function move(source: string, target: string): Promise<void> {
 /** Between file systems: the source goes only after the copy is complete. */
 async function moveByCopy(source: string, target: string): Promise<void> {
   try {
-    await cp(source, target, { recursive: true, force: false, errorOnExist: true, preserveTimestamps: true })
+    // A link inside a folder would else lead to where the folder was.
+    const asItIs = { preserveTimestamps: true, verbatimSymlinks: true }
+    await cp(source, target, { recursive: true, force: false, errorOnExist: true, ...asItIs })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(target, { recursive: true, force: true })
     throw error
