@@ -39,6 +39,7 @@ async function search(pattern: string, options?: SearchOptions, mode?: 'files' |
   const win = openWindow()
   const asked = { ...request(pattern, options, mode), directories: [searched] }
   expect(await receive(win, 'ov::rg::start', asked)).toBe(true)
+  expect(win.sent).toEqual([])
   await expect.poll(() => isClosed(win)).toBe(true)
   const channels = win.sent.map(([channel]) => String(channel).slice('ov::rg::'.length))
   const results = win.sent.flatMap(([channel, message]) =>

@@ -37,7 +37,8 @@ function startSearch(win: Win, request: SearchRequest): void {
   searches.get(searchId)?.cancel()
   const search = new Search(win, request, () => activeSearches.get(win)?.delete(searchId))
   searches.set(searchId, search)
-  search.start()
+  // What fails at once is told behind the answer to the page, as everything else is.
+  setImmediate(() => search.start())
 }
 
 /** Sends each result as soon as it is there, and exactly one message at the end. */
@@ -59,6 +60,7 @@ class Search {
   ) {}
 
   start(): void {
+    if (this.hasEnded) return
     for (const folder of this.request.directories) {
       try {
         this.searchFolder(folder)
