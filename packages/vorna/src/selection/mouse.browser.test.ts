@@ -124,3 +124,16 @@ it('what is selected by keys, and given up with a click, is told like everything
   await nextFrame()
   expect([told().anchorPath, told().isSelectionInSameBlock]).toEqual([[1, 'text'], true])
 })
+
+it('a double click on what is selected takes the word there', async () => {
+  const editor = mount('|**two** three|')
+  await nextFrame()
+  const text = content(editor, 0)
+  const range = document.createRange()
+  range.selectNodeContents(text)
+  const { width } = range.getBoundingClientRect()
+  await userEvent.dblClick(text, { position: { x: width - 20, y: 8 }, delay: 40 })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe('**two** x|')
+})

@@ -26,6 +26,8 @@ export function attachRepeatedClicks(vorna: Vorna) {
     event.preventDefault()
     const { path } = clicked
     selectInPage({ block: clicked, path, offset: start }, { block: clicked, path, offset: end })
+    // Where the first click met selected text, the browser would still give that up at the end of this one.
+    document.addEventListener('mouseup', (release) => release.preventDefault(), { once: true })
   })
 }
 
