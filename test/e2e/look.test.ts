@@ -156,6 +156,9 @@ describe('the window', () => {
     await width('1100px')
     await application.evaluate('document.body.classList.add("ov-focus-mode")')
     await width('672px')
+    // Nothing but the text is left.
+    const bars = '[...document.querySelectorAll(".editor-tabs, .editor-toolbar, .editor-status-bar")]'
+    await application.until(() => application.evaluate(`${bars}.every((bar) => bar.offsetHeight === 0)`))
     await application.evaluate('document.body.classList.remove("ov-focus-mode")')
     await set({ editorLineWidth: '' })
     await width('648px')
