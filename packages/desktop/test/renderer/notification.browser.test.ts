@@ -37,8 +37,8 @@ test.for([
   const { card, outcome } = show({ title: 'Title', message: 'Message', showConfirm })
   const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true })
   card.querySelector(selector)?.dispatchEvent(press)
-  // Else the document would lose the focus to a card that goes.
-  expect(press.defaultPrevented).toBe(expected !== 'open')
+  // Else the document would lose the focus.
+  expect(press.defaultPrevented).toBe(true)
   click(card, selector)
   await wait(0)
   expect(outcome.value).toBe(expected)

@@ -135,8 +135,6 @@ class Notification {
     const result = new Promise<void>((resolve, reject) => {
       const { signal } = handlers
       const settleBy = (element: HTMLElement, settle: () => void) => {
-        // The writer goes on in the document.
-        element.addEventListener('mousedown', (event) => event.preventDefault(), { signal })
         element.addEventListener(
           'click',
           (event) => {
@@ -148,6 +146,8 @@ class Notification {
           { signal },
         )
       }
+      // The writer goes on in the document.
+      card.addEventListener('mousedown', (event) => event.preventDefault(), { signal })
       settleBy(find(card, '.close'), reject)
       settleBy(showConfirm ? find(card, '.confirm') : card, resolve)
       card.addEventListener(
