@@ -24,6 +24,9 @@ test('offers names for what was typed', () => {
   expect(search('c++')[0]?.name).toBe('c++')
   expect(search('javasc').map(({ name }) => name)).toContain('javascript')
   expect(search('a')).toHaveLength(5)
+  // Enter takes the first one, so a word that is no language's beginning is left as it is.
+  const first = ['text', 'txt', 'math', 'rs', 'none', 'output', 'vue'].map((word) => search(word)[0]?.name ?? '')
+  expect(first).toEqual(['text', 'txt', 'math', 'rs', '', '', ''])
   expect([search(''), search(undefined)]).toEqual([[], []])
   expect(transformAliasToOrigin(['c++', 'html', 'rust', 'nothing'])).toEqual(['cpp', 'markup', 'rust', 'nothing'])
 })
@@ -42,5 +45,5 @@ test('every language of the catalogue has a grammar', async () => {
   await loadLanguage()
   const names = transformAliasToOrigin(langs.map(({ name }) => name))
   expect(names.filter((name) => !loadedLanguages.has(name))).toEqual([])
-  expect(loadedLanguages.size).toBe(297)
+  expect(loadedLanguages.size).toBe(298)
 })

@@ -1,4 +1,6 @@
 /** The languages that code can be coloured in: their names, and their grammars as they are asked for. */
+
+import { mapValues } from 'es-toolkit'
 import { languages as entries } from 'prismjs/components.json'
 import getLoader from 'prismjs/dependencies'
 import { type Highlighter, loadHighlighter } from './highlighter'
@@ -27,13 +29,25 @@ const listOf = (value: string | readonly string[] | undefined): string[] =>
 
 // "meta" describes the catalogue itself.
 const { meta: _, ...components } = entries
+/** Names that people write behind a fence, and the catalogue lacks. */
+const MORE_NAMES: Readonly<Record<string, readonly string[]>> = {
+  cpp: ['c++', 'h++'],
+  latex: ['math'],
+  nasm: ['asm'],
+  rust: ['rs'],
+  'shell-session': ['console'],
+}
 const languages: Readonly<Record<string, ILanguage>> = {
-  ...components,
-  cpp: { ...components.cpp, alias: ['c++', 'h++'] },
+  // The highlighter has it from the start, and colours nothing.
+  plain: { title: 'Plain text', alias: ['plaintext', 'text', 'txt'] },
+  ...mapValues(components, (language: ILanguage, name) => ({
+    ...language,
+    alias: [...listOf(language.alias), ...(MORE_NAMES[name] ?? [])],
+  })),
 }
 
-/** The components whose grammars can be used. The first four come with the highlighter. */
-export const loadedLanguages = new Set(['markup', 'css', 'clike', 'javascript'])
+/** The components whose grammars can be used. The first five come with the highlighter. */
+export const loadedLanguages = new Set(['plain', 'markup', 'css', 'clike', 'javascript'])
 
 export const langs: readonly ILanguageItem[] = Object.entries(languages).flatMap(([component, language]) =>
   [component, ...listOf(language.alias)].map((name) => ({ ...language, name })),

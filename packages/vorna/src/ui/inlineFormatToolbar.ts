@@ -19,6 +19,7 @@ import type { IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import type { IFloatOptions } from './baseFloat'
+import type { IShortcutOptions } from './quickInsertItems'
 
 const ICONS: Readonly<Record<string, IconNode>> = {
   strong: Bold,
@@ -49,8 +50,11 @@ export class InlineFormatToolbar extends BaseBar {
   /** Escape was pressed: the bar stays away until something else is selected. */
   private _isDismissed = false
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+  private _shortcutOf: IShortcutOptions['shortcutOf']
+
+  constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
     super(vorna, 'vn-format-picker', { ...DEFAULT_OPTIONS, ...options })
+    this._shortcutOf = shortcutOf
     this.listen()
   }
 
@@ -94,9 +98,9 @@ export class InlineFormatToolbar extends BaseBar {
     const buttons = toolbar.items.flatMap(({ type, tooltip, shortcut }) => {
       const icon = ICONS[type]
       const label = i18n.t(tooltip)
-      const keys = [isOsx ? '⌘' : i18n.t('Ctrl'), shortcut.key]
-      if (shortcut.shift) keys.unshift('⇧')
-      return icon ? [{ type, icon, label, title: `${label}\n${keys.join('+')}`, isActive: this._isActive(type) }] : []
+      const own = [...(shortcut.shift ? ['⇧'] : []), isOsx ? '⌘' : i18n.t('Ctrl'), shortcut.key].join('+')
+      const title = `${label}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
+      return icon ? [{ type, icon, label, title, isActive: this._isActive(type) }] : []
     })
     this.draw(buttons)
   }

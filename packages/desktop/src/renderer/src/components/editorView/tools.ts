@@ -23,9 +23,9 @@ import {
   Vorna,
 } from 'vorna'
 import { useEditorStore } from '../../store/editor'
-import { shortcutOf } from './blockShortcuts'
 import { vornaImageAction } from './images/imageAction'
 import { imagePathAutoComplete, imagePathPicker } from './images/imagePaths'
+import { shortcutOf } from './toolShortcuts'
 
 interface Tool {
   plugin: IUiPlugin
@@ -46,7 +46,7 @@ const TOOLS: readonly Tool[] = [
   { plugin: ImageEditTool, options: { imageAction: vornaImageAction, imagePathPicker, imagePathAutoComplete } },
   { plugin: ImageResizeBar },
   { plugin: ImageToolBar },
-  { plugin: InlineFormatToolbar },
+  { plugin: InlineFormatToolbar, options: { shortcutOf } },
   { plugin: ParagraphFrontButton },
   { plugin: ParagraphFrontMenu, options: { shortcutOf } },
   { plugin: PreviewToolBar },

@@ -1,10 +1,10 @@
-/** The shortcuts that the engine's menus show: the user's own, not those that the engine would have by itself. */
+/** The shortcuts that the engine's tools show: the user's own, not those that the engine would have by itself. */
 import { inKeysOf } from '../../../../common/keyNames'
 import { useCommandCenterStore } from '../../commands/center'
 import { locale } from '../../i18n'
 import { desktop } from '../../services/bridge'
 
-/** By the label of a menu's item. */
+/** By the label of a menu's item, or the format of a button. */
 const COMMANDS: Readonly<Record<string, string>> = {
   paragraph: 'paragraph.paragraph',
   'thematic-break': 'paragraph.horizontal-line',
@@ -26,6 +26,16 @@ const COMMANDS: Readonly<Record<string, string>> = {
   duplicate: 'edit.duplicate',
   new: 'edit.create-paragraph',
   delete: 'edit.delete-paragraph',
+  strong: 'format.strong',
+  em: 'format.emphasis',
+  u: 'format.underline',
+  del: 'format.strike',
+  mark: 'format.highlight',
+  inline_code: 'format.inline-code',
+  inline_math: 'format.inline-math',
+  link: 'format.hyperlink',
+  image: 'format.image',
+  clear: 'format.clear-format',
 }
 
 export function shortcutOf(label: string): string {
