@@ -251,6 +251,22 @@ it('a folder: first what it holds, then every change at once', async () => {
   await expect.poll(() => reports(win).sort()).toEqual(['tree change old.md', 'tree unlinkDir sub'])
 })
 
+it('a folder: other patterns hide and show what is there already', async () => {
+  mkdirSync(join(folder, 'drafts'))
+  for (const name of ['old.md', 'drafts/inside.md']) utimesSync(file(name), 1, 1)
+  const win = openWindow()
+  watcher.watch(win, folder)
+  await expect.poll(() => reports(win).length).toBe(4)
+  const apply = async (patterns: string[], expected: string[]) => {
+    win.sent.length = 0
+    preferences.treePathExcludePatterns = patterns
+    await watcher.applyExclusions()
+    await expect.poll(() => reports(win).sort()).toEqual(expected)
+  }
+  await apply(['drafts'], ['tree unlink drafts/inside.md', 'tree unlinkDir drafts'])
+  await apply(['old.md'], ['tree add drafts/inside.md', 'tree addDir drafts', 'tree unlink old.md'])
+})
+
 it('says nothing after its end, not even when it was about to watch a replaced file anew', async () => {
   const path = file('closed.md')
   const win = openWindow()

@@ -92,6 +92,11 @@ export class FolderWatch {
     }
   }
 
+  /** To call when `isIgnored` has changed its mind: reports what is to be seen now and what is not any more. */
+  async refresh(): Promise<void> {
+    if (this.root) await this.readAll(this.root)
+  }
+
   private async readAll(folder: Folder): Promise<void> {
     await this.read(folder)
     for (const inner of [...folder.folders.values()]) await this.readAll(inner)

@@ -64,6 +64,8 @@ interface WatchEntry {
   suspected?: string
   /** Of a document. */
   library?: FSWatcher
+  /** Of a folder. */
+  folder?: FolderWatch
   close: () => void
 }
 
@@ -242,7 +244,21 @@ export class Watcher {
       failed,
       noticed: trace,
     })
+    entry.folder = watcher
     return () => watcher.close()
+  }
+
+  /** The patterns of what the trees leave out are others now. */
+  async applyExclusions(): Promise<void> {
+    const refresh = async (entry: WatchEntry): Promise<void> => {
+      if (!entry.folder) return
+      // What comes back is no news, as little as what was there at the start.
+      const { isScanned } = entry
+      entry.isScanned = false
+      await entry.folder.refresh()
+      entry.isScanned ||= isScanned
+    }
+    await Promise.all([...this.entries].map(refresh))
   }
 
   private usesPolling(): boolean {

@@ -236,6 +236,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))
     onInternalChannel('broadcast-preferences-changed', ({ titleBarStyle, ...changes }) => {
       if (Object.keys(changes).length > 0) this.tellAll(changes)
+      if ('treePathExcludePatterns' in changes) void this._watcher.applyExclusions()
     })
     onInternalChannel('broadcast-user-data-changed', (changes) => this.tellAll({ ...changes }))
   }
