@@ -200,3 +200,27 @@ test('the toolbar is one tab stop with arrows inside, and no press takes the foc
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
   expect(styles).toEqual(['heading 2'])
 })
+
+test('whatever a narrow toolbar has no room for is found in its More menu', async () => {
+  mount(Toolbar)
+  const visible = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(selector)].filter((element) => element.checkVisibility())
+  const names = (selector = '.tb-button[data-toolbar-id], .tb-mode-option') =>
+    visible(selector).map((one) => one.ariaLabel ?? one.textContent?.trim())
+  await page.viewport(1200, 600)
+  const all = names()
+  for (const width of [1200, 840, 690, 630, 550, 390, 360]) {
+    await page.viewport(width, 300)
+    const shown = names()
+    const more = $('[aria-label="More"]')
+    const isFull = !more?.checkVisibility()
+    if (!isFull) await userEvent.click(more as HTMLElement)
+    const listed = names('.tb-menu > button')
+    expect([...shown, ...listed].sort(), `${width}`).toEqual([...all].sort())
+    expect([isFull, $('.editor-toolbar')?.scrollWidth], `${width}`).toEqual([width === 1200, width])
+    if (!isFull) await userEvent.keyboard('{Escape}')
+  }
+  await page.viewport(840, 600)
+  await userEvent.click($('[aria-label="More"]') as HTMLElement)
+  expect(names('.tb-menu > button')).toEqual([...['Bullets', 'Numbering', 'Checklist', 'Insert table', 'Insert image']])
+})

@@ -37,7 +37,12 @@ export interface ButtonEntry {
   /** Pressed while the caret is in it. */
   format?: string
   block?: string
+  /** When it goes into the More menu as the window gets narrower. Without one it stays. */
+  leaves?: Leaving
 }
+
+/** In this order. */
+export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'last'
 
 const button = (id: string, icon: LucideIcon, command: string, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
   id,
@@ -46,10 +51,10 @@ const button = (id: string, icon: LucideIcon, command: string, rest: Partial<But
   run: () => runCommand(command),
   ...rest,
 })
-const format = (id: string, icon: LucideIcon, command: string, format: string): ButtonEntry =>
-  button(id, icon, command, { needs: 'text', format })
+const format = (id: string, icon: LucideIcon, command: string, format: string, leaves?: Leaving): ButtonEntry =>
+  button(id, icon, command, { needs: 'text', format, leaves })
 const list = (id: string, icon: LucideIcon, command: string, block: string): ButtonEntry =>
-  button(id, icon, command, { needs: 'blocks', block })
+  button(id, icon, command, { needs: 'blocks', block, leaves: 'first' })
 
 export const EDIT_BUTTONS: readonly ButtonEntry[] = [
   button('undo', Undo2, 'edit.undo'),
@@ -59,33 +64,33 @@ export const EDIT_BUTTONS: readonly ButtonEntry[] = [
 export const TEXT_BUTTONS: readonly ButtonEntry[] = [
   format('bold', Bold, 'format.strong', 'strong'),
   format('italic', Italic, 'format.emphasis', 'em'),
-  format('underline', Underline, 'format.underline', 'u'),
-  format('strike', Strikethrough, 'format.strike', 'del'),
-  format('highlight', Highlighter, 'format.highlight', 'mark'),
+  format('underline', Underline, 'format.underline', 'u', 'last'),
+  format('strike', Strikethrough, 'format.strike', 'del', 'last'),
+  format('highlight', Highlighter, 'format.highlight', 'mark', 'last'),
   format('link', Link, 'format.hyperlink', 'link'),
 ]
 
-/** In a narrow window they are found under "More". */
 export const LIST_BUTTONS: readonly ButtonEntry[] = [
   list('bullets', List, 'paragraph.bullet-list', 'ul'),
   list('numbering', ListOrdered, 'paragraph.order-list', 'ol'),
   list('checklist', ListChecks, 'paragraph.task-list', 'task'),
 ]
 export const INSERT_BUTTONS: readonly ButtonEntry[] = [
-  button('table', Table, 'paragraph.table', { needs: 'blocks' }),
-  button('image', Image, 'format.image', { needs: 'blocks' }),
+  button('table', Table, 'paragraph.table', { needs: 'blocks', leaves: 'first' }),
+  button('image', Image, 'format.image', { needs: 'blocks', leaves: 'first' }),
 ]
 
 export const REVIEW_BUTTONS: readonly ButtonEntry[] = [
-  button('comment', MessageSquarePlus, 'format.add-comment', { needs: 'noCode' }),
-  { id: 'accept', icon: Check, run: () => runCommand('review.accept-change'), needs: 'mark' },
-  { id: 'reject', icon: X, run: () => runCommand('review.reject-change'), needs: 'mark' },
+  button('comment', MessageSquarePlus, 'format.add-comment', { needs: 'noCode', leaves: 'third' }),
+  { id: 'accept', icon: Check, run: () => runCommand('review.accept-change'), needs: 'mark', leaves: 'third' },
+  { id: 'reject', icon: X, run: () => runCommand('review.reject-change'), needs: 'mark', leaves: 'third' },
   {
     id: 'reviewPanel',
     icon: PanelRight,
     run: () => useLayoutStore().SHOW_COLUMN('review'),
+    leaves: 'second',
   },
-  { id: 'exportWord', icon: FileOutput, run: () => bus.emit('showExportDialog', 'docx') },
+  { id: 'exportWord', icon: FileOutput, run: () => bus.emit('showExportDialog', 'docx'), leaves: 'second' },
 ]
 
 /** In the order of the menu. */
