@@ -481,6 +481,18 @@ test('a document that the side bar has renamed is followed from where it was', (
   expect(main.messages('ov::window-tab-closed')).toEqual([])
 })
 
+test('auto-save that is switched on saves what was typed before', async () => {
+  const { view, open, preferences } = openWindow({ autoSave: false, autoSaveDelay: 1000 })
+  open('/a.md', 'one')
+  view.type(' two')
+  view.frame()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(main.pending).toHaveLength(0)
+  preferences.SET_USER_PREFERENCE({ autoSave: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(main.pending).toMatchObject([{ pathname: '/a.md' }])
+})
+
 test("a save that another program's change overtook is made up for", async () => {
   const { view, open, save } = openWindow({ autoSave: false })
   open('/a.md', 'one')

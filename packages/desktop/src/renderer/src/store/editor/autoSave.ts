@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import type { IFileState } from '../../../../common/records'
 import { ipc } from '../../services/bridge'
 import { sendTextsBeforeSaving } from '../bufferedState'
@@ -74,6 +75,12 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   function scheduleAutoSave(tab: IFileState): void {
     if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
   }
+
+  // Whoever switches it on means the documents that are open, too.
+  watch(
+    () => usePreferencesStore().autoSave,
+    () => tabs.value.forEach(scheduleAutoSave),
+  )
 
   return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, isOnItsWay, saveWaiting }
 }
