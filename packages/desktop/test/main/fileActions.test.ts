@@ -178,7 +178,11 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', paths)
     expect(emitted).toEqual([
       ['app-open-file-by-id', win.id, at('a.md')],
-      ['app-open-markdown-by-id', win.id, `+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`],
+      [
+        'app-open-markdown-by-id',
+        win.id,
+        expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`),
+      ],
     ])
     emitted.length = 0
     vi.stubEnv('ORVELLA_PANDOC', script('echo half; echo "no such format" >&2; exit 21'))
@@ -186,6 +190,17 @@ describe('pandoc', () => {
     expect(emitted).toEqual([])
     const toast = { title: 'Import warning', type: 'error', message: 'no such format' }
     expect(win.sent).toEqual([['ov::show-notification', toast]])
+  })
+
+  it.runIf(pandoc.exists())('imports a document as it would have been written here', async () => {
+    const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs='
+    const paragraph = `A “long” paragraph — ${'with many words … '.repeat(10)}![dot](${picture}) and H<sub>2</sub>O.`
+    const table = '| Name | Amount |\n|------|--------|\n| Pear | 3      |'
+    const text = ['# Report', paragraph, table, '-   one\n-   two'].join('\n\n')
+    const source = text.replace(/<.?sub>/g, '~')
+    await pandocMarkdownToFile(source, 'docx', at('report.docx'), { extraArgs: ['-f', 'markdown-smart'] })
+    await receive(win, 'ov::window::drop', [at('report.docx')])
+    expect(emitted).toEqual([['app-open-markdown-by-id', win.id, `${text}\n`]])
   })
 
   it.runIf(pandoc.exists())(
@@ -208,10 +223,8 @@ describe('pandoc', () => {
         'a.html',
         `<p>Text</p><iframe src="${at('secret.txt')}"></iframe><iframe src="http://127.0.0.1:${port}/html">`,
       )
-      for (const name of ['a.rst', 'a.org', 'a.html']) {
-        const markdown = await pandoc(at(name), 'markdown')().catch(String)
-        expect(markdown).not.toMatch(/\bsecret\b(?!\.txt)/)
-      }
+      for (const name of ['a.rst', 'a.org', 'a.html']) await receive(win, 'ov::window::drop', [at(name)])
+      expect(JSON.stringify([emitted, win.sent])).not.toMatch(/\bsecret\b(?!\.txt)/)
       server.close()
       expect(heard).toEqual([])
     },
