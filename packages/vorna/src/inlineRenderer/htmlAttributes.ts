@@ -28,6 +28,11 @@ function readAttributes(element: Element): HtmlAttributes {
   return attrs
 }
 
+/** Every attribute of a tag, as it is written and in its order. */
+export function writtenAttributes(openTag: string): HtmlAttributes {
+  return Object.fromEntries([...(firstElement(openTag)?.attributes ?? [])].map(({ name, value }) => [name, value]))
+}
+
 /**
  * The allowed attributes of an inline tag; null when the page's parser keeps no element of it (a table row
  * outside a table, a tag that belongs in the head).

@@ -3,8 +3,9 @@ import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../con
 import { getOffsetOfParagraph } from '../selection/dom'
 import { urlOfHeld } from '../state/heldData'
 import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
-import { getUniqueId, isOnOtherMachine } from '../utils'
+import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
 import { h, type Piece } from './elements'
+import { writtenAttributes } from './htmlAttributes'
 import DeleteIcon from './icons/delete.png?inline'
 import ImageIcon from './icons/image.png?inline'
 import ImageFailIcon from './icons/image-fail.png?inline'
@@ -330,14 +331,21 @@ const escapeAttribute = (value: string) =>
     .replaceAll('<', '&lt;')
     .replaceAll('>', '&gt;')
 
-export function imageTag(attrs: Record<string, string>): string {
-  const src = attrs.src ? { src: correctImageSrc(attrs.src) } : {}
-  const written = Object.entries({ ...attrs, ...src }).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
-  return `<img ${written.join(' ')} />`
+/** An image as a tag with other attributes. What else a tag says stays; an empty text takes an attribute out. */
+export function changedImageTag(token: IImageInfo['token'], changes: Record<string, string>): string {
+  const before = token.type === 'image' ? token.attrs : writtenAttributes(token.openTag)
+  const attrs = Object.entries({ ...before, ...changes })
+    .filter(([name, value]) => value || token.type === 'image' || !(name in changes))
+    .map(([name, value]) => `${name}="${escapeAttribute(name === 'src' ? correctImageSrc(value) : value)}"`)
+  return `<img ${attrs.join(' ')} />`
 }
 
-/** What stands in the text for an image of another source: a tag stays one, and keeps what else it says. */
+/** Without its closing bracket, or the quote at its end, an image would be text for every other reader. */
+const writtenAlt = (alt: string) => (isBalanced(alt) ? alt : alt.replace(/(?<!\\)[[\]]/g, '\\$&'))
+const writtenTitle = (title: string) => (title.includes('"') && !title.includes("'") ? `'${title}'` : `"${title}"`)
+
+/** What stands in the text for an image of another source: a tag stays one. */
 export function imageText(token: IImageInfo['token'], { alt, src, title }: IImageSource): string {
-  if (token.type !== 'image') return imageTag({ ...token.attrs, alt, src, title })
-  return `![${alt}](${encodeImageSrc(src)}${title && ` "${title}"`})`
+  if (token.type !== 'image') return changedImageTag(token, { alt, src, title })
+  return `![${writtenAlt(alt)}](${encodeImageSrc(src)}${title && ` ${writtenTitle(title)}`})`
 }

@@ -3,6 +3,7 @@ import { tokenizer } from '../inlineRenderer/tokenizer'
 import { FORMATTED_BLOCKS } from '../state/formattedBlocks'
 import { giveData } from '../state/heldData'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
+import { isBalanced } from '../utils'
 import type { Vorna } from '../vorna'
 import { resolveAllCritics } from './decide'
 import { isAttribution, noteOf, span } from './marks'
@@ -11,15 +12,6 @@ const UNKNOWN_AUTHOR = 'Reviewer'
 
 const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
 const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`
-
-function isBalanced(text: string): boolean {
-  let depth = 0
-  for (const character of text.replace(/\\[\s\S]/g, '')) {
-    if (character === '[') depth++
-    else if (character === ']' && --depth < 0) return false
-  }
-  return depth === 0
-}
 
 /** Brackets that have no partner would end the span. In code they are text, and a backslash would show. */
 function spanContent(text: string): string {

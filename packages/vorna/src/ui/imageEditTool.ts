@@ -77,19 +77,25 @@ export class ImageEditTool extends BaseFloat {
       const { block, imageInfo, reference } = event
       const { src = '', alt = '', title = '' }: Record<string, string | undefined> = imageInfo.token.attrs
       this._image = { ...imageInfo, block }
-      this._state = { alt, src: withoutFileProtocol(src), title }
+      this._state = { alt: alt.replace(/\\([[\]])/g, '$1'), src: withoutFileProtocol(src), title }
       clearTimeout(this._returning)
       // Those of another picture: a click on this one closes nothing.
       this.vorna.hideAllFloatTools()
       this.show(reference)
       this._render()
-      this._field('src')?.select()
+      this._takeFocus()
     })
     this.container.addEventListener('keydown', (event) => this._keydown(event))
   }
 
   private _field(name: string): HTMLInputElement | null {
     return this._panel.querySelector<HTMLInputElement>(`input.${name}`)
+  }
+
+  private _takeFocus() {
+    const source = this._field('src')
+    if (source) source.select()
+    else this._panel.querySelector('button')?.focus()
   }
 
   private _render() {
@@ -107,7 +113,7 @@ export class ImageEditTool extends BaseFloat {
       tab.addEventListener('click', () => {
         this._tab = value
         this._render()
-        this._panel.querySelector<HTMLElement>('input.src, button')?.focus()
+        this._takeFocus()
       })
       return h('li', [isActive ? 'active' : ''], [tab], { role: 'presentation' })
     })

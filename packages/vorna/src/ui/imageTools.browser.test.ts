@@ -74,6 +74,13 @@ test('a dragged edge writes the width once; Escape gives the drag up', async () 
   expect(editor.markdown).toBe(original)
 })
 
+test('a picture stays selected where the document shows it twice', async () => {
+  mount(`![](${SOURCE})\n\n![](${SOURCE}) y|`, { caret: '|' })
+  await click('.vn-inline-image img')
+  await click('.vn-image-toolbar .right')
+  await vi.waitUntil(() => document.querySelector('.vn-image-toolbar .right.active'))
+})
+
 test('a click on a picture closes what was open elsewhere', async () => {
   await withPicture()
   await click('.vn-image-toolbar .edit')

@@ -1,6 +1,6 @@
 /** What the tools write into a text: the names of emoji, links and pictures. */
 import type { Format } from '../block/base/format'
-import { imageTag, imageText } from '../inlineRenderer/images'
+import { changedImageTag, imageText } from '../inlineRenderer/images'
 import type { IImageInfo, IImageSource, IRange } from '../types'
 
 function replaceRange(content: Format, { start, end }: IRange, replacement: string) {
@@ -32,13 +32,18 @@ export function replaceImage(content: Format, { token }: IImageInfo, source: Par
 }
 
 /** Changes one attribute of an "img" tag, and selects the image again. */
-export function updateImage(content: Format, { token, imageId }: IImageInfo, attribute: string, value: string) {
-  replaceRange(content, token.range, imageTag({ ...token.attrs, [attribute]: value }))
+export function updateImage(content: Format, { token }: IImageInfo, attribute: string, value: string) {
+  const changes: Record<string, string> = { [attribute]: value }
+  if (attribute === 'width' && token.type !== 'image') changes.height = heightAt(value, token)
+  replaceRange(content, token.range, changedImageTag(token, changes))
   content.update()
-  const id = CSS.escape(imageId.includes('_') ? imageId : `${imageId}_${token.range.start}`)
-  const image =
-    content.domNode.querySelector<HTMLElement>(`#${id} img`) ?? document.querySelector<HTMLElement>(`#${id} img`)
-  image?.click()
+  content.domNode.querySelector<HTMLElement>(`.vn-inline-image[id$="_${token.range.start}"] img`)?.click()
+}
+
+/** A height that is written goes along with the width; one that stood alone would squeeze the picture. */
+function heightAt(width: string, { attrs }: IImageInfo['token']): string {
+  const { width: before, height }: Record<string, string | undefined> = attrs
+  return before && height ? String(Math.round((Number(height) * Number(width)) / Number(before))) : ''
 }
 
 export function deleteImage(content: Format, { token }: IImageInfo) {

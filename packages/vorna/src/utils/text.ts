@@ -110,3 +110,13 @@ export function identity<T>(value: T): T {
 export function deepClone<T>(value: T): T {
   return structuredClone(value)
 }
+
+/** Whether each square bracket has its partner. */
+export function isBalanced(text: string): boolean {
+  let depth = 0
+  for (const character of text.replace(/\\[\s\S]/g, '')) {
+    if (character === '[') depth++
+    else if (character === ']' && --depth < 0) return false
+  }
+  return depth === 0
+}

@@ -80,12 +80,18 @@ describe('edits of the floating tools', () => {
     content.replaceImage({ token, imageId: '' }, { src: 'my (1) #2.png', alt: 'x', title: 'y' })
     expect(editor.markdown).toBe('a ![x](my%20%281%29%20%232.png "y")\n')
 
-    const tag = mount('a <img src="c.png" width="1">')
+    const tag = mount('a <img loading="lazy" src="c.png" height="3" width="2">')
     const other = formatted(tag)
-    const found = other.inlineRenderer.tokensOf(other).find(({ type }) => type === 'html_tag')
-    if (found?.type !== 'html_tag') throw new Error('No tag')
-    other.replaceImage({ token: found, imageId: '' }, { src: 'd.png', title: 'say "a > b"' })
-    expect(tag.markdown).toBe('a <img title="say &quot;a &gt; b&quot;" src="d.png" alt="" width="1" />\n')
+    const found = () => {
+      const token = other.inlineRenderer.tokensOf(other).find(({ type }) => type === 'html_tag')
+      if (token?.type !== 'html_tag') throw new Error('No tag')
+      return { token, imageId: '' }
+    }
+    other.replaceImage(found(), { src: 'd.png', title: 'say "a > b"' })
+    const title = 'title="say &quot;a &gt; b&quot;"'
+    expect(tag.markdown).toBe(`a <img loading="lazy" src="d.png" height="3" width="2" ${title} />\n`)
+    other.updateImage(found(), 'width', '4')
+    expect(tag.markdown).toBe(`a <img loading="lazy" src="d.png" height="6" width="4" ${title} />\n`)
     expect(other.domNode.querySelectorAll('.vn-inline-image')).toHaveLength(1)
     expect(tag.disagreement()).toBeNull()
   })
