@@ -102,7 +102,9 @@ describe('the window', () => {
     }
     await shownText(application, '.vn-footnote')
     // The colours of highlighted code, whatever the language.
-    const tokens = TOKENS.map((kind) => `<span class="token ${kind}">${kind} </span>`).join('')
+    const tokens = TOKENS.map(
+      (kind) => `<span class="token ${kind}">${kind} <span class="token line">line </span></span>`,
+    ).join('')
     await application.evaluate(`document.querySelector('.vn-codeblock-content').innerHTML = ${JSON.stringify(tokens)}`)
     await application.evaluate(`document.body.insertAdjacentHTML('afterbegin', ${JSON.stringify(DRAWN_PAIRS)})`)
     await application.press('Control+a')
