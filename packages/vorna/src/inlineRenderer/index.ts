@@ -76,7 +76,8 @@ export class InlineRenderer {
     const tokens = splitFormats(all)
     const { domNode, text } = block
     const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor)
-    if (tokens.length <= 2 * RUN_LENGTH.tokens) {
+    // A format around very many pieces has been split.
+    if (tokens === all && tokens.length <= 2 * RUN_LENGTH.tokens) {
       this._longTexts.delete(domNode)
       return block.show(draw(tokens))
     }
