@@ -118,6 +118,16 @@ it('finds and replaces by keys, far from the window too', async () => {
   await write(application, '{Escape}{End}!')
   expect(await application.save(file)).toContain('last pear.!')
 
+  // What has only just been selected is asked for.
+  const query = () => application.evaluate('document.activeElement.matches("input") && document.activeElement.value')
+  for (const length of [2, 3, 4, 5]) {
+    await write(application, `{Ctrl+Home}{End}${'{Shift+ArrowLeft}'.repeat(length)}{Ctrl+F}`)
+    await application.until(query)
+    expect(await query()).toBe('apple'.slice(-length))
+    await write(application, '{Escape}')
+  }
+  await write(application, '{Ctrl+End}')
+
   await write(application, '{Ctrl+R}last')
   await counts('1 / 1')
   await write(application, '{Tab}ripe{Enter}')

@@ -57,6 +57,11 @@ export class SelectionMenuState {
     this.#timer ??= setTimeout(() => this.push(), PUSH_DELAY)
   }
 
+  /** The stores have not heard of the latest change yet. */
+  get isBehind(): boolean {
+    return this.#timer !== undefined
+  }
+
   /** False when nothing has been selected yet. */
   push(): boolean {
     this.stop()

@@ -76,11 +76,17 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
   }
   engine.on('json-change', follow)
 
+  /** The bar asks for what is selected now. What it searches already stays until something else is selected. */
+  const tellSelected = () => {
+    if (!asked || menuState.isBehind) menuState.push()
+  }
+
   const stopListening = listenToBus({
     'file-changed': follow,
-    // The bar comes later and asks for what is selected now.
-    find: () => menuState.push(),
-    replace: () => menuState.push(),
+    find: tellSelected,
+    replace: tellSelected,
+    findNext: tellSelected,
+    findPrev: tellSelected,
     searchValue: ({ value, opt }) => {
       searches += 1
       asked = value ? { value, opt } : null
