@@ -48,4 +48,11 @@ it('offers folders and images of the folder typed so far, and keeps up with it',
   mkdirSync(assets)
   writeFileSync(join(assets, 'again.png'), '')
   await expect.poll(() => complete('assets/')).toEqual(['again.png'])
+
+  // As when another branch is checked out: the folder is there again before anybody asks.
+  rmSync(assets, { recursive: true })
+  mkdirSync(assets)
+  await expect.poll(() => complete('assets/')).toEqual([])
+  writeFileSync(join(assets, 'other.png'), '')
+  await expect.poll(() => complete('assets/')).toEqual(['other.png'])
 })

@@ -67,6 +67,15 @@ describe('a document without a path', () => {
     ])
   })
 
+  it('is found among the documents again, whatever full stops its name has', async () => {
+    const names = { 'Dr. Smith': 'Dr. Smith.md', 'Notes 1.1.2027': 'Notes 1.1.2027.md', 'Plan.txt': 'Plan.txt' }
+    for (const [typed, name] of Object.entries(names)) {
+      answers.save.push(at(typed))
+      await send('ov::response-file-save', request())
+      expect(win.sent.at(-1)).toMatchObject(['ov::set-pathname', { pathname: at(name) }])
+    }
+  })
+
   it('is not saved when the dialog is cancelled, nor over a file that the dialog did not ask about', async () => {
     await send('ov::response-file-save', request())
     writeFileSync(at('there.md'), 'old')

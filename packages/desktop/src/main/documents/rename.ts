@@ -9,7 +9,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { isSamePathSync } from '../services/files'
 import { fileTurns, rememberMove } from './fileTurns'
-import { askForPath, confirmReplacement, withExtension } from './targetPath'
+import { askForPath, completeName, confirmReplacement } from './targetPath'
 
 interface RenameRequest {
   id: string
@@ -19,7 +19,7 @@ interface RenameRequest {
 
 export async function renameDocument(win: Win, { id, pathname, newPathname }: RenameRequest): Promise<void> {
   if (newPathname === pathname) return
-  const target = withExtension(newPathname)
+  const target = completeName(newPathname)
   // Another spelling of the same name is the file itself where letter case does not count.
   const isOther = existsSync(target) && !isDirectory2(target) && !isSamePathSync(resolve(pathname), target)
   if (isOther && !(await confirmReplacement(win, target))) return

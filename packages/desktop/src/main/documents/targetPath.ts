@@ -7,6 +7,10 @@ import { runtime } from '../runtime'
 /** A document without extension would not be found again among the documents. */
 export const withExtension = (path: string): string => resolve(extname(path) ? path : `${path}.md`)
 
+/** The same for a name that the user has typed: "Dr. Smith" and "Notes 1.1.2027" have full stops, but no extension. */
+export const completeName = (path: string): string =>
+  withExtension(/^\.[a-z\d]*[a-z][a-z\d]*$/i.test(extname(path)) ? path : `${path}.md`)
+
 export const confirmReplacement = (win: Win, path: string): Promise<boolean> =>
   confirm(win, t('dialog.fileExists', { filename: basename(path) }))
 
@@ -44,7 +48,7 @@ export const askForPath = (win: Win, options: SaveOptions): Promise<string> =>
 async function choosePath(win: Win, options: SaveOptions): Promise<string> {
   const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, options)
   if (!chosen) return ''
-  const path = withExtension(chosen)
+  const path = completeName(chosen)
   // The dialog has asked about the name that was typed, not about the one with ".md".
   const isUnconfirmed = path !== resolve(chosen) && existsSync(path)
   return isUnconfirmed && !(await confirmReplacement(win, path)) ? '' : path

@@ -13,10 +13,9 @@ const BLACK_LIST: readonly string[] = ['$RECYCLE.BIN']
 
 interface ListedFolder {
   watcher: FSWatcher
-  /** Missing after a change, until somebody asks again. */
-  items?: Promise<ImagePathItem[]>
+  items: Promise<ImagePathItem[]>
 }
-/** A list is kept only as long as a watch vouches for it. */
+/** A list is kept only until a watch tells of a change: the folder itself may have been replaced. */
 const folders = new Map<string, ListedFolder>()
 
 export function registerImagePathHandlers(): void {
@@ -48,11 +47,14 @@ export async function searchFilesAndDir(folder: string, name: string): Promise<I
 }
 
 function getItems(folder: string): Promise<ImagePathItem[]> {
-  const listed = folders.get(folder) ?? watchDirectory(folder)
-  if (!listed) return listFolder(folder)
-  listed.items ??= listFolder(folder)
-  listed.items.catch(() => forget(folder))
-  return listed.items
+  const listed = folders.get(folder)
+  if (listed) return listed.items
+  // The watch comes first, so that nothing can happen between it and the list.
+  const watcher = watchDirectory(folder)
+  const items = listFolder(folder)
+  if (watcher) folders.set(folder, { watcher, items })
+  items.catch(() => forget(folder))
+  return items
 }
 
 async function listFolder(folder: string): Promise<ImagePathItem[]> {
@@ -69,21 +71,18 @@ function isImageName(name: string): boolean {
   return IMAGE_EXTENSIONS.some((extension) => lower.endsWith(extension))
 }
 
-function watchDirectory(folder: string): ListedFolder | undefined {
+function watchDirectory(folder: string): FSWatcher | undefined {
   // There a watch would keep the folders above it from being renamed.
   if (process.platform === 'win32') return undefined
   try {
-    const listed: ListedFolder = { watcher: watch(folder) }
-    listed.watcher
+    return watch(folder)
       .on('change', (event) => {
-        if (event === 'rename') listed.items = undefined
+        if (event === 'rename') forget(folder)
       })
       .on('error', (error) => {
         log.error('imagePathAutoComplement::watchDirectory:', error)
         forget(folder)
       })
-    folders.set(folder, listed)
-    return listed
   } catch (error) {
     log.error('imagePathAutoComplement::watchDirectory:', error)
     return undefined
