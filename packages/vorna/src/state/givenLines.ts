@@ -250,13 +250,18 @@ export function placesIn(
   next: readonly ISourceLine[],
   start: number,
 ): Array<number | undefined> {
-  if (old.length === next.length) return next.map((_, index) => start + index)
+  const placeOf = new Map(old.map(({ written }, index) => [written, start + index]))
+  const hasMoved = next.some(({ text }, index) => text !== old[index]?.written && placeOf.has(text))
+  if (old.length === next.length && !hasMoved) return next.map((_, index) => start + index)
   const sources = old.map(({ written, writtenGap }, index) => ({
     text: written,
     gap: writtenGap,
     place: start + index,
   }))
-  return pair(sources, next).map((source) => source?.place)
+  const places = pair(sources, next).map((source) => source?.place)
+  // What was moved past others takes its own form along.
+  for (const place of places) if (place !== undefined) placeOf.delete(old[place - start]!.written)
+  return places.map((place, index) => place ?? placeOf.get(next[index]!.text))
 }
 
 /** A line after an edit. `own` is what stood in its place. */

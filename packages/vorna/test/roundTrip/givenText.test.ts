@@ -79,6 +79,20 @@ test('a paragraph that is cut in two keeps the empty lines below it', () => {
   expect(given('one two\n\n\nb\n').after(rewrite('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
 })
 
+test.each([
+  ['# Title\n\nmoved\n\n', '| a | b |\n|---|:-:|\n| c | d |\n\n', 'end\n'],
+  ['#  Title\n\n', '|a|bcd|\n|-|-|\n|e|f|\n\n', '*   wide\n*   list\n\n', '~~~js\ncode\n~~~\n'],
+  ['*   one\n', '*   two\n', '*   - three\n', '*   four\n'],
+])('what is moved keeps its form, and so does what it passes: %j', (...blocks) => {
+  for (const from of blocks.keys()) {
+    for (const to of blocks.keys()) {
+      const moved = blocks.toSpliced(from, 1).toSpliced(to, 0, blocks[from]!)
+      const [before, after] = [blocks, moved].map((parts) => `${parts.map((part) => part.trimEnd()).join('\n\n')}\n`)
+      expect(given(before!).after(rewrite(after!)).text).toBe(after)
+    }
+  }
+})
+
 test('a line break in an item leaves the items around it alone', () => {
   const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
   const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
