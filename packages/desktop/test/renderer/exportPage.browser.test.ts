@@ -64,7 +64,8 @@ describe('an exported page', () => {
     expect(page.querySelectorAll('body article.markdown-body')).toHaveLength(1)
     expect(page.querySelector('.page-container .main-container')?.textContent).toContain("text $& $'")
     expect(page.querySelector('thead.page-header.styled')?.textContent).toMatch(/^\$&.*right$/s)
-    expect(page.querySelector('.page-footer.single.styled')?.textContent).toBe('foot')
+    expect(page.querySelector('.page-header .header-content-right')?.textContent).toBe('right')
+    expect(page.querySelector('.page-footer.single.styled .footer-content')?.textContent).toBe('foot')
     expect(page.querySelector('script, [onerror], [href^="javascript"]')).toBeNull()
   })
 
@@ -120,6 +121,12 @@ it('exports with Enter as soon as the options come up', async () => {
   await expect.poll(() => document.activeElement?.textContent?.trim()).toBe('Export...')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => exported).toEqual(['pdf'])
+
+  bus.emit('showExportDialog', 'pdf')
+  await userEvent.click(document.querySelector('#tab-page') as Element)
+  await userEvent.clear(document.querySelector('#pane-page fieldset input') as Element)
+  await userEvent.keyboard('{Tab}')
+  expect(loadExportSettings()).toMatchObject({ pageMarginTop: 20 })
   bus.off('export', listen)
   app.unmount()
 })

@@ -79,19 +79,23 @@ function insertContents(article: Element, options: PageOptions): void {
 const classOf = (name: string, { type }: HeaderFooter, isStyled?: boolean): string =>
   [name, type === 1 && 'single', isStyled !== undefined && (isStyled ? 'styled' : 'simple')].filter(Boolean).join(' ')
 
-/** Whoever writes them may use markup. */
-const textsOf = ({ left, center, right }: HeaderFooter): string => {
-  const texts = [left, center, right].map((text) => `<div>${sanitize(text, EXPORT_PROFILE)}</div>`)
+/** Whoever writes them may use markup, and name the parts in a style sheet. */
+const textsOf = (edge: 'header' | 'footer', { left, center, right }: HeaderFooter): string => {
+  const parts = { '-left': left, '': center, '-right': right }
+  const texts = Object.entries(parts).map(
+    ([side, text]) => `<div class="${edge}-content${side}">${sanitize(text, EXPORT_PROFILE)}</div>`,
+  )
   return `<div class="hf-container">${texts.join('')}</div>`
 }
 
 function surround(article: Element, { header, footer, headerFooterStyled }: PageOptions): void {
   const head =
     header &&
-    `<thead class="${classOf('page-header', header, headerFooterStyled)}"><tr><th>${textsOf(header)}</th></tr></thead>`
+    `<thead class="${classOf('page-header', header, headerFooterStyled)}"><tr><th>${textsOf('header', header)}</th></tr></thead>`
   const room =
     footer && '<tfoot class="page-footer-fake"><tr><td><div class="hf-container">&nbsp;</div></td></tr></tfoot>'
-  const real = footer && `<div class="${classOf('page-footer', footer, headerFooterStyled)}">${textsOf(footer)}</div>`
+  const real =
+    footer && `<div class="${classOf('page-footer', footer, headerFooterStyled)}">${textsOf('footer', footer)}</div>`
   const body = '<tbody><tr><td><div class="main-container"></div></td></tr></tbody>'
   const table = `<table class="page-container">${head ?? ''}${room ?? ''}${body}</table>`
   article.insertAdjacentHTML('beforebegin', `${real ?? ''}${table}`)
