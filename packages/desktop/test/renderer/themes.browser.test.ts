@@ -64,6 +64,20 @@ it('wears every theme with the values of its tables, and nothing of the one befo
   }
 })
 
+it('lets nobody see through a dialog', async () => {
+  const mask = document.createElement('div')
+  mask.className = 'el-overlay'
+  // The kit lays the dialog into it.
+  document.body.append(mask)
+  const seenThrough: string[] = []
+  for (const { id } of catalogue) {
+    await addThemeStyle(id)
+    if (getComputedStyle(mask).opacity !== '1') seenThrough.push(id)
+  }
+  mask.remove()
+  expect(seenThrough).toEqual([])
+})
+
 it('keeps one element for each purpose, the themes before what the user chose', () => {
   addStyles({ theme: 'folivane-night', codeFontFamily: 'Courier New', codeFontSize: 24, hideScrollbar: true })
   setEditorWidth('60ch')
