@@ -107,6 +107,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       isInApp: insideOf(appFolder),
       startUrl: browser.startUrl,
       readsFiles: ownPlace !== null,
+      isHeadless: browser.options.headless,
       bridgeScript: o.bridgeScript,
       boot: o.boot,
       channels: this.ipc,

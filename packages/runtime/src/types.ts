@@ -144,6 +144,7 @@ export interface Win extends EventEmitter {
   getBounds(): Promise<Bounds>
   setBounds(b: Partial<Bounds>): Promise<void>
   setState(s: WindowState): Promise<void>
+  /** Answers whether the window system can do that. */
   setAlwaysOnTop(on: boolean): Promise<boolean>
   focus(): Promise<void>
   /** Asks: emits `close-request`, as the window's own button does, also when its page has crashed. */

@@ -32,6 +32,7 @@ export interface Surroundings {
   isInApp(url: string): boolean
   /** The browser is in a confinement that hides files from it. */
   readsFiles: boolean
+  isHeadless: boolean
   startUrl: string
   /** Empty for a window of the layer's own, which has no application page. */
   bridgeScript: string
@@ -468,8 +469,9 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   async setAlwaysOnTop(on: boolean): Promise<boolean> {
-    const id = await this.systemId()
-    return id !== undefined && (await keepAbove(id, on))
+    // Nothing lies above what no screen shows.
+    if (this.surroundings.isHeadless) return true
+    return keepAbove(String(await this.evaluate('document.title')), await this.getBounds(), on)
   }
 
   async focus(): Promise<void> {

@@ -1,40 +1,44 @@
 /**
- * What the browser's protocol has no word for, asked of the window manager. On X11 the small program
- * wmctrl speaks to it; elsewhere the answer is that it cannot be done.
+ * What the browser's protocol has no word for, asked of the window manager. Only that of X11 can be asked;
+ * elsewhere the answer is that it cannot be done.
  */
-import { findProgram, run } from './programs'
 import type { Bounds } from './types'
+import { XServer } from './x11'
 
-interface Listed {
-  id: string
-  title: string
-  bounds: Bounds
-}
-
-async function listWindows(): Promise<Listed[]> {
-  const { output } = await run('wmctrl', ['-l', '-G'])
-  return output.split('\n').flatMap((line) => {
-    const [, id, x, y, width, height, title] =
-      /^(\S+)\s+\S+\s+(-?\d+)\s+(-?\d+)\s+(\d+)\s+(\d+)\s+\S+\s(.*)$/.exec(line) ?? []
-    if (!id) return []
-    const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) }
-    return [{ id, title: title ?? '', bounds }]
-  })
-}
+const distance = (a: Bounds, b: Bounds): number =>
+  Math.abs(a.x - b.x) + Math.abs(a.y - b.y) + Math.abs(a.width - b.width) + Math.abs(a.height - b.height)
 
 /** Two windows may carry one title: the nearer one is meant. */
-export async function findSystemId(title: string, at: Bounds): Promise<string | undefined> {
-  if (!process.env.DISPLAY || !findProgram('wmctrl')) return undefined
-  const distance = ({ bounds }: Listed) =>
-    Math.abs(bounds.x - at.x) +
-    Math.abs(bounds.y - at.y) +
-    Math.abs(bounds.width - at.width) +
-    Math.abs(bounds.height - at.height)
-  const found = (await listWindows()).filter((listed) => listed.title.startsWith(title))
-  return found.sort((a, b) => distance(a) - distance(b))[0]?.id
+async function findWindow(server: XServer, title: string, at: Bounds): Promise<number | undefined> {
+  const found: Array<{ id: number; distance: number }> = []
+  for (const id of await server.windows()) {
+    // Any of them may close meanwhile.
+    const isNamed = await server.title(id).then(
+      (text) => text.startsWith(title),
+      () => false,
+    )
+    const bounds = isNamed && (await server.bounds(id).catch(() => null))
+    if (bounds) found.push({ id, distance: distance(bounds, at) })
+  }
+  return found.sort((a, b) => a.distance - b.distance)[0]?.id
 }
 
-export async function keepAbove(systemId: string, on: boolean): Promise<boolean> {
-  const { code } = await run('wmctrl', ['-i', '-r', systemId, '-b', `${on ? 'add' : 'remove'},above`])
-  return code === 0
+async function visit<Answer>(use: (server: XServer) => Promise<Answer>): Promise<Answer | undefined> {
+  const { DISPLAY } = process.env
+  return DISPLAY ? XServer.visit(DISPLAY, use).catch(() => undefined) : undefined
+}
+
+/** Number of the window, as other programs take it. */
+export async function findSystemId(title: string, at: Bounds): Promise<string | undefined> {
+  const id = await visit((server) => findWindow(server, title, at))
+  return id === undefined ? undefined : `0x${id.toString(16)}`
+}
+
+/** Answers whether that was possible. */
+export async function keepAbove(title: string, at: Bounds, on: boolean): Promise<boolean> {
+  const isDone = await visit(async (server) => {
+    const id = await findWindow(server, title, at)
+    return id !== undefined && (await server.setState(id, '_NET_WM_STATE_ABOVE', on))
+  })
+  return isDone ?? false
 }

@@ -59,6 +59,15 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     await second.destroy()
   })
 
+  test.skipIf(!findProgram('xprop'))('a window stays on top for as long as it is asked to', async () => {
+    const states = async () =>
+      (await run('xprop', ['-id', String(await asPage(win).systemId()), '_NET_WM_STATE'])).output
+    expect(await win.setAlwaysOnTop(true)).toBe(true)
+    await waitFor(async () => (await states()).includes('_ABOVE'))
+    expect(await win.setAlwaysOnTop(false)).toBe(true)
+    await waitFor(async () => !(await states()).includes('_ABOVE'))
+  })
+
   test('a window that another program asks of the browser is closed at once', async () => {
     const foreign = spawn(
       findBrowser(),

@@ -39,8 +39,8 @@ export class FakeWin extends EventEmitter {
   async setState(state: WindowState): Promise<void> {
     this.state = state
   }
-  async setAlwaysOnTop(on: boolean): Promise<boolean> {
-    return on
+  async setAlwaysOnTop(): Promise<boolean> {
+    return true
   }
   async focus(): Promise<void> {
     this.isFocused = true

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
 import { quitApplication } from '../app/quit'
 import type { EditorBufferStore } from '../editorBufferStore'
+import { t } from '../i18n'
 import { onInternalChannel } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -176,7 +177,14 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   }
 
   private async toggleAlwaysOnTop(win: Win): Promise<void> {
-    const isOnTop = await win.setAlwaysOnTop(!this.windowsOnTop.has(win))
+    const isOnTop = !this.windowsOnTop.has(win)
+    if (!(await win.setAlwaysOnTop(isOnTop))) {
+      // The click has marked the item.
+      this._appMenu.updateAlwaysOnTopMenu(win.id, !isOnTop)
+      const [title, message] = [t('menu.window.alwaysOnTop'), t('dialog.notOnTop')]
+      push(win, 'ov::show-notification', { title, type: 'warning', message })
+      return
+    }
     if (isOnTop) this.windowsOnTop.add(win)
     else this.windowsOnTop.delete(win)
     this._appMenu.updateAlwaysOnTopMenu(win.id, isOnTop)
