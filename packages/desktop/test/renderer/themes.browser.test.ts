@@ -137,6 +137,20 @@ it.each([
   expect(textOf('rk-common-style')).toContain(`font-family: ${written}${DEFAULT_CODE_FONT_FAMILY};`)
 })
 
+it.each(['folivane-day', 'dracula', 'light'])('%s takes colours from the user’s own style', async (theme) => {
+  await addThemeStyle(theme)
+  const text = document.createElement('p')
+  text.style.cssText = 'color: var(--accentInk); background: var(--buttonPrimaryGround)'
+  document.body.append(text)
+  const colours = () => [getComputedStyle(text).color, getComputedStyle(text).backgroundColor]
+  const own = colours()
+  addCustomStyle({ customCss: ':root { --themeColor: red }' })
+  expect(colours()).toEqual(['rgb(255, 0, 0)', 'rgb(255, 0, 0)'])
+  addCustomStyle({ customCss: 'p { margin: 0 }' })
+  expect(colours()).toEqual(own)
+  text.remove()
+})
+
 it('takes emptied custom styles back at once', () => {
   addCustomStyle({ customCss: 'body { opacity: 0.5 }' })
   addCustomStyle({ customCss: '' })

@@ -90,10 +90,12 @@ ${getEmojiPickerPatch()}
   )
 }
 
-/** Taken as it is. */
+/** Taken as it is. What a theme found readable in its own colours would hide those that the user gives it. */
 export function addCustomStyle({ customCss }: { customCss: string }): void {
   const id = 'custom-styles'
-  if (customCss || document.getElementById(id)) writeStyle(id, customCss)
+  if (!customCss && !document.getElementById(id)) return
+  writeStyle(id, customCss)
+  document.documentElement.toggleAttribute('data-own-colours', /--[\w-]*color[\w-]*\s*:/i.test(customCss))
 }
 
 export function addStyles({ theme, ...common }: CommonStyle & { theme: string }): void {

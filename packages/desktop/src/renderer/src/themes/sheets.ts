@@ -42,9 +42,9 @@ const COMPONENTS: Values = {
 }
 
 const block = (selector: string, lines: readonly string[]): string => `${selector} {\n  ${lines.join('\n  ')}\n}`
-const root = (values: Values): string =>
+const root = (values: Values, selector = ':root'): string =>
   block(
-    ':root',
+    selector,
     Object.entries(values).map(([name, value]) => `--${name}: ${value};`),
   )
 
@@ -131,7 +131,10 @@ export function editorSheet(id: string): string {
 export const legibleSheet = (id: string): string =>
   id in house
     ? ''
-    : root(findLegible({ ...base.root, ...engine.root, ...(id === 'light' ? {} : findTheme(id).properties) }))
+    : root(
+        findLegible({ ...base.root, ...engine.root, ...(id === 'light' ? {} : findTheme(id).properties) }),
+        ':root:where(:not([data-own-colours]))',
+      )
 
 function codeRules(id: string): { rules: readonly CodeRule[]; colours: Values } {
   const rules: readonly CodeRule[] = code.template
