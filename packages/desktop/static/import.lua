@@ -20,7 +20,7 @@ local function toBase64(data)
   return table.concat(parts):sub(1, -1 - missing) .. ('='):rep(missing)
 end
 
-function Image(image)
+local function Image(image)
   local type, data = pandoc.mediabag.lookup(image.src)
   if data then
     image.src = 'data:' .. type .. ';base64,' .. toBase64(data)
@@ -32,8 +32,24 @@ function Image(image)
   return image
 end
 
-local TAGS = { mark = 'mark', underline = 'u' }
-function Span(span)
+local function Link(link)
+  link.attr = pandoc.Attr()
+  return link
+end
+
+-- Its words are commands of another language.
+local function Cite(cite)
+  local sources = {}
+  for _, citation in ipairs(cite.citations) do table.insert(sources, '@' .. citation.id) end
+  return pandoc.RawInline('markdown', '[' .. table.concat(sources, '; ') .. ']')
+end
+
+local function SmallCaps(text)
+  return text.content
+end
+
+local TAGS = { kbd = 'kbd', mark = 'mark', underline = 'u' }
+local function Span(span)
   local tag = TAGS[span.classes[1]]
   if not tag then return span.content end
   table.insert(span.content, 1, pandoc.RawInline('html', '<' .. tag .. '>'))
@@ -41,15 +57,90 @@ function Span(span)
   return span.content
 end
 
-function Div(div)
+local function Math(math)
+  -- For references, which lead nowhere here.
+  math.text = math.text:gsub('\\label%b{}%s*', '')
+  return math
+end
+
+-- Pandoc escapes bars only in plain text, and a bar ends the cell.
+local function escapeBars(inline)
+  inline.text = inline.text:gsub('|', '\\|')
+  return inline
+end
+
+-- A cell has one line here, in which paragraphs and lines can still begin.
+local function toLine(cell)
+  local content = {}
+  for at, block in ipairs(cell) do
+    if block.t ~= 'Plain' and block.t ~= 'Para' then return cell end
+    if at > 1 then table.insert(content, pandoc.LineBreak()) end
+    for _, inline in ipairs(block.content) do table.insert(content, inline) end
+  end
+  local changes = {
+    Code = escapeBars,
+    LineBreak = function() return pandoc.RawInline('html', '<br>') end,
+    Math = escapeBars,
+  }
+  return { pandoc.walk_block(pandoc.Plain(content), changes) }
+end
+
+local function Table(cells)
+  local simple = pandoc.utils.to_simple_table(cells)
+  for at, cell in ipairs(simple.headers) do simple.headers[at] = toLine(cell) end
+  for _, row in ipairs(simple.rows) do
+    for at, cell in ipairs(row) do row[at] = toLine(cell) end
+  end
+  return pandoc.utils.from_simple_table(simple)
+end
+
+local BLANKS = { SoftBreak = true, LineBreak = true, Space = true }
+
+-- A formula that stands by itself is a block of its own here.
+local function Para(paragraph)
+  local blocks, text = {}, {}
+  local function endText()
+    while #text > 0 and BLANKS[text[#text].t] do table.remove(text) end
+    if #text > 0 then table.insert(blocks, pandoc.Para(text)) end
+    text = {}
+  end
+  for _, inline in ipairs(paragraph.content) do
+    if inline.t == 'Math' and inline.mathtype == 'DisplayMath' then
+      endText()
+      table.insert(blocks, pandoc.RawBlock('markdown', '$$\n' .. inline.text:match('^%s*(.-)%s*$') .. '\n$$\n'))
+    elseif #text > 0 or not BLANKS[inline.t] then
+      table.insert(text, inline)
+    end
+  end
+  endText()
+  return blocks
+end
+
+local function Div(div)
   return div.content
 end
 
 local MACHINE_KEYS = { 'generator', 'identifier', 'viewport' }
-function Meta(meta)
+local function Meta(meta)
   for _, key in ipairs(MACHINE_KEYS) do meta[key] = nil end
   for key, value in pairs(meta) do
     if pandoc.utils.stringify(value) == '' then meta[key] = nil end
   end
   return meta
 end
+
+-- Tables come first: what is left of paragraphs then stands in the text itself.
+return {
+  {
+    Cite = Cite,
+    Div = Div,
+    Image = Image,
+    Link = Link,
+    Math = Math,
+    Meta = Meta,
+    SmallCaps = SmallCaps,
+    Span = Span,
+    Table = Table,
+  },
+  { Para = Para },
+}

@@ -195,12 +195,17 @@ describe('pandoc', () => {
   it.runIf(pandoc.exists())('imports a document as it would have been written here', async () => {
     const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs='
     const paragraph = `A “long” paragraph — ${'with many words … '.repeat(10)}![dot](${picture}) and H<sub>2</sub>O.`
-    const table = '| Name | Amount |\n|------|--------|\n| Pear | 3      |'
-    const text = ['# Report', paragraph, table, '-   one\n-   two'].join('\n\n')
+    const text = ['# Report', paragraph, '$$\na + b = c\n$$', '-   one\n-   two'].join('\n\n')
     const source = text.replace(/<.?sub>/g, '~')
     await pandocMarkdownToFile(source, 'docx', at('report.docx'), { extraArgs: ['-f', 'markdown-smart'] })
     await receive(win, 'ov::window::drop', [at('report.docx')])
-    expect(emitted).toEqual([['app-open-markdown-by-id', win.id, `${text}\n`]])
+    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, `${text}\n`])
+
+    const head = '<tr><th>Name</th><th>Bars</th></tr>'
+    file('page.html', `<table>${head}<tr><td><p>Pear</p><p>tea</p></td><td><code>a|b</code></td></tr></table>`)
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    const table = '| Name        | Bars   |\n|-------------|--------|\n| Pear<br>tea | `a\\|b` |\n'
+    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, table])
   })
 
   it.runIf(pandoc.exists())(
