@@ -195,8 +195,8 @@ export class EditorBufferStore {
     return stores
   }
 
-  /** A state that could not be restored may still hold texts, and its window is about to write over it. */
-  private keepUnreadable(filePath: string): void {
+  /** A state that could not be restored may still hold texts, but belongs to no window any more. */
+  keepUnreadable(filePath: string): void {
     if (!existsSync(filePath)) return
     try {
       this.readBufferStoreFile(filePath)

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
 import { commandManagerInstance } from '../../src/main/commands'
+import { EditorBufferStore } from '../../src/main/editorBufferStore'
 import { AppPaths } from '../../src/main/environment'
 import { onInternalChannel } from '../../src/main/internalChannels'
 import { AppMenu } from '../../src/main/menu'
@@ -169,6 +170,17 @@ describe('an editor window', () => {
     await expect.poll(() => win.received('ov::update-file')).toHaveLength(1)
     expect(win.received('ov::update-file')).toMatchObject([[{ change: { data: { markdown: '# b\n' } } }]])
     expect(win.received('ov::load-state')).toMatchObject([[{ restoreWarnings: [] }]])
+  })
+
+  it('puts aside what it cannot restore, which would open an empty window with every start', async () => {
+    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: folder })
+    Object.assign(accessor, { editorBufferStore })
+    const { id, filePath } = editorBufferStore.getBufferStoreInfo('torn')
+    writeFileSync(filePath, '{"tabs":[{"markdown":"lost te')
+    const { win } = await openEditor(null, [], [], {}, { id, filePath })
+    win.emit('ready')
+    await expect.poll(() => existsSync(filePath)).toBe(false)
+    expect(readFileSync(`${filePath}.unreadable`, 'utf8')).toContain('lost te')
   })
 
   it('asks its page before it closes, but not one that cannot answer', async () => {

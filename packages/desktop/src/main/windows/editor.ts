@@ -502,6 +502,8 @@ export class EditorWindow extends BaseWindow {
       for (const change of changes) push(this.nativeWindow, 'ov::update-file', change)
     } catch (error) {
       log.error('Failed to restore editor state:', error)
+      // Else it would bring an empty window with every start.
+      this._accessor.editorBufferStore.keepUnreadable(filePath)
     }
   }
 
