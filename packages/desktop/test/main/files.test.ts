@@ -54,6 +54,16 @@ describe('files for the pages', () => {
     expect([existsSync(at('a.txt')), text('new/deep/a.txt')]).toEqual([false, 'a'])
   })
 
+  it('copy a folder so that nothing in the copy is the original', async () => {
+    writeFileSync(at('folder', 'x'), 'x')
+    symlinkSync('x', at('folder', 'link'))
+    await ask('ov::fs::copy', at('folder'), at('copy'))
+    writeFileSync(at('copy', 'link'), 'new')
+    expect([text('folder/x'), text('copy/x')]).toEqual(['x', 'new'])
+    await ask('ov::fs::copy', at('folder', 'link'), at('alone'))
+    expect(text('alone')).toBe('x')
+  })
+
   it.runIf(existsSync('/dev/shm'))('take a folder with its links to another file system', async () => {
     const elsewhere = mkdtempSync('/dev/shm/folivane-files-')
     writeFileSync(at('folder', 'x'), 'x')

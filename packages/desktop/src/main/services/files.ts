@@ -101,7 +101,10 @@ export function registerFsHandlers(): void {
   handleMessage('ov::fs::is-file', (_win, path) => isFile(path))
   handleMessage('ov::fs::is-directory', (_win, path) => isDirectory(path))
   handleMessage('ov::fs::empty-dir', (_win, path) => emptyDir(path))
-  handleMessage('ov::fs::copy', (_win, source, target) => cp(source, target, { recursive: true }))
+  handleMessage('ov::fs::copy', (_win, source, target) =>
+    // In a copied folder a link leads to the copy of its file; one that is copied alone leads where it led.
+    cp(source, target, { recursive: true, verbatimSymlinks: isDirectory(source) }),
+  )
   handleMessage('ov::fs::ensure-dir', async (_win, path) => {
     await mkdir(path, { recursive: true })
   })
