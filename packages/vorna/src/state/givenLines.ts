@@ -258,10 +258,20 @@ export function placesIn(
     gap: writtenGap,
     place: start + index,
   }))
-  const places = pair(sources, next).map((source) => source?.place)
+  const pairs = pair(sources, next)
+  for (const [index, { text }] of next.entries()) if (pairs[index]?.text === text) placeOf.delete(text)
   // What was moved past others takes its own form along.
-  for (const place of places) if (place !== undefined) placeOf.delete(old[place - start]!.written)
-  return places.map((place, index) => place ?? placeOf.get(next[index]!.text))
+  const same = next.map(({ text }, index) => {
+    if (pairs[index]?.text === text) return pairs[index].place
+    const place = placeOf.get(text)
+    placeOf.delete(text)
+    return place
+  })
+  const taken = new Set(same)
+  return same.map((place, index) => {
+    const other = pairs[index]?.place
+    return place ?? (taken.has(other) ? undefined : other)
+  })
 }
 
 /** A line after an edit. `own` is what stood in its place. */

@@ -68,7 +68,10 @@ export class HoldDrag implements IFloatTool {
     this.wasHeld = true
     this._drag = this.start(press)
     if (!this._drag) return this._end()
-    this.vorna.eventCenter.emit('vorna-float', this, true)
+    const { eventCenter } = this.vorna
+    // The bar over selected words would lie over what moves.
+    eventCenter.emit('vorna-format-picker', { reference: null })
+    eventCenter.emit('vorna-float', this, true)
     if (this._drag.scroller) this._frame = requestAnimationFrame(() => this._scroll())
     if (this._last && this._last !== press) this._drag.move(this._last)
   }

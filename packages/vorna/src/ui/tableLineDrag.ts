@@ -42,6 +42,7 @@ function moved<T>(list: readonly T[], from: number, to: number): T[] {
 export class TableLineDrag implements IDrag {
   readonly axis: 'x' | 'y'
   readonly scroller: HTMLElement
+  private _page: HTMLElement
   /** From the first real movement on. */
   isMoving = false
   /** Until the table has changed. */
@@ -63,7 +64,8 @@ export class TableLineDrag implements IDrag {
     const { table } = cell
     this._table = table
     this.axis = isColumn ? 'x' : 'y'
-    this.scroller = isColumn ? table.domNode : findScrollContainer(cell.vorna.domNode)
+    this._page = findScrollContainer(cell.vorna.domNode)
+    this.scroller = isColumn ? table.domNode : this._page
     this._scrolled = this._scroll
     this._index = isColumn ? cell.columnOffset : cell.rowOffset
     this._target = this._index
@@ -103,8 +105,9 @@ export class TableLineDrag implements IDrag {
     this.isMoving = true
     this.isBusy = true
     const { domNode } = this._table
-    // A cell that leaves the table would make it scroll.
+    // A cell that leaves the table would make it scroll, or the text around it.
     domNode.style.overflow = domNode.scrollWidth > domNode.clientWidth ? 'auto hidden' : 'visible'
+    this._page.style.overflowX = 'clip'
     for (const [line, cells] of this._lines.entries()) {
       const classes =
         line === this._index
@@ -143,6 +146,7 @@ export class TableLineDrag implements IDrag {
     setTimeout(() => {
       this.isBusy = false
       this._table.domNode.style.overflow = ''
+      this._page.style.overflowX = ''
       for (const cell of lines.flat()) {
         cell.classList.remove('vn-cell-transform')
         cell.style.transform = ''

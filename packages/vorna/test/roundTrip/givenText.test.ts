@@ -93,6 +93,18 @@ test.each([
   }
 })
 
+test('a row that is moved keeps its widths', () => {
+  const rows = ['| Name | b |', '|---|--:|', '| c | dd |', '| e | f |']
+  for (const order of [
+    [3, 1, 0, 2],
+    [0, 1, 3, 2],
+    [2, 1, 0, 3],
+  ]) {
+    const [before, after] = [rows, order.map((row) => rows[row])].map((lines) => `${lines.join('\n')}\n`)
+    expect(given(before!).after(rewrite(after!)).text).toBe(after)
+  }
+})
+
 test('a line break in an item leaves the items around it alone', () => {
   const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
   const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
