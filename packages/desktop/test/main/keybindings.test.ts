@@ -77,6 +77,8 @@ it.each([
   expect(complaints.flatMap(({ mock }) => mock.calls).join()).toContain(message)
   for (const complaint of complaints) complaint.mockRestore()
   expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())
+  const [[notice] = []] = (await openWindow(keybindings)).received('ov::show-notification')
+  expect(notice).toMatchObject({ message: expect.stringContaining('keybindings.json is not in use') })
   for (const accelerator of ['F8', 'F9']) {
     expect(await keybindings.setUserKeybindings(new Map([['file.save', accelerator]]))).toBe(true)
     expect(keybindings.getAccelerator('file.save')).toBe(accelerator)

@@ -22,6 +22,12 @@ import { runtime } from '../runtime'
 /** From command id to accelerator; the empty text is a command without keys. */
 type Bindings = Map<string, string>
 
+/** The end of a text's name, and what stands in the text. */
+interface Complaint {
+  about: 'refused' | 'duplicate' | 'unreadable'
+  entries: string
+}
+
 const TEMPLATE = '{\n\n\n}\n'
 
 /** A held key does these again and again, and everything else once. */
@@ -51,8 +57,8 @@ export class Keybindings {
   private userKeybindings: Bindings = new Map()
   /** The file holds something that was not taken over, so it must not be written over. */
   private isFileRefused = false
-  /** Entries of the file whose keys nobody can press, until a window has told of them. */
-  private unpressable: string[] = []
+  /** What is wrong with the file, until a window has told of it. */
+  private complaint: Complaint | null = null
 
   constructor(
     private readonly commandManager: CommandManagerClass,
@@ -97,7 +103,7 @@ export class Keybindings {
   }
 
   registerEditorKeyHandlers(win: Win): void {
-    this.tellUnpressable(win)
+    this.complain(win)
     for (const [id, accelerator] of this.keys) {
       if (!accelerator) continue
       this.registerAccelerator(win, accelerator, (_win, isAutoRepeat) => {
@@ -106,13 +112,14 @@ export class Keybindings {
     }
   }
 
-  private tellUnpressable(win: Win): void {
-    if (this.unpressable.length === 0) return
-    const entries = this.unpressable.splice(0).join(', ')
+  private complain(win: Win): void {
+    if (!this.complaint) return
+    const { about, entries } = this.complaint
+    this.complaint = null
     push(win, 'ov::show-notification', {
       title: t('preferences.keybindings.refusedTitle'),
       type: 'warning',
-      message: escapeHtml(t('preferences.keybindings.refusedMessage', { entries })),
+      message: escapeHtml(t(`preferences.keybindings.${about}Message`, { entries })),
       time: 20_000,
     })
   }
@@ -179,12 +186,14 @@ export class Keybindings {
 
   /** Changes nothing when the file is missing or cannot be taken over. */
   private _loadLocalKeybindings(): void {
+    this.complaint = null
     if (!isFile2(this.configPath)) return
     this.isFileRefused = true
     if (processFlags.ORVELLA_SAFE_MODE) return
     const stored = this._loadUserKeybindingsFromDisk()
     if (!stored) {
       log.warn('Invalid keybinding configuration: failed to load or parse file.')
+      this.complaint = { about: 'unreadable', entries: '' }
       return
     }
     const user = this.collectUsable(stored)
@@ -192,9 +201,10 @@ export class Keybindings {
     if (duplicate) {
       const [id, other] = duplicate
       log.error(`Invalid keybindings.json configuration: Duplicate value for "${id}" and "${other}"!`)
+      this.complaint = { about: 'duplicate', entries: `${user.get(id)} (${id}, ${other})` }
       return
     }
-    this.isFileRefused = this.unpressable.length > 0
+    this.isFileRefused = this.complaint !== null
     if (user.size > 0) this.layOver(user)
   }
 
@@ -209,15 +219,16 @@ export class Keybindings {
 
   private collectUsable(stored: object): Bindings {
     const usable: Bindings = new Map()
-    this.unpressable = []
+    const refused: string[] = []
     for (const [id, accelerator] of Object.entries(stored)) {
       if (!this.keys.has(id) || typeof accelerator !== 'string') continue
       if (accelerator === '' || canBePressed(accelerator)) usable.set(id, accelerator)
       else {
         console.error(`[WARNING] "${accelerator}" is not a valid accelerator.`)
-        this.unpressable.push(`${accelerator} (${id})`)
+        refused.push(`${accelerator} (${id})`)
       }
     }
+    if (refused.length > 0) this.complaint = { about: 'refused', entries: refused.join(', ') }
     return usable
   }
 
