@@ -213,7 +213,7 @@ const journeys: Record<string, Journey> = {
   'rename with unsaved text': {
     steps({ view, store }) {
       view.type(' two')
-      store.RENAME('b.md')
+      store.RENAME('b')
       const [request] = main.messages('ov::rename')[0] as [{ id: string; pathname: string; newPathname: string }]
       main.rename(request.id, request.pathname, request.newPathname)
       expect(store.currentFile).toMatchObject({ pathname: '/b.md', filename: 'b.md' })

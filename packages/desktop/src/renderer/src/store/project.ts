@@ -10,6 +10,7 @@ import { bus } from '../bus'
 import { t } from '../i18n'
 import { desktop, fileUtils, ipc, path } from '../services/bridge'
 import { notification } from '../services/notification'
+import { keepExtension } from '../util/documentName'
 import {
   addDirectory,
   addFile,
@@ -260,9 +261,7 @@ export const useProjectStore = defineStore('project', () => {
       renameCache.value = null
       return
     }
-    // Without its extension it would be no document any more, and gone from the tree.
-    const isDocument = !activeItem.value.isDirectory && fileUtils.hasMarkdownExtension(oldName)
-    const newName = isDocument && !fileUtils.hasMarkdownExtension(name) ? name + path.extname(oldName) : name
+    const newName = activeItem.value.isDirectory ? name : keepExtension(name, oldName)
     const dest = `${path.dirname(src)}${PATH_SEPARATOR}${newName}`
     try {
       await rename(src, dest)

@@ -10,6 +10,7 @@ import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { onTwin } from '../../services/twins'
+import { keepExtension } from '../../util/documentName'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
 import { getFileStateFromData, getOptionsFromState, isBlankText, nextUntitledName, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
@@ -189,8 +190,9 @@ export function createSaving(
     bus.emit('rename')
   }
   /** Another tab may have come to the front while the name was typed. */
-  function RENAME(newFilename: string, tab = currentFile.value): void {
-    if (!tab || tab.filename === newFilename) return
+  function RENAME(name: string, tab = currentFile.value): void {
+    const newFilename = tab && keepExtension(name, tab.filename)
+    if (!newFilename || tab.filename === newFilename) return
     const { id, pathname } = tab
     ipc.send('ov::rename', { id, pathname, newPathname: path.join(path.dirname(pathname), newFilename) })
   }
