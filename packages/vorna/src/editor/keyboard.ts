@@ -8,6 +8,7 @@ import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { extendByLine } from '../selection/extendByLine'
 import { movePage, moveToEdge } from '../selection/pageKeys'
+import { layOutSyntaxNear, layOutSyntaxUnder } from '../selection/syntaxNear'
 import { formatByKey } from '../ui/formatKeys'
 import type { Vorna } from '../vorna'
 import { keyOverCells } from './cutCells'
@@ -23,10 +24,12 @@ export function listenToKeyboard(vorna: Vorna) {
   const wayOut = watchWayOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
     if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
+    layOutSyntaxNear(document.getSelection()?.focusNode)
     // Whatever it is called, it belongs to the input method.
     if (event.isComposing || vorna.ui.handleKeydown(event) || wayOut.leavesText(event)) return
     handleKeydown(vorna, event)
   })
+  eventCenter.attachDOMEvent(domNode, 'mousedown', layOutSyntaxUnder)
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
   // Before the text hears of it.
   eventCenter.attachDOMEvent(domNode, 'compositionstart', () => composeOverBlocks(vorna))
