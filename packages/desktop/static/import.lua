@@ -1,35 +1,41 @@
 -- What pandoc reads of another format, as the editor writes it: pictures come along with the text, since nothing else of
 -- the file does, and what only machines read stays behind.
 
-local DIGITS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
--- Twelve bits at a time: photos have millions of them.
-local PAIRS = {}
-for high = 1, 64 do
-  for low = 1, 64 do PAIRS[#PAIRS + 1] = DIGITS:sub(high, high) .. DIGITS:sub(low, low) end
-end
-
-local function toBase64(data)
-  local parts = {}
-  for at = 1, #data, 3 do
-    local first, second, third = data:byte(at, at + 2)
-    local bits = first << 16 | (second or 0) << 8 | (third or 0)
-    parts[#parts + 1] = PAIRS[(bits >> 12) + 1]
-    parts[#parts + 1] = PAIRS[(bits & 4095) + 1]
-  end
-  local missing = -#data % 3
-  return table.concat(parts):sub(1, -1 - missing) .. ('='):rep(missing)
-end
+-- Not every pandoc can take paths apart by itself.
+local FOLDER, FOLDER_NAME = PANDOC_SCRIPT_FILE:match('^(.*[/\\]([^/\\]+)[/\\])')
+local SOURCE_FOLDER = PANDOC_STATE.input_files[1]:match('^.*[/\\]')
+local count = 0
 
 local function Image(image)
   local type, data = pandoc.mediabag.lookup(image.src)
   if data then
-    image.src = 'data:' .. type .. ';base64,' .. toBase64(data)
-  elseif not image.src:match('^%a[%w+.-]*:') and pandoc.path.is_relative(image.src) then
+    -- Whoever runs this puts the picture itself in the place of its name.
+    count = count + 1
+    local name = count .. '.' .. type:match('[%w+.-]+$')
+    local file = assert(io.open(FOLDER .. name, 'wb'))
+    file:write(data)
+    file:close()
+    image.src = FOLDER_NAME .. ':' .. name
+  elseif not image.src:match('^%a[%w+.-]*:') and not image.src:match('^[/\\]') then
     -- The new document has no folder yet.
-    image.src = pandoc.path.join({ pandoc.path.directory(PANDOC_STATE.input_files[1]), image.src })
+    image.src = SOURCE_FOLDER .. image.src
   end
   image.attr = pandoc.Attr()
   return image
+end
+
+-- The words below a picture stay in sight.
+local function Figure(figure)
+  local words = figure.caption.long
+  local blocks = pandoc.walk_block(pandoc.Div(figure.content), {
+    Image = function(image)
+      if #image.caption == 0 and words[1] then image.caption = words[1].content end
+      return image
+    end,
+    Plain = function(plain) return pandoc.Para(plain.content) end,
+  }).content
+  for _, block in ipairs(words) do table.insert(blocks, pandoc.Para(block.content)) end
+  return blocks
 end
 
 local function Link(link)
@@ -86,18 +92,23 @@ local function toLine(cell)
 end
 
 local function Table(cells)
-  local simple = pandoc.utils.to_simple_table(cells)
+  local simple = pandoc.utils.to_simple_table and pandoc.utils.to_simple_table(cells) or cells
   for at, cell in ipairs(simple.headers) do simple.headers[at] = toLine(cell) end
   for _, row in ipairs(simple.rows) do
     for at, cell in ipairs(row) do row[at] = toLine(cell) end
   end
-  return pandoc.utils.from_simple_table(simple)
+  return simple == cells and cells or pandoc.utils.from_simple_table(simple)
 end
 
 local BLANKS = { SoftBreak = true, LineBreak = true, Space = true }
 
 -- A formula that stands by itself is a block of its own here.
 local function Para(paragraph)
+  local first = paragraph.content[1]
+  -- How older ones mark a picture with words below it.
+  if first and first.t == 'Image' and first.title:match('^fig:') and #first.caption > 0 then
+    return { pandoc.Para({ first }), pandoc.Para(first.caption) }
+  end
   local blocks, text = {}, {}
   local function endText()
     while #text > 0 and BLANKS[text[#text].t] do table.remove(text) end
@@ -134,6 +145,7 @@ return {
   {
     Cite = Cite,
     Div = Div,
+    Figure = Figure,
     Image = Image,
     Link = Link,
     Math = Math,

@@ -185,6 +185,10 @@ describe('pandoc', () => {
       ],
     ])
     emitted.length = 0
+    const refusal = 'case "$*" in *--lua-filter*) echo "Lua filters are not supported." >&2; exit 1;; esac'
+    vi.stubEnv('ORVELLA_PANDOC', script(`${refusal}; echo text`))
+    await receive(win, 'ov::window::drop', [at('b.docx')])
+    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, 'text\n'])
     vi.stubEnv('ORVELLA_PANDOC', script('echo half; echo "no such format" >&2; exit 21'))
     await receive(win, 'ov::window::drop', [at('b.docx')])
     expect(emitted).toEqual([])

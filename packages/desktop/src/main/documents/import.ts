@@ -1,4 +1,6 @@
-import { extname, join } from 'node:path'
+import { copyFile, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, extname, join } from 'node:path'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import { staticFolder } from '../environment'
@@ -24,7 +26,6 @@ const DIALECT = [
 ].join('')
 /** Pandoc takes a file whose ending it does not know for Markdown. */
 const READERS: Readonly<Record<string, string>> = { '.rest': 'rst' }
-const AS_WRITTEN_HERE = ['-t', DIALECT, '--wrap=none', '--lua-filter', join(staticFolder, 'import.lua')]
 
 export async function importFile(win: Win | null | undefined): Promise<void> {
   if (!win) return
@@ -41,14 +42,42 @@ export async function importFile(win: Win | null | undefined): Promise<void> {
 /** Converts one file to Markdown and opens the text as a new document. */
 export async function openPandocFile(win: Win, path: string): Promise<void> {
   try {
-    const reader = READERS[extname(path)]
-    const markdown = await pandoc(path, 'markdown', ...AS_WRITTEN_HERE, ...(reader ? ['-f', reader] : []))()
-    emitInternal('app-open-markdown-by-id', win.id, convertLineEndings(markdown, 'lf'))
+    emitInternal('app-open-markdown-by-id', win.id, await convert(path))
   } catch (error) {
     log.error('Error while converting file:', error)
     const message = error instanceof Error ? error.message : String(error)
     push(win, 'ov::show-notification', { title: t('dialog.importWarning'), type: 'error', message })
   }
+}
+
+async function convert(path: string): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'folivane-import-'))
+  try {
+    const filter = join(folder, 'import.lua')
+    await copyFile(join(staticFolder, 'import.lua'), filter)
+    const reader = READERS[extname(path)]
+    const args = ['-t', DIALECT, '--wrap=none', ...(reader ? ['-f', reader] : [])]
+    const markdown = await pandoc(path, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
+      // Some are built without the language of filters.
+      if (!/\bfilter/i.test(String(error))) throw error
+      log.warn('Imported without the filter:', error)
+      return pandoc(path, 'markdown', ...args)()
+    })
+    return await insertPictures(convertLineEndings(markdown, 'lf'), folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** The filter has put the pictures of the file into its own folder, and names them after both. */
+async function insertPictures(markdown: string, folder: string): Promise<string> {
+  const parts = markdown.split(`${basename(folder)}:`)
+  const pictures = parts.slice(1).map(async (part) => {
+    const [name = '', type = ''] = /^\d+\.([\w+.-]+)/.exec(part) ?? []
+    const data = await readFile(join(folder, name), 'base64')
+    return `data:image/${type};base64,${data}${part.slice(name.length)}`
+  })
+  return parts[0] + (await Promise.all(pictures)).join('')
 }
 
 /** Opens the documents up to the first file of another format; that one is imported, the rest is left. */
