@@ -1,5 +1,6 @@
 import { CLASS_NAMES } from '../config'
 import { findContentDOM } from '../selection/dom'
+import { watchPointer } from '../ui/underPointer'
 import { findLinkWrapper, getBlock, getLinkInfo, isHTMLElement, isModifierClick } from '../utils'
 import type { Vorna } from '../vorna'
 
@@ -19,10 +20,11 @@ export function isPopoverTarget({ classList, previousElementSibling }: Element):
 export function attachLinkMouseHandlers(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
 
-  eventCenter.attachDOMEvent(domNode, 'mouseover', ({ target, buttons }) => {
+  const hasMoved = watchPointer(vorna)
+  eventCenter.attachDOMEvent(domNode, 'mouseover', (event) => {
     // Nothing is to come in the way of a selection that is being made.
-    if (vorna.options.hideLinkPopup || buttons > 0) return
-    const link = findLinkWrapper(target)
+    if (vorna.options.hideLinkPopup || event.buttons > 0 || !hasMoved(event)) return
+    const link = findLinkWrapper(event.target)
     const linkInfo = link && isPopoverTarget(link) ? getLinkInfo(link) : null
     if (!link || !linkInfo) return
     const block = getBlock(findContentDOM(link))

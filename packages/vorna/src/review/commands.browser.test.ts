@@ -31,6 +31,20 @@ test('marks are decided one by one, each as a step that undo takes back', () => 
   expect(editor.markdown).toBe(`${MARKS}\n`)
 })
 
+test('a mark is announced when the mouse comes to it, not when it comes under the resting mouse', () => {
+  const { vorna } = mount(`one|\n\n${MARKS}`)
+  const announced: unknown[] = []
+  vorna.eventCenter.subscribe('vorna-review-tools', (event) => announced.push(event.reference))
+  const mark = vorna.domNode.querySelector('[data-critic-start]')
+  const send = (type: string, clientX: number) =>
+    mark?.dispatchEvent(new MouseEvent(type, { clientX, clientY: 5, bubbles: true }))
+  send('mousemove', 5)
+  send('mouseover', 5)
+  expect(announced).toEqual([])
+  send('mouseover', 6)
+  expect(announced).toEqual([mark])
+})
+
 test('all marks are one step; far texts and code are no exception', () => {
   const documentWith = (text: string) =>
     `| a |\n| --- |\n| ${text} |\n\n\`\`\`\n${MARKS}\n\`\`\`\n\n${'word\n\n'.repeat(900)}${text}\n`

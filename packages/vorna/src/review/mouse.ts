@@ -1,4 +1,5 @@
 import { findContentDOM } from '../selection/dom'
+import { watchPointer } from '../ui/underPointer'
 import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
@@ -6,9 +7,11 @@ const markAt = (target: EventTarget | null) =>
   isElement(target) ? target.closest<HTMLElement>('[data-critic-start]') : null
 
 /** Announces the review mark under the pointer. */
-export function attachCriticMouseHandlers({ eventCenter, domNode }: Vorna) {
-  eventCenter.attachDOMEvent(domNode, 'mouseover', ({ target }) => {
-    const reference = markAt(target)
+export function attachCriticMouseHandlers(vorna: Vorna) {
+  const { eventCenter, domNode } = vorna
+  const hasMoved = watchPointer(vorna)
+  eventCenter.attachDOMEvent(domNode, 'mouseover', (event) => {
+    const reference = hasMoved(event) ? markAt(event.target) : null
     const block = getBlock(findContentDOM(reference))
     if (!reference || !block?.isContent()) return
     eventCenter.emit('vorna-review-tools', { reference, block, start: Number(reference.dataset.criticStart) })

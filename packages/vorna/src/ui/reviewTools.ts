@@ -65,6 +65,11 @@ export class ReviewTools extends BaseFloat {
     this.container.addEventListener('mouseleave', () => this.hide())
   }
 
+  keydownHandler(event: KeyboardEvent): boolean {
+    this.hideOnEditingKey(event)
+    return false
+  }
+
   override hide() {
     clearTimeout(this._hideTimer)
     super.hide()

@@ -27,3 +27,12 @@ export function findTopBlock({ domNode, editor }: Vorna, { clientX, clientY }: M
   const isTop = (node: TreeNode): node is Parent => node.parent === editor.scrollPage
   return findAt(clientX, clientY, isTop) ?? findAt(clientX + LEFT_OFFSET * domNode.currentCSSZoom, clientY, isTop)
 }
+
+/** Tells whether the mouse has come to an element, or the text has only moved under it: that asks for no tool. */
+export function watchPointer({ eventCenter }: Vorna): (event: MouseEvent) => boolean {
+  let last: MouseEvent | null = null
+  eventCenter.attachDOMEvent(document, 'mousemove', (event) => {
+    last = event
+  })
+  return ({ clientX, clientY }) => clientX !== last?.clientX || clientY !== last.clientY
+}
