@@ -156,9 +156,9 @@ describe('quick open', () => {
     expect(started.map(({ options }) => options?.inclusions)).toEqual([['*n{ö,Ö}[[]t*.md', '*n{ö,Ö}[[]t*.txt']])
     for (let count = 1; count <= 31; count++) {
       answer('Progress', { num: count })
-      answer('Match', { payload: `/notes/deep/${count}.md` })
+      answer('Match', { payload: `/notes/deep/${31 - count}.md` })
     }
-    expect(labelsOf(await found)).toHaveLength(30)
+    expect(labelsOf(await found)).toEqual(Array.from({ length: 30 }, (_, index) => `deep/${index + 1}.md`))
     const all = search('note')
     await vi.advanceTimersByTimeAsync(300)
     answer('Match', { payload: '/notes/note.md' })

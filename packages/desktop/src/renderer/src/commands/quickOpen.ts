@@ -7,6 +7,7 @@ import { FileSearcher } from '../services/folderSearch'
 import type { useEditorStore } from '../store/editor'
 import type { useProjectStore } from '../store/project'
 import { delay } from '../util/delay'
+import { naturalCompare } from '../util/projectTree'
 import { getCommandDescriptionById } from './labels'
 
 interface Stores {
@@ -95,7 +96,8 @@ export class QuickOpenCommand implements PaletteCommand {
     })
     this.cancelSearch = search.cancel
     await search
-    return found
+    // They come as the search happens to find them, in another order each time.
+    return found.sort(naturalCompare)
   }
 
   async executeSubcommand(pathname: string): Promise<void> {
