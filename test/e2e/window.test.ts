@@ -190,6 +190,18 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
   await application.press('Control+Tab')
   await application.until(async () => (await application.shownText()) === first)
   await application.until(isInView)
+
+  // By no more than it has to, in an enlarged window too.
+  await application.evaluate('desktop.ipc.send("ov::set-user-preference", { zoom: 2 })')
+  await application.until(() => application.evaluate('document.documentElement.currentCSSZoom === 2'))
+  await application.press('Control+6')
+  await application.until(() =>
+    application.evaluate(`(() => {
+      const strip = document.querySelector('.scrollable-tabs').getBoundingClientRect()
+      const tab = document.querySelector('.tabs-container > .active').getBoundingClientRect()
+      return tab.left > strip.left && Math.abs(tab.right - strip.right) < 2
+    })()`),
+  )
 })
 
 it('gives the keys back to the text when a rename onto another file is called off', async () => {

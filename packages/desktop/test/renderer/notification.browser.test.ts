@@ -60,13 +60,15 @@ test('the pointer keeps a toast open; without it the time runs in full', async (
   expect(outcome.value).toBe('open')
 })
 
-test('older toasts stand above the newest, ten pixels apart', async () => {
+test.for([1, 2])('older toasts stand above the newest, ten pixels apart, in a window zoomed by %d', async (zoom) => {
+  document.documentElement.style.zoom = `${zoom}`
   for (const message of ['first', 'second', 'third']) show({ message, time: 0 })
   const gaps = () => {
     const [newest, second, oldest] = cards().map((card) => card.getBoundingClientRect())
     return [newest!.top - second!.bottom, second!.top - oldest!.bottom]
   }
-  await expect.poll(gaps).toEqual([expect.closeTo(10), expect.closeTo(10)])
+  await expect.poll(gaps).toEqual([expect.closeTo(10 * zoom), expect.closeTo(10 * zoom)])
+  document.documentElement.style.zoom = ''
 })
 
 test('markup stays, scripts and foreign addresses go', () => {

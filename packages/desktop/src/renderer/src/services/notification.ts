@@ -69,7 +69,7 @@ function restack(): void {
   for (const [index, card] of document.querySelectorAll<HTMLElement>('.ov-notification').entries()) {
     card.style.transform = `translateY(${-offset}px)`
     card.style.zIndex = String(10_000 - index)
-    offset += card.getBoundingClientRect().height + GAP
+    offset += card.getBoundingClientRect().height / card.currentCSSZoom + GAP
   }
 }
 
@@ -154,8 +154,8 @@ class Notification {
         'mousemove',
         (event) => {
           const { left, top } = card.getBoundingClientRect()
-          glow.style.left = `${event.clientX - left}px`
-          glow.style.top = `${event.clientY - top}px`
+          glow.style.left = `${(event.clientX - left) / card.currentCSSZoom}px`
+          glow.style.top = `${(event.clientY - top) / card.currentCSSZoom}px`
           glow.style.opacity = '1'
           resizeGlow(2)
           clearTimeout(timer)
