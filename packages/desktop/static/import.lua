@@ -11,7 +11,7 @@ local function Image(image)
   if data then
     -- Whoever runs this puts the picture itself in the place of its name.
     count = count + 1
-    local name = count .. '.' .. type:match('[%w+.-]+$')
+    local name = count .. '.' .. (type or 'png'):match('[%w+.-]+$')
     local file = assert(io.open(FOLDER .. name, 'wb'))
     file:write(data)
     file:close()

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import {
   chmodSync,
   existsSync,
@@ -15,6 +16,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
+import { setPictureFolder } from '../../src/main/documents/foreignText'
 import {
   locatePandoc,
   pandoc,
@@ -170,6 +172,12 @@ it('knows names that can run code', () => {
   expect([...names, ...harmless].filter(isDangerousExecutableFile)).toEqual(names)
 })
 
+/** One white dot. */
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGP4DwABAQEANl9ngAAAAABJRU5ErkJggg==',
+  'base64',
+)
+
 describe('pandoc', () => {
   it('imports the first foreign file that is dropped, and says why it could not', async () => {
     vi.stubEnv('ORVELLA_PANDOC', script('printf "%s|" "$@"'))
@@ -210,6 +218,16 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', [at('page.html')])
     const table = '| Name        | Bars   |\n|-------------|--------|\n| Pear<br>tea | `a\\|b` |\n'
     expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, table])
+  })
+
+  it.runIf(pandoc.exists())('imports photos as files when the text would become too long', async () => {
+    setPictureFolder(async () => at('my pictures'))
+    writeFileSync(at('photo.png'), Buffer.concat([PNG, randomBytes(9_000_000)]))
+    await pandocMarkdownToFile('![](photo.png)', 'docx', at('album.docx'), { resourcePath: folder })
+    await receive(win, 'ov::window::drop', [at('album.docx')])
+    const [, , markdown] = emitted.pop() ?? []
+    const [, address = ''] = /^!\[\]\((\S+)\)\n$/.exec(String(markdown)) ?? []
+    expect(readFileSync(decodeURI(address))).toEqual(readFileSync(at('photo.png')))
   })
 
   it.runIf(pandoc.exists())(

@@ -1,6 +1,7 @@
 /** The long-lived components, built once and in the order in which they need each other. */
 import { commandManagerInstance } from '../commands'
 import { loadDefaultCommands, loadMenuCommands } from '../commands/actions'
+import { setPictureFolder } from '../documents/foreignText'
 import { setPandocPathResolver } from '../documents/pandoc'
 import { EditorBufferStore } from '../editorBufferStore'
 import type { AppEnvironment, AppPaths } from '../environment'
@@ -27,6 +28,7 @@ export class Accessor {
     this.preferences = new Preference(this.paths)
     setPandocPathResolver(() => this.preferences.getItem('pandocPath') ?? '')
     this.dataCenter = new DataCenter(this.paths)
+    setPictureFolder(() => this.dataCenter.getItem('imageFolderPath'))
     this.editorBufferStore = new EditorBufferStore(this.paths)
     this._loadCommands()
     this.keybindings = new Keybindings(this.commandManager, env)

@@ -1,0 +1,80 @@
+/** Turns documents of other formats into such as are written here. */
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, extname, join } from 'node:path'
+import { staticFolder } from '../environment'
+import { convertLineEndings } from '../filesystem'
+import { log } from '../logger'
+import { pandoc } from './pandoc'
+
+/**
+ * Pandoc's own Markdown has tables drawn with blanks, attributes and boxes that no other program reads, writes dashes and
+ * quotes as plain ones, and breaks lines after 72 characters.
+ */
+const DIALECT = [
+  'markdown-smart-simple_tables-multiline_tables-grid_tables-table_captions-line_blocks-fancy_lists-example_lists',
+  '-definition_lists-implicit_figures-citations-superscript-subscript-raw_tex-raw_attribute-header_attributes',
+  '-link_attributes-fenced_code_attributes-inline_code_attributes-bracketed_spans-native_spans-fenced_divs-native_divs',
+].join('')
+/** Pandoc takes a file whose ending it does not know for Markdown. */
+const READERS: Readonly<Record<string, string>> = { '.rest': 'rst' }
+
+/** Bytes of pictures that a text can hold without becoming slow. */
+const MOST_WITHIN = 8_000_000
+
+let findPictureFolder = async (): Promise<string> => join(tmpdir(), 'folivane-images')
+
+/** Where the pictures go that are too large for the text. */
+export function setPictureFolder(find: () => Promise<string>): void {
+  findPictureFolder = find
+}
+
+/** Fails with pandoc's own words. */
+export async function readForeignText(path: string): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'folivane-import-'))
+  try {
+    const filter = join(folder, 'import.lua')
+    await copyFile(join(staticFolder, 'import.lua'), filter)
+    const reader = READERS[extname(path)]
+    const args = ['-t', DIALECT, '--wrap=none', ...(reader ? ['-f', reader] : [])]
+    const markdown = await pandoc(path, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
+      // Some are built without the language of filters.
+      if (!/\bfilter/i.test(String(error))) throw error
+      log.warn('Imported without the filter:', error)
+      return pandoc(path, 'markdown', ...args)()
+    })
+    return await insertPictures(convertLineEndings(markdown, 'lf'), folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** The filter has put the pictures of the file into its own folder, and names them after both. */
+async function insertPictures(markdown: string, folder: string): Promise<string> {
+  const names = (await readdir(folder)).filter((name) => /^\d+\./.test(name))
+  const addresses = await findAddresses(folder, names)
+  const [start = '', ...parts] = markdown.split(`${basename(folder)}:`)
+  return start + parts.map((part) => part.replace(/^\d+\.[\w+.-]+/, (name) => addresses.get(name) ?? name)).join('')
+}
+
+async function findAddresses(folder: string, names: string[]): Promise<Map<string, string>> {
+  const sizes = await Promise.all(names.map(async (name) => (await stat(join(folder, name))).size))
+  const isLarge = sizes.reduce((sum, size) => sum + size, 0) > MOST_WITHIN
+  const home = join(await findPictureFolder(), basename(folder))
+  if (isLarge) await mkdir(home, { recursive: true })
+  const addresses = new Map<string, string>()
+  for (const name of names) {
+    if (isLarge) {
+      await copyFile(join(folder, name), join(home, name))
+      addresses.set(name, encodePath(join(home, name)))
+    } else {
+      const type = name.slice(name.indexOf('.') + 1)
+      addresses.set(name, `data:image/${type};base64,${await readFile(join(folder, name), 'base64')}`)
+    }
+  }
+  return addresses
+}
+
+/** As it can stand in Markdown and in HTML. */
+const encodePath = (path: string): string =>
+  path.replace(/[%?#\s()<>"]/g, (char) => `%${char.charCodeAt(0).toString(16).padStart(2, '0')}`)
