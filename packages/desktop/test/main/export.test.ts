@@ -187,6 +187,20 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('fits pictures and tables to
   expect(Number(share)).toBeGreaterThan(0.05)
 })
 
+it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', async () => {
+  const titles = []
+  for (const [title, content] of [
+    ['One', '# One'],
+    ['', 'text'],
+    ['One', '---\ntitle: Own\n---\n\n# One'],
+  ]) {
+    answers.save.push(at('x.epub'))
+    await send({ type: 'epub', title, content })
+    titles.push(/^title: (.*)/m.exec(`${spawnSync('pandoc', ['-st', 'markdown', at('x.epub')]).stdout}`)?.[1])
+  }
+  expect(titles).toEqual(['One', 'x', 'Own'])
+})
+
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures that are no files', async () => {
   const source = 'a "b"\\n\n  ü'

@@ -172,7 +172,8 @@ function tellMissing(win: Win, names: string[]): void {
 }
 
 async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
-  const { content, pathname, referenceDocx, diagrams, type } = request
+  const { content, pathname, referenceDocx, type } = request
+  const title = request.title || parse(filePath).name
   const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
     const output = join(folder, 'export')
@@ -182,7 +183,10 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     const name = `${parse(filePath).name}-pictures`
     const isElsewhere = !pathname || dirname(pathname) !== dirname(filePath)
     const namesPictures = pandocFormats.namesPictures.includes(type)
-    await writeFile(filter, pandocFilter(diagrams, namesPictures ? { path: pictures, name, isElsewhere } : undefined))
+    await writeFile(
+      filter,
+      pandocFilter({ ...request, title }, namesPictures ? { path: pictures, name, isElsewhere } : undefined),
+    )
     const { text, hasContents } = pandocFormats.listsContents.includes(type)
       ? { text: content, hasContents: false }
       : cutContentsMarker(content)

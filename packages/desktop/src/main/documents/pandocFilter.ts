@@ -18,7 +18,10 @@ export interface PictureFolder {
  * that only keeps a bar from ending the cell, columns are as wide as their words need, pictures have the size that they
  * have in the window and fit on the sheet, and diagrams come as the pictures that were drawn of them.
  */
-export function pandocFilter(diagrams: ExportRequest['diagrams'] = [], folder?: PictureFolder): string {
+export function pandocFilter(
+  { diagrams = [], title }: Pick<ExportRequest, 'diagrams' | 'title'>,
+  folder?: PictureFolder,
+): string {
   const entries = diagrams.map(({ type, source, address, width }) => {
     const size = width ? `{ width = '${width}px' }` : '{}'
     return `  [${quote(`${type}\n${source.trim()}`)}] = { ${quote(address)}, ${size} },\n`
@@ -26,7 +29,8 @@ export function pandocFilter(diagrams: ExportRequest['diagrams'] = [], folder?: 
   const pictures = folder
     ? `{ path = ${quote(folder.path)}, name = ${quote(folder.name)}, isElsewhere = ${folder.isElsewhere} }`
     : 'nil'
-  return `local DIAGRAMS = {\n${entries.join('')}}\nlocal FOLDER = ${pictures}\n${FILTER}`
+  const data = `local DIAGRAMS = {\n${entries.join('')}}\nlocal FOLDER = ${pictures}\nlocal TITLE = ${quote(title)}`
+  return `${data}\n${FILTER}`
 }
 
 const FILTER = `
@@ -237,8 +241,10 @@ local function listHeadings(headings, at, level)
   return #items > 0 and pandoc.BulletList(items) or nil, at
 end
 
--- The marker is still there where pandoc's own table of contents would be empty, or at another place.
 function Pandoc(doc)
+  -- A reader lists its books by their titles.
+  if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
+  -- The marker is still there where pandoc's own table of contents would be empty, or at another place.
   for index, block in ipairs(doc.blocks) do
     local marker = block.t == 'Para' and #block.content == 1 and block.content[1].text
     if block.t == 'Para' and type(marker) == 'string' and marker:upper() == '[TOC]' then
@@ -247,8 +253,9 @@ function Pandoc(doc)
         if other.t == 'Header' then table.insert(headings, other) end
       end
       doc.blocks[index] = listHeadings(headings, 1, 0)
-      return doc
+      break
     end
   end
+  return doc
 end
 `
