@@ -144,7 +144,11 @@ Object.assign(globalThis, {
     isUpdatable: false,
     shell: { showItemInFolder: () => {}, openExternal: (address: string) => main.sent.push(['open', address]) },
     clipboard: { writeText: () => {} },
-    frame: { setZoomFactor: () => {} },
+    frame: {
+      setZoomFactor: (factor: number) => {
+        document.documentElement.style.zoom = String(factor)
+      },
+    },
     windowControl: {
       popupMenu: (...request: unknown[]) => main.sent.push(['ov::menu::popup', ...request]),
     },

@@ -5,6 +5,8 @@ import { type Component, createApp, h, nextTick, shallowReactive } from 'vue'
 import { i18n } from '../../src/renderer/src/i18n'
 import { FontTextBox, RangeItem, SelectItem, SwitchItem, TextBoxItem } from '../../src/renderer/src/prefComponents/rows'
 import { withBundledFonts } from '../../src/renderer/src/prefComponents/rows/fonts'
+import { zoomPage } from '../../src/renderer/src/services/pageZoom'
+import '../../src/renderer/src/styles/controlKit.css'
 import { main } from './fakeBridge'
 
 let installed: string[] | undefined
@@ -126,6 +128,23 @@ describe('the other rows', () => {
     await userEvent.click(root.querySelector('.el-select__wrapper') as Element)
     await userEvent.keyboard('{ArrowDown}{Enter}')
     await expect.poll(() => reported).toEqual([2])
+  })
+
+  it('open their lists at the field, however much the window is enlarged', async () => {
+    const options = [1, 2].map((value) => ({ label: String(value), value }))
+    const { root } = show(SelectItem, { value: 1, options })
+    zoomPage(2)
+    try {
+      const edgesOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect()
+      await userEvent.click(root.querySelector('.el-select__wrapper') as HTMLElement)
+      const distance = () => {
+        const [field, list] = [edgesOf('.el-select__wrapper'), edgesOf('.el-select__popper')]
+        return field && list ? [Math.round(list.left - field.left), list.top - field.bottom < 30] : null
+      }
+      await expect.poll(distance).toEqual([0, true])
+    } finally {
+      zoomPage(1)
+    }
   })
 
   it('report a slider moved by keys, and show no value of 0', async () => {

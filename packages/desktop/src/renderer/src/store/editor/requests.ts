@@ -5,6 +5,7 @@ import { bus } from '../../bus'
 import { t } from '../../i18n'
 import { desktop, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
+import { zoomPage } from '../../services/pageZoom'
 import { getUniqueId } from '../../util/uniqueId'
 import { usePreferencesStore } from '../preferences'
 import { createAnchors } from './anchors'
@@ -92,7 +93,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     const zoom = Number.parseFloat(factor.toFixed(3))
     const preferences = usePreferencesStore()
     if (preferences.zoom !== zoom) preferences.SET_SINGLE_PREFERENCE({ type: 'zoom', value: zoom })
-    desktop.frame.setZoomFactor(zoom)
+    zoomPage(zoom)
   }
 
   return {
