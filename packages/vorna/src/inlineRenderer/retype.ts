@@ -6,8 +6,8 @@ const LETTERS_BEHIND = /^[a-z]*/i
 /** A longer word is hardly one. */
 const MAX_WORD = 100
 /** A word between these is read alike whatever its letters are; beside others it may be a tag, an address, an emoji. */
-const BEFORE_WORD = /^[\s*_~)$`]?$/
-const BEHIND_WORD = /^[\s*_~$\\!&<`[]?$/
+const BEFORE_WORD = /^[\s*_~)$`[]?$/
+const BEHIND_WORD = /^[\s*_~$\\!&<`[\]]?$/
 
 interface IChange {
   /** The word that has changed, as it stood before. */
@@ -55,7 +55,7 @@ function changedWord(before: string, after: string): IChange | null {
   return BEFORE_WORD.test(char) && BEHIND_WORD.test(next) ? { start, end, growth } : null
 }
 
-/** The plain text around the word, which may stand in emphasis, and what that stands in. */
+/** The plain text around the word, which may stand in emphasis or in the words of a link, and what that stands in. */
 function holdersOf(tokens: readonly IInlineToken[], { start, end }: IChange): ReadonlySet<IInlineToken> | null {
   const holders = new Set<IInlineToken>()
   let among = tokens
@@ -64,7 +64,7 @@ function holdersOf(tokens: readonly IInlineToken[], { start, end }: IChange): Re
     if (!token) return null
     holders.add(token)
     if (token.type === 'text') return holders
-    if (token.type !== 'strong' && token.type !== 'em' && token.type !== 'del') return null
+    if (token.type !== 'strong' && token.type !== 'em' && token.type !== 'del' && token.type !== 'link') return null
     among = token.children
   }
 }
@@ -78,6 +78,8 @@ function move(tokens: readonly IInlineToken[], holders: ReadonlySet<IInlineToken
     if (!isHolder && range.start >= change.end) range.start += change.growth
     if (isHolder) token.raw = text.slice(range.start, range.end)
     if (isHolder && token.type === 'text') token.content = token.raw
+    if (isHolder && token.type === 'link')
+      token.anchor = text.slice(range.start + 1, range.start + 1 + token.anchor.length + change.growth)
     if ('children' in token && token.children) move(token.children, holders, change, text)
     if (token.type === 'critic' && token.newChildren) move(token.newChildren, holders, change, text)
   }

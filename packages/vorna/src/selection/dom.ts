@@ -7,6 +7,7 @@
 import { CLASS_NAMES } from '../config'
 import type { IFloatReference } from '../types'
 import { isContentDOM, isElement } from '../utils'
+import { isRun, textOfRun } from './runTexts'
 
 /** The elements that add nothing to a content's text. */
 export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
@@ -33,10 +34,14 @@ export function positionFromPoint(x: number, y: number): CaretPosition | null {
 /** What a node adds to the Markdown text of its content. The one reader of an element's text. */
 export function getTextContent(node: Node, excluded: readonly string[] = []): string {
   if (!isElement(node) || excluded.length === 0) return node.textContent ?? ''
+  return isRun(node) ? textOfRun(node, () => readText(node, excluded)) : readText(node, excluded)
+}
+
+function readText(node: Element, excluded: readonly string[]): string {
   if (excluded.some((name) => node.classList.contains(name))) return ''
   if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
   // Most elements hold neither, and long code is read at each key.
-  if (!node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
+  if (!isRun(node.firstChild) && !node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
   let text = ''
   for (let child = node.firstChild; child; child = child.nextSibling) text += getTextContent(child, excluded)
   return text
