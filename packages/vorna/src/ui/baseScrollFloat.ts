@@ -26,6 +26,15 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
     })
   }
 
+  override listen() {
+    super.listen()
+    const { eventCenter, domNode } = this.vorna
+    // Whoever goes on elsewhere in the window has no keys for it. Another program's window may be a look at something.
+    eventCenter.attachDOMEvent(domNode, 'focusout', ({ relatedTarget }) => {
+      if (relatedTarget && this._focused === domNode) this.hide()
+    })
+  }
+
   /** The list's name for screen readers. */
   protected abstract get label(): string
 
