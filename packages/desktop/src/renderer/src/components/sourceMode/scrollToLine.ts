@@ -18,7 +18,8 @@ export function scrollSourceEditorToLine(view: EditorView, line: number, contain
   const step = () => {
     if (!view.dom.isConnected || from > view.state.doc.length) return
     const share = Math.min(1, (performance.now() - begin) / DURATION)
-    const target = view.lineBlockAt(from).top
+    // The editor's heights are those on the screen.
+    const target = view.lineBlockAt(from).top / container.currentCSSZoom
     container.scrollTop = start + (target - start) * share * (2 - share)
     if (share === 1) corrections += 1
     if (corrections < CORRECTIONS) requestAnimationFrame(step)

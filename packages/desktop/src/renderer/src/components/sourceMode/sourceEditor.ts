@@ -126,7 +126,7 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
 export function replaceText(view: EditorView, markdown: string, container: HTMLElement): void {
   const old = textOf(view.state.doc)
   if (old === markdown) return
-  const first = view.lineBlockAtHeight((container.getBoundingClientRect().top - view.documentTop) / view.scaleY)
+  const first = view.lineBlockAtHeight(container.getBoundingClientRect().top - view.documentTop)
   const { head, tail } = commonEnds(old, markdown)
   const changes = view.state.changes({
     from: head,
@@ -135,7 +135,8 @@ export function replaceText(view: EditorView, markdown: string, container: HTMLE
   })
   view.dispatch({ changes, annotations: isolateHistory.of('full') })
   const isKept = first.from <= head || first.from >= old.length - tail
-  if (isKept) container.scrollTop += view.lineBlockAt(changes.mapPos(first.from)).top - first.top
+  const moved = view.lineBlockAt(changes.mapPos(first.from)).top - first.top
+  if (isKept) container.scrollTop += moved / container.currentCSSZoom
 }
 
 export function setCursorAtFirstLine(view: EditorView): void {
