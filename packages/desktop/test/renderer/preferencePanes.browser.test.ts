@@ -112,6 +112,20 @@ it('chooses the language of the spell checker, and keeps an own word that cannot
   await expect.poll(words).toEqual([])
 })
 
+it('shows no control before it knows the value', async () => {
+  const component = { render: () => h('p', String(usePreferencesStore().autoSaveDelay)) }
+  const routes = [{ path: '/', component }]
+  const router = createRouter({ history: createMemoryHistory(), routes })
+  await router.push('/')
+  const root = show(PreferenceContainer, {}, [router])
+  await nextTick()
+  const pane = () => root.querySelector('.pref-setting')?.textContent
+  expect(pane()).toBeUndefined()
+  main.push('ov::user-preference', { autoSaveDelay: 1234 })
+  await nextTick()
+  expect(pane()).toBe('1234')
+})
+
 it('tells about the application over the preferences too', async () => {
   const routes = [{ path: '/', component: { render: () => h('p') } }]
   show(PreferenceContainer, {}, [createRouter({ history: createMemoryHistory(), routes })])
