@@ -35,7 +35,7 @@ export class SimpleImageViewer {
     this.img.draggable = false
     this.img.alt = ''
     this.img.style.cssText =
-      'max-width:90vw;max-height:90vh;object-fit:contain;transform-origin:center center;user-select:none;display:block;'
+      'max-width:90%;max-height:90%;object-fit:contain;transform-origin:center center;user-select:none;display:block;'
     this.container.replaceChildren(this.img)
     this._bindEvents()
   }
