@@ -48,7 +48,7 @@ it('names encodings, and those that it does not know by their key', () => {
 describe('the palette', () => {
   beforeEach(() => {
     vi.useFakeTimers()
-    vi.stubGlobal('document', { activeElement: null })
+    vi.stubGlobal('document', { activeElement: null, documentElement: { style: { setProperty: () => {} } } })
     openWindow()
   })
   afterEach(() => {
