@@ -46,6 +46,18 @@ it("offers a width of one's own, and knows a preset again when it is typed", asy
   expect(main.messages('ov::set-user-preference')).toEqual([[{ editorLineWidth: '1000px' }]])
 })
 
+it('stores the style sheet when it is left, also by closing the window or the pane', async () => {
+  const root = show(Pane, { name: 'theme' })
+  const box = () => root.querySelector('textarea') as HTMLTextAreaElement
+  await userEvent.fill(box(), 'a {}')
+  expect(main.messages('ov::set-user-preference')).toEqual([])
+  dispatchEvent(new Event('pagehide'))
+  await userEvent.fill(box(), 'b {}')
+  end()
+  end = () => {}
+  expect(main.messages('ov::set-user-preference')).toEqual([[{ customCss: 'a {}' }], [{ customCss: 'b {}' }]])
+})
+
 it('records chords, with Enter and Escape among them, and takes the plain ones for itself', async () => {
   const committed: Array<string | null> = []
   const props = shallowReactive({
