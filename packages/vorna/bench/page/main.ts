@@ -2,6 +2,7 @@
 import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { Vorna } from '../../src'
+import { loadFormulas } from '../../src/inlineRenderer/typesetter'
 import '../../src/style/index.css'
 import * as ui from '../../src/ui'
 import { generateText } from '../../test/page/generateText'
@@ -108,6 +109,8 @@ window.bench = {
   async open(name) {
     await painted()
     const start = performance.now()
+    // As the window does before it shows a text.
+    if (name === 'vorna') await loadFormulas(text)
     editor = name === 'vorna' ? openVorna(text) : openCodeMirror(text)
     return (await painted()) - start
   },

@@ -1,4 +1,5 @@
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
+import { fillWindow } from '../inlineRenderer/opening'
 import { findScrollContainer } from '../utils/dom'
 import { isList } from './base/lists'
 import type { Parent } from './base/parent'
@@ -283,7 +284,10 @@ export class BlockGroups {
       if (!group.isShown) this.#show(group)
     }
     // They may be too high, and then more fits into the window.
-    for (let pass = 0; pass < 4 && this.settle(0); pass++);
+    for (let pass = 0, isChanged = true; pass < 4 && isChanged; pass++) {
+      fillWindow(innerHeight)
+      isChanged = this.settle(0)
+    }
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     this.#frame = null
     this.#timer ??= setTimeout(() => {

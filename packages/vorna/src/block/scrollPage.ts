@@ -1,6 +1,7 @@
+import { finishTexts } from '../inlineRenderer/opening'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
-import { getBlock, isElement, isHTMLElement } from '../utils/dom'
+import { findScrollContainer, getBlock, isElement, isHTMLElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
@@ -46,7 +47,9 @@ export class ScrollPage extends Parent<Parent> {
       'scroll',
       ({ target }) => {
         if (!(target instanceof Node && target.contains(page.domNode))) return
-        page.settle()
+        // Another document begins at its start.
+        if (findScrollContainer(page.domNode).scrollTop > 0) page.settle()
+        else page.#groups.settle()
         showFarChildrenIn(page.domNode)
       },
       { capture: true, passive: true },
@@ -160,6 +163,7 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
   settle() {
+    finishTexts()
     this.#groups.settle()
   }
 
@@ -180,6 +184,7 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
   keepPlace(change: () => void) {
+    finishTexts()
     this.#groups.keepPlace(change)
   }
 
@@ -188,6 +193,7 @@ export class ScrollPage extends Parent<Parent> {
     return this.#groups.readPlace()
   }
   showPlace(place: IReadingPlace) {
+    finishTexts()
     if (this.find(place.offset)) this.#groups.showPlace(place)
   }
 

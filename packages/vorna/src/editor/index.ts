@@ -6,6 +6,7 @@ import { ScrollPage } from '../block/scrollPage'
 import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
+import { whileOpening } from '../inlineRenderer/opening'
 import { attachCriticMouseHandlers } from '../review/mouse'
 import { Search } from '../search'
 import { Selection } from '../selection'
@@ -80,7 +81,9 @@ export class Editor {
 
   init() {
     registerBlocks()
-    this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.stateSoFar)
+    whileOpening(() => {
+      this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.stateSoFar)
+    })
     this._readOnSoon()
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
@@ -280,7 +283,7 @@ export class Editor {
   /** Another document: its own undo history begins empty, and edits that still waited are dropped. */
   setContent(content: string | IBlockState[], autoFocus = false) {
     this.jsonState.setContent(content)
-    this._rebuild()
+    whileOpening(() => this._rebuild())
     this.history.clear()
     this.searchModule.reset()
     if (autoFocus) this.focus()

@@ -6,6 +6,7 @@ import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { LongText } from './longText'
+import { opensNow, windowFiller } from './opening'
 import { Renderer } from './renderer'
 import { retype } from './retype'
 import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
@@ -42,6 +43,8 @@ export class InlineRenderer {
   private _readings: IReading[] = []
   /** By the element that shows it. */
   private _longTexts = new WeakMap<HTMLElement, LongText>()
+  /** Of texts that have only begun to be drawn. */
+  private _beginnings = new WeakMap<Content, Pick<IReading, 'text' | 'labels' | 'tokens'>>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -60,7 +63,7 @@ export class InlineRenderer {
     if (!block.isDrawn) return
     this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
-    const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
+    const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this._tokensToShow(block, cursor)
     // The syntax around the match that is looked at shows as it does around a caret.
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
@@ -70,6 +73,11 @@ export class InlineRenderer {
   /** The next rendering of a text draws all of it, also what reads as before. */
   renew({ domNode }: Content) {
     this._longTexts.get(domNode)?.renew()
+  }
+
+  /** Lays a place of a text out that has only begun to be drawn. */
+  reach(block: Content, offset: number) {
+    if (this._longTexts.get(block.domNode)?.reach(offset)) this._drawNear(block)
   }
 
   private _show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
@@ -82,17 +90,53 @@ export class InlineRenderer {
       return block.show(draw(tokens))
     }
     if (cursor.anchor === undefined) this.renew(block)
-    const long = this._longTexts.get(domNode) ?? new LongText(domNode, () => this._drawNear(block))
-    this._longTexts.set(domNode, long)
-    const last = tokens.at(-1)
-    const places = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((end) => end?.offset ?? [])
-    const ends = [...new Set(places)]
+    const long = this._longTexts.get(domNode) ?? this._createLongText(block, tokens)
+    const last = endOf(tokens) === text.length ? tokens.at(-1) : undefined
+    const ends = endsOf(cursor)
+    long.reach(Math.max(0, ...ends))
     const isWanted = (token: IInlineToken) =>
       token === last ||
       ends.some((offset) => showsSyntaxAt(token, offset)) ||
       (token.highlights?.some(({ active }) => active) ?? false)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
     long.show(text, tokens, drawRun, isWanted)
+  }
+
+  private _createLongText(block: Content, tokens: readonly IInlineToken[]): LongText {
+    const last = opensNow() ? tokens.find(windowFiller(this.vorna.options)) : undefined
+    const long = new LongText(block.domNode, () => this._drawNear(block), last?.range.end)
+    this._longTexts.set(block.domNode, long)
+    return long
+  }
+
+  /** Of a very long text of a document that opens only those that may be in the window. */
+  private _tokensToShow(block: Content, cursor: IRenderCursor = {}): readonly IInlineToken[] {
+    const { labels } = this
+    const { text, domNode } = block
+    const long = this._longTexts.get(domNode)
+    const known = this._beginnings.get(block)
+    const needed = Math.max(long?.end ?? 0, ...endsOf(cursor))
+    if (known?.text === text && known.labels === labels && needed < endOf(known.tokens)) return known.tokens
+    this._beginnings.delete(block)
+    if (long || !opensNow() || text.length < RUN_LENGTH.characters || needed > 0) return this.tokensOf(block)
+
+    // With some to spare.
+    const fills = windowFiller(this.vorna.options, 2)
+    let count = 0
+    const isEnough = (token: IInlineToken) => {
+      count++
+      return fills(token) && count > 2 * RUN_LENGTH.tokens
+    }
+    const tokens = this._tokenizer(block, [], text, isEnough)
+    if (endOf(tokens) === text.length) this._remember(block, text, tokens)
+    else this._beginnings.set(block, { text, labels, tokens })
+    return tokens
+  }
+
+  /** Those at a place: to know them, a text that has only begun to be drawn need not be read to its end. */
+  tokensAt(block: Content, offset: number): readonly IInlineToken[] {
+    const known = this._beginnings.get(block)
+    return known?.text === block.text && offset + 1 < endOf(known.tokens) ? known.tokens : this.tokensOf(block)
   }
 
   /** While somebody scrolls. A caret that was set anew would bring the window back to it. */
@@ -111,10 +155,9 @@ export class InlineRenderer {
    * long text move along with what is typed next.
    */
   tokensOf(block: Content, text = block.text): readonly IInlineToken[] {
-    const { labels, _readings: readings } = this
-    const { superSubScript, footnote } = this.vorna.options
-    const key = [this._hasBeginRules(block), superSubScript, footnote].join()
-    const comparable = readings.filter((reading) => reading.labels === labels && reading.key === key)
+    const { labels } = this
+    const key = this._keyOf(block)
+    const comparable = this._readings.filter((reading) => reading.labels === labels && reading.key === key)
     const known = comparable.find((reading) => reading.text === text)
     if (known) return known.tokens
     const last = text.length > RUN_LENGTH.characters ? comparable.at(-1) : undefined
@@ -126,9 +169,19 @@ export class InlineRenderer {
       return last.tokens
     }
     const tokens = this._tokenizer(block, [], text)
-    readings.push({ text, key, labels, tokens })
-    if (readings.length > MAX_READINGS) readings.shift()
+    this._remember(block, text, tokens)
     return tokens
+  }
+
+  private _remember(block: Content, text: string, tokens: readonly IInlineToken[]) {
+    this._readings.push({ text, key: this._keyOf(block), labels: this.labels, tokens })
+    if (this._readings.length > MAX_READINGS) this._readings.shift()
+  }
+
+  /** What else than the text and the labels its tokens depend on. */
+  private _keyOf(block: Content): string {
+    const { superSubScript, footnote } = this.vorna.options
+    return [this._hasBeginRules(block), superSubScript, footnote].join()
   }
 
   /** Whether the tokens of a long text have become those of another: only their places differ. */
@@ -136,10 +189,15 @@ export class InlineRenderer {
     return this._readings.some((reading) => reading.before === before && reading.text === text)
   }
 
-  private _tokenizer(block: Content, highlights: readonly IHighlight[], text = block.text): IInlineToken[] {
+  private _tokenizer(
+    block: Content,
+    highlights: readonly IHighlight[],
+    text = block.text,
+    isEnough?: (token: IInlineToken) => boolean,
+  ): IInlineToken[] {
     const { labels } = this
     const { options } = this.vorna
-    return tokenizer(text, { highlights, hasBeginRules: this._hasBeginRules(block), labels, options })
+    return tokenizer(text, { highlights, hasBeginRules: this._hasBeginRules(block), labels, options, isEnough })
   }
 
   private _hasBeginRules({ blockName }: Content): boolean {
@@ -197,6 +255,13 @@ export class InlineRenderer {
     // What is not drawn loads its images when it is.
     for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.refresh()
   }
+}
+
+const endOf = (tokens: readonly IInlineToken[]) => tokens.at(-1)?.range.end ?? 0
+
+/** The offsets at which syntax shows. */
+function endsOf({ anchor, focus, start, end }: IRenderCursor): number[] {
+  return [...new Set([anchor, focus, start, end].flatMap((place) => place?.offset ?? []))]
 }
 
 /** What two versions of a document do not share. An edit leaves all other blocks as they are. */

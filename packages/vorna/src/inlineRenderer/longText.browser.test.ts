@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { mount, unmountAll } from '../../test/support/editor'
+import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { RUN_LENGTH } from './runs'
 
 afterEach(unmountAll)
@@ -7,7 +7,7 @@ afterEach(unmountAll)
 test('a text of thousands of pieces is drawn where somebody looks, and written in like any other', async () => {
   const editor = mount(`**|one** two\n${'**a** b\n'.repeat(3000)}**last**`)
   const drawn = () => editor.vorna.domNode.querySelectorAll('strong').length
-  expect(drawn()).toBeGreaterThan(50)
+  expect(drawn()).toBeGreaterThan(20)
   expect(drawn()).toBeLessThan(2000)
   await editor.press('x')
   expect(editor.markdown).toMatch(/^\*\*xone\*\* two\n/)
@@ -26,6 +26,49 @@ test('a text of thousands of pieces is drawn where somebody looks, and written i
 
   await editor.press('{Control>}{End}{/Control}y')
   expect(editor.marked()).toMatch(/\*\*last\*\*y\|$|\*\*lasty\|\*\*$/)
+  expect(editor.disagreement()).toBeNull()
+})
+
+const LONG = `${'**a** `b` $c$ '.repeat(4000)}end`
+
+test('a very long text opens with what fills the window, and is all there soon after', async () => {
+  const { vorna } = mount(LONG)
+  const content = vorna.domNode.querySelector('.vn-content')
+  const rest = content?.lastElementChild
+  expect(rest?.checkVisibility()).toBe(false)
+  expect(rest?.textContent?.length).toBeGreaterThan(LONG.length / 2)
+  expect(content?.getBoundingClientRect().bottom).toBeGreaterThan(innerHeight)
+  await vi.waitFor(() => expect(content?.lastElementChild?.checkVisibility()).toBe(true))
+  expect(rest?.isConnected).toBe(false)
+})
+
+test.each<[string, (editor: TestEditor) => unknown, string]>([
+  ['End', (editor) => editor.press('{Control>}{End}{/Control}x'), `${LONG}x`],
+  ['a letter', (editor) => editor.press('x'), `x${LONG}`],
+  ['everything marked and replaced', (editor) => editor.press('{Control>}a{/Control}x'), 'x'],
+  [
+    'everything marked by a command',
+    ({ vorna }) => {
+      vorna.selectAll()
+      expect(document.getSelection()?.focusNode?.parentElement?.checkVisibility()).toBe(true)
+      expect(vorna.editor.selection.getSelection()?.focus.offset).toBe(LONG.length)
+    },
+    LONG,
+  ],
+  [
+    'a caret set behind the window',
+    ({ vorna }) => {
+      vorna.setCursorByOffset({ anchor: { line: 0, ch: 50_000 }, focus: { line: 0, ch: 50_000 } })
+      expect(document.getSelection()?.focusNode?.parentElement?.checkVisibility()).toBe(true)
+      expect(vorna.editor.selection.getSelection()?.focus.offset).toBe(50_000)
+    },
+    LONG,
+  ],
+])('right after it has opened: %s', async (_, act, expected) => {
+  const editor = mount(LONG)
+  await act(editor)
+  // A difference would be a screenful.
+  expect(editor.markdown.trimEnd() === expected).toBe(true)
   expect(editor.disagreement()).toBeNull()
 })
 

@@ -1,13 +1,16 @@
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
 import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
+import { firstIndex } from '../utils/firstIndex'
 import { sameEnds } from '../utils/ranges'
 import { arrange, morph } from './morph'
+import { finishLater } from './opening'
 import { movePlaces } from './places'
 import { cutRuns, looksSame } from './runs'
 
 /** Runs beside those that are near are drawn with them: what is drawn is shorter than its source and lets others in. */
 const BESIDE = 3
+
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
 
@@ -53,12 +56,45 @@ export class LongText {
   #tokens: readonly IInlineToken[] = []
   #runs: readonly IRun[] = []
   #isScrolling = false
+  /** The offset up to which the text is laid out; see `opening`. What follows is there, but hidden. */
+  #end: number
+  readonly #rest = document.createElement('span')
 
   constructor(
     private readonly element: HTMLElement,
     /** Runs have come near that are to be drawn. */
     private readonly onNear: () => void,
-  ) {}
+    end = Number.POSITIVE_INFINITY,
+  ) {
+    this.#end = end
+    this.#rest.hidden = true
+    if (end < Number.POSITIVE_INFINITY) finishLater(this)
+  }
+
+  get end(): number {
+    return this.#end
+  }
+
+  /** Goes on until the text reaches a line of the window. */
+  fill(bottom: number) {
+    while (Number.isFinite(this.#end) && this.#rest.isConnected) {
+      const box = this.element.getBoundingClientRect()
+      if (box.height === 0 || box.bottom >= bottom) return
+      this.#end *= Math.min(Math.max((1.1 * (bottom - box.top)) / box.height, 1.3), 4)
+      this.onNear()
+    }
+  }
+
+  /** Answers whether all of the text is to be drawn now, since a place is needed that was not laid out. */
+  reach(offset: number): boolean {
+    if (this.#end === Number.POSITIVE_INFINITY || offset < this.#end) return false
+    this.#end = Number.POSITIVE_INFINITY
+    return true
+  }
+
+  finish() {
+    if (this.reach(Number.POSITIVE_INFINITY) && this.element.isConnected) this.onNear()
+  }
 
   /** What is left behind stays as it is until the next key or click: a window that moves is not to be moved. */
   drawNear() {
@@ -70,10 +106,18 @@ export class LongText {
   /** `isWanted` tells what must be drawn wherever it is: where the caret is, for one. */
   show(
     text: string,
-    tokens: readonly IInlineToken[],
+    all: readonly IInlineToken[],
     draw: (tokens: readonly IInlineToken[]) => DocumentFragment,
     isWanted: (token: IInlineToken) => boolean,
   ) {
+    const tokens =
+      this.#end < text.length
+        ? all.slice(
+            0,
+            firstIndex(all, ({ range }) => range.start >= this.#end),
+          )
+        : all
+    this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
     this.#arrange(tokens)
     // The browser's work at each key grows with the elements of a text. But to take away a few would move lines, bring
     // others near and so begin again.
@@ -135,15 +179,14 @@ export class LongText {
     const isNear = free.some((run) => run.isNear)
     const fresh = cutRuns(tokens, from, to).map(([start, end], index) => {
       const run = free[index] ?? this.#newRun()
-      const isOpening = isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS
+      const isOpening =
+        this.#end < Number.POSITIVE_INFINITY || (isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS)
       return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
     })
     this.#tokens = tokens
     this.#runs = [...head, ...fresh, ...tail]
-    arrange(
-      this.element,
-      this.#runs.map(({ element }) => element),
-    )
+    const elements = this.#runs.map(({ element }) => element)
+    arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)
   }
 
   #newRun(): IRun {

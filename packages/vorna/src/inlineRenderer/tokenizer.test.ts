@@ -150,6 +150,19 @@ test('edited wrappers are written again', () => {
   expect(generator(tokens)).toBe(text)
 })
 
+test('a text that is read in part begins with the same tokens', () => {
+  for (let seed = 0; seed < 2000; seed++) {
+    const next = random(seed)
+    const text = randomInlineText(next)
+    const whole = tokenizer(text, { labels })
+    const count = Math.ceil(next() * whole.length)
+    let asked = 0
+    const part = tokenizer(text, { labels, isEnough: () => ++asked === count })
+    expect(part.length, text).toBeGreaterThanOrEqual(count)
+    expect(outline(part), text).toBe(outline(whole.slice(0, part.length)))
+  }
+})
+
 test('any text comes back whole, and every token knows its place', () => {
   const check = (text: string, tokens: readonly IInlineToken[]) => {
     for (const token of tokens) {

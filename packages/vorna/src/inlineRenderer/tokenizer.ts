@@ -31,6 +31,8 @@ export interface ITokenizerSettings {
   labels?: Labels
   /** Replaces the default as a whole: a missing switch is off. */
   options?: ITokenizerOptions
+  /** Asked for each token in turn; whether those that follow it are not needed. */
+  isEnough?: (token: IInlineToken) => boolean
 }
 
 /** One text on its way into tokens: a block's, or the inner text of a token. */
@@ -67,9 +69,15 @@ const MAX_DEPTH = 50
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
 export function tokenizer(
   text: string,
-  { highlights = [], hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings = {},
+  {
+    highlights = [],
+    hasBeginRules = true,
+    labels = NO_LABELS,
+    options = DEFAULT_OPTIONS,
+    isEnough,
+  }: ITokenizerSettings = {},
 ): IInlineToken[] {
-  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options)
+  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options, isEnough)
   if (highlights.length > 0) attachHighlights(tokens, highlights)
   return tokens
 }
@@ -83,10 +91,11 @@ export function tokenizerFac(
   top: boolean,
   labels: Labels,
   options: ITokenizerOptions,
+  isEnough?: ITokenizerSettings['isEnough'],
 ): IInlineToken[] {
   const scan = createScan(text, pos, rules, labels, options, top ? 0 : 1)
   if (begins && pos === 0) consumeBeginRules(scan, begins)
-  return run(scan)
+  return run(scan, isEnough)
 }
 
 function createScan(
@@ -114,9 +123,12 @@ function createScan(
   }
 }
 
-function run(scan: IScan): IInlineToken[] {
-  const { text } = scan
+function run(scan: IScan, isEnough?: ITokenizerSettings['isEnough']): IInlineToken[] {
+  const { text, tokens } = scan
+  let asked = 0
   while (scan.index < text.length) {
+    // No token changes any more once it is there.
+    while (isEnough && asked < tokens.length) if (isEnough(tokens[asked++]!)) return tokens
     const handlers = handlersAt(scan)
     const rest = handlers.length > 0 ? text.slice(scan.index) : ''
     if (!handlers.some((handler) => handler(scan, rest))) scan.index++

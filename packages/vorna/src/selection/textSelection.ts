@@ -188,6 +188,8 @@ export class TextSelection {
     const { scrollPage } = this.vorna.editor
     scrollPage?.reveal(anchorBlock)
     if (focusBlock !== anchorBlock) scrollPage?.reveal(focusBlock)
+    anchorBlock.inlineRenderer.reach(anchorBlock, anchor.offset)
+    focusBlock.inlineRenderer.reach(focusBlock, focus.offset)
     const from = legalPosition(anchorBlock, anchor.offset)
     const to =
       focusBlock === anchorBlock && focus.offset === anchor.offset ? from : legalPosition(focusBlock, focus.offset)

@@ -75,7 +75,8 @@ export abstract class Format extends Content {
     const start = cursor?.start ?? cursor?.anchor
     const end = cursor?.end ?? cursor?.focus
     if (!start || !end) return false
-    return this.inlineRenderer.tokensOf(this).some(({ type, range }) => {
+    const tokens = this.inlineRenderer.tokensAt(this, Math.max(start.offset, end.offset))
+    return tokens.some(({ type, range }) => {
       const isNear = ({ offset }: ICaretOffset) => range.start - 1 <= offset && offset <= range.end + 1
       return (
         type !== 'text' && type !== 'soft_line_break' && type !== 'hard_line_break' && (isNear(start) || isNear(end))
@@ -369,7 +370,7 @@ export abstract class Format extends Content {
   getFormatsInRange(cursor: IContentCursor | null = this.getCursor()): IFormatsInRange {
     if (!cursor) return { formats: [], tokens: [], neighbors: [] }
     const range = { start: cursor.start.offset, end: cursor.end.offset }
-    return formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
+    return formatsInRange([...this.inlineRenderer.tokensAt(this, range.end)], range)
   }
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */

@@ -1,0 +1,71 @@
+/**
+ * A document opens with the beginnings of its very long texts, as far as they fill the window: to lay out the rest takes
+ * several times as long. That follows once the window is painted, or with the first event that may need it.
+ */
+import type { IInlineToken, IVornaOptions } from '../types'
+import type { LongText } from './longText'
+import { tokensToPlainText } from './tokenizer'
+
+const EVENTS = ['keydown', 'beforeinput', 'compositionstart', 'pointerdown', 'contextmenu', 'wheel'] as const
+const LISTENER = { capture: true, passive: true }
+
+/** Milliseconds behind the first frame. */
+const PAUSE = 50
+/** Characters in a line, as text is mostly set. */
+const LINE = 110
+/** Pictures that are still to come. */
+const PICTURE = 10
+
+const begun = new Set<LongText>()
+let isOpening = false
+
+/** Whatever is drawn meanwhile may begin with its beginning. */
+export function whileOpening(draw: () => void) {
+  isOpening = true
+  try {
+    draw()
+  } finally {
+    isOpening = false
+  }
+}
+
+export const opensNow = () => isOpening
+
+/**
+ * Tells, when it is given the tokens of a text one by one, which of them is likely to reach the end of the window: what
+ * was laid out too little for that would be laid out once more.
+ */
+export function windowFiller({ fontSize, lineHeight }: Pick<IVornaOptions, 'fontSize' | 'lineHeight'>, windows = 1) {
+  const needed = (windows * LINE * innerHeight) / (fontSize * lineHeight)
+  let room = 0
+  return (token: IInlineToken): boolean => {
+    const isBreak = token.type.endsWith('_line_break') || (token.type === 'html_tag' && token.tag === 'br')
+    if (isBreak) room = (Math.floor(room / LINE) + 1) * LINE
+    else if (token.type === 'image' || token.type === 'reference_image') room += PICTURE
+    else room += token.type === 'emoji' ? 2 : tokensToPlainText([token]).length
+    return room >= needed
+  }
+}
+
+/** Those that begin only. */
+export function finishLater(text: LongText) {
+  if (begun.size === 0) {
+    for (const name of EVENTS) window.addEventListener(name, finishTexts, LISTENER)
+    requestAnimationFrame(() => setTimeout(finishTexts, PAUSE))
+  }
+  begun.add(text)
+}
+
+/** Lets each text reach a line of the window. */
+export function fillWindow(bottom: number) {
+  for (const text of begun) text.fill(bottom)
+}
+
+/** Whoever measures the document or goes to a place in it calls this first. */
+export function finishTexts() {
+  if (begun.size === 0) return
+  for (const name of EVENTS) window.removeEventListener(name, finishTexts, LISTENER)
+  const texts = [...begun]
+  begun.clear()
+  for (const text of texts) text.finish()
+}
