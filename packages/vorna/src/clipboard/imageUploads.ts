@@ -40,16 +40,14 @@ export async function persistImage(
 }
 
 /** Pictures that a text brings along are stored before it is pasted. */
-export async function persistEmbeddedImages(vorna: Vorna, html: string): Promise<string> {
-  if (!vorna.options.imageAction || !html.includes('data:image/')) return html
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const images = [...body.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')]
+export async function persistEmbeddedImages(vorna: Vorna, page: HTMLElement) {
+  if (!vorna.options.imageAction) return
+  const images = [...page.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')]
   const store = async (image: HTMLImageElement) => {
     const { src, alt, title } = image
     image.setAttribute('src', encodeImagePath(await persistImage(vorna, { src, alt, title })))
   }
   await Promise.all(images.map(store))
-  return body.innerHTML
 }
 
 /**

@@ -1,3 +1,4 @@
+import { once } from 'es-toolkit'
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
@@ -20,7 +21,7 @@ import { persistEmbeddedImages } from './imageUploads'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
-import { getPlainText, isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
+import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
 export interface IPasteRequest {
@@ -87,21 +88,19 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace)
   if (image) return isOverCells(hub) ? undefined : insertImageSrc(hub, image, place)
 
   const given = request.text.replace(/\r\n?/g, '\n')
-  const html =
-    request.pasteType === PasteType.NORMAL
-      ? await persistEmbeddedImages(vorna, await readHtml({ ...request, text: given }, range))
-      : ''
+  const page = request.pasteType === PasteType.NORMAL ? await readHtml({ ...request, text: given }, range) : null
+  if (page) await persistEmbeddedImages(vorna, page)
   // A picture that was selected in a page comes without any text.
-  const text = given || getPlainText(html)
-  const type = html ? 'html' : getCopyTextType(html, text, request.pasteType)
+  const text = given || (page?.textContent.trim() ?? '')
+  const type = page ? 'html' : getCopyTextType('', text, request.pasteType)
+  const markdownOf = once(() => (page ? toMarkdown(hub, page) : text))
   await place.whenShown()
   const paste = () => {
     const isNormal = request.pasteType === PasteType.NORMAL
     // The editor's own copies are Markdown alone.
-    const isOwn = isNormal && !html
+    const isOwn = isNormal && !page
     if (isOwn && pasteBack(hub, text)) return
-    const fill = (content: Content) =>
-      isNormal && fillCells(content, () => (type === 'html' ? toMarkdown(hub, html) : text))
+    const fill = (content: Content) => isNormal && fillCells(content, markdownOf)
     if (isOverCells(hub)) {
       fill(range.first)
       return
@@ -109,8 +108,8 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace)
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
     const blocks = isOwn ? recallBlocks(text) : null
-    makeRoom(hub, context, blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
-    if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, html, type })
+    makeRoom(hub, context, () => blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
+    if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })
   }
   place.edit(() => vorna.editor.history.asOneStep(paste))
 }
@@ -119,18 +118,18 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace)
 export function pasteOwnText(hub: Clipboard, text: string, blocks: ICopiedBlocks | undefined) {
   const context = takePlace(hub)
   if (!context || (blocks && pasteBlocks(context, blocks))) return
-  applyText(hub, context, { text, html: '', imageFile: null, pasteType: PasteType.NORMAL, type: 'text' })
+  applyText(hub, context, { text, pasteType: PasteType.NORMAL, type: 'text', markdownOf: () => text })
 }
 
 /** Only a table can be pasted over several cells. */
 const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection && !table.isSingleCellSelected
 
 /** Blocks that are pasted in front of a heading's words leave it a heading. */
-function makeRoom({ vorna }: Clipboard, context: IPasteContext, states: readonly IBlockState[]) {
+function makeRoom({ vorna }: Clipboard, context: IPasteContext, readStates: () => readonly IBlockState[]) {
   const { anchorBlock, wrapperBlock, start, end } = context
   const isBefore =
     start === end && start <= anchorBlock.wordsOffset && anchorBlock.text.length > anchorBlock.wordsOffset
-  if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore || states.length < 2) return
+  if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore || readStates().length < 2) return
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
   wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)
   const content = paragraph.firstContentInDescendant()
@@ -166,21 +165,22 @@ function takePlace(hub: Clipboard): IPasteContext | null {
 
 type CopyTextType = 'html' | 'text' | 'code'
 
-/** The HTML to go by; empty when the text says it all. */
-async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Promise<string> {
+/** The page to go by; null when the text says it all. */
+async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Promise<HTMLElement | null> {
   const isAddress = URL_REG.test(text) && !/\s/.test(text)
   // A copied image stands in both fields as its source.
   const given = html.trim() === text.trim() ? '' : html
   // An address that was copied here stands in its text as somebody wanted it.
-  if (!given && isOwnCopy(text)) return ''
+  if (!given && isOwnCopy(text)) return null
   const link = isAddress ? `<a href="${escapeHTML(text)}">${escapeHTML(text)}</a>` : ''
   const source = given || link || (isStandaloneTableHtml(text) ? text : '')
-  if (!source) return ''
+  if (!source) return null
   const before = range.first.text.slice(0, range.firstOffset)
   const after = range.last.text.slice(range.lastOffset)
-  return normalizePastedHTML(source, {
+  const page = await normalizePastedHTML(source, {
     preserveBareUrlLinks: given !== '' && isAddress && !canPlainUrlFallbackAutoLink(text, before, after),
   })
+  return page.firstChild && page
 }
 
 /** Whether an address between these texts is a link without any syntax. */
@@ -209,22 +209,24 @@ export function getCopyTextType(html: string, text: string, pasteType: PasteType
 // ---------------------------------------------------------------------------------------------
 // Where it goes
 
-interface ICopiedText extends IPasteRequest {
+interface ICopiedText extends Pick<IPasteRequest, 'text' | 'pasteType' | 'language'> {
   type: CopyTextType
+  /** Of its page if there is one. */
+  markdownOf: () => string
 }
 
-const toMarkdown = ({ vorna: { options } }: Clipboard, html: string) =>
-  new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).generate(html)
+const toMarkdown = ({ vorna: { options } }: Clipboard, page: HTMLElement) =>
+  new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).convert(page)
 
 function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   const context = intoCode(place, copied.text)
-  const { html, type, pasteType, language = '' } = copied
+  const { type, pasteType, language = '' } = copied
   const { anchorBlock, start, end } = context
   const isCode = anchorBlock.is('codeblock.content')
   const text = isCode ? copied.text : holdData(copied.text)
   // Of a page's blanks compilers take only the plain ones.
   const literal = type === 'html' ? text.replaceAll('\u00a0', ' ') : text
-  const markdown = type === 'html' && !isCode ? toMarkdown(hub, html) : literal
+  const markdown = type === 'html' && !isCode ? copied.markdownOf() : literal
 
   if (/^ +$/.test(text) && type !== 'code' && !markdown.trim()) applyLiteralPaste(context, text)
   else if (isCode || anchorBlock.is('table.cell.content') || anchorBlock.is('language-input'))

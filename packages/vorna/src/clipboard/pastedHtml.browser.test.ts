@@ -208,7 +208,7 @@ test('cells of mere text give the same as those that are converted one by one', 
   const next = random(7)
   const pick = (pieces: readonly string[]) => pieces[Math.floor(next() * pieces.length)]
   const texts = ['', 'a', '1.50', ' a  b ', 'a|b', 'a\\|b', '**c**', '&nbsp;', '&lt;b&gt;', '\n a\n', 'a\tb', '`x|y`']
-  const toMarkdown = async (html: string) => new HtmlToMarkdown().generate(await normalizePastedHTML(html))
+  const toMarkdown = async (html: string) => new HtmlToMarkdown().convert(await normalizePastedHTML(html))
   for (let round = 0; round < 60; round++) {
     const columns = 1 + Math.floor(next() * 3)
     const line = (name: string) =>

@@ -4,7 +4,7 @@ import { tokenizer } from '../inlineRenderer/tokenizer'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
-import { sanitize } from '../utils'
+import { sanitizeToPage } from '../utils'
 import { mendOfficeHtml } from './officeHtml'
 import { getPageTitle } from './pageTitle'
 import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTables'
@@ -22,17 +22,18 @@ export interface INormalizeOptions {
   preserveBareUrlLinks?: boolean
 }
 
+/** The page stays as it was parsed: to write a long one out and parse it again takes seconds each time. */
 export async function normalizePastedHTML(
   html: string,
   { preserveBareUrlLinks = false }: INormalizeOptions = {},
-): Promise<string> {
+): Promise<HTMLElement> {
   const source = parse(withoutDeepNesting(html))
   mendOfficeHtml(source)
   gatherCode(source)
   for (const table of source.querySelectorAll('table')) writePlainTable(table)
   mendWebHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
-  const body = parse(sanitize(source.innerHTML, PREVIEW_PROFILE))
+  const body = sanitizeToPage(source.innerHTML, PREVIEW_PROFILE)
   for (const table of body.querySelectorAll('table')) {
     if (unwrapLayout(table)) continue
     expandTableColspans(table)
@@ -46,7 +47,7 @@ export async function normalizePastedHTML(
       else if (!preserveBareUrlLinks) rename(link, 'span')
     }),
   )
-  return body.innerHTML
+  return body
 }
 
 function showsItsAddress(link: HTMLAnchorElement): boolean {
@@ -65,8 +66,6 @@ function escapeMarks(title: string): string {
   const hasLoneBrackets = /[[\]]/.test(title.replace(/\[[^[\]]*\]/g, ''))
   return isPlain && !hasLoneBrackets ? title : title.replace(/[\\`*_[\]{<~$]/g, '\\$&')
 }
-
-export const getPlainText = (html: string) => parse(html).textContent.trim()
 
 /** The source of one table and nothing else. */
 export function isStandaloneTableHtml(text: string): boolean {

@@ -17,6 +17,8 @@ export interface ICodeLines {
   isStale: boolean
   /** What its nodes were made for. */
   shown: readonly IPiece[]
+  /** All of the text in them, unless somebody has typed there since. */
+  text: string | null
 }
 
 /**
@@ -64,6 +66,7 @@ export class CodeView {
     const typed = this.lines.find(({ element }) => element.contains(node))
     if (!typed || this.element.childNodes.length !== this.lines.length) return this.element.textContent ?? ''
     typed.isStale = true
+    typed.text = null
     // The others hold most of a long text.
     return this.lines.map((lines) => (lines === typed ? lines.element.textContent : lines.part.text)).join('')
   }
@@ -80,6 +83,12 @@ export class CodeView {
     })
   }
 
+  /** Whether the lines at a node look otherwise by now, so that showing them can take a caret away. */
+  isStaleAt(node: Node | null): boolean {
+    const index = this.lines.findIndex(({ element }) => element.contains(node))
+    return index >= 0 && this.lines[index]?.part !== this.#code.parts[index]
+  }
+
   /** Finds out the colours of some more lines. */
   readOn() {
     const prism = highlighter()
@@ -87,15 +96,18 @@ export class CodeView {
     if (prism && language) this.#code.read((text) => readRuns(prism, text, language))
   }
 
-  /** Brings the element in line with what was written and read. */
+  /** Brings the element in line with what was written and read. The highlights come in their order. */
   show(highlights: readonly IHighlight[]) {
     const { parts } = this.#code
     const known = new Map(this.lines.map((lines) => [lines.part, lines]))
-    const free = this.lines.filter(({ part }) => !parts.includes(part))
+    const kept = new Set(parts)
+    const free = this.lines.filter(({ part }) => !kept.has(part))
     let start = 0
+    let first = 0
     this.lines = parts.map((part, index) => {
       const lines = known.get(part) ?? free.shift() ?? newLines(part)
-      const own = highlightsIn(highlights, start, start + part.text.length)
+      while ((highlights[first]?.end ?? start + 1) <= start) first++
+      const own = highlightsIn(highlights, first, start, start + part.text.length)
       const isLast = index === parts.length - 1
       if (lines.part.lineCount !== part.lineCount) setHeight(lines.element, part)
       start += part.text.length
@@ -113,7 +125,7 @@ export class CodeView {
 function newLines(part: ICodePart): ICodeLines {
   const element = span('vn-code-lines')
   setHeight(element, part)
-  return { element, part, highlights: [], isLast: false, isNear: true, isStale: true, shown: [] }
+  return { element, part, highlights: [], isLast: false, isNear: true, isStale: true, shown: [], text: null }
 }
 
 /** Until the lines are laid out. */
@@ -121,18 +133,23 @@ function setHeight({ style }: HTMLElement, { lineCount }: ICodePart) {
   style.containIntrinsicBlockSize = `auto ${lineCount}lh`
 }
 
-function highlightsIn(highlights: readonly IHighlight[], from: number, to: number): IHighlight[] {
-  return highlights
-    .filter(({ start, end }) => end > from && start < to)
-    .map(({ start, end, active }) => ({ start: start - from, end: end - from, active }))
+function highlightsIn(highlights: readonly IHighlight[], first: number, from: number, to: number): IHighlight[] {
+  const own: IHighlight[] = []
+  for (let index = first; index < highlights.length; index++) {
+    const { start, end, active } = highlights[index]!
+    if (start >= to) break
+    own.push({ start: start - from, end: end - from, active })
+  }
+  return own
 }
 
 function show(lines: ICodeLines) {
-  const { element, part, highlights, isLast, isNear, isStale } = lines
+  const { part, highlights, isLast, isNear, isStale } = lines
   const { text } = part
   if (!isStale) return
-  const isColoured = isNear || highlights.length > 0
-  if (!isColoured && element.textContent === text && !isLast) return
+  // The window goes to the active match before its lines are near.
+  const isColoured = isNear || highlights.some(({ active }) => active)
+  if (!isColoured && lines.text === text && !isLast) return
 
   const hasEnd = text.endsWith('\n')
   const runs = isColoured ? part.runs : plainRuns(text)
@@ -140,6 +157,7 @@ function show(lines: ICodeLines) {
   if (hasEnd) pieces.push(...(isLast ? [LAST_FEED, BREAK] : [FEED]))
   replacePieces(lines, pieces)
   lines.isStale = !isColoured
+  lines.text = text
 }
 
 /** On its way up the browser passes over text that ends in a line feed, so that stands alone. */

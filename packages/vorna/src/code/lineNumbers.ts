@@ -18,9 +18,9 @@ export class LineNumbers {
   #heights = new WeakMap<ICodePart, number[]>()
 
   update(lines: readonly ICodeLines[]) {
-    const [before, now] = [this.#lines, lines].map((each) => each.map(({ element }) => element))
-    for (const element of before ?? []) if (!now?.includes(element)) this.#sizes.unobserve(element)
-    for (const element of now ?? []) if (!before?.includes(element)) this.#sizes.observe(element)
+    const [before, now] = [this.#lines, lines].map((each) => new Set(each.map(({ element }) => element)))
+    for (const element of before ?? []) if (!now?.has(element)) this.#sizes.unobserve(element)
+    for (const element of now ?? []) if (!before?.has(element)) this.#sizes.observe(element)
     this.#lines = lines
     this.#setCount(lines.reduce((sum, each) => sum + countLines(each), 0) || 1)
   }

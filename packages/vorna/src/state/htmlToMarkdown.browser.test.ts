@@ -91,7 +91,7 @@ $$
 `
 
 test('what is copied as HTML is pasted as the same Markdown', async () => {
-  const pasted = convert(await normalizePastedHTML(getClipBoardHtml(DOCUMENT)))
+  const pasted = new HtmlToMarkdown().convert(await normalizePastedHTML(getClipBoardHtml(DOCUMENT)))
   const read = (markdown: string) => new MarkdownToState().generate(markdown)
   expect(read(pasted)).toEqual(read(DOCUMENT))
 })

@@ -19,25 +19,31 @@ export class HtmlToMarkdown {
   }
 
   generate(html: string): string {
+    return this.convert(new DOMParser().parseFromString(withoutDeepNesting(html), 'text/html').body)
+  }
+
+  /** Changes the page on the way. */
+  convert(body: HTMLElement): string {
     const converter = new TurndownService(this.#options)
-    const source = withoutDeepNesting(html).replaceAll('<span>&nbsp;</span>', '\u00a0')
     usePluginsAddRules(converter)
-    const { body } = new DOMParser().parseFromString(source, 'text/html')
+    for (const span of body.querySelectorAll('span')) if (isSpace(span)) span.replaceWith('\u00a0')
+    body.normalize()
     flatten(body)
     for (const pre of body.querySelectorAll('pre')) if (!isWrittenTable(pre)) wrapCode(pre)
     turnSoftBreakToSpan(body)
-    return converter.turndown(body.innerHTML.trim())
+    return converter.turndown(body)
   }
 }
+
+const isSpace = ({ attributes, firstElementChild, textContent }: HTMLSpanElement) =>
+  attributes.length === 0 && !firstElementChild && textContent === '\u00a0'
 
 const MAX_DEPTH = 100
 
 /** The converter looks at all of an element's content at each level of it, so what lies deeper becomes text. */
 function flatten(body: HTMLElement): void {
-  let level: Element[] = [body]
-  for (let depth = 0; depth < MAX_DEPTH && level.length > 0; depth++)
-    level = level.flatMap(({ children }) => [...children])
-  for (const element of level) element.replaceChildren(element.textContent ?? '')
+  for (const element of body.querySelectorAll(`:scope${' > *'.repeat(MAX_DEPTH + 1)}`))
+    element.replaceChildren(element.textContent ?? '')
 }
 
 function blankReplacement(_content: string, node: HTMLElement): string {

@@ -60,6 +60,15 @@ export function sanitize(html: string, profile: SanitizerProfile, disableHtml = 
   return DOMPurify.sanitize(source, { ...profile, RETURN_TRUSTED_TYPE: false })
 }
 
+/** The same, for whoever works on its elements. */
+export function sanitizeToPage(html: string, profile: SanitizerProfile): HTMLElement {
+  const body = DOMPurify.sanitize(escapeInBlockHtml(html), { ...profile, RETURN_DOM: true })
+  if (!(body instanceof HTMLElement)) throw new Error('No page came of the markup')
+  // Texts meet where an element between them has gone.
+  body.normalize()
+  return body
+}
+
 /** Blocks that are cleaned in one go. */
 const PIECE = 20
 

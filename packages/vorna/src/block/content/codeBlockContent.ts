@@ -145,7 +145,10 @@ export class CodeBlockContent extends Content {
     do view.readOn()
     while (!view.isRead && performance.now() - start < SLICE)
     this.#cost = performance.now() - start
-    this.#keepSelection(() => this.#show(view))
+    // In a long text it takes a while to find the caret's place.
+    const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
+    if (view.isStaleAt(anchorNode) || view.isStaleAt(focusNode)) this.#keepSelection(() => this.#show(view))
+    else this.#show(view)
     if (!view.isRead) this.#readOnSoon()
   }
 
