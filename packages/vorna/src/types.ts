@@ -220,6 +220,8 @@ export interface IHistorySnapshot {
   stack: { undo: IHistoryEntry[]; redo: IHistoryEntry[] }
   lastRecorded: number
   selectionStack: Array<IHistorySelection | null>
+  /** The document that the steps lead back from. */
+  state?: readonly IBlockState[]
 }
 
 /** A caret by JSON paths. Either the first five fields or the last three. */

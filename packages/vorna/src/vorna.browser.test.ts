@@ -93,6 +93,34 @@ describe('whole documents', () => {
   })
 })
 
+// Their text says less than the document did, so that what is read from it stands at other places.
+it.each(['{Enter}{Enter}', '{Enter}```ja', '{Enter}<div', '{Enter}{Enter}x{ArrowDown}y'])(
+  'a document that comes back after %s loses nothing to undo and redo',
+  async (keys) => {
+    const original = 'one|\n\ntwo\n\n- three\n- four\n\nfive'
+    const editor = mount(original)
+    const { vorna } = editor
+    await editor.press(keys)
+    const comeBack = () => {
+      const markdown = vorna.getMarkdown()
+      const history = vorna.getHistory()
+      vorna.setContent('other')
+      vorna.setContent(markdown)
+      vorna.setHistory(history)
+    }
+    const words = () => editor.markdown.replace(/\n+/g, '\n')
+    comeBack()
+    const edited = words()
+    while (vorna.editor.history.canUndo) vorna.undo()
+    expect(words()).toBe(`${original.replace('|', '').replace(/\n+/g, '\n')}\n`)
+    expect(editor.disagreement()).toBeNull()
+    comeBack()
+    while (vorna.editor.history.canRedo) vorna.redo()
+    expect(words()).toBe(edited)
+    expect(editor.disagreement()).toBeNull()
+  },
+)
+
 describe('suggest mode', () => {
   it('needs one to four letters', () => {
     const { vorna } = mount()

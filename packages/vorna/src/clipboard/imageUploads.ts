@@ -3,6 +3,7 @@ import { encodeImagePath, getImageSrc } from '../inlineRenderer/images'
 import { giveData, holdData } from '../state/heldData'
 import { rewriteStack } from '../state/history'
 import { replaceTexts, type TextReplacements } from '../state/historyTexts'
+import { type Rewrite, rewriteBlock } from '../state/rewriteBlock'
 import { textsWith } from '../state/textsWith'
 import type { IHistorySnapshot, IImageSource, IStoredImage, IVornaOptions } from '../types'
 import { getUniqueId, namespace } from '../utils'
@@ -100,13 +101,13 @@ export class ImageUploads {
 
   #replaceIn({ markdown, history }: Parameters<IStoredImage['replaceIn']>[0], texts: TextReplacements) {
     const whole = new Map([...texts].map(([old, text]) => [giveData(old), giveData(text)]))
-    const state = history && this.vorna.editor.jsonState.markdownToState(markdown)
+    if (!history) return { markdown: replaceTexts(markdown, whole) }
+    const rewrite: Rewrite = (text) => replaceTexts(text, texts)
+    const before = history.state ?? this.vorna.editor.jsonState.markdownToState(markdown)
+    const state = before.map((block) => rewriteBlock(block, rewrite))
     return {
       markdown: replaceTexts(markdown, whole),
-      ...(history &&
-        state && {
-          history: { ...history, stack: rewriteStack(history.stack, state, (text) => replaceTexts(text, texts)) },
-        }),
+      history: { ...history, state, stack: rewriteStack(history.stack, before, rewrite) },
     }
   }
 

@@ -11,9 +11,9 @@ import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
 import { replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
-import { JSONState } from './jsonState'
+import { JSONState, replaceAll } from './jsonState'
 import { isEmptyOperation } from './operations'
-import type { Rewrite } from './rewriteBlock'
+import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 const debug = namespace('history:')
 
@@ -45,6 +45,8 @@ export class History {
   /** The next change belongs to the newest step, whatever comes between. */
   #isContinued = false
   #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
+  /** The document that a restored history was made for, until this one has been read to its end. */
+  #left: readonly IBlockState[] | null = null
 
   constructor(
     private readonly vorna: Vorna,
@@ -127,12 +129,13 @@ export class History {
     const { editor } = this.vorna
     // What was typed in this frame is the newest step, or belongs to it.
     editor.jsonState.flush()
+    const { state } = editor.jsonState
     this.#isContinued = false
     const entry = this._stack[from].pop()
     if (!entry) return
     const { operation, selection, rebuild } = entry
     try {
-      const inverse = JSONState.invert(operation, editor.jsonState.state)
+      const inverse = JSONState.invert(operation, state)
       this._stack[to].push({ operation: inverse, selection: this.#currentSelection(), ...(rebuild && { rebuild }) })
       this._lastRecorded = 0
       this.suppressRecording(() => {
@@ -233,12 +236,17 @@ export class History {
     this._selectionStack = []
     this._lastRecorded = 0
     this._ignoreChange = false
+    this.#left = null
   }
 
   /** Plain data that survives JSON. The host takes one after every change, so each entry is copied once. */
   getHistory(replacements: TextReplacements = new Map()): IHistorySnapshot {
     const { undo, redo } = this.#stackWith(replacements)
+    const hasSteps = this.canUndo || this.canRedo
+    const state = hasSteps ? (this.#left ?? this.vorna.editor.jsonState.state) : []
+    const rewrite: Rewrite = (text) => replaceTexts(text, replacements)
     return {
+      ...(hasSteps && { state: replacements.size > 0 ? state.map((block) => rewriteBlock(block, rewrite)) : state }),
       stack: { undo: undo.map(this.#snapshotOf), redo: redo.map(this.#snapshotOf) },
       lastRecorded: this._lastRecorded,
       selectionStack: copyOf(this._selectionStack),
@@ -266,10 +274,29 @@ export class History {
     return rewriteStack(this._stack, this.vorna.editor.jsonState.state, (text) => replaceTexts(text, replacements))
   }
 
-  setHistory({ stack, lastRecorded = 0, selectionStack = [] }: IHistorySnapshot) {
+  setHistory({ stack, lastRecorded = 0, selectionStack = [], state }: IHistorySnapshot) {
     this._stack = { undo: copyOf(stack.undo), redo: copyOf(stack.redo) }
     this._lastRecorded = lastRecorded
     this._selectionStack = copyOf(selectionStack)
+    this.#left = state ?? null
+    const { jsonState } = this.vorna.editor
+    if (jsonState.isRead) this.meetDocument(jsonState.state)
+  }
+
+  /**
+   * A document that comes back is read from its text, which cannot say everything: an empty paragraph is gone, and a
+   * fence without an end has become code. The newest steps begin with what is between the two.
+   */
+  meetDocument(state: readonly IBlockState[]) {
+    const left = this.#left
+    this.#left = null
+    const between = left && replaceAll(state, left)
+    if (isEmptyOperation(between)) return
+    this.cutoff()
+    for (const steps of [this._stack.undo, this._stack.redo]) {
+      const newest = steps.pop()
+      if (newest) steps.push({ ...newest, operation: JSONState.compose(between, newest.operation), rebuild: true })
+    }
   }
 }
 

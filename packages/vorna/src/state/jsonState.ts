@@ -120,7 +120,8 @@ export class JSONState {
     const states = reader.read(size)
     if (reader.isDone) this.#reader = null
     this.#become([...this._state, ...states])
-    const { scrollPage, inlineRenderer } = this.vorna.editor
+    const { scrollPage, inlineRenderer, history } = this.vorna.editor
+    if (reader.isDone) history.meetDocument(this._state)
     if (!scrollPage) return
     // First, since blocks that are drawn take the new labels for known.
     inlineRenderer.refreshLabelUses()
@@ -292,7 +293,7 @@ export class JSONState {
 }
 
 /** Written out and not composed: a book has tens of thousands of blocks. */
-function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
+export function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
   const branches: JSONOpList[] = []
   for (const [index, next] of nextState.entries()) {
     const previous = prevState[index]
