@@ -37,7 +37,7 @@ const FILTER = `
 local HAS_SHEETS = FORMAT == 'docx' or FORMAT == 'odt' or FORMAT == 'rtf'
 local KNOWS_HTML = FORMAT == 'epub3' or FORMAT == 'mediawiki'
 -- Of a sheet's text, in pixels and in letters.
-local ROOM = { width = 576, height = 768, letters = 80 }
+local ROOM = { width = 576, height = 768, letters = 68 }
 
 local FORMATS = {
   u = pandoc.Underline,
