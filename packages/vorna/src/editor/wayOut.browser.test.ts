@@ -51,6 +51,14 @@ test('links are stops too: Enter opens one, and the text stays as it was', async
   outside.remove()
 })
 
+test('addresses with blanks open when they are enclosed, as the notice about the others says', async () => {
+  const editor = mount('a|\n\n[b](<my c.md>) [d](my e.md) [f][g]\n\n[g]: <my h.md>')
+  const opened: string[] = []
+  editor.vorna.on('format-click', ({ data }) => opened.push(typeof data === 'string' ? data : (data.href ?? '')))
+  await editor.press('{Escape}{Tab}{Enter}{Tab}{Enter}{Tab}{Enter}')
+  expect(opened).toEqual(['my%20c.md', 'my e.md', 'my%20h.md'])
+})
+
 test('the next link or box can be far beyond the window', async () => {
   const plain = 'Words without a link.\n\n'.repeat(600)
   const editor = mount(`a|\n\n${plain}- [ ] b\n\n${plain}[c](d.md)\n\n${plain}`)

@@ -20,11 +20,15 @@ export function linkData({ range, raw }: IInlineToken) {
   return { 'data-start': range.start, 'data-end': range.end, 'data-raw': raw }
 }
 
+/** Between "<" and ">" an address may hold blanks. Elsewhere they are a mistake, of which who opens the link is told. */
+const encodeBlanks = (href: string): string => href.replace(/\s/g, encodeURIComponent)
+
 export function link(token: ILinkToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const { start, end } = token.range
   const { first, second } = token.backlash
-  const href = sanitizeHyperlink(token.href + encodeURI(second))
+  const address = /^\s*</.test(token.hrefAndTitle) ? encodeBlanks(token.href) : token.href
+  const href = sanitizeHyperlink(address + encodeURI(second))
   const title = token.title || undefined
   const destinationStart = end - 1 - second.length - token.hrefAndTitle.length
   const slashes = (state: typeof VN_GRAY | typeof VN_HIDE) =>
@@ -76,7 +80,7 @@ export function referenceLink(token: IReferenceLinkToken, context: IRenderContex
     [VN_INLINE_RULE, CLASS_NAMES.VN_REFERENCE_LINK],
     [...renderer.dispatchAll(token.children, context), ...renderer.backlashInToken(first, state, anchorEnd, token)],
     {
-      href: definition && sanitizeHyperlink(definition.href),
+      href: definition && sanitizeHyperlink(encodeBlanks(definition.href)),
       title: definition?.title || undefined,
       spellcheck: 'false',
       ...linkData(token),
