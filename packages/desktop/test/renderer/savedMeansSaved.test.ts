@@ -568,6 +568,22 @@ describe('closing', () => {
     expect(main.messages('ov::save-and-close-tabs')).toHaveLength(0)
   })
 
+  test('keys that follow the one that closes a tab are for the next document, however slow the disk is', async () => {
+    const { view, store, open, tab } = openWindow({ autoSave: true })
+    for (const name of ['a', 'b', 'c']) open(`/${name}.md`, name)
+    store.UPDATE_CURRENT_FILE(tab('/a.md'))
+    for (const word of [' one', ' two']) {
+      view.type(word)
+      main.push('ov::editor-close-tab')
+    }
+    view.type(' three')
+    view.frame()
+    while (main.pending.length > 0) main.write()
+    await vi.advanceTimersByTimeAsync(50)
+    expect([...main.files.values()].map(({ markdown }) => markdown)).toEqual(['a one', 'b two', 'c'])
+    expect(store.tabs.map(({ markdown }) => markdown)).toEqual(['c three'])
+  })
+
   test('a tab in which nobody typed never offers its old text in place of a newer one', () => {
     const { store, open } = openWindow()
     open('/a.md', 'one')

@@ -23,7 +23,7 @@ import type { EditorState } from './state'
 export function createClosing(
   state: EditorState,
   { scheduleAutoSave, isOnItsWay, saveWaiting }: AutoSave,
-  { FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
+  { FORCE_CLOSE_TAB, CLOSE_TABS, UPDATE_CURRENT_FILE }: Opening,
 ) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
@@ -40,11 +40,29 @@ export function createClosing(
     else if (isOnItsWay(tab)) void saveAndClose(tab)
     else CLOSE_UNSAVED_TAB(tab)
   }
-  /** It is written in a moment. */
+  /** These close as soon as they are written. */
+  const leaving = new Set<IFileState>()
   async function saveAndClose(tab: IFileState): Promise<void> {
+    leaving.add(tab)
     await saveWaiting([tab])
+    leaving.delete(tab)
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)
-    else if (findTab(tab.id)) CLOSE_UNSAVED_TAB(tab)
+    else if (findTab(tab.id)) {
+      UPDATE_CURRENT_FILE(tab)
+      CLOSE_UNSAVED_TAB(tab)
+    }
+  }
+  /** By a key: whoever goes on at once means the next document, also while this one is still being written. */
+  function closeCurrentTab(): void {
+    flushActiveEditor()
+    const tab = currentFile.value
+    if (tab && !tab.isSaved && isOnItsWay(tab)) {
+      const place = tabs.value.indexOf(tab)
+      const stays = (other: IFileState) => other !== tab && !leaving.has(other)
+      const next = tabs.value.slice(place).find(stays) ?? tabs.value.slice(0, place).findLast(stays)
+      if (next) UPDATE_CURRENT_FILE(next)
+    }
+    CLOSE_TAB(tab)
   }
   const closeEach = (list: IFileState[]): void => {
     for (const tab of list) CLOSE_TAB(tab)
@@ -151,7 +169,7 @@ export function createClosing(
     CLOSE_ALL_TABS,
     CREATE_BUFFERED_STATE,
     RESTORE_BUFFERED_STATE,
-    LISTEN_FOR_CLOSE_TAB: () => onTwin('ov::editor-close-tab', () => CLOSE_TAB()),
+    LISTEN_FOR_CLOSE_TAB: () => onTwin('ov::editor-close-tab', closeCurrentTab),
     LISTEN_FOR_SAVE_CLOSE() {
       ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
     },
