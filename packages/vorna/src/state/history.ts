@@ -1,4 +1,4 @@
-import { partition } from 'es-toolkit'
+import { isEqual, partition } from 'es-toolkit'
 import type {
   IBlockState,
   IHistoryEntry,
@@ -10,8 +10,8 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
-import { replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
-import { JSONState, replaceAll } from './jsonState'
+import { replaceRun, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
+import { JSONState } from './jsonState'
 import { isEmptyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
@@ -290,7 +290,7 @@ export class History {
   meetDocument(state: readonly IBlockState[]) {
     const left = this.#left
     this.#left = null
-    const between = left && replaceAll(state, left)
+    const between = left && replaceRun(state, left, isEqual)
     if (isEmptyOperation(between)) return
     this.cutoff()
     for (const steps of [this._stack.undo, this._stack.redo]) {

@@ -57,9 +57,11 @@ function moveSelection(
   return { ...selection, anchor: move(selection.anchor), focus: move(selection.focus) }
 }
 
+type IsSame = (one: IBlockState, other: IBlockState) => boolean
+
 /** The stretch in which two documents differ: they share all blocks around it. */
-function differingRun(before: readonly IBlockState[], after: readonly IBlockState[]) {
-  const { start, end } = sameEnds(before, after)
+function differingRun(before: readonly IBlockState[], after: readonly IBlockState[], isSame?: IsSame) {
+  const { start, end } = sameEnds(before, after, isSame)
   return { start, beforeEnd: before.length - end, afterEnd: after.length - end }
 }
 
@@ -69,8 +71,12 @@ function* changedRun(before: readonly IBlockState[], after: readonly IBlockState
   yield* after.slice(start, afterEnd)
 }
 
-function replaceRun(before: readonly IBlockState[], after: readonly IBlockState[]): IStateOperation {
-  const { start, beforeEnd, afterEnd } = differingRun(before, after)
+export function replaceRun(
+  before: readonly IBlockState[],
+  after: readonly IBlockState[],
+  isSame?: IsSame,
+): IStateOperation {
+  const { start, beforeEnd, afterEnd } = differingRun(before, after, isSame)
   const branches: JSONOpList[] = []
   for (let at = start; at < Math.max(beforeEnd, afterEnd); at++) {
     const inserted = at < afterEnd ? after[at] : undefined

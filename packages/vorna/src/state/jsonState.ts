@@ -293,7 +293,7 @@ export class JSONState {
 }
 
 /** Written out and not composed: a book has tens of thousands of blocks. */
-export function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
+function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBlockState[]): IStateOperation {
   const branches: JSONOpList[] = []
   for (const [index, next] of nextState.entries()) {
     const previous = prevState[index]
