@@ -144,6 +144,9 @@ describe('above a first block that takes no words', () => {
     [
       ['| a^  |\n| --- |', '{ArrowUp}b', 'b^\n\n| a   |\n| --- |'],
       ['| ^a  |\n| --- |', '{Enter}b', 'b^\n\n| a   |\n| --- |'],
+      // Tab leaves the caret at the start of a cell.
+      ['| a^ | b |\n| --- | --- |\n| c | d |', '{Tab}{Enter}x', '| a   | b   |\n| --- | --- |\n| x^c  | d   |'],
+      ['| ^a |\n| --- |', '{Control>}{Enter}{/Control}x', '| a   |\n| --- |\n| x^   |'],
     ],
     { caret: '^' },
   )

@@ -67,10 +67,11 @@ export class TableCellContent extends Format {
     if (!isKeyboardEvent(event)) return
     event.preventDefault()
     const { table } = this
-    const { rowOffset } = this._cell
-    if (!event.shiftKey && this.text && this._isCaretAt(0) && openAbove(this)) return
+    const { rowOffset, columnOffset } = this._cell
+    const isTablesStart = rowOffset === 0 && columnOffset === 0 && this._isCaretAt(0)
     if (event.shiftKey) replaceSelection(this, '<br/>')
     else if (isOsx ? event.metaKey : event.ctrlKey) this._goTo(table.insertRow(rowOffset + 1))
+    else if (this.text && isTablesStart && openAbove(this)) return
     else this._goTo(table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())
   }
 
