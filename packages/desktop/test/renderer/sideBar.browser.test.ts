@@ -172,8 +172,8 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   // Whoever waits sees that there is something already.
   await expect.poll(() => texts('.cancel-area span')).toEqual(['8 matches in 1 files'])
   expect(all('.search-result-item')).toEqual([])
-  answer(1, [found('some', 15), found('many', 25)])
-  await expect.poll(() => texts('.search-result-item .title')).toEqual(['few.md8', 'some.md15', 'many.md25'])
+  answer(1, [found('some 10', 25), found('some 9', 15)])
+  await expect.poll(() => texts('.search-result-item .title')).toEqual(['few.md8', 'some 9.md15', 'some 10.md25'])
   expect(texts('.search-result-info')).toEqual(['48 matches in 3 files'])
   expect(texts('.match')[0]).toBe('...brown fox')
   const item = (index: number) => `.search-result-item:nth-child(${index + 1})`
