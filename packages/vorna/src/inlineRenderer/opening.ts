@@ -12,7 +12,7 @@ const LISTENER = { capture: true, passive: true }
 /** Milliseconds behind the first frame. */
 const PAUSE = 50
 /** Characters in a line, as text is mostly set. */
-const LINE = 110
+const LINE = 100
 /** Pictures that are still to come. */
 const PICTURE = 10
 
