@@ -6,6 +6,11 @@ local FOLDER, FOLDER_NAME = PANDOC_SCRIPT_FILE:match('^(.*[/\\]([^/\\]+)[/\\])')
 local SOURCE_FOLDER = PANDOC_STATE.input_files[1]:match('^.*[/\\]')
 local count = 0
 
+-- No address can hold these as they are.
+local function encode(address, signs)
+  return (address:gsub(signs, function(sign) return string.format('%%%02x', sign:byte()) end))
+end
+
 local function Image(image)
   local type, data = pandoc.mediabag.lookup(image.src)
   if data then
@@ -16,9 +21,12 @@ local function Image(image)
     file:write(data)
     file:close()
     image.src = FOLDER_NAME .. ':' .. name
-  elseif not image.src:match('^%a[%w+.-]*:') and not image.src:match('^[/\\]') then
+  else
+    image.src = encode(image.src, '[%s()<>"]')
     -- The new document has no folder yet.
-    image.src = SOURCE_FOLDER .. image.src
+    if not image.src:match('^%a[%w+.-]*:') and not image.src:match('^[/\\]') then
+      image.src = encode(SOURCE_FOLDER, '[%%?#%s()<>"]') .. image.src
+    end
   end
   image.attr = pandoc.Attr()
   return image
@@ -75,11 +83,21 @@ local function escapeBars(inline)
   return inline
 end
 
+local function hasOnlyText(rows)
+  for _, row in ipairs(rows) do
+    for _, cell in ipairs(row) do
+      for _, block in ipairs(cell) do
+        if block.t ~= 'Plain' and block.t ~= 'Para' then return false end
+      end
+    end
+  end
+  return true
+end
+
 -- A cell has one line here, in which paragraphs and lines can still begin.
 local function toLine(cell)
   local content = {}
   for at, block in ipairs(cell) do
-    if block.t ~= 'Plain' and block.t ~= 'Para' then return cell end
     if at > 1 then table.insert(content, pandoc.LineBreak()) end
     for _, inline in ipairs(block.content) do table.insert(content, inline) end
   end
@@ -93,9 +111,14 @@ end
 
 local function Table(cells)
   local simple = pandoc.utils.to_simple_table and pandoc.utils.to_simple_table(cells) or cells
-  for at, cell in ipairs(simple.headers) do simple.headers[at] = toLine(cell) end
-  for _, row in ipairs(simple.rows) do
-    for at, cell in ipairs(row) do row[at] = toLine(cell) end
+  -- Columns are as wide as their words need.
+  for at in ipairs(simple.widths) do simple.widths[at] = 0 end
+  -- Any other table is written as HTML, which needs none of this.
+  if hasOnlyText({ simple.headers }) and hasOnlyText(simple.rows) then
+    for at, cell in ipairs(simple.headers) do simple.headers[at] = toLine(cell) end
+    for _, row in ipairs(simple.rows) do
+      for at, cell in ipairs(row) do row[at] = toLine(cell) end
+    end
   end
   return simple == cells and cells or pandoc.utils.from_simple_table(simple)
 end

@@ -220,6 +220,19 @@ describe('pandoc', () => {
     expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, table])
   })
 
+  it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
+    mkdirSync(at('50% done'))
+    file(
+      '50% done/page.html',
+      '<img src="a%20dot.png"><table><tr><td><code>a|b</code><ul><li>c</li></ul></td></tr></table>',
+    )
+    await receive(win, 'ov::window::drop', [at('50% done/page.html')])
+    const [, , markdown] = emitted.pop() ?? []
+    expect(markdown).toContain(`![](${folder}/50%25%20done/a%20dot.png)`)
+    expect(markdown).toContain('<code>a|b</code>')
+    expect(markdown).not.toContain('width')
+  })
+
   it.runIf(pandoc.exists())('imports photos as files when the text would become too long', async () => {
     setPictureFolder(async () => at('my pictures'))
     writeFileSync(at('photo.png'), Buffer.concat([PNG, randomBytes(9_000_000)]))
@@ -227,7 +240,7 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', [at('album.docx')])
     const [, , markdown] = emitted.pop() ?? []
     const [, address = ''] = /^!\[\]\((\S+)\)\n$/.exec(String(markdown)) ?? []
-    expect(readFileSync(decodeURI(address))).toEqual(readFileSync(at('photo.png')))
+    expect(readFileSync(decodeURI(address)).equals(readFileSync(at('photo.png')))).toBe(true)
   })
 
   it.runIf(pandoc.exists())(
