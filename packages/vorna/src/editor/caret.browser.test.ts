@@ -194,3 +194,11 @@ it('a suggestion for such a word tears no format', () => {
   vorna.undo()
   expect(vorna.getMarkdown().trim()).toBe('te**h**')
 })
+
+it('the end of a text that is longer than the window comes into view with the caret', async () => {
+  const editor = mount(`|${'some words '.repeat(2000)}`)
+  await editor.press('{Control>}{End}{/Control}')
+  const { bottom = 0 } = document.getSelection()?.getRangeAt(0).getBoundingClientRect() ?? {}
+  expect(bottom).toBeGreaterThan(0)
+  expect(bottom).toBeLessThan(500)
+})

@@ -1,7 +1,8 @@
+import { RUN_LENGTH } from '../inlineRenderer/runs'
 import { isElement } from '../utils'
 
-/** Lines around the caret's run in which a single key can put it. */
-const LINES = 2
+/** Pieces on either side of the caret's run among which a single key can put it: as many as fill a line or two. */
+const PIECES = 300
 
 /**
  * In the runs of a very long text the browser knows nothing of hidden syntax. Where the caret is about to move it does,
@@ -12,19 +13,13 @@ export function layOutSyntaxNear(node: EventTarget | null | undefined) {
   const run = element?.closest<HTMLElement>('.vn-run')
   const text = run?.parentElement
   if (!run || !text || run.dataset.syntax === 'caret') return
-  const { top, bottom } = run.getBoundingClientRect()
-  const margin = LINES * Number.parseFloat(getComputedStyle(text).lineHeight) * text.currentCSSZoom
-  const near = new Set<Element>()
-  for (const side of ['previousElementSibling', 'nextElementSibling'] as const) {
-    for (let at = run[side]; at; at = at[side]) {
-      const rect = at.getBoundingClientRect()
-      if (rect.bottom < top - margin || rect.top > bottom + margin) break
-      near.add(at)
-    }
+  const runs = [...text.querySelectorAll<HTMLElement>(':scope > .vn-run')]
+  const at = runs.indexOf(run)
+  const beside = Math.ceil(PIECES / RUN_LENGTH.tokens)
+  for (const [index, { dataset }] of runs.entries()) {
+    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? 'caret' : 'near'
+    else if (dataset.syntax) delete dataset.syntax
   }
-  for (const each of text.querySelectorAll<HTMLElement>(':scope > [data-syntax]')) delete each.dataset.syntax
-  for (const each of near) each.setAttribute('data-syntax', 'near')
-  run.dataset.syntax = 'caret'
 }
 
 /** Also under the blank behind a line. */

@@ -26,6 +26,7 @@ import {
   type IPagePosition,
 } from './dom'
 import { isInPlace } from './imageSelection'
+import { layOutSyntaxNear } from './syntaxNear'
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -295,6 +296,7 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 
 function legalPosition(block: Content, offset: number): IPagePosition {
   const position = getNodeAndOffset(block.domNode, offset)
+  layOutSyntaxNear(position.node)
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 
