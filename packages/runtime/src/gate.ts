@@ -39,6 +39,8 @@ export interface GateKeeper {
   readsFiles: boolean
   /** A page of the layer's own that may be loaded too. */
   isOwnPage(url: string): boolean
+  /** For the address of a long message for the page. */
+  isMessageWritten(url: string): Promise<boolean> | undefined
   /** The page wants to leave the application. */
   refusedPage(url: string): void
   /** A synchronous question; the path tells the kinds apart. */
@@ -89,12 +91,20 @@ export function guard(session: Session, keeper: GateKeeper): void {
     else await session.send('Fetch.continueRequest', { requestId: paused.requestId })
   }
 
+  const answerFromFile = async (paused: Paused, isWritten: Promise<boolean>) => {
+    if (await isWritten) await session.send('Fetch.continueRequest', { requestId: paused.requestId })
+    else await refuse(paused)
+  }
+
   session.on('Fetch.requestPaused', (paused) => {
     const { url } = paused.request
     const isMainFrame = paused.frameId === session.targetId
+    const isMessageWritten = isMainFrame ? keeper.isMessageWritten(url) : undefined
     const isOwnPage = paused.resourceType === 'Document' && keeper.isOwnPage(url)
     if (url.startsWith(SYNC_URL) && isMainFrame && paused.resourceType === 'XHR') {
       answer(paused).catch(ignore)
+    } else if (isMessageWritten) {
+      answerFromFile(paused, isMessageWritten).catch(ignore)
     } else if (isMainFrame && asksOutside(paused)) {
       answerFromOutside(paused).catch(ignore)
     } else if (keeper.isInApp(url) || isOwnPage || !RESOURCES.some((type) => type === paused.resourceType)) {

@@ -14,6 +14,7 @@ import { folder, readLanguages } from './folders'
 import { insideOf } from './gate'
 import { folderId, takeLock } from './instance'
 import { Channels } from './ipc'
+import { makeMessageFolder } from './longMessages'
 import { LiveMenu } from './menu'
 import { printPage } from './printPage'
 import { placeInMiddle, readScreens } from './screens'
@@ -88,6 +89,8 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       rmSync(appFolder, { recursive: true, force: true })
       cpSync(o.appFolder, appFolder, { recursive: true })
     }
+    const messageFolder = join(profile, 'messages')
+    makeMessageFolder(messageFolder)
     const browser = new Browser(
       {
         path,
@@ -107,6 +110,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       isInApp: insideOf(appFolder),
       startUrl: browser.startUrl,
       readsFiles: ownPlace !== null,
+      messageFolder,
       isHeadless: browser.options.headless,
       bridgeScript: o.bridgeScript,
       boot: o.boot,

@@ -3,7 +3,9 @@
  * said hello, and again after each reload; their order is kept.
  */
 import type { Session } from './browser'
+import { isLong, type LongMessages } from './longMessages'
 import { Gone } from './pipe'
+import { SharedData } from './sharedData'
 
 export class ScriptEnd {
   /** The script of the present document has said hello. */
@@ -15,16 +17,33 @@ export class ScriptEnd {
   #lastNumber = 0
   /** Messages on their way, by number: the script may not have read them yet. */
   #unread = new Map<number, string>()
+  /** What the present document and the main process have told each other. */
+  #shared = new SharedData(0)
 
   constructor(
     private readonly session: Session,
     /** Gives the script's receiving object in its own world. */
     private readonly expression: string,
+    /** For a script that shares data, and fetches a long message when it gets the number alone. */
+    private readonly longMessages: LongMessages | null = null,
   ) {}
 
   /** With their numbers, for a script that must not wait for them; it leaves out what it has read. */
-  get unread(): [number: number, message: string][] {
-    return [...this.#unread]
+  get unread(): [number: number, message: string | null][] {
+    return Array.from(this.#unread, ([number, message]) => [number, this.#given(message)])
+  }
+
+  unreadMessage(number: number): string | undefined {
+    return this.#unread.get(number)
+  }
+
+  #given(message: string): string | null {
+    return this.longMessages && isLong(message) ? null : message
+  }
+
+  /** What the script has sent, as it was before the way. */
+  restore(message: string): string {
+    return this.#shared.restore(message)
   }
 
   post(message: string): void {
@@ -42,6 +61,7 @@ export class ScriptEnd {
 
   async connect(contextId: number): Promise<void> {
     const generation = ++this.#generation
+    this.#shared = new SharedData(0)
     this.#objectId = null
     this.isPresent = true
     const { result } = await this.session.send('Runtime.evaluate', { expression: this.expression, contextId })
@@ -61,14 +81,17 @@ export class ScriptEnd {
     return result.objectId
   }
 
-  #deliver(objectId: string, message: string): void {
+  #deliver(objectId: string, whole: string): void {
     const number = ++this.#lastNumber
+    const message = this.longMessages ? this.#shared.shorten(whole) : whole
+    const given = this.#given(message)
+    if (given === null) this.longMessages?.put(number, message)
     this.#unread.set(number, message)
     this.session
       .send('Runtime.callFunctionOn', {
         objectId,
         functionDeclaration: 'function (message, number) { this.receive(message, number) }',
-        arguments: [{ value: message }, { value: number }],
+        arguments: [{ value: given }, { value: number }],
         silent: true,
       })
       .catch((error: unknown) => {
@@ -76,6 +99,9 @@ export class ScriptEnd {
         if (error instanceof Gone) return
         throw error
       })
-      .finally(() => this.#unread.delete(number))
+      .finally(() => {
+        this.#unread.delete(number)
+        this.longMessages?.remove(number)
+      })
   }
 }

@@ -15,6 +15,7 @@ import {
 import hostScript from './inject/host.ts?script'
 import pageScript from './inject/page.ts?script'
 import { type Channels, readSyncRequest } from './ipc'
+import { LongMessages } from './longMessages'
 import { PartReader } from './parts'
 import { Gone } from './pipe'
 import { ScriptEnd } from './scriptEnd'
@@ -32,6 +33,8 @@ export interface Surroundings {
   isInApp(url: string): boolean
   /** The browser is in a confinement that hides files from it. */
   readsFiles: boolean
+  /** For messages that are on their way; the browser sees it. */
+  messageFolder: string
   isHeadless: boolean
   startUrl: string
   /** Empty for a window of the layer's own, which has no application page. */
@@ -73,6 +76,7 @@ export class PageWindow extends EventEmitter implements Win {
     (message) => this.tellHost(message),
     () => this.surroundings.words(),
   )
+  readonly #longMessages: LongMessages
   #page: ScriptEnd
   #host: ScriptEnd
   #address = ''
@@ -113,7 +117,12 @@ export class PageWindow extends EventEmitter implements Win {
       resized: () => this.emit('resize'),
     })
     const key = `rt-${Math.random().toString(36).slice(2)}`
-    this.#page = new ScriptEnd(session, `(() => { const e = window['${key}']; delete window['${key}']; return e })()`)
+    this.#longMessages = new LongMessages(surroundings.messageFolder, key)
+    this.#page = new ScriptEnd(
+      session,
+      `(() => { const e = window['${key}']; delete window['${key}']; return e })()`,
+      this.#longMessages,
+    )
     this.#host = new ScriptEnd(session, 'globalThis.rtHost')
     this.#install(key)
   }
@@ -169,7 +178,7 @@ export class PageWindow extends EventEmitter implements Win {
       if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
       else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInApp(this.#address)) {
         const message = this.#parts.read(payload)
-        if (message !== null) this.#pageSays(decode(message) as PageMessage, executionContextId)
+        if (message !== null) this.#pageSays(decode(this.#page.restore(message)) as PageMessage, executionContextId)
       }
     })
     let installed: Promise<unknown> = Promise.resolve()
@@ -178,17 +187,19 @@ export class PageWindow extends EventEmitter implements Win {
       isInApp,
       readsFiles: this.surroundings.readsFiles,
       isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
+      isMessageWritten: (url) => this.#longMessages.isWritten(pathOf(url)),
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
         if (!isInApp(this.#address)) throw new Error('Only pages of the application may ask.')
+        if (kind === 'message') return this.#page.unreadMessage(Number(body)) ?? ''
         const request = readSyncRequest(body)
         if (this.#received < request.after)
           await new Promise<void>((go) => this.#overtaken.push({ after: request.after, go }))
         return channels.answerSync(this, request)
       },
     })
-    const setup: PageSetup = { appUrl, key, boot }
+    const setup: PageSetup = { appUrl, key, longMessages: this.#longMessages.address, boot }
     const source = [
       `window.__rtSetup = ${JSON.stringify(setup)}`,
       pageScript,

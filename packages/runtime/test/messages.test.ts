@@ -1,3 +1,7 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { evaluate, waitFor } from '../src/testing'
@@ -93,6 +97,43 @@ test('a book crosses whole and in its turn, and leaves the page room for other t
     isFree = crossing.isFree
   }
   expect(isFree).toBe(true)
+})
+
+test('documents with pictures cross exactly, whichever end had a picture first, and leave no file', async () => {
+  const random = (length: number) => randomBytes(length).toString('base64')
+  const pictures = Array.from({ length: 6 }, (_, at) => `data:image/png;base64,${random(20_000 + at * 40_000)}`)
+  const documents = Array.from({ length: 5 }, (_, at) => {
+    const texts = pictures.map((picture, other) =>
+      (other * at) % 4 === 1 ? picture.slice(0, -at) : `![ä](${picture})`,
+    )
+    return `\u0001${at}\u0001 "𝒳" ;base64,\r\n${texts.slice(at % 4).join('\\')}\ud835;base64,`
+  })
+  const folder = join(started.userData, 'browser/messages')
+  const exchange = async () => {
+    bounced.length = 0
+    for (const document of documents) win.send('bounce', document, [document])
+    await waitFor(() => bounced.length === documents.length)
+    expect(bounced.every((values, at) => isDeepStrictEqual(values, [documents[at], [documents[at]]]))).toBe(true)
+    const own = `['a', 'b', 'a'].map((letter) => ';base64,' + letter.repeat(300_000) + '.')`
+    await evaluate(win, `${own}.forEach((text) => runtime.send('bounced', text))`)
+    await waitFor(() => bounced.length === documents.length + 3)
+    for (const [text] of bounced.slice(-3)) win.send('bounce', text)
+    await waitFor(() => bounced.length === documents.length + 6)
+    expect(bounced.slice(-3)).toEqual(['a', 'b', 'a'].map((letter) => [`;base64,${letter.repeat(300_000)}.`]))
+    await waitFor(() => !existsSync(folder) || readdirSync(folder).length === 0)
+  }
+  await exchange()
+  const ready = new Promise((resolve) => win.once('ready', resolve))
+  await win.reload()
+  await ready
+  await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
+  await exchange()
+  // As on a full disk.
+  rmSync(folder, { recursive: true })
+  pictures.forEach((_, at) => {
+    documents[at] = `;base64,${random(300_000)}`
+  })
+  await exchange()
 })
 
 test('a synchronous question sees every message that was sent before it', async () => {

@@ -35,12 +35,15 @@ export interface PageSetup {
   appUrl: string
   /** Name under which the page's end of the channel waits for the main process. */
   key: string
+  /** A long message waits at this address with its number behind it. */
+  longMessages: string
   boot: unknown
 }
 
 /** The page's end of the channel, as the main process holds it. */
 export interface PageEnd {
-  receive(message: string, number: number): void
+  /** Without the message when it is long: the page asks for it. */
+  receive(message: string | null, number: number): void
   files(id: number): File[]
 }
 
@@ -54,6 +57,8 @@ export const HOST_WORLD = 'runtime'
 export const UNREAD_EVENT = 'runtime-unread'
 /** Requests to this address never reach a network: the main process answers them. */
 export const SYNC_URL = 'https://bridge.invalid/'
+/** Where a long message is asked for, by its number, that could not wait in a file. */
+export const LONG_MESSAGE_URL = `${SYNC_URL}message`
 
 // ---------------------------------------------------------------------------------------------
 // The isolated script, which draws what the system would draw and reports what happens to the window

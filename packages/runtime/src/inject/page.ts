@@ -4,8 +4,17 @@
  * only what the bridge script publishes.
  */
 import { PartWriter } from '../parts'
+import { SharedData } from '../sharedData'
 import { decode, encode, fromWireError, type MainMessage, type PageMessage, type SyncAnswer } from '../wire'
-import { PAGE_BINDING, type PageEnd, type PageRuntime, type PageSetup, SYNC_URL, UNREAD_EVENT } from './contract'
+import {
+  LONG_MESSAGE_URL,
+  PAGE_BINDING,
+  type PageEnd,
+  type PageRuntime,
+  type PageSetup,
+  SYNC_URL,
+  UNREAD_EVENT,
+} from './contract'
 
 type Listener = (...args: unknown[]) => void
 
@@ -33,11 +42,12 @@ function open(post: (message: string) => void): void {
   let sent = 0
   let lastRead = 0
 
+  const shared = new SharedData(1)
   const parts = new PartWriter(post)
   addEventListener('pagehide', () => parts.flush())
 
   const tell = (message: PageMessage): void => {
-    const text = encode(message)
+    const text = shared.shorten(encode(message))
     sent++
     parts.write(text)
   }
@@ -85,6 +95,23 @@ function open(post: (message: string) => void): void {
     }
   }
 
+  const request = (method: 'GET' | 'POST', url: string, body?: string): string => {
+    const asked = new XMLHttpRequest()
+    asked.open(method, url, false)
+    asked.overrideMimeType('text/plain; charset=utf-8')
+    asked.send(body)
+    return asked.responseText
+  }
+
+  const fetchLong = (number: number): string => {
+    try {
+      return request('GET', `${setup.longMessages}${number}`)
+    } catch {
+      // A full disk has no room for it.
+      return request('POST', LONG_MESSAGE_URL, String(number))
+    }
+  }
+
   const runtime: PageRuntime = {
     boot: setup.boot,
     send: (channel, ...args) => tell({ t: 'send', channel, args }),
@@ -96,10 +123,7 @@ function open(post: (message: string) => void): void {
       }),
     sync: (channel, ...args) => {
       parts.flush()
-      const request = new XMLHttpRequest()
-      request.open('POST', SYNC_URL, false)
-      request.send(encode({ channel, args, after: sent }))
-      const answer = decode(request.responseText) as SyncAnswer
+      const answer = decode(request('POST', SYNC_URL, encode({ channel, args, after: sent }))) as SyncAnswer
       if ('error' in answer) throw fromWireError(answer.error)
       return answer.value
     },
@@ -156,13 +180,13 @@ function open(post: (message: string) => void): void {
     true,
   )
 
-  const read = (text: string, number: number): void => {
+  const read = (text: string | null, number: number): void => {
     if (number <= lastRead) return
     lastRead = number
-    receive(decode(text) as MainMessage)
+    receive(decode(shared.restore(text ?? fetchLong(number))) as MainMessage)
   }
   addEventListener(UNREAD_EVENT, (event) => {
-    const unread = JSON.parse((event as CustomEvent<string>).detail) as [number, string][]
+    const unread = JSON.parse((event as CustomEvent<string>).detail) as [number, string | null][]
     for (const [number, text] of unread) read(text, number)
   })
 
