@@ -244,33 +244,57 @@ function inColumnsAbove(above: readonly ILine[], written: string): string {
   return inItem ?? written
 }
 
+function placesByText(texts: readonly string[]): Map<string, number[]> {
+  const places = new Map<string, number[]>()
+  for (const [place, text] of texts.entries()) {
+    const same = places.get(text)
+    if (same) same.push(place)
+    else places.set(text, [place])
+  }
+  return places
+}
+
+/**
+ * Where lines stood before of which some were moved past others. Many blocks have the same lines, such as fences and
+ * the rules of tables: those go with one of their block that there is only once.
+ */
+function placesOfSame(old: readonly string[], next: readonly ISourceLine[]): Array<number | undefined> {
+  const places = next.map((): number | undefined => undefined)
+  const free = new Set(old.keys())
+  const take = (index: number, place: number): boolean => {
+    if (places[index] !== undefined || next[index]?.text !== old[place] || !free.delete(place)) return false
+    places[index] = place
+    return true
+  }
+  const known = placesByText(old)
+  for (const [text, [index = 0, ...others]] of placesByText(next.map((line) => line.text))) {
+    const [place, ...more] = known.get(text) ?? []
+    if (place === undefined || others.length + more.length > 0) continue
+    take(index, place)
+    for (let at = 1; next[index + at]?.gap === '' && take(index + at, place + at); at++);
+    for (let at = 1; next[index - at + 1]?.gap === '' && take(index - at, place - at); at++);
+  }
+  for (const [index, { text }] of next.entries())
+    if (!take(index, (places[index - 1] ?? Number.NaN) + 1)) known.get(text)?.some((place) => take(index, place))
+  return places
+}
+
 /** Where the lines of a changed stretch stood before. */
 export function placesIn(
   old: readonly ILine[],
   next: readonly ISourceLine[],
   start: number,
 ): Array<number | undefined> {
-  const placeOf = new Map(old.map(({ written }, index) => [written, start + index]))
-  const hasMoved = next.some(({ text }, index) => text !== old[index]?.written && placeOf.has(text))
+  const texts = old.map(({ written }) => written)
+  const known = new Set(texts)
+  const hasMoved = next.some(({ text }, index) => text !== texts[index] && known.has(text))
   if (old.length === next.length && !hasMoved) return next.map((_, index) => start + index)
-  const sources = old.map(({ written, writtenGap }, index) => ({
-    text: written,
-    gap: writtenGap,
-    place: start + index,
-  }))
-  const pairs = pair(sources, next)
-  for (const [index, { text }] of next.entries()) if (pairs[index]?.text === text) placeOf.delete(text)
-  // What was moved past others takes its own form along.
-  const same = next.map(({ text }, index) => {
-    if (pairs[index]?.text === text) return pairs[index].place
-    const place = placeOf.get(text)
-    placeOf.delete(text)
-    return place
-  })
+  const same = placesOfSame(texts, next)
   const taken = new Set(same)
-  return same.map((place, index) => {
-    const other = pairs[index]?.place
-    return place ?? (taken.has(other) ? undefined : other)
+  const sources = old.map(({ written, writtenGap }, place) => ({ text: written, gap: writtenGap, place }))
+  return pair(sources, next).map((source, index) => {
+    const place = same[index] ?? (taken.has(source?.place) ? undefined : source?.place)
+    return place === undefined ? undefined : start + place
   })
 }
 

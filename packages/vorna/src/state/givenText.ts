@@ -186,12 +186,15 @@ export class GivenText {
       writtenStart = end
       textStart += textSize(old[start]!)
     }
-    // Lines that only the text has belong to what stands above them.
-    while (start > 0 && (holdsText(old[start]?.gap ?? '') || old[start - 1]!.tail)) {
+    const goBack = () => {
       start -= 1
       writtenStart -= writtenSize(old[start]!)
       textStart -= textSize(old[start]!)
     }
+    // Another block may begin with the same line, such as a fence, and stand there now.
+    if (start > 0 && old[start]?.writtenGap === '') goBack()
+    // Lines that only the text has belong to what stands above them.
+    while (start > 0 && (holdsText(old[start]?.gap ?? '') || old[start - 1]!.tail)) goBack()
     // The line behind the change belongs to it: it may have got other empty lines.
     let end = old.length
     // Empty paragraphs at the end leave empty lines behind the last one.

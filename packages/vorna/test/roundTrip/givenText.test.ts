@@ -83,6 +83,13 @@ test.each([
   ['# Title\n\nmoved\n\n', '| a | b |\n|---|:-:|\n| c | d |\n\n', 'end\n'],
   ['#  Title\n\n', '|a|bcd|\n|-|-|\n|e|f|\n\n', '*   wide\n*   list\n\n', '~~~js\ncode\n~~~\n'],
   ['*   one\n', '*   two\n', '*   - three\n', '*   four\n'],
+  [
+    '|a|b|\n|-|-|\n|c|d|\n\n',
+    '| e | f |\n|---|---|\n| g | h |\n\n',
+    '~~~\ni\n~~~\n\n',
+    '```\nj\n```\n\n',
+    '~~~\nk\n~~~\n',
+  ],
 ])('what is moved keeps its form, and so does what it passes: %j', (...blocks) => {
   for (const from of blocks.keys()) {
     for (const to of blocks.keys()) {
