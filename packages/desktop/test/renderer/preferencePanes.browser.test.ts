@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type Component, createApp, h, nextTick, type Plugin, shallowReactive } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { i18n } from '../../src/renderer/src/i18n'
+import { i18n, locale } from '../../src/renderer/src/i18n'
+import KeybindingsPane from '../../src/renderer/src/prefComponents/keybindingsPane.vue'
 import KeyInputDialog from '../../src/renderer/src/prefComponents/keyInputDialog.vue'
 import Pane from '../../src/renderer/src/prefComponents/pane.vue'
 import PreferenceContainer from '../../src/renderer/src/prefComponents/preferenceContainer.vue'
@@ -87,11 +88,29 @@ it('records chords, with Enter and Escape among them, and takes the plain ones f
   expect(document.body.textContent).toContain('Invalid key combination')
   await userEvent.keyboard('{Control>}s{/Control}')
   expect(field()?.value).toBe('ctrl+s')
+  locale.value = 'de'
+  await expect.poll(() => field()?.value).toBe('Strg+s')
+  locale.value = 'en'
+  await nextTick()
   expect(document.body.textContent).toContain('Shortcut in use: Save')
   await userEvent.keyboard('{Escape}')
   removeEventListener('keydown', listen)
   expect(committed).toEqual([null, 'shift+enter', null, null])
   expect(leaked).toEqual([])
+})
+
+it('writes recorded keys as it writes all others', async () => {
+  main.invoke['ov::keybinding-get-keyboard-info'] = () => ({ layout: null, keymap: {} })
+  main.invoke['ov::keybinding-get-pref-keybindings'] = () => ({
+    defaultKeybindings: new Map([['file.save', 'Ctrl+S']]),
+    userKeybindings: new Map(),
+  })
+  const root = show(KeybindingsPane, {})
+  await expect.poll(() => root.querySelector('kbd')?.textContent).toBe('Ctrl+S')
+  root.querySelector<HTMLElement>('td button')?.click()
+  await expect.poll(() => document.activeElement?.matches('.key-input-wrapper input')).toBe(true)
+  await userEvent.keyboard('{Control>}{Shift>}{F7}{/Shift}{/Control}{Enter}')
+  await expect.poll(() => root.querySelector('kbd')?.textContent).toBe('Ctrl+Shift+F7')
 })
 
 it('chooses the language of the spell checker, and keeps an own word that cannot be removed', async () => {
