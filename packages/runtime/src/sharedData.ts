@@ -3,9 +3,8 @@
  * opening, save and change. Data that has crossed once is known at both ends, and from then on its number crosses.
  * Works on the JSON of messages; both sides bundle this module.
  */
-const HEAD = ';base64,'
-const END = /[^a-z\d+/=]/gi
-const LONG = 16 * 1024
+import { splitAtData } from './embeddedData'
+
 /** Both ends keep what is numbered for as long as the page lives. What comes later crosses whole each time. */
 const MOST = 100_000_000
 /** JSON writes control characters in another way, so that no text can hold it. */
@@ -20,19 +19,9 @@ export class SharedData {
   constructor(private next: 0 | 1 | number) {}
 
   shorten(json: string): string {
-    if (json.length < LONG) return json
-    const parts: string[] = []
-    let done = 0
-    for (let head = json.indexOf(HEAD); head !== -1; head = json.indexOf(HEAD, END.lastIndex)) {
-      const start = head + HEAD.length
-      END.lastIndex = start
-      const end = END.exec(json)?.index ?? json.length
-      END.lastIndex = end
-      if (end - start < LONG) continue
-      parts.push(json.slice(done, start), this.#name(json.slice(start, end)))
-      done = end
-    }
-    return done === 0 ? json : parts.join('') + json.slice(done)
+    const pieces = splitAtData(json)
+    if (pieces.length === 1) return json
+    return pieces.map((piece, at) => (at % 2 ? this.#name(piece) : piece)).join('')
   }
 
   #name(data: string): string {

@@ -2,11 +2,17 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
-import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../common/records'
+import { type BufferedState, type BufferedTabState, LONG_TEXT, type SentBufferedState } from '../common/records'
 import { replaceFileSync } from './filesystem/replaceFile'
 import { t } from './i18n'
 import { handleMessage, push } from './ipc'
+import { PictureFiles } from './pictureFiles'
 import { getRestoreBufferId } from './windows/restoreBufferId'
+
+/** What is in the file of a state whose texts hold pictures. An older version refuses it, and keeps it. */
+interface StateWithPictures extends Omit<BufferedState, 'tabs'> {
+  tabsWithPictures: Array<Omit<BufferedTabState, 'markdown'> & { pieces: string[] }>
+}
 
 const FILE_ENDING = '_editor_buffer_store.json'
 
@@ -27,6 +33,7 @@ export class EditorBufferStore {
   /** By buffer id; null until the folder was first looked through. */
   private bufferStores: Map<string, BufferStoreInfo> | null = null
   private readonly written = new Set<string>()
+  private readonly pictures: PictureFiles
   /** Whether the last state could be stored. */
   private isProtected = true
   /** Of each window's last state, by tab: the next one tells only what has changed in them. */
@@ -34,6 +41,7 @@ export class EditorBufferStore {
 
   constructor(paths: { readonly editorBufferStorePath: string }) {
     this.editorBufferStorePath = paths.editorBufferStorePath
+    this.pictures = new PictureFiles(this.editorBufferStorePath)
     handleMessage('update-buffer-state', (win, state) => this.updateBufferState(win, state))
   }
 
@@ -60,15 +68,31 @@ export class EditorBufferStore {
   readBufferStoreFile(filePath: string): BufferedState {
     const text = readFileSync(filePath, 'utf8')
     if (!text.trim()) throw new Error('Buffer store file is empty.')
-    const state: unknown = JSON.parse(text)
+    const stored: unknown = JSON.parse(text)
+    const state = hasPictures(stored) ? this.withPictures(stored) : stored
     if (!hasTabs(state)) throw new Error('Invalid editor buffer state.')
     return state
   }
 
   writeBufferStoreFile(filePath: string, state: BufferedState): void {
     if (!this.written.has(filePath)) this.keepUnreadable(filePath)
-    replaceFileSync(filePath, JSON.stringify(state))
+    replaceFileSync(filePath, JSON.stringify(this.withoutPictures(filePath, state)))
     this.written.add(filePath)
+  }
+
+  private withoutPictures(filePath: string, state: BufferedState): BufferedState | StateWithPictures {
+    const texts = this.pictures.store(
+      filePath,
+      state.tabs.map(({ markdown = '' }) => markdown),
+    )
+    if (texts.every((pieces) => pieces.length === 1)) return state
+    const { tabs, ...rest } = state
+    return { ...rest, tabsWithPictures: tabs.map(({ markdown, ...tab }, at) => ({ ...tab, pieces: texts[at] ?? [] })) }
+  }
+
+  private withPictures({ tabsWithPictures, ...rest }: StateWithPictures): BufferedState {
+    const tabs = tabsWithPictures.map(({ pieces, ...tab }) => ({ ...tab, markdown: this.pictures.join(pieces) }))
+    return { ...rest, tabs }
   }
 
   /** Answers whether the state was stored. */
@@ -138,7 +162,10 @@ export class EditorBufferStore {
   discard(id: string | undefined): void {
     const info = id && this.getAll().get(id)
     try {
-      if (info) rmSync(info.filePath, { force: true })
+      if (info) {
+        rmSync(info.filePath, { force: true })
+        this.pictures.clear()
+      }
     } catch (error) {
       // The window closes all the same.
       console.error('Failed to delete buffer store file of decided texts', error)
@@ -161,6 +188,7 @@ export class EditorBufferStore {
         console.error('Failed to delete buffer store file during clear', error)
       }
     }
+    this.pictures.clear()
   }
 
   /** `editorWindows` still holds the closing one: the last window's state stays for the next start. */
@@ -179,6 +207,7 @@ export class EditorBufferStore {
       if (!allSaved(this.readBufferStoreFile(info.filePath))) return
       rmSync(info.filePath)
       this.getAll().delete(id)
+      this.pictures.clear()
     } catch (error) {
       console.error('Failed to read or parse buffer store file during cleanup', error)
     }
@@ -209,5 +238,11 @@ export class EditorBufferStore {
 
 const hasTabs = (state: unknown): state is BufferedState =>
   typeof state === 'object' && state !== null && 'tabs' in state && Array.isArray(state.tabs)
+
+const hasPictures = (stored: unknown): stored is StateWithPictures =>
+  typeof stored === 'object' &&
+  stored !== null &&
+  'tabsWithPictures' in stored &&
+  Array.isArray(stored.tabsWithPictures)
 
 const allSaved = ({ tabs }: BufferedState): boolean => tabs.every((tab) => tab.isSaved)

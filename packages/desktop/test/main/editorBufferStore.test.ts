@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -70,6 +70,43 @@ it('puts long texts together again from what has changed in them', async () => {
   await expect(receive(openWindow(), 'update-buffer-state', lost)).rejects.toThrow('not known')
   forgetKnownTexts()
   await send(tab('1', edited))
+})
+
+it('writes a picture once, for as long as a state has it', async () => {
+  const picture = (letter: string) => `![ä](data:image/png;base64,${letter.repeat(50_000)})`
+  const pictures = () => readdirSync(join(folder, 'pictures')).length
+  const tab = (id: string, markdown: string, isSaved = false) => ({ id, filename: id, markdown, isSaved })
+  const send = async (id: string, ...tabs: ReturnType<typeof tab>[]) => {
+    const win = openWindow()
+    setRestoreBufferId(win, id)
+    expect(await receive(win, 'update-buffer-state', { version: 1, tabs } as BufferedState)).toBe(true)
+    expect(start().readBufferStoreFile(file(id))).toEqual({ version: 1, tabs })
+    expect(readFileSync(file(id)).length).toBeLessThan(1000)
+  }
+  const store = start()
+  await send('a', tab('1', `One\n\n${picture('a')} \ud835 ${picture('b')}${picture('a')}`), tab('2', 'none'))
+  expect(pictures()).toBe(2)
+  const first = join(folder, 'pictures', readdirSync(join(folder, 'pictures'))[0] ?? '')
+  const { ino } = statSync(first)
+  await send('a', tab('1', `Two\n\n${picture('a')}${picture('b')}${picture('c')}`))
+  await send('b', tab('3', picture('c')), tab('4', picture('d'), true))
+  expect(statSync(first).ino).toBe(ino)
+  expect(pictures()).toBe(4)
+
+  // One that could not be read may be mended by hand.
+  writeFileSync(`${file('b')}.unreadable`, readFileSync(file('b')))
+  store.discard('a')
+  expect(pictures()).toBe(2)
+  await send('a', tab('1', picture('a')))
+  rmSync(`${file('b')}.unreadable`)
+  start().discard('b')
+  expect(pictures()).toBe(1)
+
+  // Without its picture the text must not come back as if it were whole.
+  rmSync(join(folder, 'pictures'), { recursive: true })
+  expect(() => start().readBufferStoreFile(file('a'))).toThrow()
+  start().keepUnreadable(file('a'))
+  expect(files()).toEqual(['a_editor_buffer_store.json.unreadable'])
 })
 
 it('keeps the texts of the last run while their window is still being restored', async () => {
