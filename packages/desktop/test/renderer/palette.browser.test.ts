@@ -209,7 +209,7 @@ test('whatever a narrow toolbar has no room for is found in its More menu', asyn
     visible(selector).map((one) => one.ariaLabel ?? one.textContent?.trim())
   await page.viewport(1200, 600)
   const all = names()
-  for (const width of [1200, 840, 690, 630, 550, 390, 360]) {
+  for (const width of [1200, 840, 690, 630, 550, 390, 360, 320, 270]) {
     await page.viewport(width, 300)
     const shown = names()
     const more = $('[aria-label="More"]')

@@ -42,7 +42,7 @@ export interface ButtonEntry {
 }
 
 /** In this order. */
-export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'last'
+export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'fifth' | 'last'
 
 const button = (id: string, icon: LucideIcon, command: string, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
   id,
@@ -57,17 +57,17 @@ const list = (id: string, icon: LucideIcon, command: string, block: string): But
   button(id, icon, command, { needs: 'blocks', block, leaves: 'first' })
 
 export const EDIT_BUTTONS: readonly ButtonEntry[] = [
-  button('undo', Undo2, 'edit.undo'),
-  button('redo', Redo2, 'edit.redo'),
+  button('undo', Undo2, 'edit.undo', { leaves: 'last' }),
+  button('redo', Redo2, 'edit.redo', { leaves: 'last' }),
 ]
 
 export const TEXT_BUTTONS: readonly ButtonEntry[] = [
   format('bold', Bold, 'format.strong', 'strong'),
   format('italic', Italic, 'format.emphasis', 'em'),
-  format('underline', Underline, 'format.underline', 'u', 'last'),
-  format('strike', Strikethrough, 'format.strike', 'del', 'last'),
-  format('highlight', Highlighter, 'format.highlight', 'mark', 'last'),
-  format('link', Link, 'format.hyperlink', 'link'),
+  format('underline', Underline, 'format.underline', 'u', 'fifth'),
+  format('strike', Strikethrough, 'format.strike', 'del', 'fifth'),
+  format('highlight', Highlighter, 'format.highlight', 'mark', 'fifth'),
+  format('link', Link, 'format.hyperlink', 'link', 'last'),
 ]
 
 export const LIST_BUTTONS: readonly ButtonEntry[] = [
