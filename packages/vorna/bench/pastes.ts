@@ -25,6 +25,12 @@ const SHEET = sheet(2000)
 const AS_TEXT = { 'text/plain': tabs(SHEET) }
 const AS_PAGE = { ...AS_TEXT, 'text/html': page(SHEET) }
 
+const LINES = Array.from({ length: 100_000 }, (_, index) => `  const value${index} = read(${index}) // a note`).join(
+  '\n',
+)
+const PARAGRAPH = `<p style="margin: 0">${'Some words, <b>bold</b> and <a href="https://example.com">linked</a>. '.repeat(8)}</p>`
+const WEB_PAGE = PARAGRAPH.repeat(Math.ceil(5_000_000 / PARAGRAPH.length))
+
 interface IPaste {
   what: string
   /** The caret stands in its longest text. */
@@ -39,6 +45,9 @@ const PASTES: readonly IPaste[] = [
   { what: 'the same as plain text', into: 'a', copied: AS_TEXT, goal: 1000 },
   { what: 'the same as plain text into a table', into: EMPTY_TABLE, copied: AS_TEXT, goal: 1000 },
   { what: '500 rows of a spreadsheet', into: 'a', copied: { 'text/html': page(sheet(500)) }, goal: 1000 },
+  { what: '5 MB of text', into: 'a', copied: { 'text/plain': generateText(5_000_000) }, goal: 3000 },
+  { what: '5 MB of a web page', into: 'a', copied: { 'text/html': WEB_PAGE }, goal: 5000 },
+  { what: '100,000 lines into code', into: '```js\nabc\n```\n', copied: { 'text/plain': LINES }, goal: 2000 },
 ]
 
 export interface IPasteRow {

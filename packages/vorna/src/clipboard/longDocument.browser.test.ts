@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { generateText } from '../../test/page/generateText'
 import { copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
+import { loadLanguage } from '../code/languages'
 import { MarkdownToState } from '../state/markdownToState'
 import { ExportMarkdown } from '../state/stateToMarkdown'
 
@@ -70,5 +71,36 @@ test('hundreds of rows go into a table, and out of it again', async () => {
   expect(editor.markdown).toContain('Item 299!')
   for (let step = 0; step < 2; step++) editor.vorna.undo()
   expect(editor.markdown).toBe(before)
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('thousands of lines go into code, and only those near the window are laid out', async () => {
+  await loadLanguage('javascript')
+  const lines = Array.from({ length: 6000 }, (_, index) => `const v${index} = ${index}`).join('\n')
+  const editor = mount('```js\na^\n```', { caret: '^' })
+  const { vorna } = editor
+  const parts = () => [...vorna.domNode.querySelectorAll('.vn-code-lines')]
+  const isLaidOut = (part: Element) => part.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }) ?? false
+  await paste(editor, { text: lines })
+  expect(editor.markdown).toBe(`\`\`\`js\na${lines}\n\`\`\`\n`)
+  expect(editor.disagreement()).toBeNull()
+
+  vorna.selectAll()
+  await expect.poll(() => parts().length).toBeGreaterThan(200)
+  expect(copy(editor).text).toBe(`a${lines}`)
+  const middle = parts()[120]
+  expect(middle?.querySelector('.token')).toBeNull()
+  middle?.scrollIntoView()
+  await expect.poll(() => middle && isLaidOut(middle) && middle.querySelector('.token') !== null).toBe(true)
+  expect(parts().filter((part) => part.querySelector('.token')).length).toBeLessThan(60)
+
+  await editor.press('{Delete}')
+  expect(editor.markdown).toBe('```js\n\n```\n')
+  vorna.undo()
+  expect(editor.disagreement()).toBeNull()
+  vorna.undo()
+  expect(editor.markdown).toBe('```js\na\n```\n')
+  vorna.redo()
+  expect(editor.markdown).toBe(`\`\`\`js\na${lines}\n\`\`\`\n`)
   expect(editor.disagreement()).toBeNull()
 })

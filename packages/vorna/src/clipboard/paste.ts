@@ -13,6 +13,7 @@ import { holdData } from '../state/heldData'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
 import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
+import { nextTask } from '../utils/nextTask'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
@@ -21,7 +22,7 @@ import { persistEmbeddedImages } from './imageUploads'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
-import { isStandaloneTableHtml, normalizePastedHTML } from './pastedHtml'
+import { isStandaloneTableHtml, LONG_PAGE, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
 export interface IPasteRequest {
@@ -94,6 +95,11 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace)
   const text = given || (page?.textContent.trim() ?? '')
   const type = page ? 'html' : getCopyTextType('', text, request.pasteType)
   const markdownOf = once(() => (page ? toMarkdown(hub, page) : text))
+  if (page && request.html.length > LONG_PAGE) {
+    await nextTask()
+    markdownOf()
+    await nextTask()
+  }
   await place.whenShown()
   const paste = () => {
     const isNormal = request.pasteType === PasteType.NORMAL

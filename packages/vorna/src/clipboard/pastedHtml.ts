@@ -5,6 +5,7 @@ import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
 import { sanitizeToPage } from '../utils'
+import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
 import { getPageTitle } from './pageTitle'
 import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTables'
@@ -12,6 +13,8 @@ import { mendWebHtml, rename } from './webHtml'
 
 /** Milliseconds for which a paste waits for the titles of pages. */
 export const TIMEOUT = 1500
+/** Characters of HTML from which on each step takes so long that the window gets a turn behind it. */
+export const LONG_PAGE = 500_000
 /** The titles that one paste asks for. */
 const MAX_TITLES = 20
 
@@ -27,13 +30,18 @@ export async function normalizePastedHTML(
   html: string,
   { preserveBareUrlLinks = false }: INormalizeOptions = {},
 ): Promise<HTMLElement> {
+  const isLong = html.length > LONG_PAGE
   const source = parse(withoutDeepNesting(html))
+  if (isLong) await nextTask()
   mendOfficeHtml(source)
   gatherCode(source)
   for (const table of source.querySelectorAll('table')) writePlainTable(table)
+  if (isLong) await nextTask()
   mendWebHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
+  if (isLong) await nextTask()
   const body = sanitizeToPage(source.innerHTML, PREVIEW_PROFILE)
+  if (isLong) await nextTask()
   for (const table of body.querySelectorAll('table')) {
     if (unwrapLayout(table)) continue
     expandTableColspans(table)

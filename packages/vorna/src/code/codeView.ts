@@ -21,6 +21,30 @@ export interface ICodeLines {
   text: string | null
 }
 
+/** Parts of a text so long that to lay all of it out takes seconds. */
+const MANY = 100
+/** Parts at both ends that fill a window before anything is known about it. */
+const ENDS = 4
+const FAR = 'vn-far-lines'
+/** Within this share of the window's height around it, the browser itself decides what it lays out. */
+const MARGIN = '200%'
+
+let observer: IntersectionObserver | null = null
+
+/**
+ * The browser lays out all that is selected, however far from the window. Of long code that is too much, so what is far
+ * is hidden from it altogether. Both ends stay: there selections end that hold everything.
+ */
+function startObserver(): IntersectionObserver {
+  return new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries)
+        target.classList.toggle(FAR, !isIntersecting && target.previousSibling !== null && target.nextSibling !== null)
+    },
+    { rootMargin: MARGIN, scrollMargin: MARGIN },
+  )
+}
+
 /**
  * Shows code in its element. Each part has an element of its own, which the browser leaves out of its work while
  * it is far from the window. There its text has no colours, which would be elements by the thousand.
@@ -29,6 +53,7 @@ export class CodeView {
   lines: readonly ICodeLines[] = []
   #code = new CodeParts()
   #language: string | null = null
+  #watched = new WeakSet<Element>()
 
   constructor(
     private readonly element: HTMLElement,
@@ -104,11 +129,14 @@ export class CodeView {
     const free = this.lines.filter(({ part }) => !kept.has(part))
     let start = 0
     let first = 0
+    const last = parts.length - 1
     this.lines = parts.map((part, index) => {
-      const lines = known.get(part) ?? free.shift() ?? newLines(part)
+      // Until it is known what is near, as all of it may be selected at once.
+      const isFar = last > MANY && index > ENDS && index < last - ENDS
+      const lines = known.get(part) ?? free.shift() ?? newLines(part, isFar)
       while ((highlights[first]?.end ?? start + 1) <= start) first++
       const own = highlightsIn(highlights, first, start, start + part.text.length)
-      const isLast = index === parts.length - 1
+      const isLast = index === last
       if (lines.part.lineCount !== part.lineCount) setHeight(lines.element, part)
       start += part.text.length
       lines.isStale ||= lines.part !== part || lines.isLast !== isLast || lines.highlights.length + own.length > 0
@@ -119,13 +147,20 @@ export class CodeView {
       this.lines.map(({ element }) => element),
     )
     for (const lines of this.lines) show(lines)
+    if (parts.length > MANY) this.#watch()
+  }
+
+  #watch() {
+    observer ??= startObserver()
+    for (const { element } of this.lines) if (!this.#watched.has(element)) observer.observe(element)
+    this.#watched = new WeakSet(this.lines.map(({ element }) => element))
   }
 }
 
-function newLines(part: ICodePart): ICodeLines {
-  const element = span('vn-code-lines')
+function newLines(part: ICodePart, isFar: boolean): ICodeLines {
+  const element = span(isFar ? `vn-code-lines ${FAR}` : 'vn-code-lines')
   setHeight(element, part)
-  return { element, part, highlights: [], isLast: false, isNear: true, isStale: true, shown: [], text: null }
+  return { element, part, highlights: [], isLast: false, isNear: !isFar, isStale: true, shown: [], text: null }
 }
 
 /** Until the lines are laid out. */

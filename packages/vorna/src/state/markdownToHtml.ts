@@ -4,6 +4,7 @@ import { EXPORT_PROFILE } from '../config'
 import { loadRenderer, renderDiagram } from '../diagram'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
 import { namespace } from '../utils/logger'
+import { nextTask } from '../utils/nextTask'
 import { sanitize, sanitizeInPieces } from '../utils/sanitize'
 import type { Vorna } from '../vorna'
 import { transformFootnotes } from './exportFootnotes'
@@ -104,9 +105,6 @@ export class MarkdownToHtml {
     }
   }
 }
-
-/** A book takes a while at each step, and whoever goes on writing meanwhile gets a turn. */
-const nextTask = (): Promise<void> => new Promise((done) => setTimeout(done))
 
 /** Milliseconds of work that nobody notices while writing. */
 const TURN = 30
