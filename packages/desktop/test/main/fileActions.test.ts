@@ -178,6 +178,15 @@ const PNG = Buffer.from(
   'base64',
 )
 
+it('says so when nothing of what was dropped can be opened', async () => {
+  await receive(win, 'ov::window::drop', [file('a.zip'), file('b.md')])
+  await receive(win, 'ov::window::drop', [])
+  expect(win.sent).toEqual([])
+  await receive(win, 'ov::window::drop', [file('a.zip'), file('b & c.csv')])
+  const toast = { title: 'Cannot open tab', type: 'error', message: 'a.zip, b &amp; c.csv' }
+  expect(win.sent).toEqual([['ov::show-notification', toast]])
+})
+
 describe('pandoc', () => {
   it('imports the first foreign file that is dropped, and says why it could not', async () => {
     vi.stubEnv('ORVELLA_PANDOC', script('printf "%s|" "$@"'))

@@ -49,7 +49,10 @@ export async function openPandocFile(win: Win, path: string): Promise<void> {
   }
 }
 
-/** Opens the documents up to the first file of another format; that one is imported, the rest is left. */
+/**
+ * Opens the documents up to the first file of another format; that one is imported, the rest is left. Where there is
+ * nothing to open, whoever dropped it is told.
+ */
 export async function openDropped(win: Win, paths: string[]): Promise<void> {
   for (const path of paths) {
     if (isMarkdownFile(path)) openFileOrFolder(win, path)
@@ -59,4 +62,7 @@ export async function openDropped(win: Win, paths: string[]): Promise<void> {
       return
     }
   }
+  if (paths.length === 0 || paths.some(isMarkdownFile)) return
+  const message = escapeHtml(paths.map((path) => basename(path)).join(', '))
+  push(win, 'ov::show-notification', { title: t('dialog.cannotOpenTab'), type: 'error', message })
 }
