@@ -6,9 +6,10 @@ local FOLDER, FOLDER_NAME = PANDOC_SCRIPT_FILE:match('^(.*[/\\]([^/\\]+)[/\\])')
 local SOURCE_FOLDER = PANDOC_STATE.input_files[1]:match('^.*[/\\]')
 local count = 0
 
--- No address can hold these as they are.
-local function encode(address, signs)
-  return (address:gsub(signs, function(sign) return string.format('%%%02x', sign:byte()) end))
+-- What no address can hold as it is. "%s" would find half a letter where the system counts other bytes as blanks.
+local SIGNS = ' \t\n()<>"'
+local function encode(address, others)
+  return (address:gsub('[' .. SIGNS .. (others or '') .. ']', function(sign) return string.format('%%%02x', sign:byte()) end))
 end
 
 local function Image(image)
@@ -22,10 +23,10 @@ local function Image(image)
     file:close()
     image.src = FOLDER_NAME .. ':' .. name
   else
-    image.src = encode(image.src, '[%s()<>"]')
+    image.src = encode(image.src)
     -- The new document has no folder yet.
     if not image.src:match('^%a[%w+.-]*:') and not image.src:match('^[/\\]') then
-      image.src = encode(SOURCE_FOLDER, '[%%?#%s()<>"]') .. image.src
+      image.src = encode(SOURCE_FOLDER, '%%?#') .. image.src
     end
   end
   image.attr = pandoc.Attr()

@@ -230,14 +230,14 @@ describe('pandoc', () => {
   })
 
   it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
-    mkdirSync(at('50% done'))
+    mkdirSync(at('50% dönè à'))
     file(
-      '50% done/page.html',
+      '50% dönè à/page.html',
       '<img src="a%20dot.png"><table><tr><td><code>a|b</code><ul><li>c</li></ul></td></tr></table>',
     )
-    await receive(win, 'ov::window::drop', [at('50% done/page.html')])
+    await receive(win, 'ov::window::drop', [at('50% dönè à/page.html')])
     const [, , markdown] = emitted.pop() ?? []
-    expect(markdown).toContain(`![](${folder}/50%25%20done/a%20dot.png)`)
+    expect(markdown).toContain(`![](${folder}/50%25%20dönè%20à/a%20dot.png)`)
     expect(markdown).toContain('<code>a|b</code>')
     expect(markdown).not.toContain('width')
   })
