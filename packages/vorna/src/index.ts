@@ -1,4 +1,4 @@
-export { drawPictures, type IDiagramPicture } from './diagram/pictures'
+export { drawPictures, type IDiagramPicture, type IDrawnPicture, redrawPicture } from './diagram/pictures'
 export * from './i18n'
 export { loadFormulas } from './inlineRenderer/typesetter'
 export { authorColor } from './review/marks'

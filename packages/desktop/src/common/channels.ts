@@ -7,6 +7,7 @@ import type {
   ApplicationMenuState,
   BootInfo,
   BufferedState,
+  DrawnPicture,
   EditorBootstrapConfig,
   ExportRequest,
   ExportType,
@@ -76,6 +77,8 @@ export interface SendChannels {
   'ov::cmd-import-file': []
   'ov::response-export': [request: ExportRequest]
   'ov::response-print': []
+  /** Null for one that cannot be drawn. */
+  'ov::pictures-drawn': [answer: { id: string; pictures: Array<DrawnPicture | null> }]
   'ov::ask-for-image-auto-path': [request: ImagePathRequest & { currentFile?: unknown }]
   'ov::ask-for-user-preference': []
   'ov::set-user-preference': [settings: Settings]
@@ -218,6 +221,7 @@ export interface PushChannels {
   'ov::force-close-tabs-by-id': [ids: string[]]
   'ov::export-success': [{ type: ExportType; filePath: string }]
   'ov::print-service-clearup': []
+  'ov::draw-pictures': [request: { id: string; addresses: string[] }]
   'ov::update-file': [change: WatcherChange]
   'ov::update-object-tree': WatcherChange[]
   'ov::user-preference': [settings: Settings]

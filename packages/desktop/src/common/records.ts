@@ -2,7 +2,7 @@
  * The records that the main process and the pages hand each other. Everything here is plain data:
  * it crosses between processes as a copy.
  */
-import type { IBlockState, IDiagramPicture, IIndexCursor, IPublicCursorInput } from 'vorna'
+import type { IBlockState, IDiagramPicture, IDrawnPicture, IIndexCursor, IPublicCursorInput } from 'vorna'
 
 /** "cr" only for a file that has it already. */
 export type LineEnding = 'lf' | 'crlf' | 'cr'
@@ -279,6 +279,7 @@ export interface PdfPageOptions {
   pageSizeHeight?: number
   isLandscape?: boolean
 }
+export type DrawnPicture = IDrawnPicture
 export interface ExportRequest {
   type: ExportType
   title: string

@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { PushChannels } from '../../src/common/channels'
 import type { ExportRequest } from '../../src/common/records'
 import { registerExportHandlers } from '../../src/main/documents/export'
 import { log } from '../../src/main/logger'
@@ -202,7 +203,45 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', a
 })
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
+/** The page draws what a browser would know. */
+function drawPictures(): string[] {
+  const asked: string[] = []
+  const { send } = win
+  win.send = (channel, ...args) => {
+    if (channel !== 'ov::draw-pictures') return send(channel, ...args)
+    const [{ id, addresses }] = args as PushChannels['ov::draw-pictures']
+    asked.push(...addresses)
+    const pictures = addresses.map((address) =>
+      address.startsWith('data:image/svg+xml') ? { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 96 } : null,
+    )
+    void receive(win, 'ov::pictures-drawn', { id, pictures })
+  }
+  return asked
+}
+
+it.skipIf(spawnSync('pandoc', ['--version']).error)('gives formats that show few pictures others', async () => {
+  const asked = drawPictures()
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="96" height="9"/>'
+  writeFileSync(at('ä b.svg'), svg)
+  writeFileSync(at('odd.webp'), 'odd')
+  const inData = `data:image/svg+xml;base64,${Buffer.from(`${svg} `).toString('base64')}`
+  const content = `![](ä%20b.svg) ![](${inData}) <img src="ä b.svg" width="48"> ![](odd.webp) ![](gone.png)\n`
+  answers.save.push(at('x.rtf'), at('x.tex'), at('x.epub'))
+  await send({ type: 'rtf', content, pathname: at('n.md') })
+  expect(asked).toHaveLength(3)
+  const widths = [...readFileSync(at('x.rtf'), 'utf8').matchAll(/(?<=\\picwgoal)\d+/g)].map(Number)
+  expect(widths).toEqual([1440, 1440, 720])
+  expect(JSON.stringify(win.sent)).toContain('"Load image failed: odd.webp<br>File not found: gone.png"')
+
+  await send({ type: 'latex', content, pathname: at('n.md') })
+  const latex = readFileSync(at('x.tex'), 'utf8')
+  expect(latex.match(/\{x-pictures\/\w+\.png\}/g)).toHaveLength(3)
+  await send({ type: 'epub', content, pathname: at('n.md') })
+  expect(asked).toHaveLength(6)
+})
+
 it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures that are no files', async () => {
+  drawPictures()
   const source = 'a "b"\\n\n  ü'
   mkdirSync(at('notes'))
   writeFileSync(at('notes/ä b.png'), 'beside')

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { mount, unmountAll } from '../../test/support/editor'
-import { drawPictures } from './pictures'
+import { drawPictures, redrawPicture } from './pictures'
 
 afterEach(unmountAll)
 
@@ -28,4 +28,15 @@ test('each diagram that can be drawn has a picture of its own size, wherever it 
     const { data = new Uint8ClampedArray() } = context?.getImageData(0, 0, canvas.width, canvas.height) ?? {}
     expect(data.some((value, index) => index % 4 < 3 && value < 100)).toBe(true)
   }
+})
+
+test('a vector picture is drawn finer than it is shown, and a broken one is refused', async () => {
+  const svg = (inside: string) =>
+    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg"${inside}`)}`
+  const { address, width } = await redrawPicture(svg(' width="40" height="20"/>'))
+  const image = new Image()
+  image.src = address
+  await image.decode()
+  expect([width, image.naturalWidth, image.naturalHeight]).toEqual([40, 120, 60])
+  await expect(redrawPicture(svg('><rect'))).rejects.toThrow()
 })

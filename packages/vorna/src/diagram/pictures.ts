@@ -1,15 +1,17 @@
-/** The diagrams of a document as pictures, for formats that know nothing of their sources. */
+/** Diagrams and other pictures as those that every program shows. */
 import type { DiagramType, IBlockState, IDiagramState } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { renderDiagram } from './render'
 
-export interface IDiagramPicture {
-  type: DiagramType
-  source: string
+export interface IDrawnPicture {
   address: string
   /** That of the drawing, in pixels of the page. Absent: that of the picture. */
   width?: number
+}
+export interface IDiagramPicture extends IDrawnPicture {
+  type: DiagramType
+  source: string
 }
 
 const debug = namespace('pictures:')
@@ -45,7 +47,7 @@ const findDiagrams = (states: readonly IBlockState[]): IDiagramState[] =>
     return 'children' in state ? findDiagrams(state.children) : []
   })
 
-async function toPicture(target: Element): Promise<Pick<IDiagramPicture, 'address' | 'width'> | undefined> {
+async function toPicture(target: Element): Promise<IDrawnPicture | undefined> {
   const drawing = target.querySelector('svg')
   // Servers draw in either form.
   if (!drawing) {
@@ -54,23 +56,29 @@ async function toPicture(target: Element): Promise<Pick<IDiagramPicture, 'addres
   }
   const { width, height } = drawing.viewBox.baseVal
   if (!width || !height) return undefined
-  const scale = Math.min(FINENESS, Math.sqrt(MAX_PIXELS / (width * height)), MAX_SIDE / Math.max(width, height))
-  const canvas = document.createElement('canvas')
-  canvas.width = Math.ceil(width * scale)
-  canvas.height = Math.ceil(height * scale)
-  drawing.setAttribute('width', `${canvas.width}`)
-  drawing.setAttribute('height', `${canvas.height}`)
+  drawing.setAttribute('width', `${width}`)
+  drawing.setAttribute('height', `${height}`)
   // The page, from which texts have their font, is not around it any more.
   drawing.style.fontFamily ||= 'sans-serif'
   drawing.style.maxWidth = 'none'
+  return redrawPicture(`data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`)
+}
 
+/** Of a `data:` address, whatever the browser can show. It runs no script in it and loads nothing for it. */
+export async function redrawPicture(address: string): Promise<IDrawnPicture> {
   const image = new Image()
-  image.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`
+  image.src = address
   await image.decode()
+  const { naturalWidth: width, naturalHeight: height } = image
+  const fineness = address.startsWith('data:image/svg') ? FINENESS : 1
+  const scale = Math.min(fineness, Math.sqrt(MAX_PIXELS / (width * height)), MAX_SIDE / Math.max(width, height))
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.ceil(width * scale)
+  canvas.height = Math.ceil(height * scale)
   const context = canvas.getContext('2d')
-  if (!context) return undefined
+  if (!context) throw new Error('The browser gives no canvas.')
   context.fillStyle = 'white'
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
-  return { address: canvas.toDataURL('image/png'), width: Math.round(width) }
+  return { address: canvas.toDataURL('image/png'), width }
 }

@@ -6,7 +6,7 @@ import { basename, dirname, join, parse } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
-import type { ExportRequest, PdfPageOptions } from '../../common/records'
+import type { DrawnPicture, ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/unfinished'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
@@ -17,6 +17,7 @@ import { runtime } from '../runtime'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
 import { pandocFilter } from './pandocFilter'
+import { redrawPictures, registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { confirmReplacement } from './targetPath'
 
@@ -25,6 +26,7 @@ type Format = (typeof pandocFormats.exportTypes)[number]
 export function registerExportHandlers(): void {
   onMessage('ov::response-export', handleResponseForExport)
   onMessage('ov::response-print', handleResponseForPrint)
+  registerPictureHandlers()
 }
 
 /** The page may take away what it has put up to be printed. */
@@ -165,48 +167,55 @@ function cutContentsMarker(markdown: string): { text: string; hasContents: boole
   return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
 }
 
+/** A picture may stand in its address. */
+const truncate = (name: string): string => (name.length > 100 ? `${name.slice(0, 60)}…` : name)
+
 /** The document goes out all the same. */
-function tellMissing(win: Win, names: string[]): void {
-  const message = `${t('dialog.fileNotFound')}: ${names.join('<br>')}`
+function tellMissing(win: Win, warnings: string): void {
+  const problems = [...warnings.matchAll(/Could not fetch resource (.+?)(?:: (image is not)?|$)/gm)].map(
+    ([, name = '', isThere]) =>
+      `${t(isThere ? 'dialog.imageNotLoaded' : 'dialog.fileNotFound')}: ${escapeHtml(truncate(name))}`,
+  )
+  if (problems.length === 0) return
+  const message = [...new Set(problems)].join('<br>')
   push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'warning', message })
 }
 
 async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
   const title = request.title || parse(filePath).name
-  const folder = await mkdtemp(join(tmpdir(), 'folivane-export-'))
+  const work = await mkdtemp(join(tmpdir(), 'folivane-export-'))
   try {
-    const output = join(folder, 'export')
-    const filter = join(folder, 'filter.lua')
-    const pictures = join(folder, 'pictures')
+    const [output, filter] = [join(work, 'export'), join(work, 'filter.lua')]
+    const [pictures, toRedraw] = [join(work, 'pictures'), join(work, 'redraw')]
     await mkdir(pictures)
+    await mkdir(toRedraw)
     const name = `${parse(filePath).name}-pictures`
     const isElsewhere = !pathname || dirname(pathname) !== dirname(filePath)
     const namesPictures = pandocFormats.namesPictures.includes(type)
-    await writeFile(
-      filter,
-      pandocFilter({ ...request, title }, namesPictures ? { path: pictures, name, isElsewhere } : undefined),
-    )
+    const folder = namesPictures ? { path: pictures, name, isElsewhere } : undefined
     const { text, hasContents } = pandocFormats.listsContents.includes(type)
       ? { text: content, hasContents: false }
       : cutContentsMarker(content)
-    const warnings = await pandocMarkdownToFile(text, writer, output, {
-      resourcePath: pathname ? dirname(pathname) : undefined,
-      extraArgs: [
-        ...['-f', dialectOf(text, request), '--lua-filter', filter],
-        ...(hasContents ? ['--toc'] : []),
-        ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
-      ],
-    })
-    const missing = [...warnings.matchAll(/Could not fetch resource (.+?)(?::|$)/gm)].map(([, name = '']) =>
-      escapeHtml(name),
-    )
-    if (missing.length > 0) tellMissing(win, missing)
+    const run = async (redrawn?: ReadonlyMap<string, DrawnPicture>): Promise<string> => {
+      await writeFile(filter, pandocFilter({ ...request, title, folder, toRedraw, redrawn }))
+      return pandocMarkdownToFile(text, writer, output, {
+        resourcePath: pathname ? dirname(pathname) : undefined,
+        extraArgs: [
+          ...['-f', dialectOf(text, request), '--lua-filter', filter],
+          ...(hasContents ? ['--toc'] : []),
+          ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
+        ],
+      })
+    }
+    let warnings = await run()
+    if ((await readdir(toRedraw)).length > 0) warnings = await run(await redrawPictures(win, toRedraw))
+    tellMissing(win, warnings)
     for (const picture of await readdir(pictures))
       await writeFile(join(dirname(filePath), name, picture), await readFile(join(pictures, picture)))
     return await readFile(output)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await rm(work, { recursive: true, force: true })
   }
 }
 

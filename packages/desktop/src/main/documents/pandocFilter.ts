@@ -1,8 +1,18 @@
-import type { ExportRequest } from '../../common/records'
+import type { DrawnPicture, ExportRequest } from '../../common/records'
 
-/** In pandoc's language, whatever the text holds. */
-const quote = (text: string): string =>
-  `"${[...Buffer.from(text)].map((byte) => `\\x${byte.toString(16).padStart(2, '0')}`).join('')}"`
+/** In pandoc's language, whatever it holds. */
+const quote = (data: string | Buffer): string =>
+  `"${[...Buffer.from(data)].map((byte) => `\\x${byte.toString(16).padStart(2, '0')}`).join('')}"`
+
+/** Pandoc takes long for long addresses, but not for what they stand for. */
+const tableOf = (pictures: ReadonlyArray<readonly [key: string, picture: DrawnPicture]>): string => {
+  const entries = pictures.map(([key, { address, width }]) => {
+    const [, png] = /^data:image\/png;base64,(.*)/.exec(address) ?? []
+    const picture = png ? `data = ${quote(Buffer.from(png, 'base64'))}` : `src = ${quote(address)}`
+    return `  [${quote(key)}] = { ${picture}, width = ${width ? quote(`${width}px`) : 'nil'} },\n`
+  })
+  return `{\n${entries.join('')}}`
+}
 
 /** For a format that only names its pictures: where those are put that are no files, and what it calls that folder. */
 export interface PictureFolder {
@@ -12,25 +22,33 @@ export interface PictureFolder {
   isElsewhere: boolean
 }
 
+export interface FilterOptions extends Pick<ExportRequest, 'diagrams' | 'title'> {
+  folder?: PictureFolder
+  /** Where pictures are put that the format does not show. */
+  toRedraw: string
+  /** By their files in that folder. Without them, a document that has such pictures comes out empty. */
+  redrawn?: ReadonlyMap<string, DrawnPicture>
+}
+
 /**
  * What pandoc's reader leaves out: numbers stay numbers in nested lists, what the editor writes as HTML within a line
  * keeps its look in formats that know no HTML, and so do tables in HTML; code and formulas in cells show no backslash
  * that only keeps a bar from ending the cell, columns are as wide as their words need, pictures have the size that they
  * have in the window and fit on the sheet, and diagrams come as the pictures that were drawn of them.
  */
-export function pandocFilter(
-  { diagrams = [], title }: Pick<ExportRequest, 'diagrams' | 'title'>,
-  folder?: PictureFolder,
-): string {
-  const entries = diagrams.map(({ type, source, address, width }) => {
-    const size = width ? `{ width = '${width}px' }` : '{}'
-    return `  [${quote(`${type}\n${source.trim()}`)}] = { ${quote(address)}, ${size} },\n`
-  })
+export function pandocFilter({ diagrams = [], title, folder, toRedraw, redrawn }: FilterOptions): string {
   const pictures = folder
     ? `{ path = ${quote(folder.path)}, name = ${quote(folder.name)}, isElsewhere = ${folder.isElsewhere} }`
     : 'nil'
-  const data = `local DIAGRAMS = {\n${entries.join('')}}\nlocal FOLDER = ${pictures}\nlocal TITLE = ${quote(title)}`
-  return `${data}\n${FILTER}`
+  const drawn = diagrams.map((diagram) => [`${diagram.type}\n${diagram.source.trim()}`, diagram] as const)
+  return [
+    `local DIAGRAMS = ${tableOf(drawn)}`,
+    `local TO_REDRAW = ${quote(toRedraw)}`,
+    `local REDRAWN = ${redrawn ? tableOf([...redrawn]) : 'nil'}`,
+    `local FOLDER = ${pictures}`,
+    `local TITLE = ${quote(title)}`,
+    FILTER,
+  ].join('\n')
 }
 
 const FILTER = `
@@ -68,33 +86,92 @@ local function sizeOf(data)
   end
 end
 
-local function fit(image, room)
-  local given = image.attributes.width or ''
-  if image.attributes.height or given:match('%%') then return image end
+local function save(data, folder, name)
+  local file = assert(io.open(folder .. '/' .. name, 'wb'))
+  file:write(data)
+  file:close()
+end
+
+local function nameOf(type, data)
+  -- Not every picture has a type that pandoc knows.
+  local extension = (type or ''):match('/(%a+)')
+  return pandoc.utils.sha1(data):sub(1, 12) .. (extension and '.' .. extension or '')
+end
+
+-- Whatever reads the file knows PNG and JPEG. Few programs know more.
+local function isShown(data)
+  if FORMAT == 'mediawiki' or data:match('^\\x89PNG') or data:match('^\\xff\\xd8') then return true end
+  return data:match('^GIF8') and (FORMAT == 'docx' or FORMAT == 'odt')
+end
+
+-- Pandoc would fetch it once more, and takes long for long addresses.
+local function hold(image, type, data)
+  if image.src == '' or image.src:match('^data:') then image.src = nameOf(type, data) end
+  pandoc.mediabag.insert(image.src, type, data)
+end
+
+local function redraw(image, drawn)
+  image.src = drawn.src or ''
+  if not drawn.src then hold(image, 'image/png', drawn.data) end
+  drawn.src = image.src
+  if not image.attributes.height then image.attributes.width = image.attributes.width or drawn.width end
+end
+
+local isWaiting = false
+
+-- What the image shows. Nothing if it cannot be had, or has yet to be drawn anew.
+local function load(image)
+  local address = image.src
   local isThere, type, data = pcall(pandoc.mediabag.fetch, image.src)
-  if not isThere or not data then return image end
-  -- Else it would be fetched once more.
-  if not image.src:match('^data:') then pandoc.mediabag.insert(image.src, type, data) end
+  if not isThere or not data then return nil end
+  local kind, text = address:match('^data:([^,]*),(.*)$')
+  if text then
+    type = kind:match('^[^;]+')
+    -- Pandoc takes every text for base64.
+    if not kind:match('base64$') then
+      data = text:gsub('%%(%x%x)', function(code) return string.char(tonumber(code, 16)) end)
+    end
+  end
+  hold(image, type, data)
+  if isShown(data) then return type, data end
+  local name = nameOf(type, data)
+  if REDRAWN and REDRAWN[name] then
+    redraw(image, REDRAWN[name])
+    return pandoc.mediabag.fetch(image.src)
+  end
+  if not REDRAWN then
+    save(data, TO_REDRAW, name)
+    isWaiting = true
+  elseif type == 'image/svg+xml' then
+    io.stderr:write('Could not fetch resource ' .. address .. ': image is not whole\\n')
+  end
+  return type, data
+end
+
+-- As large as in the window, if the sheet has room for it.
+local function fit(image, data)
+  local given = image.attributes.width or ''
   local width, height = sizeOf(data)
-  if not width or width == 0 or height == 0 then return image end
-  local shown = math.min(tonumber(given:match('^[%d.]+')) or width, room, ROOM.height * width / height)
+  if image.attributes.height or given:match('%%') or not width or width == 0 or height == 0 then return end
+  local shown = math.min(tonumber(given:match('^[%d.]+')) or width, ROOM.width, ROOM.height * width / height)
   image.attributes.width = string.format('%.2fin', shown / 96)
-  return image
 end
 
 function Image(image)
-  if HAS_SHEETS then return fit(image, ROOM.width) end
-  local isData = image.src:match('^data:')
-  if not FOLDER or not isData and (not FOLDER.isElsewhere or image.src:match('^%a[%w+.-]+:')) then return image end
-  local isThere, type, data = pcall(pandoc.mediabag.fetch, image.src)
-  if not isThere then return image end
-  -- Not every picture has a type that pandoc knows.
-  local extension = (type or ''):match('/(%a+)')
-  local name = pandoc.utils.sha1(data):sub(1, 12) .. (extension and '.' .. extension or '')
-  local file = assert(io.open(FOLDER.path .. '/' .. name, 'wb'))
-  file:write(data)
-  file:close()
-  image.src = FOLDER.name .. '/' .. name
+  -- Other formats name the pictures of the web.
+  if not HAS_SHEETS and (not FOLDER or image.src:match('^%a[%w+.-]+:') and not image.src:match('^data:')) then
+    return image
+  end
+  local address = image.src
+  local type, data = load(image)
+  if not data then return image end
+  if HAS_SHEETS then
+    fit(image, data)
+  elseif FOLDER.isElsewhere or image.src ~= address then
+    local name = nameOf(type, data)
+    save(data, FOLDER.path, name)
+    image.src = FOLDER.name .. '/' .. name
+  end
   return image
 end
 
@@ -102,7 +179,9 @@ function CodeBlock(code)
   local source = code.text:match('^%s*(.-)%s*$')
   local diagram = DIAGRAMS[(code.classes[1] or '') .. '\\n' .. source]
   if not diagram then return code end
-  return pandoc.Para({ Image(pandoc.Image({}, diagram[1], '', pandoc.Attr('', {}, diagram[2]))) })
+  local image = pandoc.Image({}, '')
+  redraw(image, diagram)
+  return pandoc.Para({ Image(image) })
 end
 
 function OrderedList(list)
@@ -116,11 +195,13 @@ local function readBars(inline)
 end
 
 local function eachCell(cells, visit)
+  local columns = #cells.colspecs
   local function visitRows(rows)
     for _, row in ipairs(rows) do
+      local inRow = row.cells
       -- A cell over several columns tells nothing about one of them.
-      if #row.cells == #cells.colspecs then
-        for column, cell in ipairs(row.cells) do visit(cell, column) end
+      if #inRow == columns then
+        for column, cell in ipairs(inRow) do visit(cell, column) end
       end
     end
   end
@@ -131,39 +212,43 @@ end
 local pixelsOf = function(image) return (tonumber((image.attributes.width or ''):match('^([%d.]+)in$')) or 0) * 96 end
 
 -- In letters: the whole text of a cell, and what of it cannot be broken.
-local function measure(cell)
-  local content = pandoc.Div(cell.contents)
+local function measure(content, hasImages)
   local text = pandoc.utils.stringify(content)
   local whole, unbroken = utf8.len(text) or #text, 1
   for word in text:gmatch('%S+') do unbroken = math.max(unbroken, utf8.len(word) or #word) end
-  pandoc.walk_block(content, { Image = function(image)
-    local letters = pixelsOf(image) * ROOM.letters / ROOM.width
-    whole, unbroken = whole + letters, math.max(unbroken, letters)
-  end })
+  if hasImages then
+    pandoc.walk_block(content, { Image = function(image)
+      local letters = pixelsOf(image) * ROOM.letters / ROOM.width
+      whole, unbroken = whole + letters, math.max(unbroken, letters)
+    end })
+  end
   -- A short text stays on one line.
   return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4)
 end
 
 -- As a browser does it: each column has room for its words, and what is left goes to those with long texts.
-local function setWidths(cells)
+local function setWidths(cells, hasImages)
   local columns, all, least = {}, 0, 0
   for column = 1, #cells.colspecs do columns[column] = { whole = 1, unbroken = 1 } end
   eachCell(cells, function(cell, index)
     local column = columns[index]
-    local whole, unbroken = measure(cell)
+    local whole, unbroken = measure(pandoc.Div(cell.contents), hasImages)
     column.whole, column.unbroken = math.max(column.whole, whole), math.max(column.unbroken, unbroken)
   end)
   for _, column in ipairs(columns) do
     all, least = all + column.whole + 2, least + column.unbroken + 2
   end
-  local isWide = all > ROOM.letters
+  if all <= ROOM.letters then
+    for _, column in ipairs(cells.colspecs) do column[2] = nil end
+    return
+  end
   local rest = math.max(ROOM.letters - least, 0) / math.max(all - least, 1)
   for index, column in ipairs(columns) do
     local letters = column.unbroken + 2 + rest * (column.whole - column.unbroken)
     column.width = letters / math.max(least, ROOM.letters)
-    cells.colspecs[index] = { cells.colspecs[index][1], isWide and column.width or nil }
+    cells.colspecs[index] = { cells.colspecs[index][1], column.width }
   end
-  if not isWide then return end
+  if not hasImages then return end
   eachCell(cells, function(cell, index)
     local room = columns[index].width * ROOM.width
     cell.contents = pandoc.walk_block(pandoc.Div(cell.contents), { Image = function(image)
@@ -174,9 +259,14 @@ local function setWidths(cells)
 end
 
 function Table(cells)
-  cells = pandoc.walk_block(cells, { Code = readBars, Math = readBars })
+  local hasImages = false
+  cells = pandoc.walk_block(cells, {
+    Code = readBars,
+    Math = readBars,
+    Image = function() hasImages = true end
+  })
   -- Older ones have other names for the parts of a table.
-  if PANDOC_VERSION >= '2.17' then setWidths(cells) end
+  if PANDOC_VERSION >= '2.17' then setWidths(cells, hasImages) end
   return cells
 end
 
@@ -202,29 +292,39 @@ function Blocks(blocks)
   return done
 end
 
+local function isPlain(inlines)
+  for _, inline in ipairs(inlines) do
+    local kind = inline.t
+    if kind == 'RawInline' or kind == 'LineBreak' then return false end
+  end
+  return true
+end
+
 function Inlines(inlines)
-  local done, starts = {}, {}
-  for index, inline in ipairs(inlines) do
-    local html = inline.t == 'RawInline' and inline.format == 'html' and inline.text or ''
+  -- Most are, and to hand them back costs more than to look.
+  if isPlain(inlines) then return nil end
+  local done, starts, last = {}, {}, nil
+  for _, inline in ipairs(inlines) do
+    local kind = inline.t
+    local html = kind == 'RawInline' and inline.format == 'html' and inline.text or ''
     local opened, closed = html:match('^<(%a+)>$'), html:match('^</(%a+)>$')
     if opened and FORMATS[opened] then
       starts[opened] = #done + 1
     elseif closed and starts[closed] then
-      local content = {}
-      for at = starts[closed], #done do
-        table.insert(content, done[at])
-        done[at] = nil
-      end
+      local content = table.move(done, starts[closed], #done, 1, {})
+      for at = #done, starts[closed], -1 do done[at] = nil end
       table.insert(done, FORMATS[closed](content))
       starts[closed] = nil
     elseif html:match('^<img%s') or html:match('^<br') then
       for _, block in ipairs(pandoc.read(html, 'html').blocks) do
         for _, read in ipairs(block.content) do table.insert(done, read.t == 'Image' and Image(read) or read) end
       end
-    -- The reader makes two of one that a backslash asks for.
-    elseif inline.t ~= 'LineBreak' or index == 1 or inlines[index - 1].t ~= 'LineBreak' then
+      if html:match('^<br') then kind = 'LineBreak' end
+    -- The reader makes two breaks of one that a backslash asks for, and a line begins with no blank.
+    elseif last ~= 'LineBreak' or kind ~= 'LineBreak' and kind ~= 'Space' then
       table.insert(done, inline)
     end
+    last = kind
   end
   return done
 end
@@ -242,6 +342,7 @@ local function listHeadings(headings, at, level)
 end
 
 function Pandoc(doc)
+  if isWaiting then return pandoc.Pandoc({}) end
   -- A reader lists its books by their titles.
   if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
   -- The marker is still there where pandoc's own table of contents would be empty, or at another place.

@@ -52,6 +52,7 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   editor.LISTEN_FOR_SWITCH_TABS()
   editor.LISTEN_FOR_PRINT_SERVICE_CLEARUP()
   editor.LISTEN_FOR_EXPORT_SUCCESS()
+  editor.LISTEN_FOR_PICTURES()
   editor.LISTEN_FOR_FILE_CHANGE()
   editor.LISTEN_WINDOW_ZOOM()
   editor.LISTEN_FOR_RELOAD_IMAGES()

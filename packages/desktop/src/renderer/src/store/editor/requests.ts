@@ -119,6 +119,15 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     LISTEN_FOR_PRINT_SERVICE_CLEARUP() {
       ipc.on('ov::print-service-clearup', () => bus.emit('print-service-clearup'))
     },
+    LISTEN_FOR_PICTURES() {
+      ipc.on('ov::draw-pictures', async (_event, { id, addresses }) => {
+        const { redrawPicture } = await import('vorna')
+        const pictures = []
+        // One after another, as each takes much memory.
+        for (const address of addresses) pictures.push(await redrawPicture(address).catch(() => null))
+        ipc.send('ov::pictures-drawn', { id, pictures })
+      })
+    },
     LISTEN_SCREEN_SHOT() {
       ipc.on('ov::screenshot-captured', (_event, file) => bus.emit('screenshot-captured', file))
     },
