@@ -188,6 +188,15 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('fits pictures and tables to
   expect(Number(share)).toBeGreaterThan(0.05)
 })
 
+const lacksUnzip = spawnSync('pandoc', ['--version']).error ?? spawnSync('unzip', ['-v']).error
+it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their own', async () => {
+  answers.save.push(at('x.odt'))
+  await send({ type: 'odt', content: '1. a\n\n   ```\n   code\n   ```\n2. b\n   1. c\n' })
+  const text = `${spawnSync('unzip', ['-p', at('x.odt'), 'content.xml']).stdout}`
+  const [, style] = /style-name="(\w+)">c</.exec(text) ?? []
+  expect(text).toMatch(new RegExp(`style:name="${style}"[^>]*="Text_20_body"`))
+})
+
 it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', async () => {
   const titles = []
   for (const [title, content] of [

@@ -186,7 +186,8 @@ end
 
 function OrderedList(list)
   if list.style == 'DefaultStyle' then list.style = 'Decimal' end
-  return list
+  -- In OpenDocument, a list within another would look like whatever came before it, code for instance.
+  return FORMAT == 'odt' and pandoc.Div({ list }) or list
 end
 
 local function readBars(inline)
