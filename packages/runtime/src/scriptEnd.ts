@@ -6,6 +6,7 @@ import type { Session } from './browser'
 import { isLong, type LongMessages } from './longMessages'
 import { Gone } from './pipe'
 import { SharedData } from './sharedData'
+import { decode, encode } from './wire'
 
 export class ScriptEnd {
   /** The script of the present document has said hello. */
@@ -18,7 +19,7 @@ export class ScriptEnd {
   /** Messages on their way, by number: the script may not have read them yet. */
   #unread = new Map<number, string>()
   /** What the present document and the main process have told each other. */
-  #shared = new SharedData(0)
+  shared = new SharedData(0)
 
   constructor(
     private readonly session: Session,
@@ -41,9 +42,9 @@ export class ScriptEnd {
     return this.longMessages && isLong(message) ? null : message
   }
 
-  /** What the script has sent, as it was before the way. */
-  restore(message: string): string {
-    return this.#shared.restore(message)
+  /** Messages go out at once, and can name what the script knows. */
+  get isConnected(): boolean {
+    return this.#objectId !== null
   }
 
   post(message: string): void {
@@ -61,13 +62,17 @@ export class ScriptEnd {
 
   async connect(contextId: number): Promise<void> {
     const generation = ++this.#generation
-    this.#shared = new SharedData(0)
+    this.shared = new SharedData(0)
     this.#objectId = null
     this.isPresent = true
     const { result } = await this.session.send('Runtime.evaluate', { expression: this.expression, contextId })
     if (generation !== this.#generation || !result.objectId) return
     this.#objectId = result.objectId
-    for (const message of this.#queue.splice(0)) this.#deliver(result.objectId, message)
+    for (const message of this.#queue.splice(0)) {
+      // From now on the script knows the data in it.
+      const isShared = this.longMessages && isLong(message)
+      this.#deliver(result.objectId, isShared ? encode(decode(message), this.shared) : message)
+    }
   }
 
   /** Calls a method of the receiving object and gives a handle on what it returned. */
@@ -81,9 +86,8 @@ export class ScriptEnd {
     return result.objectId
   }
 
-  #deliver(objectId: string, whole: string): void {
+  #deliver(objectId: string, message: string): void {
     const number = ++this.#lastNumber
-    const message = this.longMessages ? this.#shared.shorten(whole) : whole
     const given = this.#given(message)
     if (given === null) this.longMessages?.put(number, message)
     this.#unread.set(number, message)

@@ -1,14 +1,15 @@
 /**
  * Documents hold their pictures as data, megabytes of it, and cross between the main process and a page at each
  * opening, save and change. Data that has crossed once is known at both ends, and from then on its number crosses.
- * Works on the JSON of messages; both sides bundle this module.
+ * Both sides bundle this module.
  */
 import { splitAtData } from './embeddedData'
 
 /** Both ends keep what is numbered for as long as the page lives. What comes later crosses whole each time. */
 const MOST = 100_000_000
-/** JSON writes control characters in another way, so that no text can hold it. */
-const MARK = '\u0001'
+
+/** Of a text: itself, data that the other end knows, or data with the number that it has from now on. */
+export type Piece = string | number | [number: number, data: string]
 
 export class SharedData {
   #numbers = new Map<string, number>()
@@ -16,22 +17,22 @@ export class SharedData {
   #length = 0
 
   /** One end numbers with even, the other with odd numbers: neither waits for the other. */
-  constructor(private next: 0 | 1 | number) {}
+  constructor(public next: number) {}
 
-  shorten(json: string): string {
-    const pieces = splitAtData(json)
-    if (pieces.length === 1) return json
-    return pieces.map((piece, at) => (at % 2 ? this.#name(piece) : piece)).join('')
+  /** Undefined for a text without long data. */
+  split(text: string): Piece[] | undefined {
+    const pieces = splitAtData(text)
+    return pieces.length === 1 ? undefined : pieces.map((piece, at) => (at % 2 ? this.#name(piece) : piece))
   }
 
-  #name(data: string): string {
+  #name(data: string): Piece {
     const known = this.#numbers.get(data)
-    if (known !== undefined) return `${MARK}${known}${MARK}`
+    if (known !== undefined) return known
     if (this.#length + data.length > MOST) return data
     const number = this.next
     this.next += 2
     this.#keep(number, data)
-    return `${MARK}${number}:${data}${MARK}`
+    return [number, data]
   }
 
   #keep(number: number, data: string): void {
@@ -40,17 +41,27 @@ export class SharedData {
     this.#length += data.length
   }
 
-  restore(shortened: string): string {
-    const parts = shortened.split(MARK)
-    for (let at = 1; at < parts.length; at += 2) {
-      const name = parts[at] ?? ''
-      const colon = name.indexOf(':')
-      const number = Number(colon < 0 ? name : name.slice(0, colon))
-      if (colon >= 0) this.#keep(number, name.slice(colon + 1))
-      const data = this.#data.get(number)
-      if (data === undefined) throw new Error(`A message names data ${number}, which never came.`)
-      parts[at] = data
+  /** Of this end's numbers. */
+  forgetFrom(first: number): void {
+    for (; this.next > first; this.next -= 2) {
+      const data = this.#data.get(this.next - 2) ?? ''
+      this.#data.delete(this.next - 2)
+      this.#numbers.delete(data)
+      this.#length -= data.length
     }
-    return parts.length === 1 ? shortened : parts.join('')
+  }
+
+  join(pieces: readonly Piece[]): string {
+    return pieces.map((piece) => (typeof piece === 'string' ? piece : this.#find(piece))).join('')
+  }
+
+  #find(piece: Exclude<Piece, string>): string {
+    if (typeof piece !== 'number') {
+      this.#keep(...piece)
+      return piece[1]
+    }
+    const data = this.#data.get(piece)
+    if (data === undefined) throw new Error(`A message names data ${piece}, which never came.`)
+    return data
   }
 }

@@ -178,7 +178,7 @@ export class PageWindow extends EventEmitter implements Win {
       if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
       else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInApp(this.#address)) {
         const message = this.#parts.read(payload)
-        if (message !== null) this.#pageSays(decode(this.#page.restore(message)) as PageMessage, executionContextId)
+        if (message !== null) this.#pageSays(decode(message, this.#page.shared) as PageMessage, executionContextId)
       }
     })
     let installed: Promise<unknown> = Promise.resolve()
@@ -281,7 +281,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   #tellPage(message: MainMessage): void {
-    this.#page.post(encode(message))
+    this.#page.post(encode(message, this.#page.isConnected ? this.#page.shared : undefined))
   }
 
   send(channel: string, ...args: unknown[]): void {

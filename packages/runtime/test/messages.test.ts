@@ -122,6 +122,8 @@ test('documents with pictures cross exactly, whichever end had a picture first, 
     expect(bounced.slice(-3)).toEqual(['a', 'b', 'a'].map((letter) => [`;base64,${letter.repeat(300_000)}.`]))
     await waitFor(() => !existsSync(folder) || readdirSync(folder).length === 0)
   }
+  // What cannot be sent tells the page of no picture.
+  expect(() => win.send('bounce', documents[1], () => 1)).toThrow(TypeError)
   await exchange()
   const ready = new Promise((resolve) => win.once('ready', resolve))
   await win.reload()

@@ -47,7 +47,7 @@ function open(post: (message: string) => void): void {
   addEventListener('pagehide', () => parts.flush())
 
   const tell = (message: PageMessage): void => {
-    const text = shared.shorten(encode(message))
+    const text = encode(message, shared)
     sent++
     parts.write(text)
   }
@@ -183,7 +183,7 @@ function open(post: (message: string) => void): void {
   const read = (text: string | null, number: number): void => {
     if (number <= lastRead) return
     lastRead = number
-    receive(decode(shared.restore(text ?? fetchLong(number))) as MainMessage)
+    receive(decode(text ?? fetchLong(number), shared) as MainMessage)
   }
   addEventListener(UNREAD_EVENT, (event) => {
     const unread = JSON.parse((event as CustomEvent<string>).detail) as [number, string | null][]

@@ -88,8 +88,16 @@ function makeUrl({ address, type }: IHeld): string {
   }
 }
 
+/** Newer browsers have it, many times as fast. */
+interface IBase64Source {
+  fromBase64?: (text: string) => Uint8Array<ArrayBuffer>
+}
+
 function bytesOf(address: string): Uint8Array<ArrayBuffer> {
-  const characters = atob(address.slice(address.indexOf(',') + 1))
+  const data = address.slice(address.indexOf(',') + 1)
+  const native = (Uint8Array as IBase64Source).fromBase64
+  if (native) return native.call(Uint8Array, data)
+  const characters = atob(data)
   const bytes = new Uint8Array(characters.length)
   // Millions of calls would be felt.
   for (let index = 0; index < characters.length; index++) bytes[index] = characters.charCodeAt(index)

@@ -3,7 +3,7 @@
  * undo back to the text on disk is recognised whatever road led there. Line ends at the end of a text
  * do not count, because the editor's Markdown of one document can differ in them.
  */
-import type { IHistorySnapshot } from 'vorna'
+import { holdData, type IHistorySnapshot } from 'vorna'
 import type { TabHistory } from '../../../common/records'
 
 const isLineEnd = (code: number): boolean => code === 10 || code === 13
@@ -31,6 +31,9 @@ export function hashContent(content: string): bigint {
   return (BigInt(high >>> 0) << 32n) | BigInt(low >>> 0)
 }
 
+/** A picture in the text counts by its name, which no other one has. */
+const hashOf = (content: string): bigint => hashContent(holdData(content))
+
 /** Hashing a text of this length takes less than a millisecond. */
 const SHORT_TEXT = 200_000
 
@@ -47,8 +50,8 @@ export class SyntheticHistory {
     this.knownLengths.add(contentLength(baseline))
   }
 
-  private remember(content: string, id: number): void {
-    this.idByContent.set(hashContent(content), id)
+  private remember(content: string, id: number, hash = hashOf(content)): void {
+    this.idByContent.set(hash, id)
     this.knownLengths.add(contentLength(content))
   }
 
@@ -68,10 +71,11 @@ export class SyntheticHistory {
       this.remember(this.baseline, 0)
       this.baseline = null
     }
-    const known = this.idByContent.get(hashContent(content))
+    const hash = hashOf(content)
+    const known = this.idByContent.get(hash)
     if (known !== undefined) return known
     this.counter += 1
-    this.remember(content, this.counter)
+    this.remember(content, this.counter, hash)
     return this.counter
   }
 
