@@ -100,7 +100,7 @@ end
 
 -- Whatever reads the file knows PNG and JPEG. Few programs know more.
 local function isShown(data)
-  if FORMAT == 'mediawiki' or data:match('^\\x89PNG') or data:match('^\\xff\\xd8') then return true end
+  if KNOWS_HTML or data:match('^\\x89PNG') or data:match('^\\xff\\xd8') then return true end
   return data:match('^GIF8') and (FORMAT == 'docx' or FORMAT == 'odt')
 end
 
@@ -158,8 +158,8 @@ local function fit(image, data)
 end
 
 function Image(image)
-  -- Other formats name the pictures of the web.
-  if not HAS_SHEETS and (not FOLDER or image.src:match('^%a[%w+.-]+:') and not image.src:match('^data:')) then
+  -- Other formats find files by themselves, and name the pictures of the web.
+  if not HAS_SHEETS and not image.src:match('^data:') and (not FOLDER or image.src:match('^%a[%w+.-]+:')) then
     return image
   end
   local address = image.src
@@ -167,7 +167,7 @@ function Image(image)
   if not data then return image end
   if HAS_SHEETS then
     fit(image, data)
-  elseif FOLDER.isElsewhere or image.src ~= address then
+  elseif FOLDER and (FOLDER.isElsewhere or image.src ~= address) then
     local name = nameOf(type, data)
     save(data, FOLDER.path, name)
     image.src = FOLDER.name .. '/' .. name
