@@ -251,6 +251,7 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
       const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
       if (!isMended()) setBack(lines, ...containerAround(lines, start, end))
+      if (!isMended()) setBack(lines, start, last)
       if (!isMended()) setBack(lines, nearest, last)
       return false
     }
@@ -264,8 +265,10 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
 function containerAround(lines: readonly ILine[], start: number, end: number): [start: number, end: number] {
   let first = start
   let last = end
-  while (first > 0 && CONTAINED.test(lines[first - 1]!.written)) first -= 1
-  while (last < lines.length && CONTAINED.test(lines[last]!.written)) last += 1
+  const isQuote = (index: number) => lines[index]?.written.startsWith('>') ?? false
+  const goesOn = (from: number, to: number) => CONTAINED.test(lines[to]!.written) && isQuote(from) === isQuote(to)
+  while (first > 0 && goesOn(first, first - 1)) first -= 1
+  while (last < lines.length && goesOn(last - 1, last)) last += 1
   return [first, last]
 }
 

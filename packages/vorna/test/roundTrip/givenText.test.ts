@@ -112,6 +112,12 @@ test('a row that is moved keeps its widths', () => {
   }
 })
 
+test('a list that has to be laid out anew leaves the quote below it alone', () => {
+  const quote = '\n>d\n>\n>- e\n'
+  const edited = rewrite(`1) a\n\n1) b\n\n   <div\n\n   - c\n${quote}`)
+  expect(given(`1) a\n1) b\n    - c\n${quote}`).after(edited).text).toContain(quote)
+})
+
 test('a line break in an item leaves the items around it alone', () => {
   const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
   const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
