@@ -333,7 +333,11 @@ const escapeAttribute = (value: string) =>
 
 /** An image as a tag with other attributes. What else a tag says stays; an empty text takes an attribute out. */
 export function changedImageTag(token: IImageInfo['token'], changes: Record<string, string>): string {
-  const before = token.type === 'image' ? token.attrs : writtenAttributes(token.openTag)
+  const { alt = '', title = '' } = token.attrs
+  const before =
+    token.type === 'image'
+      ? { ...token.attrs, alt: readImageText(alt), title: readImageText(title) }
+      : writtenAttributes(token.openTag)
   const attrs = Object.entries({ ...before, ...changes })
     .filter(([name, value]) => value || token.type === 'image' || !(name in changes))
     .map(([name, value]) => `${name}="${escapeAttribute(name === 'src' ? correctImageSrc(value) : value)}"`)
@@ -342,7 +346,10 @@ export function changedImageTag(token: IImageInfo['token'], changes: Record<stri
 
 /** Without its closing bracket, or the quote at its end, an image would be text for every other reader. */
 const writtenAlt = (alt: string) => (isBalanced(alt) ? alt : alt.replace(/(?<!\\)[[\]]/g, '\\$&'))
-const writtenTitle = (title: string) => (title.includes('"') && !title.includes("'") ? `'${title}'` : `"${title}"`)
+const writtenTitle = (title: string) =>
+  title.includes('"') && !title.includes("'") ? `'${title}'` : `"${title.replace(/(?<!\\)"/g, '\\"')}"`
+/** The words of an alternative text or a title, in which a backslash may stand before brackets and quotes. */
+export const readImageText = (text: string) => text.replace(/\\(["[\]])/g, '$1')
 
 /** What stands in the text for an image of another source: a tag stays one. */
 export function imageText(token: IImageInfo['token'], { alt, src, title }: IImageSource): string {

@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { isWin, URL_REG } from '../config'
 import { h } from '../inlineRenderer/elements'
-import { imageText } from '../inlineRenderer/images'
+import { imageText, readImageText } from '../inlineRenderer/images'
 import { isInPlace } from '../selection/imageSelection'
 import type { IImagePath, IImageSource, ISelectedImage, IVornaOptions } from '../types'
 import { namespace } from '../utils'
@@ -77,7 +77,7 @@ export class ImageEditTool extends BaseFloat {
       const { block, imageInfo, reference } = event
       const { src = '', alt = '', title = '' }: Record<string, string | undefined> = imageInfo.token.attrs
       this._image = { ...imageInfo, block }
-      this._state = { alt: alt.replace(/\\([[\]])/g, '$1'), src: withoutFileProtocol(src), title }
+      this._state = { alt: readImageText(alt), src: withoutFileProtocol(src), title: readImageText(title) }
       clearTimeout(this._returning)
       // Those of another picture: a click on this one closes nothing.
       this.vorna.hideAllFloatTools()

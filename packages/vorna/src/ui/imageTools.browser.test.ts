@@ -81,6 +81,21 @@ test('a picture stays selected where the document shows it twice', async () => {
   await vi.waitUntil(() => document.querySelector('.vn-image-toolbar .right.active'))
 })
 
+test('brackets and quotes in the words of a picture stay what they are', async () => {
+  const image = `![a\\]b](${SOURCE} "it's \\"so\\"")`
+  const editor = mount(`x ${image} y|`, { caret: '|' })
+  await click('.vn-inline-image img')
+  await click('.vn-image-toolbar .edit')
+  await click('.vn-image-selector .description a')
+  expect(await find('.vn-image-selector input.alt')).toHaveProperty('value', 'a]b')
+  expect(await find('.vn-image-selector input.title')).toHaveProperty('value', 'it\'s "so"')
+  await userEvent.keyboard('{Enter}')
+  expect(editor.markdown).toBe(`x ${image} y\n`)
+  await click('.vn-inline-image img')
+  await click('.vn-image-toolbar .right')
+  expect(editor.markdown).toContain('title="it\'s &quot;so&quot;" alt="a]b"')
+})
+
 test('a click on a picture closes what was open elsewhere', async () => {
   await withPicture()
   await click('.vn-image-toolbar .edit')
