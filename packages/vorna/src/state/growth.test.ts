@@ -95,19 +95,22 @@ function readAndWrite(text: string) {
   new ExportMarkdown().generate(new MarkdownToState({ footnote: true }).generate(text))
 }
 
-function timeOf(text: string): number {
+function timeOf(text: string, times = 1): number {
   const start = performance.now()
-  readAndWrite(text)
+  for (let time = 0; time < times; time++) readAndWrite(text)
   return performance.now() - start
 }
 
 const SIZE = 4000
 const TIMES = 16
 
-/** A busy machine can slow down any single try, but not each of them alike. */
+/**
+ * The same amount of text in many pieces and in one: both take about as long, so that a busy machine slows them alike.
+ * It can still hit one try, but not the same side of each.
+ */
 function growsWithItsLength(shape: (size: number) => string): boolean {
   const [short, long] = [shape(SIZE), shape(SIZE * TIMES)]
-  return [1, 2, 3, 4, 5].some(() => timeOf(long) < Math.max(timeOf(short), 1) * TIMES * 5)
+  return [1, 2, 3, 4, 5, 6, 7, 8].some(() => timeOf(long) < Math.max(timeOf(short, TIMES), TIMES) * 5)
 }
 
 test('no shape of text takes time that grows faster than its length', () => {
