@@ -2,7 +2,6 @@ import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
-import { revealRun } from '../inlineRenderer/farRuns'
 import {
   type IAffiliationEntry,
   type ICaretOffset,
@@ -297,7 +296,6 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 
 function legalPosition(block: Content, offset: number): IPagePosition {
   const position = getNodeAndOffset(block.domNode, offset)
-  revealRun(position.node)
   layOutSyntaxNear(position.node)
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
