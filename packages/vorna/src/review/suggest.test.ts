@@ -43,6 +43,13 @@ test.each([
 test('deleting forwards', () => {
   expect(suggest('a|bc', '', 'forward')).toBe('a{--b--}{>>AB<<}|c')
   expect(suggest('a|{--b--}{>>AB<<}c', '', 'forward')).toBe('a{--bc--}{>>AB<<}|')
+  expect(suggest('a|{++bc++}{>>AB<<}d', '', 'forward')).toBe('a|{++c++}{>>AB<<}d')
+})
+
+test('deleting out of what one has just added takes what is beyond it', () => {
+  expect(suggest('a{++bc|++}{>>AB<<}de', '', 'forward')).toBe('a{++bc++}{>>AB<<}{--d--}{>>AB<<}|e')
+  expect(suggest('ab{++|cd++}{>>AB<<}', '')).toBe('a|{--b--}{>>AB<<}{++cd++}{>>AB<<}')
+  expect(suggest('a{++b|++}{>>AB<<}', '', 'forward')).toBe('a{++b++}{>>AB<<}|')
 })
 
 test('the caret tells where one of several equal characters was typed', () => {

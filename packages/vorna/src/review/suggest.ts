@@ -140,9 +140,10 @@ function editMarks(
   old: string,
   { at: lo, removed, inserted }: IEditRegion,
   hit: readonly ICriticToken[],
-  { marks, initials, direction }: IReviewer,
+  reviewer: IReviewer,
   asTyped: ISuggestion,
 ): SuggestResult {
+  const { marks, initials, direction } = reviewer
   const hi = lo + removed.length
   const [only] = hit
   const isOwnComment = hit.length === 1 && only?.kind === 'comment' && authorOf(only) === initials
@@ -162,7 +163,13 @@ function editMarks(
   const isInSpan = within(lo, hi, span(target))
   if (inserted === '' && isInSpan && !isInBody && !isInNewSide) {
     if (isOwn && target.kind === 'deletion') return growDeletion(old, target, direction, `{>>${initials}<<}`, marks)
-    if (isOwn && target.kind === 'addition' && target.content !== '') return trimAddition(old, target, direction)
+    if (isOwn && target.kind === 'addition' && target.content !== '') {
+      const isLeaving = direction === 'backward' ? hi <= body(target).start : lo >= body(target).end
+      if (!isLeaving) return trimAddition(old, target, direction)
+      // The caret stands inside, at the end of what was added: what is beyond the mark is meant.
+      const next = liveNeighbour(old, target, direction, marks)
+      if (next) return recordEdit(old, next, asTyped, reviewer)
+    }
     return stepPast(old, target, direction)
   }
   return { blocked: true, reason: isInSpan ? 'locked-mark' : 'crosses-mark' }
@@ -178,6 +185,23 @@ const charactersOf = (text: string) => [...new Intl.Segmenter().segment(text)].m
 /** No character is longer. */
 const NEAR = 64
 
+/** The character beside a mark, as the removal of it; null where another mark or nothing is. */
+function liveNeighbour(
+  text: string,
+  mark: ICriticToken,
+  direction: DeletionDirection,
+  marks: readonly ICriticToken[],
+): IEditRegion | null {
+  const { start, end } = span(mark)
+  const isBackward = direction === 'backward'
+  const removed = isBackward
+    ? (charactersOf(text.slice(0, start).slice(-NEAR)).at(-1) ?? '')
+    : (charactersOf(text.slice(end, end + NEAR))[0] ?? '')
+  const at = isBackward ? start - removed.length : end
+  const isPlain = removed !== '' && !marks.some((other) => within(at, at + 1, span(other)))
+  return isPlain ? { at, removed, inserted: '' } : null
+}
+
 /** Deleting on from one's own deletion takes in the next live character. */
 export function growDeletion(
   text: string,
@@ -186,20 +210,16 @@ export function growDeletion(
   tag: string,
   marks: readonly ICriticToken[],
 ): ISuggestion {
+  const next = liveNeighbour(text, mark, direction, marks)
+  if (!next) return stepPast(text, mark, direction)
+
   const { start, end } = span(mark)
   const isBackward = direction === 'backward'
-  const character = isBackward
-    ? (charactersOf(text.slice(0, start).slice(-NEAR)).at(-1) ?? '')
-    : (charactersOf(text.slice(end, end + NEAR))[0] ?? '')
-  const from = isBackward ? start - character.length : end
-  const isPlain = character !== '' && !marks.some((other) => within(from, from + 1, span(other)))
-  if (!isPlain) return stepPast(text, mark, direction)
-
-  const content = isBackward ? character + mark.content : mark.content + character
+  const content = isBackward ? next.removed + mark.content : mark.content + next.removed
   const grown = `{--${content}--}${tag}`
-  const to = isBackward ? end : end + character.length
-  const at = isBackward ? from : start
-  return suggestion(text.slice(0, at) + grown + text.slice(to), isBackward ? at : at + grown.length)
+  const from = Math.min(start, next.at)
+  const to = Math.max(end, next.at + next.removed.length)
+  return suggestion(text.slice(0, from) + grown + text.slice(to), isBackward ? from : from + grown.length)
 }
 
 /** Deleting into one's own addition takes its nearest character. */
