@@ -94,6 +94,22 @@ it('keeps caret, undo steps and reading place of each tab', async () => {
   await undoAll(application, (text) => text === 'short')
 })
 
+it('shows a tab again with the empty paragraphs in which somebody was about to write', async () => {
+  const application = await open({ 'one.md': 'one\n\ntwo\n', 'two.md': 'other' })
+  await application.press('Enter')
+  await application.press('Control+End')
+  await application.press('Enter')
+  for (const text of ['other', '\none\ntwo\n']) {
+    await application.press('Control+Tab')
+    await application.until(async () => (await application.shownText()) === text)
+  }
+  await hasFocus(application)
+  await application.type('x')
+  await application.until(async () => (await application.shownText()) === '\none\ntwo\nx')
+  await undoAll(application, (text) => text === 'one\ntwo')
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+})
+
 it('carries text and caret into source mode and back, as one undo step', async () => {
   const text = '# Title\n\n- first **item** here\n- second\n'
   const application = await open({ 'list.md': text })

@@ -222,6 +222,8 @@ export interface IHistorySnapshot {
   selectionStack: Array<IHistorySelection | null>
   /** The document that the steps lead back from. */
   state?: readonly IBlockState[]
+  /** The values of the options by which its text was read. */
+  readBy?: unknown[]
 }
 
 /** A caret by JSON paths. Either the first five fields or the last three. */

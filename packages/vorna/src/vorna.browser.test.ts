@@ -121,6 +121,22 @@ it.each(['{Enter}{Enter}', '{Enter}```ja', '{Enter}<div', '{Enter}{Enter}x{Arrow
   },
 )
 
+it('a document comes back as it was left, unless its text is to be read in another way', async () => {
+  const editor = mount('|one\n\n[^a]: note')
+  const { vorna } = editor
+  await editor.press('{Enter}')
+  const [markdown, history] = [vorna.getMarkdown(), vorna.getHistory()]
+  const namesAgain = () => {
+    vorna.setContent('other')
+    vorna.bringBack(markdown, history)
+    expect(editor.disagreement()).toBeNull()
+    return vorna.getState().map(({ name }) => name)
+  }
+  expect(namesAgain()).toEqual(['paragraph', 'paragraph', 'paragraph'])
+  vorna.setOptions({ footnote: true }, true)
+  expect(namesAgain()).toEqual(['paragraph', 'footnote'])
+})
+
 describe('suggest mode', () => {
   it('needs one to four letters', () => {
     const { vorna } = mount()

@@ -198,6 +198,10 @@ export class Vorna {
   setContent(content: string | IBlockState[], autoFocus = false) {
     this.editor.setContent(content, autoFocus)
   }
+  /** A document that was here before, as it was left, with its undo history. */
+  bringBack(markdown: string, history: IHistorySnapshot) {
+    this.editor.bringBack(markdown, history)
+  }
 
   /**
    * Replaces the whole document as one undo step on top of the earlier ones; false when nothing differs.

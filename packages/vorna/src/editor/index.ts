@@ -18,6 +18,7 @@ import {
   type ChangeSource,
   type IBlockState,
   type IHistorySelection,
+  type IHistorySnapshot,
   type ISelection,
   type ISelectionEndpoint,
   type IStateOperation,
@@ -283,10 +284,26 @@ export class Editor {
   /** Another document: its own undo history begins empty, and edits that still waited are dropped. */
   setContent(content: string | IBlockState[], autoFocus = false) {
     this.jsonState.setContent(content)
+    this._contentSet()
+    if (autoFocus) this.focus()
+  }
+
+  /**
+   * A document that was here before comes back as it was left. Its text cannot say everything: an empty paragraph
+   * would be gone, and the caret and the undo steps would mean other ones.
+   */
+  bringBack(markdown: string, history: IHistorySnapshot) {
+    const states = this.history.documentOf(history)
+    if (states) this.jsonState.reopen(states)
+    else this.jsonState.setContent(markdown)
+    this._contentSet()
+    this.history.setHistory(history)
+  }
+
+  private _contentSet() {
     whileOpening(() => this._rebuild())
     this.history.clear()
     this.searchModule.reset()
-    if (autoFocus) this.focus()
   }
 
   private _rebuild() {

@@ -87,6 +87,9 @@ function meaningOf(state: IBlockState): unknown {
   return 'loose' in state.meta ? { ...state.meta, loose: null } : state.meta
 }
 
+/** Such a gap holds empty paragraphs. */
+const isMoreThanOne = (gap: string) => gap.indexOf('\n') !== gap.lastIndexOf('\n')
+
 const writtenSize = ({ writtenGap, written }: ILine) => writtenGap.length + written.length + 1
 const textSize = ({ gap, text, tail = '' }: ILine) => tail.length + (text === null ? 0 : gap.length + text.length + 1)
 
@@ -224,7 +227,9 @@ export class GivenText {
       const place = places[index]
       const own = place === undefined ? undefined : old[place]
       const next = edited(lines, line, own)
-      const isSame = own?.writtenGap === line.gap || (keepsGaps && own?.written.startsWith(line.text))
+      const isSame =
+        own?.writtenGap === line.gap ||
+        (keepsGaps && own?.written.startsWith(line.text) && !isMoreThanOne(own.writtenGap + line.gap))
       if (own && isSame && isBehind(place!, index)) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       lines.push(next)

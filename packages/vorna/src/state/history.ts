@@ -1,4 +1,5 @@
 import { isEqual, partition } from 'es-toolkit'
+import { PARSE_AFFECTING_OPTIONS } from '../config'
 import type {
   IBlockState,
   IHistoryEntry,
@@ -246,11 +247,23 @@ export class History {
     const state = hasSteps ? (this.#left ?? this.vorna.editor.jsonState.state) : []
     const rewrite: Rewrite = (text) => replaceTexts(text, replacements)
     return {
-      ...(hasSteps && { state: replacements.size > 0 ? state.map((block) => rewriteBlock(block, rewrite)) : state }),
+      ...(hasSteps && {
+        state: replacements.size > 0 ? state.map((block) => rewriteBlock(block, rewrite)) : state,
+        readBy: this.#readBy,
+      }),
       stack: { undo: undo.map(this.#snapshotOf), redo: redo.map(this.#snapshotOf) },
       lastRecorded: this._lastRecorded,
       selectionStack: copyOf(this._selectionStack),
     }
+  }
+
+  get #readBy(): unknown[] {
+    return PARSE_AFFECTING_OPTIONS.map((key) => Reflect.get(this.vorna.options, key))
+  }
+
+  /** The document of a history, unless its text would be read in another way today. */
+  documentOf({ state, readBy }: IHistorySnapshot): readonly IBlockState[] | undefined {
+    return isEqual(readBy, this.#readBy) ? state : undefined
   }
 
   #snapshotOf = (entry: IHistoryEntry): IHistoryEntry => {

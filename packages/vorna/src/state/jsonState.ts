@@ -17,6 +17,7 @@ import { copyOf, copyStates } from './copy'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
 import { applyOperation, composeAll, invertBlocks, invertTexts, isEmptyOperation, rowOperation } from './operations'
+import { StateReader } from './stateReader'
 import { ExportMarkdown } from './stateToMarkdown'
 
 const debug = namespace('jsonState:')
@@ -84,7 +85,7 @@ export class JSONState {
 
   _state: readonly IBlockState[] = []
   /** Holds the end of a long text that is still being read. */
-  #reader: MarkdownReader | null = null
+  #reader: MarkdownReader | StateReader | null = null
   _operationCache: IStateOperation[] = []
   _rafId: number | null = null
   _revision = 0
@@ -135,14 +136,25 @@ export class JSONState {
 
   /** Edits that still wait belong to the outgoing document and go with it. */
   setContent(content: string | IBlockState[]) {
+    if (typeof content === 'string')
+      this.#open(new MarkdownReader(content, (markdown) => this.markdownToState(markdown)))
+    else {
+      this.#open(null)
+      this.#become(copyStates(content))
+    }
+  }
+
+  /** A document that was here before: its blocks are shared, not copied. */
+  reopen(states: readonly IBlockState[]) {
+    this.#open(new StateReader(states))
+  }
+
+  #open(reader: MarkdownReader | StateReader | null) {
     if (this._rafId !== null) cancelAnimationFrame(this._rafId)
     this._rafId = null
     this._operationCache = []
-    this.#reader = null
-    if (typeof content !== 'string') return this.#become(copyStates(content))
-    const reader = new MarkdownReader(content, (markdown) => this.markdownToState(markdown))
-    this.#become(reader.read(FIRST_STRETCH))
-    if (!reader.isDone) this.#reader = reader
+    if (reader) this.#become(reader.read(FIRST_STRETCH))
+    this.#reader = reader?.isDone ? null : reader
   }
 
   markdownToState(markdown: string): IBlockState[] {

@@ -132,6 +132,13 @@ test.each([
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
 })
 
+test('an empty paragraph goes with its lines, whatever else has changed', () => {
+  const empty = { name: 'paragraph', text: '' } as const
+  const written = write([empty, ...states('one'), empty, ...states('- two')])
+  const text = GivenText.of(written.replace('- two', '-  two'), written, states)
+  expect(text.after(rewrite('one\n\n- two\n- three\n')).text).toBe('one\n\n-  two\n-  three\n')
+})
+
 test('lists can be left to the writer', () => {
   const markdown = '# A\nb\n\n* a\n    * c\n'
   const written = write(states(markdown), { listIndentation: 2 })

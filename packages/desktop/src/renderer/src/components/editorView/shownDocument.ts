@@ -51,6 +51,8 @@ export class ShownDocument {
   })
   /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
   #places = new Map<string, ReadingPlace>()
+  /** As the engine left them. One that has changed since is not the document of its undo steps. */
+  #leftTexts = new Map<string, string>()
   #pending = new PendingCommit((since) => this.#commit(since))
 
   #counter = new WordCounter()
@@ -107,9 +109,10 @@ export class ShownDocument {
   /** Before the engine gets another document. */
   #leave(): void {
     const { engine, tabId: id } = this
-    const isOpen = this.editor.tabs.some((tab) => tab.id === id)
-    if (!isOpen) return
+    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
+    if (!tab) return
     engineHistoryByTab.set(id, engine.getHistory())
+    this.#leftTexts.set(id, tab.markdown)
     const place = this.isCovered ? null : engine.editor.scrollPage?.readPlace()
     if (place) this.#places.set(id, place)
     else this.#places.delete(id)
@@ -122,7 +125,9 @@ export class ShownDocument {
     const { markdown, history } = change({ markdown: tab.markdown, history: engineHistoryByTab.get(id) })
     if (markdown === tab.markdown) return
     if (history) engineHistoryByTab.set(id, history)
+    const isAsLeft = tab.markdown === this.#leftTexts.get(id)
     this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
+    if (isAsLeft) this.#leftTexts.set(id, tab.markdown)
   }
 
   /** The engine ends. */
@@ -134,7 +139,8 @@ export class ShownDocument {
 
   /** For tabs that closed. */
   forget(openTabs: ReadonlySet<string>): void {
-    for (const id of this.#places.keys()) if (!openTabs.has(id)) this.#places.delete(id)
+    for (const byTab of [this.#places, this.#leftTexts])
+      for (const id of byTab.keys()) if (!openTabs.has(id)) byTab.delete(id)
     this.#givenForms.forget(openTabs)
   }
 
@@ -196,11 +202,14 @@ export class ShownDocument {
     this.#coveredSelection = null
     this.#coveredText = markdown
     engine.hideAllFloatTools()
-    engine.setContent(markdown)
+    const history = engineHistoryByTab.get(id)
+    if (history && markdown === this.#leftTexts.get(id)) engine.bringBack(markdown, history)
+    else {
+      engine.setContent(markdown)
+      if (history) engine.setHistory(history)
+    }
     this.#text = markdown
     this.#givenForms.give(id, holdData(markdown))
-    const history = engineHistoryByTab.get(id)
-    if (history) engine.setHistory(history)
     getSyntheticHistory(id, markdown)
     this.#contentsChanged()
     if (!this.isCovered) this.#goTo(cursor ?? vornaIndexCursor, scrollTop)
