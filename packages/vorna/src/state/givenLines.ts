@@ -244,6 +244,30 @@ function inColumnsAbove(above: readonly ILine[], written: string): string {
   return inItem ?? written
 }
 
+/** The nearest item with this indent from a line on; -1 when its list ends before. */
+function itemFrom(lines: readonly ILine[], start: number, step: 1 | -1, indent: string): number {
+  for (let at = start; CONTAINED.test(lines[at]?.written ?? ''); at += step) {
+    const line = prefixOf(lines[at]!.written)
+    if (line.indent === indent && line.marker) return at
+    if (line.indent.length <= indent.length) return -1
+  }
+  return -1
+}
+
+/**
+ * Whether a new item stands close to the one above it, in a list that has empty lines only here and there: as the items
+ * do between which it came, or those nearest to it. `place` is where it would have stood in the old lines.
+ */
+export function isCloseItem(above: readonly ILine[], written: string, old: readonly ILine[], place: number): boolean {
+  const { indent, marker } = prefixOf(written)
+  if (!marker || itemFrom(above, above.length - 1, -1, indent) < 0) return false
+  const before = itemFrom(old, place - 1, -1, indent)
+  const behind = itemFrom(old, place, 1, indent)
+  const model = before < 0 ? itemFrom(old, behind + 1, 1, indent) : behind < 0 ? before : behind
+  const isFirst = model < 0 || itemFrom(old, model - 1, -1, indent) < 0
+  return !isFirst && old[model]!.gap === '' && old[model]!.writtenGap !== ''
+}
+
 function placesByText(texts: readonly string[]): Map<string, number[]> {
   const places = new Map<string, number[]>()
   for (const [place, text] of texts.entries()) {

@@ -10,7 +10,17 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
 import { getFrontMatterInfo } from './dialect/frontMatter'
-import { CONTAINED, edited, holdsText, type ILine, isEndOf, layOut, placesIn, sourceLines } from './givenLines'
+import {
+  CONTAINED,
+  edited,
+  holdsText,
+  type ILine,
+  isCloseItem,
+  isEndOf,
+  layOut,
+  placesIn,
+  sourceLines,
+} from './givenLines'
 
 type Read = (markdown: string) => readonly IBlockState[]
 
@@ -223,8 +233,10 @@ export class GivenText {
       return isEndOf(changed[index - 1]!.text, old[place - 1]?.written)
     }
     const lines = old.slice(0, start)
+    let nextPlace = start
     for (const [index, line] of changed.entries()) {
       const place = places[index]
+      nextPlace = place ?? nextPlace
       const own = place === undefined ? undefined : old[place]
       const next = edited(lines, line, own)
       const isSame =
@@ -232,6 +244,8 @@ export class GivenText {
         (keepsGaps && own?.written.startsWith(line.text) && !isMoreThanOne(own.writtenGap + line.gap))
       if (own && isSame && isBehind(place!, index)) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
+      else if (line.gap && isCloseItem(lines, line.text, old, nextPlace)) next.gap = ''
+      if (place !== undefined) nextPlace += 1
       lines.push(next)
     }
     const changedEnd = lines.length

@@ -63,6 +63,9 @@ test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
 test.each([
   ['an item', '# A\n*   a\n*   b\n', '# A\n*   a\n*   new\n*   b\n'],
   ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
+  ['an item between close ones', '- a\n- b\n\n- c\n', '- a\n- new\n- b\n\n- c\n'],
+  ['an item above close ones', '- a\n- b\n\n- c\n', '- new\n- a\n- b\n\n- c\n'],
+  ['an item below close ones', '- a\n\n- b\n- c\n', '- a\n\n- b\n- c\n- new\n'],
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
   ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
