@@ -18,6 +18,7 @@ test.each([
   ['<h1>a\nb</h1>', 'a\nb\n='],
   ['<h3>a\nb</h3>', '### ab'],
   ['<ol start="3"><li>a</li><li>b</li></ol>', '3. a\n4. b'],
+  ['<ul><li>a<ol start="3"><li>b</li></ol></li></ul>', '- a\n\n  3. b'],
   ['<ol start="?"><li>a</li></ol><ol start="-2"><li>b</li></ol>', '1. a\n\n0. b'],
   ['<ul><li>a<ul><li>b</li></ul></li><li>c</li></ul>', '- a\n  - b\n- c'],
   [

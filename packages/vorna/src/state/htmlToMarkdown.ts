@@ -148,6 +148,15 @@ function usePluginsAddRules(converter: TurndownService): void {
     replacement: (content, node) =>
       node.firstElementChild?.localName === 'input' ? `${content.replace(/\]\s+\n/, '] ')}\n\n` : `\n\n${content}\n\n`,
   })
+  converter.addRule('countedOn', {
+    filter: (node) =>
+      node instanceof HTMLOListElement &&
+      node.start !== 1 &&
+      node.parentElement?.localName === 'li' &&
+      !node.nextElementSibling,
+    // Right under a text, Markdown takes only a list that starts at one.
+    replacement: (content) => `\n\n${content}`,
+  })
   converter.addRule('listItem', { filter: 'li', replacement: listItem })
   converter.addRule('multiplemath', {
     filter: (node) => node.localName === 'pre' && node.classList.contains('multiple-math'),
