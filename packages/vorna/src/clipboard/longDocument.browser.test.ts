@@ -104,3 +104,27 @@ test('thousands of lines go into code, and only those near the window are laid o
   expect(editor.markdown).toBe(`\`\`\`js\na${lines}\n\`\`\`\n`)
   expect(editor.disagreement()).toBeNull()
 })
+
+test('keys work at a caret in code that has been scrolled far away', async () => {
+  const lines = Array.from({ length: 6000 }, (_, index) => `v${index}`)
+  const editor = mount(`\`\`\`\n${lines.join('\n')}\n\`\`\``)
+  const { vorna } = editor
+  const content = vorna.editor.scrollPage?.firstContentInDescendant()?.nextContentInContext()
+  const parts = [...vorna.domNode.querySelectorAll('.vn-code-lines')]
+  const isFar = (part?: Element | null) => part?.classList.contains('vn-far-lines') === true
+  await expect.poll(() => isFar(parts[150]) && isFar(parts[100])).toBe(true)
+
+  // Of a part the first line: what is deleted or passed there belongs to the one before it.
+  const at = (parts[120]?.textContent ?? '').split('\n')[0] ?? ''
+  const index = lines.indexOf(at)
+  const offset = lines.slice(0, index).join('\n').length + 1
+  content?.setCursor(offset, offset)
+  parts[120]?.scrollIntoView()
+  await expect.poll(() => isFar(parts[119])).toBe(false)
+  parts[0]?.scrollIntoView()
+  await expect.poll(() => isFar(parts[130])).toBe(true)
+  await editor.press('{Backspace}')
+  lines.splice(index - 1, 2, `${lines[index - 1]}${at}`)
+  expect(editor.markdown).toBe(`\`\`\`\n${lines.join('\n')}\n\`\`\`\n`)
+  expect(editor.disagreement()).toBeNull()
+})

@@ -1,6 +1,7 @@
 import { CLASS_NAMES } from '../config'
 import { arrange } from '../inlineRenderer/morph'
 import type { IHighlight } from '../types'
+import { isElement } from '../utils'
 import { CodeParts, type ICodePart } from './codeParts'
 import { type IPiece, piecesOf, plainRuns, readRuns, span } from './colours'
 import { highlighter } from './highlighter'
@@ -13,6 +14,8 @@ export interface ICodeLines {
   isLast: boolean
   /** Near the window. */
   isNear: boolean
+  /** So far from it that the browser knows nothing of the text; see `FAR`. */
+  isFar: boolean
   /** The element does not show all of this yet. */
   isStale: boolean
   /** What its nodes were made for. */
@@ -29,20 +32,61 @@ const FAR = 'vn-far-lines'
 /** Within this share of the window's height around it, the browser itself decides what it lays out. */
 const MARGIN = '200%'
 
+const linesOf = new WeakMap<Element, ICodeLines>()
 let observer: IntersectionObserver | null = null
 
 /**
- * The browser lays out all that is selected, however far from the window. Of long code that is too much, so what is far
- * is hidden from it altogether. Both ends stay: there selections end that hold everything.
+ * The browser lays out and reads all that is selected, however far from the window. Of long code that is too much, so
+ * what is far is hidden from it altogether. Both ends stay: there selections end that hold everything.
  */
 function startObserver(): IntersectionObserver {
   return new IntersectionObserver(
     (entries) => {
-      for (const { target, isIntersecting } of entries)
-        target.classList.toggle(FAR, !isIntersecting && target.previousSibling !== null && target.nextSibling !== null)
+      const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
+      const kept = new Set<Element>([...linesAround(anchorNode), ...linesAround(focusNode)])
+      for (const { target, isIntersecting } of entries) {
+        const isInside = target.previousSibling !== null && target.nextSibling !== null
+        setFar(target, !isIntersecting && isInside && !kept.has(target))
+      }
     },
     { rootMargin: MARGIN, scrollMargin: MARGIN },
   )
+}
+
+function setFar(element: Element, isFar: boolean) {
+  const lines = linesOf.get(element)
+  if (!lines || lines.isFar === isFar) return
+  element.classList.toggle(FAR, isFar)
+  Object.assign(lines, { isFar, isStale: true, text: null })
+  show(lines)
+}
+
+/** The lines that hold a node, and those beside them: from a caret the browser goes on to the next text that it knows. */
+function linesAround(node: Node | null): HTMLElement[] {
+  const element = (isElement(node) ? node : node?.parentElement)?.closest('.vn-code-lines')
+  const around = element ? [element.previousElementSibling, element, element.nextElementSibling] : []
+  return around.filter((each) => each instanceof HTMLElement)
+}
+
+/** For whoever sets a caret. */
+export function showLinesAround(node: Node) {
+  for (const element of linesAround(node)) setFar(element, false)
+}
+
+/**
+ * Before a key moves a caret or edits at it. The browser finds no line beside it while that is far from the window and
+ * has no layout: Backspace would take everything up to the next text that has one.
+ */
+export function layOutLinesAround(node: Node | null | undefined) {
+  const around = linesAround(node ?? null).filter((element) => linesOf.get(element)?.isNear === false)
+  if (around.length === 0) return
+  for (const element of around) {
+    setFar(element, false)
+    element.style.contentVisibility = 'visible'
+  }
+  requestAnimationFrame(() => {
+    for (const element of around) element.style.contentVisibility = ''
+  })
 }
 
 /**
@@ -61,10 +105,13 @@ export class CodeView {
     onNear: () => void,
   ) {
     element.addEventListener('contentvisibilityautostatechange', (event) => {
-      const lines = this.lines.find(({ element }) => element === event.target)
+      const index = this.lines.findIndex(({ element }) => element === event.target)
+      const lines = this.lines[index]
       if (!lines || !(event instanceof ContentVisibilityAutoStateChangeEvent)) return
       lines.isNear = !event.skipped
       if (!lines.isNear) return
+      const part = this.#code.parts[index]
+      if (part && part !== lines.part) Object.assign(lines, { part, isStale: true })
       show(lines)
       onNear()
     })
@@ -96,22 +143,15 @@ export class CodeView {
     return this.lines.map((lines) => (lines === typed ? lines.element.textContent : lines.part.text)).join('')
   }
 
-  /** The browser finds no line above or below the caret while that is far from the window and has no layout. */
-  layOutAround(node: Node | null) {
-    const index = this.lines.findIndex(({ element }) => element.contains(node))
-    if (index < 0 || this.lines.length === 1) return
-    const around = this.lines.slice(Math.max(0, index - 1), index + 2).filter(({ isNear }) => !isNear)
-    if (around.length === 0) return
-    for (const { element } of around) element.style.contentVisibility = 'visible'
-    requestAnimationFrame(() => {
-      for (const { element } of around) element.style.contentVisibility = ''
-    })
-  }
-
   /** Whether the lines at a node look otherwise by now, so that showing them can take a caret away. */
   isStaleAt(node: Node | null): boolean {
     const index = this.lines.findIndex(({ element }) => element.contains(node))
     return index >= 0 && this.lines[index]?.part !== this.#code.parts[index]
+  }
+
+  /** Whether lines near the window have other colours by now. The others take theirs when they come near. */
+  get isStaleInView(): boolean {
+    return this.lines.some(({ part, isNear }, index) => isNear && part !== this.#code.parts[index])
   }
 
   /** Finds out the colours of some more lines. */
@@ -160,7 +200,19 @@ export class CodeView {
 function newLines(part: ICodePart, isFar: boolean): ICodeLines {
   const element = span(isFar ? `vn-code-lines ${FAR}` : 'vn-code-lines')
   setHeight(element, part)
-  return { element, part, highlights: [], isLast: false, isNear: !isFar, isStale: true, shown: [], text: null }
+  const lines = {
+    element,
+    part,
+    highlights: [],
+    isLast: false,
+    isNear: !isFar,
+    isFar,
+    isStale: true,
+    shown: [],
+    text: null,
+  }
+  linesOf.set(element, lines)
+  return lines
 }
 
 /** Until the lines are laid out. */
@@ -179,12 +231,21 @@ function highlightsIn(highlights: readonly IHighlight[], first: number, from: nu
 }
 
 function show(lines: ICodeLines) {
-  const { part, highlights, isLast, isNear, isStale } = lines
+  const { element, part, highlights, isLast, isNear, isStale } = lines
   const { text } = part
   if (!isStale) return
   // The window goes to the active match before its lines are near.
-  const isColoured = isNear || highlights.some(({ active }) => active)
-  if (!isColoured && lines.text === text && !isLast) return
+  const isSought = highlights.some(({ active }) => active)
+  const isColoured = isNear || isSought
+  if (lines.isFar && (isSought || isLast)) {
+    lines.isFar = false
+    element.classList.remove(FAR)
+  } else if (!isColoured && lines.text === text && !isLast) return
+  if (lines.isFar) {
+    replacePieces(lines, [{ key: 'far', text, paint: () => hiddenText(text) }])
+    lines.text = text
+    return
+  }
 
   const hasEnd = text.endsWith('\n')
   const runs = isColoured ? part.runs : plainRuns(text)
@@ -193,6 +254,12 @@ function show(lines: ICodeLines) {
   replacePieces(lines, pieces)
   lines.isStale = !isColoured
   lines.text = text
+}
+
+function hiddenText(text: string): HTMLElement {
+  const element = span('', text)
+  element.hidden = true
+  return element
 }
 
 /** On its way up the browser passes over text that ends in a line feed, so that stands alone. */

@@ -4,6 +4,7 @@
  */
 import { isFormat, replaceSelection } from '../block/base/breakText'
 import { pastePlainText } from '../clipboard/paste'
+import { layOutLinesAround } from '../code/codeView'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { extendByLine } from '../selection/extendByLine'
@@ -24,7 +25,10 @@ export function listenToKeyboard(vorna: Vorna) {
   const wayOut = watchWayOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
     if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
-    layOutSyntaxNear(document.getSelection()?.focusNode)
+    const { anchorNode, focusNode } = document.getSelection() ?? {}
+    layOutSyntaxNear(focusNode)
+    layOutLinesAround(anchorNode)
+    layOutLinesAround(focusNode)
     // Whatever it is called, it belongs to the input method.
     if (event.isComposing || vorna.ui.handleKeydown(event) || wayOut.leavesText(event)) return
     handleKeydown(vorna, event)

@@ -109,7 +109,7 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
 }
 
 /** Some lines of a long text or of code, which have an element of their own. */
-const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)$/.test(node.className)
+const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)\b/.test(node.className)
 
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {
@@ -144,8 +144,28 @@ export function getCursorCoords(preferEnd = false): DOMRect | null {
   const selection = document.getSelection()
   if (!selection || selection.rangeCount === 0) return null
   const range = selection.getRangeAt(0)
-  const rects = range.getClientRects()
+  const rects = rectsAtEdge(range, preferEnd)
   return (preferEnd ? rects[rects.length - 1] : rects[0]) ?? lineStart(range)
+}
+
+/** Of all that is selected only the part in which it starts or ends: thousands of lines would be laid out for it. */
+function rectsAtEdge(range: Range, isEnd: boolean): DOMRectList {
+  const { startContainer, endContainer, collapsed } = range
+  const part = collapsed ? null : partOf(isEnd ? endContainer : startContainer)
+  if (part && !(part.contains(startContainer) && part.contains(endContainer))) {
+    const edge = range.cloneRange()
+    if (isEnd) edge.setStart(part, 0)
+    else edge.setEnd(part, part.childNodes.length)
+    const rects = edge.getClientRects()
+    if (rects.length > 0) return rects
+  }
+  return range.getClientRects()
+}
+
+/** A content, or the piece of a long one, that a node lies in. */
+function partOf(node: Node): HTMLElement | null {
+  const element = isElement(node) ? node : node.parentElement
+  return element?.closest<HTMLElement>('.vn-run, .vn-code-lines') ?? findContentDOM(node)
 }
 
 /** A caret behind a line feed, or in an empty element, has no rectangle of its own. */
@@ -159,7 +179,7 @@ function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
 export function getRectsAfter(node: Node, offset: number): readonly DOMRect[] {
   const element = isElement(node) ? node : node.parentElement
   const run = element?.closest('.vn-run')
-  const content = run ?? element?.closest('.vn-code-lines') ?? findContentDOM(node)
+  const content = partOf(node)
   if (!content) return []
   const rest = document.createRange()
   rest.selectNodeContents(content)

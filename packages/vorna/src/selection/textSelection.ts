@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
+import { showLinesAround } from '../code/codeView'
 import {
   type IAffiliationEntry,
   type ICaretOffset,
@@ -201,7 +202,10 @@ export class TextSelection {
       selection.anchorOffset === from.offset &&
       selection.focusNode === to.node &&
       selection.focusOffset === to.offset
-    if (!isSame) selection.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
+    if (isSame) return
+    // Over thousands of lines that it has just got, the browser would lay the page out again and again.
+    this.vorna.domNode.getBoundingClientRect()
+    selection.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
   }
 
   private _findContent(path: JSONPath): Content | null {
@@ -295,8 +299,11 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 }
 
 function legalPosition(block: Content, offset: number): IPagePosition {
-  const position = getNodeAndOffset(block.domNode, offset)
+  let position = getNodeAndOffset(block.domNode, offset)
   layOutSyntaxNear(position.node)
+  showLinesAround(position.node)
+  // Lines of code that were far have other nodes now.
+  if (!position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 

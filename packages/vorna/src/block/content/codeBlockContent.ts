@@ -148,7 +148,7 @@ export class CodeBlockContent extends Content {
     // In a long text it takes a while to find the caret's place.
     const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
     if (view.isStaleAt(anchorNode) || view.isStaleAt(focusNode)) this.#keepSelection(() => this.#show(view))
-    else this.#show(view)
+    else if (view.isStaleInView) this.#show(view)
     if (!view.isRead) this.#readOnSoon()
   }
 
@@ -235,7 +235,6 @@ export class CodeBlockContent extends Content {
   override arrowHandler(event: Event) {
     const cursor = this.getCursor()
     if (!cursor || !isKeyboardEvent(event)) return
-    if (/Up|Down/.test(event.key)) this.#view?.layOutAround(document.getSelection()?.focusNode ?? null)
     const { offset } = cursor.start
     const isInside =
       event.key === 'ArrowUp'

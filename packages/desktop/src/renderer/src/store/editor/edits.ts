@@ -34,6 +34,9 @@ export interface ContentCommit {
   since?: number
 }
 
+/** Characters of a selection that the find bar asks for. */
+const LONGEST_QUERY = 1000
+
 /** Content ids leave them out. */
 const differInLineEnds = (text: string, other = text): boolean =>
   text.length !== other.length && trimTrailingNewlines(text) === trimTrailingNewlines(other)
@@ -141,7 +144,8 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     const tab = currentFile.value
     if (tab && start.key === end.key && start.block.text) {
       const [from, to] = start.offset <= end.offset ? [start.offset, end.offset] : [end.offset, start.offset]
-      const value = start.block.text.slice(from, to)
+      // Nobody searches a whole chapter, and the find bar's field would take a second for it.
+      const value = to - from > LONGEST_QUERY ? '' : start.block.text.slice(from, to)
       // A caret, or a search that draws its matches and so sets the selection anew, is no reason to forget them.
       const isCaret = value === '' && tab.searchMatches.matches.length > 0
       if (value !== tab.searchMatches.value && !isCaret) tab.searchMatches = { matches: [], index: -1, value }
