@@ -219,6 +219,7 @@ export interface PushChannels {
   'ov::tab-save-overtaken': [id: string]
   'ov::tab-save-failure': [id: string, message: string, isCharacterMissing?: boolean]
   'ov::force-close-tabs-by-id': [ids: string[]]
+  'ov::show-asked-tab': [id: string]
   'ov::export-success': [{ type: ExportType; filePath: string }]
   'ov::print-service-clearup': []
   'ov::draw-pictures': [request: { id: string; addresses: string[] }]

@@ -166,6 +166,21 @@ describe('closing with unsaved documents', () => {
   const documents = () => [request({ id: 'old', pathname: at('old.md') }), request({ id: 'new' })]
 
   it.each([
+    ['Cancel leaves the rest', [1, 2], ['a', 'b']],
+    ['and so does a save dialog that is cancelled', [0], ['a']],
+    ['all are decided', [1, 1, 1], ['a', 'b', 'c']],
+  ])('asks about one tab after the other, which shows: %s', async (_, buttons, expected) => {
+    answers.message.push(...buttons)
+    answers.save.push('')
+    const ids = ['a', 'b', 'c']
+    await Promise.all(ids.map((id) => receive(win, 'ov::save-and-close-tabs', [request({ id, filename: id })])))
+    expect(asked.flatMap(({ kind, options }) => (kind === 'message' ? [options.title] : []))).toEqual(expected)
+    const shown = win.sent.filter(([channel]) => channel === 'ov::show-asked-tab')
+    expect(shown.map(([, id]) => id)).toEqual(expected.slice(1))
+    answers.message.length = answers.save.length = 0
+  })
+
+  it.each([
     ['Save, with a place for the new one', 0, 'new.md', ['old', 'new']],
     ['Save, with its dialog cancelled', 0, '', ['old']],
     ["Don't Save", 1, '', ['old', 'new']],

@@ -80,3 +80,10 @@ test('markup stays, scripts and foreign addresses go', () => {
   expect(card.querySelector('script')).toBeNull()
   expect([...card.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([null, 'https://a.b'])
 })
+
+test('what is told again takes the place of the first notice, and a question does not', async () => {
+  for (const showConfirm of [false, false, true, true]) show({ message: 'Message', showConfirm })
+  show({ message: 'Another' })
+  await wait(120)
+  expect(cards()).toHaveLength(4)
+})

@@ -1,5 +1,6 @@
 import './fakeBridge'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { SaveRequest } from '../../src/common/records'
 import { bus } from '../../src/renderer/src/bus'
 import { locale, setLanguage, t } from '../../src/renderer/src/i18n'
 import { notification } from '../../src/renderer/src/services/notification'
@@ -69,6 +70,19 @@ describe('tabs', () => {
     expect(store.currentFile?.filename).toBe('D')
     store.CLOSE_ALL_TABS()
     expect([store.currentFile, store.tabs, store.listToc, globalThis.DIRNAME]).toEqual([null, [], [], ''])
+  })
+
+  test('shows the unsaved tab that is asked about when all are closed', () => {
+    const { store, tab } = openTabs
+    for (const path of ['/B', '/D']) tab(path).isSaved = false
+    store.CLOSE_ALL_TABS()
+    expect(store.currentFile?.filename).toBe('B')
+    const asked = main.sent.flatMap(([channel, documents]) =>
+      channel === 'ov::save-and-close-tabs' ? (documents as SaveRequest[]) : [],
+    )
+    expect(asked.map(({ filename }) => filename)).toEqual(['B', 'D'])
+    main.push('ov::show-asked-tab', asked[1]!.id)
+    expect(store.currentFile?.filename).toBe('D')
   })
 
   test('a file that is open is shown and not opened again', () => {

@@ -142,7 +142,30 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
   return 'save'
 }
 
+/** What each window asks about, one after the other. */
+const questions = new WeakMap<Win, SaveRequest[][]>()
+
 export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Promise<void> {
+  const asked = questions.get(win)
+  if (asked) {
+    asked.push(documents)
+    return
+  }
+  const queue = [documents]
+  questions.set(win, queue)
+  try {
+    for (const [place, next] of queue.entries()) {
+      if (place > 0 && next[0]) push(win, 'ov::show-asked-tab', next[0].id)
+      // Whoever goes on with one document goes on with those behind it.
+      if (!(await askAndClose(win, next))) break
+    }
+  } finally {
+    questions.delete(win)
+  }
+}
+
+/** Answers whether all of them close. */
+async function askAndClose(win: Win, documents: SaveRequest[]): Promise<boolean> {
   const answer = await showUnsavedFilesMessage(win, documents)
   if (answer === 'discard') {
     push(
@@ -150,15 +173,17 @@ export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Prom
       'ov::force-close-tabs-by-id',
       documents.map(({ id }) => id),
     )
-  } else if (answer === 'save') {
-    const outcomes = await saveAll(win, documents)
-    const saved = outcomes.filter(({ state }) => state === 'saved')
-    push(
-      win,
-      'ov::force-close-tabs-by-id',
-      saved.map(({ id }) => id),
-    )
+    return true
   }
+  if (answer !== 'save') return false
+  const outcomes = await saveAll(win, documents)
+  const saved = outcomes.filter(isSaved)
+  push(
+    win,
+    'ov::force-close-tabs-by-id',
+    saved.map(({ id }) => id),
+  )
+  return saved.length === documents.length
 }
 
 export async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<void> {

@@ -76,7 +76,7 @@ function restack(): void {
 class Notification {
   readonly name = 'notify'
   /** Toasts on screen by id. */
-  readonly noticeCache: Record<string, { remove(): void }> = {}
+  readonly noticeCache: Record<string, { remove(): void; text: string }> = {}
 
   /**
    * Resolves when the user confirms and rejects when the user closes the card; a toast that closes by
@@ -90,6 +90,9 @@ class Notification {
     showConfirm = false,
   }: NotificationOptions): Promise<void> {
     provideSymbols()
+    // Whoever tries something again is told again, not twice.
+    const text = showConfirm ? '' : JSON.stringify([type, title, message])
+    for (const notice of Object.values(this.noticeCache)) if (text && notice.text === text) notice.remove()
     const id = getUniqueId()
     const kind = KINDS[type] ?? KINDS.primary
     const card = document.createElement('div')
@@ -130,7 +133,7 @@ class Notification {
         delete this.noticeCache[id]
       }, 100)
     }
-    this.noticeCache[id] = { remove }
+    this.noticeCache[id] = { remove, text }
 
     const result = new Promise<void>((resolve, reject) => {
       const { signal } = handlers

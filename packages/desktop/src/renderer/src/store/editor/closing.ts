@@ -64,8 +64,16 @@ export function createClosing(
     }
     CLOSE_TAB(tab)
   }
-  const closeEach = (list: IFileState[]): void => {
+  /** The main process asks about one unsaved tab after the other. */
+  function closeEach(list: IFileState[]): void {
+    flushActiveEditor()
+    const firstAsked = list.find((tab) => !tab.isSaved && !isOnItsWay(tab))
+    if (firstAsked) UPDATE_CURRENT_FILE(firstAsked)
     for (const tab of list) CLOSE_TAB(tab)
+  }
+  function showAsked(requestId: string): void {
+    const tab = findTab(findSentText(requestId)?.tabId ?? '')
+    if (tab) UPDATE_CURRENT_FILE(tab)
   }
   const CLOSE_OTHER_TABS = (tab: IFileState): void => closeEach(tabs.value.filter(({ id }) => id !== tab.id))
   const CLOSE_ALL_TABS = (): void => closeEach(tabs.value)
@@ -172,6 +180,7 @@ export function createClosing(
     LISTEN_FOR_CLOSE_TAB: () => onTwin('ov::editor-close-tab', closeCurrentTab),
     LISTEN_FOR_SAVE_CLOSE() {
       ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
+      ipc.on('ov::show-asked-tab', (_event, requestId) => showAsked(requestId))
     },
     LISTEN_FOR_CLOSE() {
       ipc.on('ov::ask-for-close', () => {
