@@ -8,6 +8,7 @@ import { t } from './i18n'
 import { handleMessage, push } from './ipc'
 import { PictureFiles } from './pictureFiles'
 import { getRestoreBufferId } from './windows/restoreBufferId'
+import { isWhole, type StoredState } from './windows/storedState'
 
 /** What is in the file of a state whose texts hold pictures. An older version refuses it, and keeps it. */
 interface StateWithPictures extends Omit<BufferedState, 'tabs'> {
@@ -65,7 +66,14 @@ export class EditorBufferStore {
     return info
   }
 
+  /** Fails unless all of it can be read. */
   readBufferStoreFile(filePath: string): BufferedState {
+    const state = this.readTabs(filePath)
+    if (!isWhole(state)) throw new Error('Invalid editor buffer state.')
+    return state
+  }
+
+  private readTabs(filePath: string): StoredState {
     const text = readFileSync(filePath, 'utf8')
     if (!text.trim()) throw new Error('Buffer store file is empty.')
     const stored: unknown = JSON.parse(text)
@@ -90,9 +98,18 @@ export class EditorBufferStore {
     return { ...rest, tabsWithPictures: tabs.map(({ markdown, ...tab }, at) => ({ ...tab, pieces: texts[at] ?? [] })) }
   }
 
-  private withPictures({ tabsWithPictures, ...rest }: StateWithPictures): BufferedState {
-    const tabs = tabsWithPictures.map(({ pieces, ...tab }) => ({ ...tab, markdown: this.pictures.join(pieces) }))
-    return { ...rest, tabs }
+  private withPictures({ tabsWithPictures, ...rest }: StateWithPictures): StoredState {
+    return { ...rest, tabs: tabsWithPictures.map((tab) => this.withItsPictures(tab)) }
+  }
+
+  private withItsPictures(stored: StateWithPictures['tabsWithPictures'][number]): unknown {
+    try {
+      const { pieces, ...tab } = stored
+      return { ...tab, markdown: this.pictures.join(pieces) }
+    } catch (error) {
+      console.error('Failed to read a text with its pictures', error)
+      return { ...stored, markdown: null }
+    }
   }
 
   /** Answers whether the state was stored. */
@@ -224,19 +241,32 @@ export class EditorBufferStore {
     return stores
   }
 
-  /** A state that could not be restored may still hold texts, but belongs to no window any more. */
-  keepUnreadable(filePath: string): void {
+  /**
+   * A state that cannot be restored whole may hold more texts. Its file is put aside, where it belongs to no window any
+   * more; answers where, and what could be read.
+   */
+  keepUnreadable(filePath: string): { keptAs: string; state: StoredState | null } | undefined {
     if (!existsSync(filePath)) return
     try {
       this.readBufferStoreFile(filePath)
+      return
     } catch (error) {
       console.error('Failed to read buffer store file, keeping it aside', error)
-      renameSync(filePath, `${filePath}.unreadable`)
     }
+    let state: StoredState | null = null
+    try {
+      state = this.readTabs(filePath)
+    } catch {
+      // Nothing of it, then.
+    }
+    let keptAs = `${filePath}.unreadable`
+    for (let number = 2; existsSync(keptAs); number++) keptAs = `${filePath}.${number}.unreadable`
+    renameSync(filePath, keptAs)
+    return { keptAs, state }
   }
 }
 
-const hasTabs = (state: unknown): state is BufferedState =>
+const hasTabs = (state: unknown): state is StoredState =>
   typeof state === 'object' && state !== null && 'tabs' in state && Array.isArray(state.tabs)
 
 const hasPictures = (stored: unknown): stored is StateWithPictures =>

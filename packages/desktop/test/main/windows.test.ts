@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync,
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { BufferedTabState, WatcherChange } from '../../src/common/records'
+import type { BufferedState, BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
 import { commandManagerInstance } from '../../src/main/commands'
 import { EditorBufferStore } from '../../src/main/editorBufferStore'
@@ -181,6 +181,39 @@ describe('an editor window', () => {
     win.emit('ready')
     await expect.poll(() => existsSync(filePath)).toBe(false)
     expect(readFileSync(`${filePath}.unreadable`, 'utf8')).toContain('lost te')
+  })
+
+  it('restores what can be read of damaged tabs, and says once where the rest is', async () => {
+    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: folder })
+    Object.assign(accessor, { editorBufferStore })
+    const { id, filePath } = editorBufferStore.getBufferStoreInfo('torn')
+    const tab = { id: '1', filename: 'Untitled-1', markdown: 'kept', isSaved: false }
+    const damaged = [
+      null,
+      { ...tab, pathname: 7 },
+      { ...tab, markdown: ['lost'] },
+      { markdown: 'without a name' },
+      { pathname: at('a.md'), markdown: 7, isSaved: false, encoding: 'x' },
+    ]
+    writeFileSync(filePath, JSON.stringify({ version: 1, tabs: damaged, restoreWarnings: 1, project: 'x' }))
+    for (const isDamaged of [true, false]) {
+      const { win } = await openEditor(null, [], [], {}, { id, filePath })
+      win.emit('ready')
+      await expect.poll(() => win.received('ov::load-state')).toHaveLength(1)
+      const [[state]] = win.received('ov::load-state') as [[BufferedState]]
+      expect(state.tabs).toMatchObject([
+        { filename: 'Untitled-1', markdown: 'kept', isSaved: false },
+        { markdown: 'without a name', isSaved: false },
+        { pathname: at('a.md'), filename: 'a.md', markdown: '# a\n', isSaved: true },
+      ])
+      expect(new Set(state.tabs.map((restored) => restored.id)).size).toBe(3)
+      const notices = win.received('ov::show-notification') as [{ message: string }][]
+      expect(notices.map(([{ message }]) => message.includes(`${filePath}.unreadable`))).toEqual(
+        isDamaged ? [true] : [],
+      )
+      editorBufferStore.writeBufferStoreFile(filePath, state)
+    }
+    expect(readFileSync(`${filePath}.unreadable`, 'utf8')).toContain('lost')
   })
 
   it('asks its page before it closes, but not one that cannot answer', async () => {

@@ -32,6 +32,7 @@ import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
+import { readableState, type StoredState } from './storedState'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
 
@@ -494,16 +495,34 @@ export class EditorWindow extends BaseWindow {
     if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
     try {
       const storedAt = statSync(filePath, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY
-      const state = this._accessor.editorBufferStore.readBufferStoreFile(filePath)
-      state.restoreWarnings ??= []
+      const stored = this.readStoredState(filePath)
+      if (!stored) return
+      const state = readableState(stored)
       if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory)
       const changes = await this.refreshTabs(state, storedAt)
       push(this.nativeWindow, 'ov::load-state', state)
       for (const change of changes) push(this.nativeWindow, 'ov::update-file', change)
     } catch (error) {
       log.error('Failed to restore editor state:', error)
+    }
+  }
+
+  private readStoredState(filePath: string): StoredState | null {
+    const { editorBufferStore } = this._accessor
+    try {
+      return editorBufferStore.readBufferStoreFile(filePath)
+    } catch (error) {
+      log.error('Failed to read the whole editor state:', error)
       // Else it would bring an empty window with every start.
-      this._accessor.editorBufferStore.keepUnreadable(filePath)
+      const kept = editorBufferStore.keepUnreadable(filePath)
+      if (!kept) return null
+      push(this.nativeWindow, 'ov::show-notification', {
+        title: t('error.textsUnreadable'),
+        type: 'warning',
+        message: t('error.textsUnreadableDetail', { path: kept.keptAs }),
+        time: 0,
+      })
+      return kept.state
     }
   }
 
