@@ -3,14 +3,15 @@ import type { Content, IRenderCursor } from '../block/base/content'
 import { keepSelectionEnd, selectInPage } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
-import { sameEnds } from '../utils/ranges'
+import { changeBetween, sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { LongText } from './longText'
 import { opensNow, windowFiller } from './opening'
+import { readAround } from './readAround'
 import { Renderer } from './renderer'
 import { retype } from './retype'
 import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
-import { readDefinition, tokenizer } from './tokenizer'
+import { type ITokenizerSettings, readDefinition, tokenizer } from './tokenizer'
 
 const debug = namespace('inlineRenderer:')
 
@@ -27,11 +28,11 @@ const CONTENTS_WITH_BEGINNING = ['paragraph.content', 'atxheading.content', 'the
 /** One key asks several questions about the text before it and the text after it. */
 interface IReading {
   text: string
-  /** The text from which the tokens have moved along. */
-  before?: string
+  /** The text whose tokens have become these, and whether they are of the same types. */
+  before?: { text: string; isAlike: boolean }
   key: string
   labels: unknown
-  tokens: readonly IInlineToken[]
+  tokens: IInlineToken[]
 }
 const MAX_READINGS = 4
 
@@ -161,10 +162,9 @@ export class InlineRenderer {
     const known = comparable.find((reading) => reading.text === text)
     if (known) return known.tokens
     const last = text.length > RUN_LENGTH.characters ? comparable.at(-1) : undefined
-    // A word in brackets may name a definition.
-    const canNameLabel = labels.size > 0 && text.includes('[')
-    if (!canNameLabel && last && retype(last.text, last.tokens, text)) {
-      last.before = last.text
+    const isAlike = last ? this._become(last, block, text) : null
+    if (last && isAlike !== null) {
+      last.before = { text: last.text, isAlike }
       last.text = text
       return last.tokens
     }
@@ -173,7 +173,18 @@ export class InlineRenderer {
     return tokens
   }
 
-  private _remember(block: Content, text: string, tokens: readonly IInlineToken[]) {
+  /** Makes known tokens those of another text; null where it is to be read anew. */
+  private _become({ text: known, tokens }: IReading, block: Content, text: string): boolean | null {
+    const change = changeBetween(known, text)
+    const { start, end, growth } = change
+    if (Math.max(end, end + growth) - start > RUN_LENGTH.characters) return null
+    // A word in brackets may name a definition.
+    const canNameLabel = this.labels.size > 0 && text.includes('[')
+    if (!canNameLabel && retype(known, tokens, text, change)) return true
+    return readAround(known, tokens, text, change, this._settingsOf(block))
+  }
+
+  private _remember(block: Content, text: string, tokens: IInlineToken[]) {
     this._readings.push({ text, key: this._keyOf(block), labels: this.labels, tokens })
     if (this._readings.length > MAX_READINGS) this._readings.shift()
   }
@@ -184,9 +195,9 @@ export class InlineRenderer {
     return [this._hasBeginRules(block), superSubScript, footnote].join()
   }
 
-  /** Whether the tokens of a long text have become those of another: only their places differ. */
-  hasMovedAlong(before: string, text: string): boolean {
-    return this._readings.some((reading) => reading.before === before && reading.text === text)
+  /** Whether the tokens of a long text, which have become those of another, kept their types; else undefined. */
+  staysAlike(before: string, text: string): boolean | undefined {
+    return this._readings.find((reading) => reading.before?.text === before && reading.text === text)?.before?.isAlike
   }
 
   private _tokenizer(
@@ -195,9 +206,11 @@ export class InlineRenderer {
     text = block.text,
     isEnough?: (token: IInlineToken) => boolean,
   ): IInlineToken[] {
-    const { labels } = this
-    const { options } = this.vorna
-    return tokenizer(text, { highlights, hasBeginRules: this._hasBeginRules(block), labels, options, isEnough })
+    return tokenizer(text, { ...this._settingsOf(block), highlights, isEnough })
+  }
+
+  private _settingsOf(block: Content): ITokenizerSettings {
+    return { hasBeginRules: this._hasBeginRules(block), labels: this.labels, options: this.vorna.options }
   }
 
   private _hasBeginRules({ blockName }: Content): boolean {

@@ -183,7 +183,8 @@ export class LongText {
         this.#end < Number.POSITIVE_INFINITY || (isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS)
       return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
     })
-    this.#tokens = tokens
+    // The list itself becomes that of the next text.
+    this.#tokens = [...tokens]
     this.#runs = [...head, ...fresh, ...tail]
     const elements = this.#runs.map(({ element }) => element)
     arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)

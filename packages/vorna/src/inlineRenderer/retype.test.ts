@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { HTML_PIECES, random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
+import { changeBetween } from '../utils/ranges'
 import { retype } from './retype'
 import { tokenizer } from './tokenizer'
 
@@ -35,7 +36,7 @@ test('letters typed in a word leave the tokens that reading all of the text give
     }
     if (settings.labels && text.includes('[')) continue
     const known = tokenizer(text, settings)
-    if (!retype(text, known, next)) continue
+    if (!retype(text, known, next, changeBetween(text, next))) continue
     count++
     if (plain(known) !== plain(tokenizer(next, settings)))
       throw new Error(`seed ${seed}: ${JSON.stringify({ text, next })}`)

@@ -1,4 +1,5 @@
 import type { IInlineToken } from '../types'
+import type { IChange } from '../utils/ranges'
 
 const LETTERS = /^[a-z]*$/i
 const LETTERS_BEFORE = /[a-z]*$/i
@@ -9,45 +10,31 @@ const MAX_WORD = 100
 const BEFORE_WORD = /^[\s*_~)$`[]?$/
 const BEHIND_WORD = /^[\s*_~$\\!&<`[\]]?$/
 
-interface IChange {
-  /** The word that has changed, as it stood before. */
-  start: number
-  end: number
-  growth: number
-}
-
 /**
  * Makes the tokens of a known text those of one that differs by some letters in the middle of a word; false if it does
  * not. Then all syntax is what it was, and only places have moved: to read a very long paragraph anew, or to copy its
  * tokens, takes several times as long.
  */
-export function retype(known: string, tokens: readonly IInlineToken[], text: string): boolean {
-  const change = changedWord(known, text)
+export function retype(known: string, tokens: readonly IInlineToken[], text: string, place: IChange): boolean {
+  const change = changedWord(known, text, place)
   const holders = change && holdersOf(tokens, change)
   if (holders) move(tokens, holders, change, text)
   return holders !== null
 }
 
-function changedWord(before: string, after: string): IChange | null {
-  const length = Math.min(before.length, after.length)
-  let same = 0
-  while (same < length && before.charCodeAt(same) === after.charCodeAt(same)) same++
-  let rest = 0
-  while (
-    rest < length - same &&
-    before.charCodeAt(before.length - 1 - rest) === after.charCodeAt(after.length - 1 - rest)
-  )
-    rest++
-  const [oldEnd, newEnd] = [before.length - rest, after.length - rest]
+/** The word that has changed, as it stood before. */
+function changedWord(before: string, after: string, { start: same, end: oldEnd, growth }: IChange): IChange | null {
+  const newEnd = oldEnd + growth
   if (oldEnd - same > MAX_WORD || newEnd - same > MAX_WORD) return null
   if (!LETTERS.test(before.slice(same, oldEnd)) || !LETTERS.test(after.slice(same, newEnd))) return null
   const start = same - (LETTERS_BEFORE.exec(before.slice(Math.max(same - MAX_WORD, 0), same))?.[0].length ?? 0)
   const end = oldEnd + (LETTERS_BEHIND.exec(before.slice(oldEnd, oldEnd + MAX_WORD))?.[0].length ?? 0)
-  const growth = after.length - before.length
   const [char, next] = [before.charAt(start - 1), before.charAt(end)]
   // A word that begins or goes between blanks: behind others, and not where a definition of a link may end.
   if (start === end || start === end + growth) {
     if (char !== ' ' || !/^(?: \S|$)/.test(before.slice(end, end + 2))) return null
+    // Behind "#" it takes the end of a heading away.
+    if (before.slice(0, start).trimEnd().endsWith('#')) return null
     if (/^\s*\[/.test(before) || !/[a-z]/i.test(before.slice(0, start))) return null
   }
   // An attribute of a tag.

@@ -1,4 +1,4 @@
-import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
+import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IRange, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
 import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
@@ -64,7 +64,7 @@ type Handler = (scan: IScan, rest: string) => boolean
 const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: false }
 const NO_LABELS: Labels = new Map()
 /** Deeper text is plain. No writer nests like this, and each level reads its text anew. */
-const MAX_DEPTH = 50
+export const MAX_DEPTH = 50
 
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
 export function tokenizer(
@@ -98,6 +98,26 @@ export function tokenizerFac(
   return run(scan, isEnough)
 }
 
+/**
+ * The tokens of a part of `text`, which stands in a block's at `offset` and inside of `depth` others. It is read alone,
+ * but for the characters beside it. Null when a token goes on behind it.
+ */
+export function tokenizePart(
+  text: string,
+  offset: number,
+  { start, end }: IRange,
+  { hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings,
+  depth: number,
+): IInlineToken[] | null {
+  const from = Math.max(start - 1, 0)
+  const scan = createScan(text.slice(from, end + 1), offset + from, inlineRules, labels, options, depth)
+  scan.index = scan.pendingIndex = start - from
+  scan.hasTail &&= end === text.length
+  if (hasBeginRules && offset + start === 0) consumeBeginRules(scan, beginRules)
+  const tokens = run(scan, undefined, end - from)
+  return scan.index === end - from ? tokens : null
+}
+
 function createScan(
   text: string,
   offset: number,
@@ -123,10 +143,10 @@ function createScan(
   }
 }
 
-function run(scan: IScan, isEnough?: ITokenizerSettings['isEnough']): IInlineToken[] {
+function run(scan: IScan, isEnough?: ITokenizerSettings['isEnough'], end = scan.text.length): IInlineToken[] {
   const { text, tokens } = scan
   let asked = 0
-  while (scan.index < text.length) {
+  while (scan.index < end) {
     // No token changes any more once it is there.
     while (isEnough && asked < tokens.length) if (isEnough(tokens[asked++]!)) return tokens
     const handlers = handlersAt(scan)

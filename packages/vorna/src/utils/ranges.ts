@@ -33,3 +33,21 @@ export function sameEnds<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: 
   while (end < length - start && areSame(a[a.length - 1 - end], b[b.length - 1 - end])) end++
   return { start, end }
 }
+
+/** What has changed in a text: a place in the old one, and by how much the rest has moved. */
+export interface IChange extends IRange {
+  growth: number
+}
+
+export function changeBetween(before: string, after: string): IChange {
+  const length = Math.min(before.length, after.length)
+  let start = 0
+  while (start < length && before.charCodeAt(start) === after.charCodeAt(start)) start++
+  let rest = 0
+  while (
+    rest < length - start &&
+    before.charCodeAt(before.length - 1 - rest) === after.charCodeAt(after.length - 1 - rest)
+  )
+    rest++
+  return { start, end: before.length - rest, growth: after.length - before.length }
+}

@@ -57,17 +57,18 @@ export abstract class Format extends Content {
   /** Whether a text has other constructs than before. */
   _checkNotSameToken(old: string, text: string): boolean {
     // To ask for the old tokens would move them back, and then here again.
-    if (this.inlineRenderer.hasMovedAlong(old, text)) return false
-    const before = this.inlineRenderer.tokensOf(this, old)
-    const now = this.inlineRenderer.tokensOf(this, text)
-    const { start, end } = sameEnds(before, now, (a, b) => a.type === b.type)
-    const types = (tokens: readonly IInlineToken[]) =>
-      tokens
-        .slice(start, tokens.length - end)
-        .map(({ type }) => type)
+    const isAlike = this.inlineRenderer.staysAlike(old, text)
+    if (isAlike !== undefined) return !isAlike
+    const typesOf = (text: string) => this.inlineRenderer.tokensOf(this, text).map(({ type }) => type)
+    const before = typesOf(old)
+    const now = typesOf(text)
+    const { start, end } = sameEnds(before, now)
+    const differing = (types: readonly string[]) =>
+      types
+        .slice(start, types.length - end)
         .sort()
         .join()
-    return types(before) !== types(now)
+    return differing(before) !== differing(now)
   }
 
   /** Whether syntax shows, or would show, at a caret; at the last one that was set by default. */

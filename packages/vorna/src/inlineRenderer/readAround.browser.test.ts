@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { choices } from '../../test/support/choices'
+import { HTML_PIECES, random, randomInlineText } from '../../test/support/random'
+import type { IInlineToken } from '../types'
+import { changeBetween } from '../utils/ranges'
+import { readAround } from './readAround'
+import { retype } from './retype'
+import { tokenizer } from './tokenizer'
+
+/** What most texts are made of: only few of them hold what is broken. */
+const WRITTEN = [
+  ...['Lorem', 'ipsum,', '**a**', '*b c*', '_a_', '`a`', '``a``', '$x$', ':smile:', '[a](b)', '![a](b.png)'],
+  ...['<b>a</b>', '<br>', '\\*', '&amp;', '{++a++}', 'https://a.bc', '[^1]', '~~b~~', '~a~', '^b^', '#', '-', 'x_y'],
+  ...['é中', '"a"', '(a)', '[a]', 'a:', '5 * 3', '**a `b` c**', '*a **b** c*', '**a *b* `c` *d* e**', '😀.'],
+  ...['**Lorem ipsum `a` dolor, sit**', '*Lorem [ipsum](a) **dolor** sit, amet*', '\n', ' \n'],
+]
+const TYPED = [
+  ...[' ', '*', '**', '_', '`', '$', ':', '[', ']', '(', ')', '<', '>', 'a', '1', '.', '\n', '  \n', '~', '\\', '{++'],
+  ...['++}', '#', '!', '&', ';', '^', 'www.a.bc', '](b)', '</b>', '<b>', '😀', '-', '/', '"', '', '', '', '', ''],
+]
+const LABELS = new Map([['a', null]])
+
+/** Without the lists that hold them, which must be the right ones. */
+function plain(tokens: readonly IInlineToken[]): string {
+  const isHeld = tokens.every(({ parent }) => parent === tokens)
+  return `${isHeld}${JSON.stringify(tokens, (key, value) => (key === 'parent' ? undefined : value))}`
+}
+
+test('whatever is typed, deleted or pasted, reading around it gives the tokens that reading all of the text gives', () => {
+  let count = 0
+  for (let seed = 0; seed < 20_000; seed++) {
+    const { below, pick } = choices(seed)
+    const settings = {
+      options: { superSubScript: below(4) > 0, footnote: below(4) > 0 },
+      hasBeginRules: below(2) === 0,
+      labels: below(4) ? undefined : LABELS,
+    }
+    const broken = () => randomInlineText(random(below(1e9)), ...(below(2) ? [HTML_PIECES] : []))
+    let text = Array.from({ length: 2 + below(10) }, () => (below(12) ? `${pick(WRITTEN)} ` : broken())).join('')
+    let tokens = tokenizer(text, settings)
+    const texts = [text]
+    for (let step = 0; step < 5; step++) {
+      const at = below(text.length + 1)
+      const typed = below(8) ? pick(TYPED) : pick(WRITTEN)
+      const edited = text.slice(0, at) + typed + text.slice(at + (below(2) ? 0 : below(4)))
+      const next = below(6) ? edited : pick(texts)
+      const change = changeBetween(text, next)
+      const all = tokenizer(next, settings)
+      const isRetyped = !settings.labels && retype(text, tokens, next, change)
+      if (isRetyped || readAround(text, tokens, next, change, settings) !== null) {
+        count++
+        if (plain(tokens) !== plain(all)) throw new Error(`seed ${seed}: ${JSON.stringify({ text, next })}`)
+      } else tokens = all
+      text = next
+      texts.push(text)
+    }
+  }
+  expect(count).toBeGreaterThan(20_000)
+})

@@ -1,0 +1,174 @@
+import type { IInlineToken, IRange } from '../types'
+import { firstIndex } from '../utils/firstIndex'
+import type { IChange } from '../utils/ranges'
+import { type ITokenizerSettings, MAX_DEPTH, tokenizePart } from './tokenizer'
+
+/** May begin something that ends far behind it, or end it. Brackets around plain words do not. */
+const OPENER =
+  /[`$~]|\*(?![\s*])|(?<![a-z\d])_(?!\s)|<[a-z!/]|\{[-+=>]|\\(?!\w)|!\[|\[(?![^[\]]*\](?!\())|(?<!\[[^[\]]*)\]/i
+/** Where a text begins with these, all of it may be one construct. */
+const WHOLE = /^ {0,3}(?:#+\s+)?(?:\[[^\]]*\]:|`{3}|\$\$|[*_-]{3})/
+/** With one of them anywhere, marks of emphasis without a partner are read otherwise. */
+const RIVAL = /[`[<$:{]/
+const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
+
+/**
+ * Makes the tokens of a known text those of one that differs in one place: only what stands around that place is read,
+ * the others move along. Answers whether the types of the tokens stay the same; null where something before the place, or
+ * at it, could reach far, so that all of the text is to be read.
+ */
+export function readAround(
+  known: string,
+  tokens: IInlineToken[],
+  text: string,
+  change: IChange,
+  settings: ITokenizerSettings,
+): boolean | null {
+  if (settings.hasBeginRules !== false && (WHOLE.test(known) || WHOLE.test(text))) return null
+  if (RIVAL.test(known) !== RIVAL.test(text)) return null
+  return readList({ known, text, change, settings }, tokens, { start: 0, end: known.length }, 0)
+}
+
+interface IEdit {
+  known: string
+  text: string
+  change: IChange
+  settings: ITokenizerSettings
+}
+
+/** `whole` is the place of the tokens in the known text. */
+function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: number): boolean | null {
+  const { known, text, change, settings } = edit
+  const { growth } = change
+  let first = Math.max(firstIndex(tokens, ({ range }) => range.start >= change.start) - 1, 0)
+  if (firstOpen(tokens) >= first && readFormat(edit, tokens, first, depth)) return true
+
+  /** Between words: there a text can be read in two parts. */
+  const isBorder = (place: number) =>
+    /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
+  while (first > 0 && !isBorder(tokens[first]!.range.start)) first--
+  let next = firstIndex(tokens, ({ range }) => range.start > change.end)
+  while (next < tokens.length && !isBorder(tokens[next]!.range.start)) next++
+  if (firstOpen(tokens) < next) return null
+
+  const start = first > 0 ? tokens[first]!.range.start : whole.start
+  const end = tokens[next]?.range.start ?? whole.end
+  if (depth > 0 && syntaxOf(known.slice(start, end)) !== syntaxOf(text.slice(start, end + growth))) return null
+  const part = { start: start - whole.start, end: end + growth - whole.start }
+  // Brackets before it could find that end.
+  if (/^[^[\]]*\]/.test(text.slice(end + growth))) return null
+  const fresh = tokenizePart(text.slice(whole.start, whole.end + growth), whole.start, part, settings, depth)
+  if (!fresh?.every(isClosed)) return null
+  moveFrom(tokens, next, growth)
+  return typesOf(replace(tokens, first, next, fresh)) === typesOf(fresh)
+}
+
+/** Where the change lies inside of a format, only what stands around it there is read. */
+function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: number): boolean {
+  const { change, known, text } = edit
+  const format = tokens[index]
+  if (format?.type !== 'strong' && format?.type !== 'em' && format?.type !== 'del') return false
+  const { marker, backlash, range } = format
+  const whole = { start: range.start + marker.length, end: range.end - marker.length - backlash.length }
+  if (depth === MAX_DEPTH || change.start < whole.start + 2 || change.end > whole.end - 2) return false
+  // Which marks belong together depends on the characters beside them.
+  if (/[*_]/.test(known.slice(change.start - 2, change.end + 2))) return false
+  if (readList(edit, format.children, whole, depth + 1) === null) return false
+  const end = range.end + change.growth
+  tokens[index] = { ...format, raw: text.slice(range.start, end), range: { start: range.start, end } }
+  moveFrom(tokens, index + 1, change.growth)
+  return true
+}
+
+const syntaxOf = (text: string) => text.replace(NO_SYNTAX, '')
+
+const typesOf = (tokens: readonly IInlineToken[]) =>
+  tokens
+    .flatMap(({ type }) => (type === 'text' ? [] : type))
+    .sort()
+    .join()
+
+/** Puts tokens in the place of others, which it gives back. Texts that meet are one. */
+function replace(tokens: IInlineToken[], start: number, end: number, fresh: readonly IInlineToken[]): IInlineToken[] {
+  const open = firstOpen(tokens) - tokens.length
+  for (const token of fresh) token.parent = tokens
+  const old = tokens.splice(start, end - start, ...fresh)
+  joinTexts(tokens, start + fresh.length)
+  joinTexts(tokens, start)
+  opens.set(tokens, open + tokens.length)
+  return old
+}
+
+function joinTexts(tokens: IInlineToken[], index: number) {
+  const [last, next] = [tokens[index - 1], tokens[index]]
+  if (last?.type !== 'text' || next?.type !== 'text') return
+  const raw = last.raw + next.raw
+  const range = { start: last.range.start, end: next.range.end }
+  tokens.splice(index - 1, 2, { ...last, raw, content: raw, range })
+}
+
+/** The first token of a list that is not closed. */
+function firstOpen(tokens: readonly IInlineToken[]): number {
+  let index = opens.get(tokens)
+  if (index === undefined) {
+    index = tokens.findIndex((...at) => !isClosed(...at))
+    if (index < 0) index = tokens.length
+    opens.set(tokens, index)
+  }
+  return index
+}
+const opens = new WeakMap<readonly IInlineToken[], number>()
+
+/** Whether nothing in a token could begin what ends behind it. */
+function isClosed(token: IInlineToken, index: number, among: readonly IInlineToken[]): boolean {
+  switch (token.type) {
+    case 'text':
+      return !OPENER.test(among[index - 1]?.type === 'backlash' ? token.raw.slice(1) : token.raw)
+    case 'del':
+      return token.children.every(isClosed)
+    case 'strong':
+    case 'em':
+      return holdsClosed(token.children)
+    case 'link':
+      return !/[()\\]/.test(token.hrefAndTitle) && !OPENER.test(token.hrefAndTitle) && holdsClosed(token.children)
+    case 'image':
+      return !/[()\\]/.test(token.srcAndTitle) && !OPENER.test(token.raw.slice(2))
+    case 'footnote_identifier':
+      return !among[index - 1]?.raw.endsWith('!')
+    case 'inline_code':
+    case 'inline_math':
+      return !OPENER.test(token.content)
+    case 'critic':
+      return !OPENER.test(token.content) && !OPENER.test(token.newContent ?? '')
+    case 'html_tag':
+      return token.closeTag !== undefined && !OPENER.test(token.openTag.slice(1)) && !OPENER.test(token.content ?? '')
+    case 'emoji':
+    case 'super_sub_script':
+    case 'html_escape':
+    case 'auto_link_extension':
+    case 'header':
+      return !OPENER.test(token.raw.slice(1))
+    case 'backlash':
+    case 'soft_line_break':
+    case 'hard_line_break':
+      return true
+    default:
+      return false
+  }
+}
+
+/** The "~~" that ends deleted words could begin others: then the format around them would give way. */
+function holdsClosed(children: readonly IInlineToken[]): boolean {
+  return children.every(isClosed) && !children.some(({ type }) => type === 'del')
+}
+
+function moveFrom(tokens: readonly IInlineToken[], start: number, by: number) {
+  if (by === 0) return
+  for (let index = start; index < tokens.length; index++) {
+    const token = tokens[index]!
+    token.range.start += by
+    token.range.end += by
+    if ('children' in token && token.children) moveFrom(token.children, 0, by)
+    if (token.type === 'critic' && token.newChildren) moveFrom(token.newChildren, 0, by)
+  }
+}
