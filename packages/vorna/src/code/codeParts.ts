@@ -1,4 +1,4 @@
-import { divideRuns, type IRun, outermost, plainRuns } from './colours'
+import { divideRuns, type IRun, inStretches, outermost, plainRuns } from './colours'
 
 /** Some whole lines of code. Never changed, only replaced. */
 export interface ICodePart {
@@ -97,14 +97,19 @@ function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun
     texts.map(({ length }) => length),
   )
   return parts.map((part, index) => {
-    const rest = part.text.slice(LENGTH)
-    const runs = [...(divided[index] ?? []), ...(rest ? plainRuns(rest) : [])]
+    const runs = [...(divided[index] ?? []), ...restOf(part)]
     const kind = outermost(runs.at(-1))
     const isOpen = kind !== null && kind === outermost(divided[index + 1]?.[0])
     // The same part need not be shown again.
     if (part.isRead && part.isOpen === isOpen && looksSame(part.runs, runs)) return part
     return { ...part, runs, isRead: true, isOpen }
   })
+}
+
+/** What has no colours, since its line is too long. */
+function restOf({ text, runs }: Pick<ICodePart, 'text' | 'runs'>): IRun[] {
+  if (text.length <= LENGTH) return []
+  return inStretches(divideRuns(runs, [LENGTH, text.length - LENGTH])[1] ?? [])
 }
 
 function looksSame(a: readonly IRun[], b: readonly IRun[]): boolean {
@@ -134,7 +139,11 @@ function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
     pieces.map(({ text }) => text.length),
   )
   const isOpen = replaced.at(-1)?.isOpen ?? false
-  return pieces.map((piece, index) => ({ ...piece, runs: divided[index] ?? [], isRead: false, isOpen }))
+  return pieces.map((piece, index) => {
+    const runs = divided[index] ?? []
+    const [coloured = []] = divideRuns(runs, [LENGTH])
+    return { ...piece, runs: [...coloured, ...restOf({ ...piece, runs })], isRead: false, isOpen }
+  })
 }
 
 /** Before a line without indentation if there is one: there things begin, and can be read without what came before. */

@@ -33,10 +33,33 @@ export function readRuns(highlighter: Highlighter, code: string, language: strin
   const runs: IRun[] = []
   addRuns(runs, reading.tokens, null)
   // Nothing may be missing in the page, whatever a grammar does.
-  return runs.reduce((sum, { length }) => sum + length, 0) === code.length ? runs : plainRuns(code)
+  return lengthOf(runs) === code.length ? runs : plainRuns(code)
 }
 
 export const plainRuns = ({ length }: string): IRun[] => [{ length, kind: null }]
+
+/** Characters of plain text in an element of its own. */
+const STRETCH = 3000
+const STRETCH_CLASS = 'vn-code-stretch'
+const isStretch = ({ kind }: IRun) => kind?.className === STRETCH_CLASS
+
+/**
+ * Plain text of a very long line in several elements. When a letter changes, the browser measures anew all that it
+ * measures together. Those that are there already keep what they hold.
+ */
+export function inStretches(runs: readonly IRun[]): IRun[] {
+  const first = runs.findIndex(isStretch)
+  const behind = runs.slice(first + 1)
+  if (first >= 0 && behind.every(isStretch) && runs.every(({ length }) => length < 2 * STRETCH))
+    return [{ length: lengthOf(runs.slice(0, first + 1)), kind: runs[first]!.kind }, ...behind]
+  const length = lengthOf(runs)
+  return Array.from({ length: Math.ceil(length / STRETCH) }, (_, index) => ({
+    length: Math.min(STRETCH, length - index * STRETCH),
+    kind: { className: STRETCH_CLASS, outer: null, path: STRETCH_CLASS },
+  }))
+}
+
+const lengthOf = (runs: readonly IRun[]) => runs.reduce((sum, { length }) => sum + length, 0)
 
 function addRuns(runs: IRun[], tokens: TokenStream, outer: IKind | null) {
   if (typeof tokens === 'string') {
