@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtemp, readFile, rm, writeFile as write } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -205,6 +206,12 @@ describe('a document', () => {
       await writeMarkdownFile(path, `ü${document.markdown}`, options(document))
       expect((await readFile(path)).equals(Buffer.concat([Buffer.from('ü'), bytes]))).toBe(true)
     }
+  })
+
+  it.skipIf(process.platform === 'win32')('is refused when it is a pipe, which nobody may ever fill', async () => {
+    const pipe = join(folder, 'pipe.md')
+    execFileSync('mkfifo', [pipe])
+    await expect(loadMarkdownFile(pipe, 'lf')).rejects.toThrow('is not a file')
   })
 
   it('is refused by name when it is no text', async () => {

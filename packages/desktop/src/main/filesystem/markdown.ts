@@ -26,6 +26,8 @@ export async function loadMarkdownFile(
 ): Promise<RawDocument> {
   // Taken first: a file that changes while it is read counts as changed since.
   const stats = await stat(resolve(pathname))
+  // A pipe would wait for somebody who writes, and hold up whatever else is read or saved.
+  if (!stats.isFile()) throw new Error(`"${pathname}" is not a file.`)
   const bytes = await readFile(resolve(pathname))
   if (isBinary(bytes)) throw new Error(`"${basename(pathname)}" is not a text document.`)
   const { text, encoding } = decodeText(bytes, autoGuessEncoding)
