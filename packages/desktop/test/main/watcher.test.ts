@@ -182,6 +182,22 @@ it('what cannot be read is kept from automatic saves, until it can be read again
   }
 })
 
+it('what can be read again is not written over, though the file looks the same', async () => {
+  const path = file('locked.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file')
+  await settle()
+  const writeAt = (text: string) => {
+    writeFileSync(path, text)
+    utimesSync(path, 1, 1)
+  }
+  writeAt('\x01\x02\x03\x04')
+  await expect.poll(() => win.sent.at(-1), { timeout: 5000 }).toMatchObject(['ov::show-notification', {}])
+  writeAt('read')
+  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(win.sent.at(-1)).toMatchObject(['ov::update-file', { type: 'change', change: { data: { markdown: 'read' } } }])
+})
+
 it('a file that has gone is written again only when somebody asks for it', async () => {
   const path = file('gone.md')
   const win = openWindow()

@@ -342,7 +342,14 @@ export class Watcher {
         return true
       }
       if (entry?.seen === undefined || !stats?.isFile()) return false
-      if (entry.isUnread && isAutomatic && describe(stats) === entry.seen) return true
+      if (entry.isUnread && describe(stats) === entry.seen) {
+        const isReadable = await this.load(pathname).then(
+          () => true,
+          () => false,
+        )
+        // Whoever saves all the same has been told.
+        return isReadable ? this.change(entry, pathname) : isAutomatic
+      }
       if (this.isEcho(entry, pathname, stats)) return false
       const isTold = describe(stats) === entry.seen
       const { toldAt = 0 } = entry
@@ -433,7 +440,11 @@ export class Watcher {
       this.send(entry, { type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, ...(data && { data }) } })
     } catch (error) {
       entry.isUnread = true
-      if (entry.type === 'file') this.reportFailure(entry, error)
+      if (entry.type === 'file') {
+        // Whatever comes back to this place is news.
+        entry.seen = (await describeFile(pathname)) ?? entry.seen
+        this.reportFailure(entry, error)
+      }
     }
     return true
   }
