@@ -116,6 +116,8 @@ export interface BufferedTabState {
   wordCount: WordCount
   vornaIndexCursor: IIndexCursor | null
   scrollTop: number
+  /** From the text of an unsaved tab to what its file held when the tab last heard of it. */
+  toDisk?: TextChange
 }
 /** Exclusive type of the notice that another program has changed a tab's file. */
 export const FILE_CHANGED = 'file_changed'

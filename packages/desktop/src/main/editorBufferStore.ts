@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { type BufferedState, type BufferedTabState, LONG_TEXT, type SentBufferedState } from '../common/records'
+import { applyChange } from '../common/textChange'
 import { replaceFileSync } from './filesystem/replaceFile'
 import { t } from './i18n'
 import { handleMessage, push } from './ipc'
@@ -152,7 +153,7 @@ export class EditorBufferStore {
       if (change) {
         const text = old?.get(tab.id)
         if (text === undefined) throw new Error(`The text of the tab "${tab.filename}" is not known.`)
-        tab.markdown = text.slice(0, change.head) + change.insert + text.slice(text.length - change.tail)
+        tab.markdown = applyChange(text, change)
       }
       if (tab.markdown?.length >= LONG_TEXT) texts.set(tab.id, tab.markdown)
       return tab

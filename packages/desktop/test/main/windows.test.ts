@@ -158,6 +158,23 @@ describe('an editor window', () => {
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::update-file'))
   })
 
+  it('knows what other programs wrote into the files of unsaved tabs by the text, not by the time', async () => {
+    const toDisk = { head: 0, insert: 'known', tail: 0 }
+    const tab = (name: string) => ({ id: name, pathname: at(name), filename: name, markdown: 'mine', toDisk })
+    accessor.editorBufferStore.readBufferStoreFile = () =>
+      ({ version: 1, tabs: [tab('touched.md'), tab('copied.md')], restoreWarnings: [] }) as never
+    writeFileSync(at('x.json'), '')
+    utimesSync(at('x.json'), 2, 2)
+    writeFileSync(at('touched.md'), 'known')
+    writeFileSync(at('copied.md'), 'theirs')
+    utimesSync(at('copied.md'), 1, 1)
+    const { win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    win.emit('ready')
+    await expect
+      .poll(() => win.received('ov::update-file'))
+      .toMatchObject([[{ change: { pathname: at('copied.md') } }]])
+  })
+
   it('asks again what was not decided about a file that another program had changed', async () => {
     const tab = { id: 'b', pathname: at('b.md'), filename: 'b.md', markdown: 'mine', isSaved: false }
     const question = { tabId: 'b', pathname: at('b.md'), msg: '?', showConfirm: true, exclusiveType: 'file_changed' }

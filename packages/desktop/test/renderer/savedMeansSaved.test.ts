@@ -678,6 +678,24 @@ describe('the stored state', () => {
     expect(store.currentFile).toMatchObject({ pathname: '/b.md', markdown: 'b unsaved', isSaved: false })
   })
 
+  test('knows after a restart what the file held, so that a change in another place is merged', async () => {
+    const first = openWindow()
+    first.open('/a.md', 'one\n\ntwo\n\nthree')
+    first.view.type(' mine')
+    first.view.frame()
+    await vi.advanceTimersByTimeAsync(1000)
+    const state = main.storedStates.at(-1)
+
+    const { store } = openWindow()
+    main.push('ov::load-state', state)
+    outsideChange('/a.md', 'theirs\n\ntwo\n\nthree')
+    expect(store.currentFile).toMatchObject({
+      markdown: 'theirs\n\ntwo\n\nthree mine',
+      isSaved: false,
+      notifications: [],
+    })
+  })
+
   test('holds the question about a changed file until it is answered', async () => {
     const { store, view, open } = openWindow()
     open('/a.md', 'one')

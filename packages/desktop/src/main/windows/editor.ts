@@ -18,6 +18,7 @@ import {
   type TabOptions,
   type WatcherChange,
 } from '../../common/records'
+import { applyChange } from '../../common/textChange'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { loadMarkdownFile } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
@@ -547,7 +548,9 @@ export class EditorWindow extends BaseWindow {
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)
           const { mtimeMs } = await stat(tab.pathname)
-          if (mtimeMs > storedAt || undecided.has(tab.id))
+          // Programs that copy files often keep the old time.
+          const isNews = tab.toDisk ? doc.markdown !== applyChange(tab.markdown, tab.toDisk) : mtimeMs > storedAt
+          if (isNews || undecided.has(tab.id))
             changes.push({ type: 'change', change: { pathname: tab.pathname, mtimeMs, data: doc } })
           return tab
         } catch (error) {

@@ -28,6 +28,8 @@ const CHECKS: Record<keyof BufferedTabState, Check> = {
   wordCount: isPlainObject,
   vornaIndexCursor: isObjectOrNull,
   scrollTop: (value) => typeof value === 'number',
+  toDisk: (value) =>
+    isPlainObject(value) && isText(value.insert) && typeof value.head === 'number' && typeof value.tail === 'number',
 }
 
 /** A field may be missing: the page knows a value for each. */

@@ -3,7 +3,7 @@
  * went to the main process with the last state, only what has changed since follows.
  */
 import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../../../common/records'
-import { commonEnds } from '../util/commonEnds'
+import { findChange } from '../util/commonEnds'
 
 /** By tab, as the main process has them. */
 let knownTexts = new Map<string, string>()
@@ -17,9 +17,7 @@ export function withoutKnownTexts(state: BufferedState): SentBufferedState {
     knownTexts.set(id, markdown)
     const old = known.get(id)
     if (old === undefined) return tab
-    const { head, tail } = commonEnds(old, markdown)
-    const insert = markdown.slice(head, markdown.length - tail)
-    return { ...tab, markdown: '', change: { head, insert, tail } }
+    return { ...tab, markdown: '', change: findChange(old, markdown) }
   })
   return { ...state, tabs }
 }

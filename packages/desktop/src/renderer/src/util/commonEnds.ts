@@ -1,3 +1,5 @@
+import type { TextChange } from '../../../common/records'
+
 /** The browser compares texts of this length much faster than their characters one by one. */
 const STRETCH = 4096
 
@@ -21,4 +23,9 @@ export function commonEnds(a: string, b: string): { head: number; tail: number }
   while (tail + STRETCH <= rest && endOf(a, tail) === endOf(b, tail)) tail += STRETCH
   tail = commonLength(a, b, tail, rest, (text, index) => text.charCodeAt(text.length - 1 - index))
   return { head, tail }
+}
+
+export function findChange(from: string, to: string): TextChange {
+  const { head, tail } = commonEnds(from, to)
+  return { head, insert: to.slice(head, to.length - tail), tail }
 }

@@ -1,7 +1,16 @@
 /** Closing tabs and the window with unsaved text in them, and bringing a window back. */
-import type { BufferedRestoreWarning, BufferedState, IFileState, SaveRequest } from '../../../../common/records'
+import {
+  type BufferedRestoreWarning,
+  type BufferedState,
+  type BufferedTabState,
+  type IFileState,
+  LONG_TEXT,
+  type SaveRequest,
+} from '../../../../common/records'
+import { applyChange } from '../../../../common/textChange'
 import { fileUtils, ipc } from '../../services/bridge'
 import { onTwin } from '../../services/twins'
+import { findChange } from '../../util/commonEnds'
 import {
   createBufferedEditorState,
   debouncedSendBufferedState,
@@ -16,6 +25,7 @@ import { usePreferencesStore } from '../preferences'
 import { useProjectStore } from '../project'
 import { createDocumentState, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder } from './autoSave'
+import type { Edits } from './edits'
 import type { Opening } from './opening'
 import { createSaveRequest, findSentText } from './sentTexts'
 import type { EditorState } from './state'
@@ -23,6 +33,7 @@ import type { EditorState } from './state'
 export function createClosing(
   state: EditorState,
   { scheduleAutoSave, isOnItsWay, saveWaiting }: AutoSave,
+  { lastDiskText, recallDiskText }: Edits,
   { FORCE_CLOSE_TAB, CLOSE_TABS, UPDATE_CURRENT_FILE }: Opening,
 ) {
   const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
@@ -129,10 +140,16 @@ export function createClosing(
     tabs.value.flatMap(({ id, pathname, notifications }) =>
       notifications.filter(waitsForDecision).map((notice) => ({ ...notice, tabId: id, pathname })),
     )
+  /** After a restart another program's text in the file is told from the one that was edited here. */
+  function withDiskText(tab: IFileState): Partial<BufferedTabState> {
+    const onDisk = tab.isSaved || !tab.pathname ? undefined : lastDiskText(tab)
+    const toDisk = onDisk === undefined ? undefined : findChange(tab.markdown, onDisk)
+    return toDisk && toDisk.insert.length < LONG_TEXT ? { ...tab, toDisk } : tab
+  }
   const CREATE_BUFFERED_STATE = (): EditorPart | null =>
     createBufferedEditorState({
       currentFile: currentFile.value,
-      tabs: tabs.value,
+      tabs: tabs.value.map(withDiskText),
       restoreWarnings: openQuestions(),
     })
   keepDocuments(CREATE_BUFFERED_STATE)
@@ -147,6 +164,10 @@ export function createClosing(
     flushActiveEditor()
     const previous = currentFile.value
     const restored = new Map(editor.tabs.map((tab) => [tab.id, adopt(createDocumentState(tab))]))
+    for (const { id, markdown, toDisk } of editor.tabs) {
+      const tab = toDisk && restored.get(id)
+      if (tab && !tab.isSaved) recallDiskText(tab, applyChange(markdown, toDisk))
+    }
     useProjectStore().RESTORE_BUFFERED_STATE(stored.project)
     useLayoutStore().RESTORE_BUFFERED_STATE(stored.layout)
 

@@ -67,6 +67,12 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     tab.lastSavedHistoryId = NO_SAVED_ID
   }
 
+  /** A tab that comes back unsaved still knows what its file held. */
+  function recallDiskText(tab: IFileState, markdown: string): void {
+    markUnsaved(tab)
+    diskTexts.set(tab, markdown)
+  }
+
   /** The disk holds this text, in the tab's format. The tab may hold a newer one. */
   function markWritten(tab: IFileState, markdown: string): void {
     tab.lastSavedHistoryId = getSyntheticHistory(tab.id, tab.markdown).keep(markdown)
@@ -169,6 +175,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     markUnsaved,
     markWritten,
     lastDiskText,
+    recallDiskText,
     LISTEN_FOR_CONTENT_CHANGE,
     dropStaleHistories,
     PERSIST_CURSOR,

@@ -40,7 +40,7 @@ export const useEditorStore = defineStore('editor', () => {
     SELECTION_FORMATS,
     SEARCH,
     ...opening,
-    ...createClosing(state, autoSave, opening),
+    ...createClosing(state, autoSave, edits, opening),
     ...createSaving(state, autoSave, edits, opening),
     ...createFileFormat(state, autoSave, edits),
     ...createOutsideChanges(state, autoSave, edits, opening),
