@@ -197,6 +197,34 @@ it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their 
   expect(text).toMatch(new RegExp(`style:name="${style}"[^>]*="Text_20_body"`))
 })
 
+const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
+const MONTHS = ['January', 'February', 'March', 'April', 'May', 'June', 'July', 'August', 'September', 'October']
+const row = (cells: string[]) => `| ${cells.join(' | ')} |\n`
+it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of', async () => {
+  const table = row(MONTHS) + row(MONTHS.map(() => '--')) + row(MONTHS.map(() => '12.50'))
+  const content = `A <mark>word</mark>[^1]\n\n${table}\n<div style="page-break-after: always"></div>\n\n# Two\n\n[^1]: ![](${PICTURE})\n`
+  const read = (name: string, part: string) => `${spawnSync('unzip', ['-p', at(name), part]).stdout}`
+  answers.save.push(at('x.docx'), at('x.odt'), at('x.rtf'))
+  for (const type of ['docx', 'odt', 'rtf'] as const) await send({ type, content, footnote: true })
+
+  const picture = /r:embed="(\w+)"/.exec(read('x.docx', 'word/footnotes.xml'))?.[1]
+  expect(read('x.docx', 'word/_rels/footnotes.xml.rels')).toMatch(new RegExp(`/image" Id="${picture}" Target="media/`))
+  const body = read('x.docx', 'word/document.xml')
+  expect(body).toMatch(/<w:pStyle w:val="Heading1" \/><w:pageBreakBefore \/>/)
+  const [, small] = /w:val="(Table\d+pt)".*?>January</.exec(body) ?? []
+  const styles = read('x.docx', 'word/styles.xml')
+  expect(styles).toMatch(new RegExp(`w:styleId="${small}">(?:(?!</w:style>).)*<w:sz `))
+  expect(styles).toMatch(/w:styleId="Marked">(?:(?!<\/w:style>).)*FFFF00/)
+
+  const names = [...read('x.odt', 'content.xml').matchAll(/"(Marked|PageBreak|Table\d+pt)"/g)].map(([, name]) => name)
+  expect(new Set(names).size).toBe(3)
+  for (const name of names) expect(read('x.odt', 'styles.xml')).toContain(`style:name="${name}"`)
+
+  const rtf = readFileSync(at('x.rtf'), 'utf8')
+  expect(rtf).toMatch(/\\red255\\green255\\blue0;\}/)
+  expect(rtf).toMatch(/\{\\highlight3 word\}.*\\trgaph40.*\\fs\d+ January.*\\page\{/s)
+})
+
 it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', async () => {
   const titles = []
   for (const [title, content] of [
@@ -211,7 +239,6 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', a
   expect(titles).toEqual(['One', 'x', 'Own'])
 })
 
-const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 /** The page draws what a browser would know. */
 function drawPictures(): string[] {
   const asked: string[] = []
@@ -247,6 +274,27 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives formats that show few
   expect(latex.match(/\{x-pictures\/\w+\.png\}/g)).toHaveLength(3)
   await send({ type: 'epub', content, pathname: at('n.md') })
   expect(asked).toHaveLength(6)
+})
+
+it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pictures of formulas to a format without any', async () => {
+  const asked: string[] = []
+  const { send: push } = win
+  win.send = (channel, ...args) => {
+    if (channel !== 'ov::draw-pictures') return push(channel, ...args)
+    const [{ id, addresses }] = args as PushChannels['ov::draw-pictures']
+    asked.push(...addresses.map(decodeURIComponent))
+    const pictures = addresses.map(() => ({ address: `data:image/png;base64,${WIDE_PICTURE}`, width: 48, depth: 4 }))
+    void receive(win, 'ov::pictures-drawn', { id, pictures })
+  }
+  answers.save.push(at('x.rtf'))
+  await send({ type: 'rtf', content: '$x^2$ $\\frac a b$\n\n$$\n\\sqrt x\n$$\n' })
+  expect(asked.sort()).toEqual([
+    'data:application/x-tex,\\displaystyle \n\\sqrt x\n',
+    'data:application/x-tex,\\frac a b',
+  ])
+  const rtf = readFileSync(at('x.rtf'), 'utf8')
+  expect(rtf.match(/\{\\dn[06] \{\\pict/g)).toHaveLength(2)
+  expect(rtf).not.toContain('$')
 })
 
 it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures that are no files', async () => {

@@ -40,3 +40,21 @@ test('a vector picture is drawn finer than it is shown, and a broken one is refu
   expect([width, image.naturalWidth, image.naturalHeight]).toEqual([40, 120, 60])
   await expect(redrawPicture(svg('><rect'))).rejects.toThrow()
 })
+
+test('a formula is drawn with its letters, and tells how far it reaches below the line', async () => {
+  const [plain, fraction] = await Promise.all(
+    ['x', '\\dfrac{\\sqrt{a}}{b}'].map((formula) =>
+      redrawPicture(`data:application/x-tex,${encodeURIComponent(formula)}`),
+    ),
+  )
+  expect(fraction?.depth).toBeGreaterThan((plain?.depth ?? 0) + 4)
+  const image = new Image()
+  image.src = fraction?.address ?? ''
+  await image.decode()
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+  const context = canvas.getContext('2d')
+  context?.drawImage(image, 0, 0)
+  const { data = new Uint8ClampedArray() } = context?.getImageData(0, 0, canvas.width, canvas.height) ?? {}
+  expect(data.filter((value, index) => index % 4 === 0 && value < 100).length).toBeGreaterThan(50)
+  await expect(redrawPicture('data:application/x-tex,%5Cfrac%7B')).rejects.toThrow()
+})

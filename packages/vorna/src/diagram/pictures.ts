@@ -8,6 +8,8 @@ export interface IDrawnPicture {
   address: string
   /** That of the drawing, in pixels of the page. Absent: that of the picture. */
   width?: number
+  /** Of a formula: how far it reaches below the line, in such pixels. */
+  depth?: number
 }
 export interface IDiagramPicture extends IDrawnPicture {
   type: DiagramType
@@ -61,11 +63,20 @@ async function toPicture(target: Element): Promise<IDrawnPicture | undefined> {
   // The page, from which texts have their font, is not around it any more.
   drawing.style.fontFamily ||= 'sans-serif'
   drawing.style.maxWidth = 'none'
-  return redrawPicture(`data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`)
+  return redrawPicture(toAddress(new XMLSerializer().serializeToString(drawing)))
 }
 
-/** Of a `data:` address, whatever the browser can show. It runs no script in it and loads nothing for it. */
+const FORMULA = 'data:application/x-tex,'
+
+const toAddress = (svg: string) => `data:image/svg+xml,${encodeURIComponent(svg)}`
+
+/** Of a `data:` address, whatever the browser can show, or a formula. It runs no script in it and loads nothing for it. */
 export async function redrawPicture(address: string): Promise<IDrawnPicture> {
+  if (address.startsWith(FORMULA)) {
+    const { drawFormula } = await import('./formulas')
+    const { svg, depth } = await drawFormula(decodeURIComponent(address.slice(FORMULA.length)))
+    return { ...(await redrawPicture(toAddress(svg))), depth }
+  }
   const image = new Image()
   image.src = address
   await image.decode()

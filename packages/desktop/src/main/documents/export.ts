@@ -15,6 +15,7 @@ import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { numberContents, pageNumbersOf } from './contentsPages'
+import { finishOfficeFile } from './officeFile'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
 import { pandocFilter } from './pandocFilter'
 import { redrawPictures, registerPictureHandlers } from './redrawnPictures'
@@ -213,7 +214,7 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     tellMissing(win, warnings)
     for (const picture of await readdir(pictures))
       await writeFile(join(dirname(filePath), name, picture), await readFile(join(pictures, picture)))
-    return await readFile(output)
+    return finishOfficeFile(type, await readFile(output))
   } finally {
     await rm(work, { recursive: true, force: true })
   }

@@ -6,10 +6,10 @@ const quote = (data: string | Buffer): string =>
 
 /** Pandoc takes long for long addresses, but not for what they stand for. */
 const tableOf = (pictures: ReadonlyArray<readonly [key: string, picture: DrawnPicture]>): string => {
-  const entries = pictures.map(([key, { address, width }]) => {
+  const entries = pictures.map(([key, { address, width, depth = 0 }]) => {
     const [, png] = /^data:image\/png;base64,(.*)/.exec(address) ?? []
     const picture = png ? `data = ${quote(Buffer.from(png, 'base64'))}` : `src = ${quote(address)}`
-    return `  [${quote(key)}] = { ${picture}, width = ${width ? quote(`${width}px`) : 'nil'} },\n`
+    return `  [${quote(key)}] = { ${picture}, width = ${width ? quote(`${width}px`) : 'nil'}, depth = ${depth} },\n`
   })
   return `{\n${entries.join('')}}`
 }
@@ -57,11 +57,24 @@ local KNOWS_HTML = FORMAT == 'epub3' or FORMAT == 'mediawiki'
 -- Of a sheet's text, in pixels and in letters.
 local ROOM = { width = 576, height = 768, letters = 68 }
 
+local function enclose(content, format, before, after)
+  table.insert(content, 1, pandoc.RawInline(format, before))
+  table.insert(content, pandoc.RawInline(format, after))
+  return content
+end
+
+-- Word processors know such words by their style.
+local function mark(content)
+  if FORMAT == 'rtf' then enclose(content, 'rtf', '{\\\\highlight3 ', '}') end
+  if FORMAT == 'odt' then enclose(content, 'opendocument', '<text:span text:style-name="Marked">', '</text:span>') end
+  return pandoc.Span(content, pandoc.Attr('', { 'mark' }, FORMAT == 'docx' and { ['custom-style'] = 'Marked' } or {}))
+end
+
 local FORMATS = {
   u = pandoc.Underline,
   sub = pandoc.Subscript,
   sup = pandoc.Superscript,
-  mark = function(content) return pandoc.Span(content, pandoc.Attr('', { 'mark' })) end,
+  mark = mark,
   b = pandoc.Strong,
   strong = pandoc.Strong,
   i = pandoc.Emph,
@@ -190,6 +203,27 @@ function OrderedList(list)
   return FORMAT == 'odt' and pandoc.Div({ list }) or list
 end
 
+function Span(span)
+  return span.classes[1] == 'mark' and mark(span.content) or nil
+end
+
+local PAGE_BREAKS = {
+  docx = { 'openxml', '<w:p><w:r><w:br w:type="page"/></w:r></w:p>' },
+  odt = { 'opendocument', '<text:p text:style-name="PageBreak"/>' },
+  rtf = { 'rtf', '\\\\page' },
+  latex = { 'latex', '\\\\newpage' }
+}
+
+function Div(div)
+  local format = PAGE_BREAKS[FORMAT]
+  local edge = (div.attributes.style or ''):gsub('page%-break', 'break'):match('break%-(%a+):%s*%a+')
+  local isBreak = edge and not div.attributes.style:match('avoid') and not div.attributes.style:match('auto')
+  if not format or not isBreak or edge == 'inside' then return nil end
+  local at = edge == 'before' and 1 or #div.content + 1
+  table.insert(div.content, at, pandoc.RawBlock(format[1], format[2]))
+  return div.content
+end
+
 local function readBars(inline)
   inline.text = inline.text:gsub('(\\\\+)|', function(escape) return escape:sub(1, #escape // 2) .. '|' end)
   return inline
@@ -212,7 +246,7 @@ end
 
 local pixelsOf = function(image) return (tonumber((image.attributes.width or ''):match('^([%d.]+)in$')) or 0) * 96 end
 
--- In letters: the whole text of a cell, and what of it cannot be broken.
+-- In letters: the whole text of a cell, what of it should not be broken, and its longest word.
 local function measure(content, hasImages)
   local text = pandoc.utils.stringify(content)
   local whole, unbroken = utf8.len(text) or #text, 1
@@ -224,17 +258,37 @@ local function measure(content, hasImages)
     end })
   end
   -- A short text stays on one line.
-  return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4)
+  return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4), math.min(unbroken, ROOM.letters / 4)
+end
+
+-- Letters of a sheet's text are this large.
+local POINTS = 12
+
+local function makeSmall(cell, points)
+  if FORMAT == 'rtf' then
+    for _, block in ipairs(cell.contents) do
+      if block.t == 'Plain' or block.t == 'Para' then
+        table.insert(block.content, 1, pandoc.RawInline('rtf', '\\\\fs' .. points * 2 .. ' '))
+      end
+    end
+  else
+    for at, block in ipairs(cell.contents) do
+      -- In Word, the others have a style of their own.
+      if block.t == 'Plain' then cell.contents[at] = pandoc.Para(block.content) end
+    end
+    cell.contents = { pandoc.Div(cell.contents, pandoc.Attr('', {}, { ['custom-style'] = 'Table' .. points .. 'pt' })) }
+  end
 end
 
 -- As a browser does it: each column has room for its words, and what is left goes to those with long texts.
 local function setWidths(cells, hasImages)
   local columns, all, least = {}, 0, 0
-  for column = 1, #cells.colspecs do columns[column] = { whole = 1, unbroken = 1 } end
+  for column = 1, #cells.colspecs do columns[column] = { whole = 1, unbroken = 1, word = 1 } end
   eachCell(cells, function(cell, index)
     local column = columns[index]
-    local whole, unbroken = measure(pandoc.Div(cell.contents), hasImages)
+    local whole, unbroken, word = measure(pandoc.Div(cell.contents), hasImages)
     column.whole, column.unbroken = math.max(column.whole, whole), math.max(column.unbroken, unbroken)
+    column.word = math.max(column.word, word)
   end)
   for _, column in ipairs(columns) do
     all, least = all + column.whole + 2, least + column.unbroken + 2
@@ -242,6 +296,18 @@ local function setWidths(cells, hasImages)
   if all <= ROOM.letters then
     for _, column in ipairs(cells.colspecs) do column[2] = nil end
     return
+  end
+  if least > ROOM.letters then
+    least = 0
+    for _, column in ipairs(columns) do
+      column.unbroken = column.word
+      least = least + column.word + 2
+    end
+  end
+  -- Many columns have room for their words only when these are smaller.
+  if least > ROOM.letters and HAS_SHEETS then
+    local points = math.max(math.floor(POINTS * ROOM.letters / least), 6)
+    eachCell(cells, function(cell) makeSmall(cell, points) end)
   end
   local rest = math.max(ROOM.letters - least, 0) / math.max(all - least, 1)
   for index, column in ipairs(columns) do
@@ -342,7 +408,29 @@ local function listHeadings(headings, at, level)
   return #items > 0 and pandoc.BulletList(items) or nil, at
 end
 
+-- This format knows no formulas, and pandoc finds words for the simplest only.
+local function drawFormula(inline)
+  if pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain'):sub(1, 1) ~= '$' then return nil end
+  local isBlock = inline.mathtype == 'DisplayMath'
+  local formula = (isBlock and '\\\\displaystyle ' or '') .. inline.text
+  local name = pandoc.utils.sha1(formula):sub(1, 12) .. '.tex'
+  if not REDRAWN then
+    save(formula, TO_REDRAW, name)
+    isWaiting = true
+  end
+  local drawn = REDRAWN and REDRAWN[name]
+  if not drawn then return nil end
+  local image = pandoc.Image({}, '')
+  redraw(image, drawn)
+  -- In half points.
+  local lowered = string.format('{\\\\dn%d ', isBlock and 0 or math.floor(drawn.depth * 1.5 + 0.5))
+  return pandoc.Span(enclose(pandoc.List({ Image(image) }), 'rtf', lowered, '}'))
+end
+
 function Pandoc(doc)
+  if FORMAT == 'rtf' and PANDOC_VERSION >= '2.17' then
+    doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), { Math = drawFormula }).content
+  end
   if isWaiting then return pandoc.Pandoc({}) end
   -- A reader lists its books by their titles.
   if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end

@@ -20,6 +20,8 @@ export function registerPictureHandlers(): void {
 export async function redrawPictures(win: Win, folder: string): Promise<Map<string, DrawnPicture>> {
   const names = await readdir(folder)
   const addresses = names.map(async (name) => {
+    if (name.endsWith('.tex'))
+      return `data:application/x-tex,${encodeURIComponent(await readFile(join(folder, name), 'utf8'))}`
     // The browser tells other kinds by themselves.
     const type = name.endsWith('.svg') ? 'svg+xml' : 'png'
     return `data:image/${type};base64,${await readFile(join(folder, name), 'base64')}`

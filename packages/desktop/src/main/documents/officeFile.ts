@@ -1,0 +1,109 @@
+/** What pandoc leaves undone in the files of word processors. */
+import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
+import type { ExportType } from '../../common/records'
+
+/** Looks that the filter asks for by name, of which pandoc writes the name only. In a template they may have their own. */
+const MARKED = 'Marked'
+const SMALL = /^Table(\d+)pt$/
+
+type Texts = Readonly<Record<string, string>>
+
+const PAGE_BREAK = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'
+
+function finishWord(texts: Texts): Texts {
+  const { [STYLES]: styles = '', [DOCUMENT]: body = '', [NOTES]: notes = '', [FILES]: files = '' } = texts
+  const bareStyle =
+    /(<w:style [^>]*w:styleId="([^"]+)">\s*<w:name [^>]*>\s*<w:basedOn [^>]*>\s*(?:<w:qFormat \/>\s*)?)(?=<\/w:style>)/g
+  const pictures = [...files.matchAll(/<Relationship [^>]*\/relationships\/image"[^>]*>/g)]
+    .map(([file]) => file)
+    .filter((file) => !notes.includes(/ Id="[^"]*"/.exec(file)?.[0] ?? ''))
+  return {
+    [STYLES]: styles.replace(bareStyle, (start: string, _start, id: string) => start + wordLook(id)),
+    // A break of its own would leave an empty line at the top of the page.
+    [DOCUMENT]: body
+      .replace(
+        new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
+        '$1<w:pageBreakBefore />',
+      )
+      .replace(/<w:tbl>(?:(?!<\/w:tbl>)[\s\S])*/g, (table) =>
+        /<w:pStyle w:val="Table\d+pt"/.test(table)
+          ? table.replace('<w:tblLook', `<w:tblCellMar>${WORD_MARGINS}</w:tblCellMar><w:tblLook`)
+          : table,
+      ),
+    // Pictures in notes would be blank. Without links, the list is one empty tag.
+    [NOTES]: notes.replace(/(?:\s*\/(>)|<\/Relationships>)\s*$/, (_, open = '') =>
+      [open, ...pictures, '</Relationships>'].join(''),
+    ),
+  }
+}
+
+const STYLES = 'word/styles.xml'
+const DOCUMENT = 'word/document.xml'
+const FILES = 'word/_rels/document.xml.rels'
+const NOTES = 'word/_rels/footnotes.xml.rels'
+const WORD_MARGINS = '<w:left w:w="40" w:type="dxa" /><w:right w:w="40" w:type="dxa" />'
+
+function wordLook(style: string): string {
+  // Word has its highlighter for text only, not for styles.
+  if (style === MARKED) return '<w:rPr><w:shd w:val="clear" w:color="auto" w:fill="FFFF00" /></w:rPr>'
+  const points = Number(SMALL.exec(style)?.[1])
+  if (!points) return ''
+  const size = `w:val="${points * 2}"`
+  return `<w:pPr><w:spacing w:before="20" w:after="20" /></w:pPr><w:rPr><w:sz ${size} /><w:szCs ${size} /></w:rPr>`
+}
+
+function finishOpenDocument({ 'content.xml': content = '', 'styles.xml': styles = '' }: Texts): Texts {
+  const used = new Set(
+    [...content.matchAll(/ (?:text:|style:parent-)style-name="(\w+)"/g)].map(([, name = '']) => name),
+  )
+  const looks = [...used].map(openDocumentLook).join('')
+  return { 'styles.xml': styles.replace('</office:styles>', (end) => looks + end) }
+}
+
+function openDocumentLook(name: string): string {
+  const style = (family: string, content: string) =>
+    `<style:style style:name="${name}" style:family="${family}">${content}</style:style>`
+  if (name === MARKED) return style('text', '<style:text-properties fo:background-color="#ffff00"/>')
+  if (name === 'PageBreak') return style('paragraph', '<style:paragraph-properties fo:break-after="page"/>')
+  const points = SMALL.exec(name)?.[1]
+  return points ? style('paragraph', `<style:text-properties fo:font-size="${points}pt"/>`) : ''
+}
+
+/** The third colour is that of marked words. */
+function finishRichText(text: string): string {
+  return text
+    .replace(/(\{\\colortbl;(?:\\red\d+\\green\d+\\blue\d+;){2})\}/, '$1\\red255\\green255\\blue0;}')
+    .split('\\trgaph120')
+    .map((row, index) => {
+      if (index === 0) return row
+      const isSmall = /\\fi0 \\fs\d/.test(row.slice(0, row.indexOf('\\row}')))
+      return `\\trgaph${isSmall ? 40 : 120}${row}`
+    })
+    .join('')
+}
+
+/** Parts of an archive that are changed, or say how. */
+const PARTS: Partial<Record<ExportType, { names: readonly string[]; finish: (texts: Texts) => Texts }>> = {
+  docx: { names: [STYLES, DOCUMENT, FILES, NOTES], finish: finishWord },
+  odt: { names: ['content.xml', 'styles.xml'], finish: finishOpenDocument },
+}
+
+const isArchive = (data: Uint8Array): boolean => strFromU8(data.subarray(0, 2), true) === 'PK'
+
+export function finishOfficeFile(type: ExportType, data: Uint8Array): Uint8Array {
+  if (type === 'rtf') return strToU8(finishRichText(strFromU8(data, true)), true)
+  const parts = PARTS[type]
+  if (!parts || !isArchive(data)) return data
+  const read = unzipSync(data, { filter: ({ name }) => parts.names.includes(name) })
+  const texts = Object.fromEntries(Object.entries(read).map(([name, part]) => [name, strFromU8(part)]))
+  const changed = Object.entries(parts.finish(texts)).filter(([name, text]) => text !== (texts[name] ?? ''))
+  if (changed.length === 0) return data
+  const files: Zippable = {}
+  for (const [name, part] of Object.entries(unzipSync(data))) {
+    const text = changed.find(([other]) => other === name)?.[1]
+    // Pictures get no smaller, and readers want to find the type of the file as it is.
+    const isStored = name === 'mimetype' || /\.(?:png|jpe?g|gif)$/i.test(name)
+    files[name] = [text === undefined ? part : strToU8(text), { level: isStored ? 0 : 6 }]
+  }
+  return zipSync(files)
+}
