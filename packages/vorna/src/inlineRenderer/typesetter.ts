@@ -12,6 +12,8 @@ export interface Typesetter {
  * stay below both.
  */
 const MAX_WORDS = 20_000
+/** A single word can be as long, and letters of it are joined one by one. */
+const MAX_LENGTH = 40_000
 /** Fractions, scripts, columns: laying out a line of them takes the square of their number. */
 const MAX_STACKS = 1000
 
@@ -50,6 +52,7 @@ export function loadTypesetter(): Promise<Typesetter> {
 function withLimits(typeset: Typesetter['renderToString']): Typesetter['renderToString'] {
   return (formula, options) => {
     try {
+      if (formula.length > MAX_LENGTH) throw tooLarge()
       const markup = typeset(formula, { ...options, macros: countedMacros() })
       if (markup.split('class="vlist-t').length > MAX_STACKS) throw tooLarge()
       return markup

@@ -4,6 +4,7 @@
  * has the data.
  */
 import type { IBlockState, IRange } from '../types'
+import { isEndlessDrawing } from '../utils/endlessDrawing'
 import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
@@ -70,15 +71,19 @@ export function heldIn(text: string): IRange[] {
   return Array.from(text.matchAll(NAMES), ({ 0: name, index }) => ({ start: index, end: index + name.length }))
 }
 
-/** For a source that the page shall show: its own address is read, and its picture drawn, anew each time. */
+/**
+ * For a source that the page shall show: its own address is read, and its picture drawn, anew each time. Empty when
+ * there would be no end to that.
+ */
 export function urlOfHeld(source: string): string {
   const picture = source.includes(SESSION) ? held[Number(NAME.exec(source)?.[1])] : undefined
-  if (!picture) return source
+  if (!picture) return isEndlessDrawing(source) ? '' : source
   picture.url ??= makeUrl(picture)
   return picture.url
 }
 
 function makeUrl({ address, type }: IHeld): string {
+  if (isEndlessDrawing(address)) return ''
   try {
     // The address says what it is.
     return `${URL.createObjectURL(new Blob([bytesOf(address)], { type }))}#${type}`

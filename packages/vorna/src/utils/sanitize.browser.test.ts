@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { EXPORT_PROFILE } from '../config'
+import { EXPORT_PROFILE, PREVIEW_PROFILE } from '../config'
+import { getImageSrc } from '../inlineRenderer/images'
+import { holdData } from '../state/heldData'
 import { sanitize, sanitizeInPieces } from './sanitize'
 
 const MARKUP = [
@@ -29,4 +31,60 @@ test('markup cleaned in pieces is what it is when cleaned as a whole', () => {
     const html = Array.from({ length: random(120) }, () => MARKUP[random(MARKUP.length)]).join('')
     expect([...sanitizeInPieces(html, EXPORT_PROFILE)].join(''), html).toBe(sanitize(html, EXPORT_PROFILE))
   }
+})
+
+const drawing = (content: string) =>
+  `data:image/svg+xml;base64,${btoa(`<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`)}`
+/** Each shape draws the one before it ten times. */
+const bomb = (shape: (id: number, last: number) => string) =>
+  drawing(`<g id="s0"><path/></g>${Array.from({ length: 9 }, (_, at) => shape(at + 1, at)).join('')}<use href="#s9"/>`)
+
+test.each([
+  ['used again and again', bomb((id, last) => `<g id="s${id}">${`<use xlink:href="#s${last}"/>`.repeat(10)}</g>`)],
+  ['as a mask', bomb((id, last) => `<mask id="s${id}">${`<path mask="url(#s${last})"/>`.repeat(10)}</mask>`)],
+  [
+    'by its style sheet',
+    bomb(
+      (id, last) =>
+        `<style>.c${id} { fill: url("#s${last}") }</style><pattern id="s${id}">${`<path class="c${id}"/>`.repeat(10)}</pattern>`,
+    ),
+  ],
+])('a drawing that grows without end is not shown: %s', (_, address) => {
+  expect(getImageSrc(address).src).toBe('')
+  expect(getImageSrc(holdData(address)).src).toBe('')
+  for (const html of [
+    `<img src="${address}">`,
+    `<p style="background: url(${address})"></p>`,
+    `<svg><image href="${address}"/></svg>`,
+  ])
+    expect(sanitize(html, PREVIEW_PROFILE)).not.toContain('data:')
+})
+
+test('a drawing that refers to its own parts is shown', () => {
+  const address = drawing(
+    `<style>path { fill: url(#c) } g > path { mask: url(#m) }</style><linearGradient id="c"><stop/></linearGradient><mask id="m"><path/></mask><g id="g">${'<path/>'.repeat(500)}</g>${'<use href="#g"/>'.repeat(20)}`,
+  )
+  expect(getImageSrc(address).src).toBe(address)
+  expect(sanitize(`<img src="${address}">`, PREVIEW_PROFILE)).toContain(address)
+})
+
+test.each(['mask', 'clip-path', 'marker-end'])('nor one that stands in the document itself: %s', (property) => {
+  const tag = property === 'clip-path' ? 'clipPath' : property.replace('-end', '')
+  const build = (levels: number) =>
+    `<svg>${Array.from({ length: levels }, (_, at) => `<${tag} id="s${at + 1}">${`<path ${property}="url(#s${at})"/>`.repeat(10)}</${tag}>`).join('')}</svg>`
+  expect(sanitize(build(9), PREVIEW_PROFILE)).toBe('')
+  expect(sanitize(build(2), PREVIEW_PROFILE)).toContain('url(#s1)')
+})
+
+test('only the outermost columns of a document are laid out as such', () => {
+  const html = sanitize('<div style="columns: 2; color: red">'.repeat(20), PREVIEW_PROFILE)
+  expect(html.match(/columns/g)).toHaveLength(1)
+  expect(html.match(/color/g)).toHaveLength(20)
+})
+
+test('the cells of a table cover no more places than can be laid out', () => {
+  const count = (html: string) => sanitize(`<table><tr>${html}</table>`, PREVIEW_PROFILE).match(/span=/g)?.length
+  expect(count('<td colspan="3" rowspan="2">a</td>'.repeat(1000))).toBe(2000)
+  expect(count('<td colspan="1000" rowspan="60000">a</td>'.repeat(1000))).toBeUndefined()
+  expect(count('<td colspan="1000">a</td>'.repeat(1000))).toBeLessThan(200)
 })

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import type { SanitizerProfile } from '../config'
+import { isEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
 import { escapeHTML } from './text'
 
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
@@ -24,40 +25,86 @@ export function isOnOtherMachine(address: string): boolean {
 
 const LOADED_ATTRIBUTES = new Set(['src', 'srcset', 'poster', 'background', 'href', 'xlink:href', 'style'])
 
-/** Everywhere but in a link, which somebody has to click. */
-function loadsFromOtherMachine(element: Element, name: string, value: string): boolean {
-  if (!LOADED_ATTRIBUTES.has(name) || (name.endsWith('href') && /^(?:a|area)$/i.test(element.localName))) return false
-  if (name === 'srcset') return value.split(/[\s,]+/).some(isOnOtherMachine)
-  if (name !== 'style') return isOnOtherMachine(value)
-  // As the browser has read it: the style may write its characters in other ways.
-  const { cssText } = (element as HTMLElement | SVGElement).style
-  return Array.from(cssText.matchAll(/url\("([^"]*)"\)/g), ([, address = '']) => address).some(isOnOtherMachine)
+/** Whether an attribute would load what no document may ask for. A link has to be clicked. */
+export function loadsRefused(tagName: string, name: string, value: string): boolean {
+  if (!LOADED_ATTRIBUTES.has(name) || (name.endsWith('href') && /^(?:a|area)$/i.test(tagName))) return false
+  return addressesIn(name, value).some((address) => isOnOtherMachine(address) || isEndlessDrawing(address))
+}
+
+function addressesIn(name: string, value: string): string[] {
+  // Data has commas of its own.
+  if (name === 'srcset') return [...value.split(/[\s,]+/), ...value.split(/\s+/)]
+  if (name !== 'style') return [value]
+  // As the browser reads it: the style may write its characters in other ways.
+  const { style } = document.createElement('span')
+  style.cssText = value
+  return Array.from(style.cssText.matchAll(/url\("((?:[^"\\]|\\.)*)"\)/g), ([, address = '']) =>
+    address.replace(/\\(?:([\da-f]{1,6}) ?|(.))/gi, (_, code?: string, character = '') =>
+      code ? String.fromCodePoint(Number.parseInt(code, 16)) : character,
+    ),
+  )
 }
 
 const SHADOWS = ['text-shadow', 'box-shadow', 'filter', 'backdrop-filter']
 /** From a hundred pixels on, and whatever the style would only compute: an "em" may be any length. */
 const WIDE = /\d{3}(?:\.\d+)?px|\d(?!px|deg)[a-z]|\b(?:var|env|attr|calc|min|max|clamp)\(/i
 
-/** A shadow that is spread over the whole window is drawn for minutes, and nothing else meanwhile. */
+/** Each layer is drawn by itself. */
+const MOST_LAYERS = 20
+
+/** A shadow that is spread over the whole window is drawn for minutes, and nothing else meanwhile. So are many. */
 export function dropWideShadows(style: CSSStyleDeclaration) {
-  for (const name of SHADOWS) if (WIDE.test(style.getPropertyValue(name))) style.removeProperty(name)
+  for (const name of SHADOWS) {
+    const value = style.getPropertyValue(name)
+    if (WIDE.test(value) || value.split('(').length > MOST_LAYERS) style.removeProperty(name)
+  }
+}
+
+/** Places of a table that its cells may cover together. */
+const MOST_COVERED = 100_000
+const covered = new WeakMap<Element, number>()
+
+/** The browser makes room for every place that a cell covers, also where nothing else is. */
+function coversTooMuch(element: Element, name: string): boolean {
+  if (!/^(?:colspan|rowspan|span)$/.test(name)) return false
+  const table = element.closest('table') ?? element
+  const sides = ['colspan', 'rowspan', 'span'].map((side) => Number.parseInt(element.getAttribute(side) ?? '', 10) || 1)
+  const sum = (covered.get(table) ?? 0) + sides.reduce((places, side) => places * side)
+  covered.set(table, sum)
+  return sum > MOST_COVERED
+}
+
+/** Columns within columns are laid out again for each of them, at every level. */
+function dropNestedColumns(element: HTMLElement | SVGElement) {
+  const hasColumns = ({ style }: HTMLElement | SVGElement) => style.columns !== '' && style.columns !== 'auto'
+  if (!hasColumns(element)) return
+  for (let outer = element.parentElement; outer; outer = outer.parentElement)
+    if (hasColumns(outer)) return void element.style.removeProperty('columns')
 }
 
 // There is nothing to clean outside a page.
 if (DOMPurify.isSupported) {
   DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
     if (attribute.attrName === 'style') {
-      dropWideShadows((element as HTMLElement | SVGElement).style)
+      const { style } = element as HTMLElement | SVGElement
+      dropWideShadows(style)
+      dropNestedColumns(element as HTMLElement | SVGElement)
       attribute.attrValue = element.getAttribute('style') ?? ''
     }
-    if (loadsFromOtherMachine(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false
+    const { attrName, attrValue } = attribute
+    if (loadsRefused(element.localName, attrName, attrValue) || coversTooMuch(element, attrName))
+      attribute.keepAttr = false
   })
 }
 
 /** Safe markup. With HTML disabled the whole text shows as source. Needs a page. */
 export function sanitize(html: string, profile: SanitizerProfile, disableHtml = false): string {
-  const source = disableHtml ? escapeHTML(html) : escapeInBlockHtml(html)
-  return DOMPurify.sanitize(source, { ...profile, RETURN_TRUSTED_TYPE: false })
+  return clean(disableHtml ? escapeHTML(html) : escapeInBlockHtml(html), profile)
+}
+
+function clean(source: string | Node, profile: SanitizerProfile): string {
+  const html = DOMPurify.sanitize(source, { ...profile, RETURN_TRUSTED_TYPE: false })
+  return isEndlessMarkup(html) ? '' : html
 }
 
 /** The same, for whoever works on its elements. */
@@ -80,6 +127,6 @@ export function* sanitizeInPieces(html: string, profile: SanitizerProfile): Gene
   while (body.firstChild) {
     const piece = body.cloneNode() as HTMLElement
     for (let count = 0; count < PIECE && body.firstChild; count++) piece.append(body.firstChild)
-    yield DOMPurify.sanitize(piece, { ...profile, RETURN_TRUSTED_TYPE: false })
+    yield clean(piece, profile)
   }
 }

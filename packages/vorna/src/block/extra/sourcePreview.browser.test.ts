@@ -49,7 +49,8 @@ test('nothing of a document lies over the window, or takes minutes to be drawn',
   const { vorna } = mount(
     [
       `<div><b style="color: red; ${wide}">a</b><i style="text-shadow: 0 0 9px red">b</i></div>`,
-      `a <u style="color: red; ${wide}">b</u>`,
+      `a <u style="color: red; ${wide}; filter: ${'blur(9px) '.repeat(200)}">b</u>`,
+      'a <span style="background: url(//host/share/a.png)">b</span>',
       '<div><button popovertarget="a" commandfor="b" command="show-modal">c</button><p id="a" popover>d</p></div>',
     ].join('\n\n'),
   )
@@ -58,6 +59,8 @@ test('nothing of a document lies over the window, or takes minutes to be drawn',
     expect(find(name)?.style.color).toBe('red')
     expect(find(name)?.style.textShadow).toBe('')
   }
+  expect(find('u')?.style.filter).toBe('')
+  expect(find('span.vn-raw-html')?.getAttribute('style')).toBeNull()
   expect(find('i[style]')?.style.textShadow).toContain('9px')
   expect(find('.vn-html-preview button')?.attributes).toHaveLength(0)
   expect(find('[popover]')).toBeNull()

@@ -1,6 +1,6 @@
 import { BLOCK_TYPE6, CLASS_NAMES, PREVIEW_PROFILE, VOID_HTML_TAGS } from '../../config'
 import type { IHtmlTagToken } from '../../types'
-import { dropWideShadows, sanitize } from '../../utils'
+import { dropWideShadows, loadsRefused, sanitize } from '../../utils'
 import { h, type Piece, parseHtml } from '../elements'
 import { image } from '../images'
 import type { IRenderContext } from '../renderer'
@@ -53,7 +53,9 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
     )
 
   const tagName = elementName(token.tag)
-  const allowed = Object.entries(attrs).filter(([name, value]) => value !== '' && isSafeAttribute(tagName, name, value))
+  const allowed = Object.entries(attrs).filter(
+    ([name, value]) => value !== '' && isSafeAttribute(tagName, name, value) && !loadsRefused(tagName, name, value),
+  )
   const content = renderer.dispatchAll(children, context)
   const element = h(tagName, [VN_INLINE_RULE, VN_RAW_HTML, ...classes.split(/\s+/)], content, {
     ...Object.fromEntries(allowed),
@@ -68,6 +70,7 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
 /** A style of the document may colour its text, but not lay it over other text. */
 function keepInLine({ style }: HTMLElement) {
   if (/fixed|absolute|sticky/.test(style.position)) style.removeProperty('position')
+  style.removeProperty('columns')
   dropWideShadows(style)
 }
 
