@@ -149,6 +149,9 @@ it('gives pandoc the table of contents to make, the folder of the pictures and t
   expect(asked).toHaveLength(1)
 })
 
+const MONTHS = ['January', 'February', 'March', 'April', 'May', 'June', 'July', 'August', 'September', 'October']
+const row = (cells: string[]) => `| ${cells.join(' | ')} |\n`
+
 /** In lists, a number stays the number that the text speaks of. */
 it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it is shown', async () => {
   const cases: Array<[markdown: string, latex: string]> = [
@@ -159,6 +162,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
     ['a\\\nb', 'a\\\\\nb'],
     ['<table><tr><td>a <b>b</b></td><td>c</td></tr></table>', 'a \\textbf{b} & c'],
+    [row(MONTHS) + row(MONTHS.map(() => '--')), '\\scriptsize'],
     ['| a |\n| --- |\n| `b \\| c` $d \\| \\\\\\|e$ |', '\\texttt{b\\ \\textbar{}\\ c} \\(d | \\|e\\)'],
   ]
   for (const [markdown, latex] of cases) {
@@ -166,6 +170,9 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     await send({ type: 'latex', content: `# One\n\n${markdown}\n` })
     expect(readFileSync(at('x.tex'), 'utf8')).toContain(latex)
   }
+  answers.save.push(at('x.wiki'))
+  await send({ type: 'mediawiki', content: '| a |\n| --- |\n| b \\| `c \\| <d` |\n' })
+  expect(readFileSync(at('x.wiki'), 'utf8')).toContain('b &#124; <code>c &#124; &lt;d</code>')
 })
 
 /** 4000 by 100 pixels. */
@@ -198,8 +205,6 @@ it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their 
 })
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
-const MONTHS = ['January', 'February', 'March', 'April', 'May', 'June', 'July', 'August', 'September', 'October']
-const row = (cells: string[]) => `| ${cells.join(' | ')} |\n`
 it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of', async () => {
   const table = row(MONTHS) + row(MONTHS.map(() => '--')) + row(MONTHS.map(() => '12.50'))
   const content = `A <mark>word</mark>[^1]\n\n${table}\n<div style="page-break-after: always"></div>\n\n# Two\n\n[^1]: ![](${PICTURE})\n`

@@ -171,16 +171,15 @@ local function fit(image, data)
 end
 
 function Image(image)
-  -- Other formats find files by themselves, and name the pictures of the web.
-  if not HAS_SHEETS and not image.src:match('^data:') and (not FOLDER or image.src:match('^%a[%w+.-]+:')) then
-    return image
-  end
+  -- Other formats find files by themselves, and most can name the pictures of the web.
+  local isFound = not FOLDER or FORMAT ~= 'latex' and image.src:match('^%a[%w+.-]+:')
+  if not HAS_SHEETS and not image.src:match('^data:') and isFound then return image end
   local address = image.src
   local type, data = load(image)
   if not data then return image end
   if HAS_SHEETS then
     fit(image, data)
-  elseif FOLDER and (FOLDER.isElsewhere or image.src ~= address) then
+  elseif FOLDER and (FOLDER.isElsewhere or image.src ~= address or address:match('^https?:')) then
     local name = nameOf(type, data)
     save(data, FOLDER.path, name)
     image.src = FOLDER.name .. '/' .. name
@@ -305,7 +304,8 @@ local function setWidths(cells, hasImages)
     end
   end
   -- Many columns have room for their words only when these are smaller.
-  if least > ROOM.letters and HAS_SHEETS then
+  local isSmall = least > ROOM.letters
+  if isSmall and HAS_SHEETS then
     local points = math.max(math.floor(POINTS * ROOM.letters / least), 6)
     eachCell(cells, function(cell) makeSmall(cell, points) end)
   end
@@ -315,7 +315,7 @@ local function setWidths(cells, hasImages)
     column.width = letters / math.max(least, ROOM.letters)
     cells.colspecs[index] = { cells.colspecs[index][1], column.width }
   end
-  if not hasImages then return end
+  if not hasImages then return isSmall end
   eachCell(cells, function(cell, index)
     local room = columns[index].width * ROOM.width
     cell.contents = pandoc.walk_block(pandoc.Div(cell.contents), { Image = function(image)
@@ -323,6 +323,14 @@ local function setWidths(cells, hasImages)
       return image
     end }).content
   end)
+  return isSmall
+end
+
+-- There, a bar ends the cell in every text.
+local function writeBars(inline)
+  local html = inline.text:gsub('[&<]', { ['&'] = '&amp;', ['<'] = '&lt;' }):gsub('|', '&#124;')
+  if not inline.text:find('|', 1, true) then return nil end
+  return pandoc.RawInline('mediawiki', inline.t == 'Code' and '<code>' .. html .. '</code>' or html)
 end
 
 function Table(cells)
@@ -333,8 +341,11 @@ function Table(cells)
     Image = function() hasImages = true end
   })
   -- Older ones have other names for the parts of a table.
-  if PANDOC_VERSION >= '2.17' then setWidths(cells, hasImages) end
-  return cells
+  local isSmall = PANDOC_VERSION >= '2.17' and setWidths(cells, hasImages)
+  if FORMAT == 'mediawiki' then return pandoc.walk_block(cells, { Code = writeBars, Str = writeBars }) end
+  if FORMAT ~= 'latex' or not isSmall then return cells end
+  local smaller = pandoc.RawBlock('latex', '{\\\\scriptsize\\\\setlength{\\\\tabcolsep}{2pt}')
+  return pandoc.Div({ smaller, cells, pandoc.RawBlock('latex', '}') })
 end
 
 -- The reader takes a table in HTML apart.
