@@ -155,7 +155,82 @@ local function Div(div)
   return div.content
 end
 
-local MACHINE_KEYS = { 'generator', 'identifier', 'viewport' }
+-- What a page of code says of its looks is no language.
+local function CodeBlock(code)
+  code.classes = code.classes:filter(function(class) return not class:match('^sourceCode$') and not class:match('^number') end)
+  return code
+end
+
+local SOURCE = PANDOC_STATE.input_files[1]
+local KIND = SOURCE:lower():match('%.(%w+)$')
+
+-- With nothing but the tags of a page, its reader leaves out the boxes of tasks.
+local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
+local box = function(tag) return tag:match('%schecked') and '☒' or '☐' end
+local function readTasks(doc)
+  if KIND ~= 'html' or PANDOC_VERSION < '2.17' then return doc end
+  local file = assert(io.open(SOURCE, 'rb'))
+  local page = file:read('a')
+  file:close()
+  return page:match(BOX) and pandoc.read((page:gsub(BOX, box)), 'html') or doc
+end
+
+-- The pages of a book come with their tags.
+local function RawInline(raw)
+  if KIND ~= 'epub' then return nil end
+  if raw.text:match('^' .. BOX) then return pandoc.Str(box(raw.text)) end
+  return raw.text == '</input>' and {} or nil
+end
+
+local function Plain(plain)
+  local box, blank = plain.content[1], plain.content[2]
+  if box and (box.text == '☒' or box.text == '☐') and blank and blank.t == 'SoftBreak' then
+    plain.content[2] = pandoc.Space()
+    return plain
+  end
+end
+
+-- Pages have their notes at the end, where numbers in the text lead, and lists that only machines read.
+local function findNotes(doc)
+  local blocks, isHidden = {}, false
+  for _, block in ipairs(doc.blocks) do
+    local tag = block.t == 'RawBlock' and block.text or ''
+    isHidden = isHidden or tag:match('^<nav[^>]*%shidden') ~= nil
+    if not isHidden then table.insert(blocks, block) end
+    isHidden = isHidden and tag ~= '</nav>'
+  end
+  doc.blocks = blocks
+  local body, used, notes = pandoc.Div(blocks), {}, {}
+  pandoc.walk_block(body, { Link = function(link) used[link.target] = true end })
+  local function take(div)
+    if not div.classes:includes('footnotes') then return nil end
+    local found = {}
+    for _, block in ipairs(div.content) do
+      if block.t ~= 'OrderedList' and block.t ~= 'HorizontalRule' then return nil end
+      for _, item in ipairs(block.t == 'OrderedList' and block.content or {}) do
+        local note = #item == 1 and item[1].t == 'Div' and item[1]
+        -- A note that nothing leads to would be lost.
+        if not note or not used['#' .. note.identifier] then return nil end
+        found['#' .. note.identifier] = pandoc.walk_block(note, {
+          Link = function(link) return link.classes:includes('footnote-backref') and {} or nil end
+        }).content
+      end
+    end
+    for target, content in pairs(found) do notes[target] = content end
+    return {}
+  end
+  body = pandoc.walk_block(body, { Div = take })
+  if not next(notes) then return doc end
+  doc.blocks = pandoc.walk_block(body, {
+    Link = function(link) return notes[link.target] and pandoc.Note(notes[link.target]) or nil end
+  }).content
+  doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), {
+    Superscript = function(raised) return #raised.content == 1 and raised.content[1].t == 'Note' and raised.content or nil end
+  }).content
+  return doc
+end
+
+local MACHINE_KEYS = { 'generator', 'identifier', 'lang', 'language', 'viewport' }
 local function Meta(meta)
   for _, key in ipairs(MACHINE_KEYS) do meta[key] = nil end
   for key, value in pairs(meta) do
@@ -166,17 +241,20 @@ end
 
 -- Tables come first: what is left of paragraphs then stands in the text itself.
 return {
+  { Pandoc = function(doc) return findNotes(readTasks(doc)) end },
   {
     Cite = Cite,
+    CodeBlock = CodeBlock,
     Div = Div,
     Figure = Figure,
     Image = Image,
     Link = Link,
     Math = Math,
     Meta = Meta,
+    RawInline = RawInline,
     SmallCaps = SmallCaps,
     Span = Span,
     Table = Table,
   },
-  { Para = Para },
+  { Para = Para, Plain = Plain },
 }

@@ -229,6 +229,18 @@ describe('pandoc', () => {
     expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, table])
   })
 
+  it.runIf(pandoc.exists())('imports the notes, tasks and broken lines of a page', async () => {
+    const reference = '<sup class="footnote-ref"><a href="#fn-1" id="fnref-1">1</a></sup>'
+    const back = '<a href="#fnref-1" class="footnote-backref">↩</a>'
+    const notes = (id: string) =>
+      `<section class="footnotes"><ol><li id="${id}"><p>Note ${back}</p></li></ol></section>`
+    const tasks = '<ul><li><input type="checkbox" checked> x</li><li><input disabled type="checkbox">\ny</li></ul>'
+    file('page.html', `<p>a${reference}<br>b</p>${tasks}${notes('fn-1')}${notes('unused')}`)
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    const text = 'a[^1]  \nb\n\n-   [x] x\n-   [ ] y\n\n1.  Note [↩](#fnref-1)\n\n[^1]: Note\n'
+    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, text])
+  })
+
   it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
     mkdirSync(at('50% dönè à'))
     file(

@@ -9,11 +9,11 @@ import { pandoc } from './pandoc'
 
 /**
  * Pandoc's own Markdown has tables drawn with blanks, attributes and boxes that no other program reads, writes dashes and
- * quotes as plain ones, and breaks lines after 72 characters.
+ * quotes as plain ones, breaks lines after 72 characters, and asks for others by a backslash, which shows here.
  */
 const DIALECT = [
   'markdown-smart-simple_tables-multiline_tables-grid_tables-table_captions-line_blocks-fancy_lists-example_lists',
-  '-definition_lists-implicit_figures-citations-superscript-subscript-raw_tex-raw_attribute-header_attributes',
+  '-escaped_line_breaks-definition_lists-implicit_figures-citations-superscript-subscript-raw_tex-raw_attribute-header_attributes',
   '-link_attributes-fenced_code_attributes-inline_code_attributes-bracketed_spans-native_spans-fenced_divs-native_divs',
 ].join('')
 /** Pandoc takes a file whose ending it does not know for Markdown. */
