@@ -117,6 +117,16 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one', true],
   },
+  'a save that fails, then a change on disk': {
+    steps({ view, store, save }) {
+      view.type(' two')
+      save()
+      main.fail()
+      outsideChange('/a.md', 'theirs')
+      expect(store.currentFile?.notifications).toMatchObject([{ exclusiveType: 'file_changed' }])
+    },
+    ends: ['one two', false],
+  },
   'a character that the encoding lacks, saved as UTF-8': {
     steps({ view, store, save }) {
       store.currentFile!.encoding = { encoding: 'cp1252', isBom: false }

@@ -53,6 +53,9 @@ export const documentStateKeys = [
 /** No text is on disk whose content id is known. */
 export const NO_SAVED_ID = -1
 
+/** Exclusive type of the notice that a tab could not be saved. */
+export const SAVE_FAILURE = 'save_failure'
+
 /** Until then the tab's text must not take the place of the one on disk. */
 export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification): boolean =>
   exclusiveType === FILE_CHANGED && showConfirm

@@ -9,7 +9,7 @@ import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
 import { mergeTexts } from '../../util/mergeTexts'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
-import { createDocumentState, defaultFileState } from '../tabs'
+import { createDocumentState, defaultFileState, SAVE_FAILURE } from '../tabs'
 import { type AutoSave, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
@@ -82,14 +82,17 @@ export function createOutsideChanges(
     debouncedSendBufferedState()
   }
 
+  /** It comes first: until it is answered nothing is saved, so an earlier failure says nothing any more. */
+  function ask(tab: IFileState, question: Omit<Parameters<typeof pushTabNotification>[0], 'tabId'>): void {
+    dropTabNotification(tab, SAVE_FAILURE)
+    pushTabNotification({ tabId: tab.id, showConfirm: true, exclusiveType: FILE_CHANGED, ...question })
+  }
+
   function handleRemoval(tab: IFileState): void {
     markUnsaved(tab)
-    pushTabNotification({
-      tabId: tab.id,
+    ask(tab, {
       msg: t('store.editor.fileRemovedOnDisk', { name: tab.filename }),
       style: 'warn',
-      showConfirm: true,
-      exclusiveType: FILE_CHANGED,
       action: (confirmed) => {
         if (!confirmed) return
         flushActiveEditor()
@@ -125,18 +128,17 @@ export function createOutsideChanges(
 
   /** A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file. */
   function askAboutChange(tab: IFileState, change: DiskChange, isEdited: boolean): void {
-    const { id: tabId, filename: name } = tab
+    const { filename: name } = tab
     const action = (confirmed: boolean) => {
       if (confirmed) loadChange(change)
       else debouncedSendBufferedState()
     }
-    const question = { tabId, showConfirm: true, exclusiveType: FILE_CHANGED, action }
     if (!isEdited) {
-      pushTabNotification({ ...question, msg: t('store.editor.fileChangedOnDisk', { name }) })
+      ask(tab, { action, msg: t('store.editor.fileChangedOnDisk', { name }) })
       return
     }
-    pushTabNotification({
-      ...question,
+    ask(tab, {
+      action,
       msg: t('store.editor.fileChangedTwice', { name }),
       confirmText: t('store.editor.discardMine'),
       alternative: {

@@ -12,7 +12,14 @@ import { notification } from '../../services/notification'
 import { onTwin } from '../../services/twins'
 import { keepExtension } from '../../util/documentName'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
-import { getFileStateFromData, getOptionsFromState, isBlankText, nextUntitledName, waitsForDecision } from '../tabs'
+import {
+  getFileStateFromData,
+  getOptionsFromState,
+  isBlankText,
+  nextUntitledName,
+  SAVE_FAILURE,
+  waitsForDecision,
+} from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import { createMovedDocument } from './movedDocument'
@@ -149,7 +156,7 @@ export function createSaving(
       tabId: tab.id,
       msg,
       style: 'crit',
-      exclusiveType: 'save_failure',
+      exclusiveType: SAVE_FAILURE,
       ...(isCharacterMissing && {
         showConfirm: true,
         confirmText: t('store.editor.saveAsUtf8'),
