@@ -13,12 +13,12 @@ import { holdData } from '../state/heldData'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
 import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
-import { nextTask } from '../utils/nextTask'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
 import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
+import { mapPieces } from './pagePieces'
 import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
@@ -94,12 +94,9 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace)
   // A picture that was selected in a page comes without any text.
   const text = given || (page?.textContent.trim() ?? '')
   const type = page ? 'html' : getCopyTextType('', text, request.pasteType)
-  const markdownOf = once(() => (page ? toMarkdown(hub, page) : text))
-  if (page && request.html.length > LONG_PAGE) {
-    await nextTask()
-    markdownOf()
-    await nextTask()
-  }
+  const isLong = page && request.html.length > LONG_PAGE
+  const pieces = isLong ? await mapPieces(page, (piece) => toMarkdown(hub, piece)) : null
+  const markdownOf = once(() => pieces?.filter(Boolean).join('\n\n') ?? (page ? toMarkdown(hub, page) : text))
   await place.whenShown()
   const paste = () => {
     const isNormal = request.pasteType === PasteType.NORMAL

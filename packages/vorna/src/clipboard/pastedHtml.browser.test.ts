@@ -3,6 +3,7 @@ import { clipboardEvent, copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
 import { random } from '../../test/support/random'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
+import { piecesOf } from './pagePieces'
 import { normalizePastedHTML } from './pastedHtml'
 
 beforeEach(() => {
@@ -31,6 +32,13 @@ test.each(Object.keys(SOURCES))('%s', async (name) => {
   expect(editor.disagreement()).toBeNull()
   editor.vorna.undo()
   expect(editor.markdown).toBe('\n')
+})
+
+test.each(Object.keys(SOURCES))('%s is the same when it is worked on in pieces', async (name) => {
+  const page = await normalizePastedHTML(SOURCES[name] ?? '')
+  const convert = (part: HTMLElement) => new HtmlToMarkdown().convert(part)
+  const whole = convert(page.cloneNode(true) as HTMLElement)
+  expect([...piecesOf(page, 1)].map(convert).filter(Boolean).join('\n\n')).toBe(whole)
 })
 
 test('a link around blocks is one in each of them', async () => {

@@ -7,6 +7,7 @@ import { writePlainTable } from '../state/htmlTables'
 import { sanitizeToPage } from '../utils'
 import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
+import { mapPieces } from './pagePieces'
 import { getPageTitle } from './pageTitle'
 import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTables'
 import { mendWebHtml, rename } from './webHtml'
@@ -40,8 +41,8 @@ export async function normalizePastedHTML(
   mendWebHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
   if (isLong) await nextTask()
-  const body = sanitizeToPage(source.innerHTML, PREVIEW_PROFILE)
-  if (isLong) await nextTask()
+  const clean = (page: HTMLElement) => sanitizeToPage(page.innerHTML, PREVIEW_PROFILE)
+  const body = isLong ? joinPages(await mapPieces(source, clean)) : clean(source)
   for (const table of body.querySelectorAll('table')) {
     if (unwrapLayout(table)) continue
     expandTableColspans(table)
@@ -56,6 +57,11 @@ export async function normalizePastedHTML(
     }),
   )
   return body
+}
+
+function joinPages([first = parse(''), ...others]: readonly HTMLElement[]): HTMLElement {
+  for (const { childNodes } of others) first.append(...childNodes)
+  return first
 }
 
 function showsItsAddress(link: HTMLAnchorElement): boolean {
