@@ -24,24 +24,31 @@ export interface IEmphasis {
 export type Emphases = ReadonlyMap<number, IEmphasis>
 
 function readRuns(text: string): IRun[] {
-  return [...text.matchAll(/\*+|_+/g)].map(({ 0: run, index: start }) => {
-    const end = start + run.length
+  const runs: IRun[] = []
+  // A text can have tens of thousands: lists of matches would take longer than the rest.
+  const marks = /[*_]/g
+  while (marks.test(text)) {
+    const start = marks.lastIndex - 1
+    const mark = text.charAt(start) === '*' ? '*' : '_'
+    let end = start + 1
+    while (text.charAt(end) === mark) end++
+    marks.lastIndex = end
     const before = lastCodePointChar(text.slice(Math.max(start - 2, 0), start)) || '\n'
     const after = String.fromCodePoint(text.codePointAt(end) ?? 10)
     const opens = !isWhitespace(after) && (!isPunctuation(after) || isBoundary(before))
     const closes = !isWhitespace(before) && (!isPunctuation(before) || isBoundary(after))
-    const mark = run.startsWith('*') ? '*' : '_'
     // Within a word "_" is a letter.
     const isFree = mark === '*'
-    return {
+    runs.push({
       mark,
       start,
       end,
-      length: run.length,
+      length: end - start,
       opens: opens && (isFree || isBoundary(before)),
       closes: closes && (isFree || isBoundary(after)),
-    }
-  })
+    })
+  }
+  return runs
 }
 
 /** Each closing run takes the nearest ones that it can close; what stands open between them is text. */

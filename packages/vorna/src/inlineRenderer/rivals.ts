@@ -63,7 +63,9 @@ function rulesFor(character: string, rules: RuleSet): readonly RuleName[] {
  * paragraph full of markers takes quadratic time.
  */
 export class Rivals {
-  private readonly reaches = new Map<RuleSet, Array<readonly number[] | undefined>>()
+  private readonly reaches = new Map<RuleSet, Map<number, readonly number[]>>()
+  /** Where nothing begins: most places. */
+  private readonly silent = new Map<RuleSet, Uint8Array>()
   /** What the last candidate gave way to. Those behind it often want to end at the same place. */
   private readonly winners = new Map<RuleSet, { from: number; index: number; end: number }>()
   private readonly lastIndexes = new Map<string | RegExp, number>()
@@ -108,30 +110,41 @@ export class Rivals {
     const known = this.winners.get(rules)
     if (known && from >= known.from && from <= known.index && end > known.index && end < known.end) return false
     /** The last characters of constructs inside: a closing delimiter opens nothing. */
-    const closers = new Set<number>()
+    let closers: Set<number> | null = null
     /** Those of constructs that are none for this candidate, but may be some for a later one. */
-    const others = new Set<number>()
+    let others: Set<number> | null = null
     for (let index = from; index < end; index++) {
       const reaches = this.reachesAt(index, rules)
       if (reaches === NONE) continue
-      const isNone = closers.has(index) || isEscaped(this.text, index, from)
+      const isNone = closers?.has(index) || isEscaped(this.text, index, from)
       for (const reach of reaches) {
         if (isNone) {
+          others ??= new Set()
           others.add(index + reach - 1)
         } else if (index + reach > end) {
-          if (!others.has(index)) this.winners.set(rules, { from, index, end: index + reach })
+          if (!others?.has(index)) this.winners.set(rules, { from, index, end: index + reach })
           return false
-        } else closers.add(index + reach - 1)
+        } else {
+          closers ??= new Set()
+          closers.add(index + reach - 1)
+        }
       }
     }
     return true
   }
 
   private reachesAt(index: number, rules: RuleSet): readonly number[] {
-    const known = this.reaches.get(rules) ?? []
-    this.reaches.set(rules, known)
-    const reaches = known[index] ?? this.measure(index, rules)
-    known[index] = reaches
+    let silent = this.silent.get(rules)
+    if (!silent) {
+      silent = new Uint8Array(this.text.length)
+      this.silent.set(rules, silent)
+      this.reaches.set(rules, new Map())
+    }
+    if (silent[index]) return NONE
+    const known = this.reaches.get(rules)
+    const reaches = known?.get(index) ?? this.measure(index, rules)
+    if (reaches === NONE) silent[index] = 1
+    else known?.set(index, reaches)
     return reaches
   }
 

@@ -11,7 +11,7 @@ import { sameEnds } from '../../utils/ranges'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { formatsInRange, type IFormatsInRange, syntaxOf, toggleFormat, tokensAround } from './formatText'
+import { formatsInRange, type IFormatsInRange, syntaxOf, toggleFormat, tokensAround, touching } from './formatText'
 import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -77,12 +77,11 @@ export abstract class Format extends Content {
     const end = cursor?.end ?? cursor?.focus
     if (!start || !end) return false
     const tokens = this.inlineRenderer.tokensAt(this, Math.max(start.offset, end.offset))
-    return tokens.some(({ type, range }) => {
-      const isNear = ({ offset }: ICaretOffset) => range.start - 1 <= offset && offset <= range.end + 1
-      return (
-        type !== 'text' && type !== 'soft_line_break' && type !== 'hard_line_break' && (isNear(start) || isNear(end))
-      )
-    })
+    return [start, end].some(({ offset }) =>
+      touching(tokens, offset - 1, offset + 1).some(
+        ({ type }) => type !== 'text' && type !== 'soft_line_break' && type !== 'hard_line_break',
+      ),
+    )
   }
 
   override blurHandler() {

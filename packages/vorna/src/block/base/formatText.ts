@@ -1,6 +1,7 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
 import type { IInlineToken, IRange } from '../../types'
+import { firstIndex } from '../../utils/firstIndex'
 import { partAtSelection } from './textParts'
 
 export interface IFormatsInRange {
@@ -29,10 +30,21 @@ export function flattenTokens(tokens: readonly IInlineToken[]): IInlineToken[] {
   })
 }
 
-/** The same for those alone that touch a part of the text: a long one has very many. */
+/** Those of a list that touch a part of the text. They stand in order, and a long text has very many. */
+export function touching(tokens: readonly IInlineToken[], start: number, end = start): IInlineToken[] {
+  return tokens.slice(
+    firstIndex(tokens, ({ range }) => range.end >= start),
+    firstIndex(tokens, ({ range }) => range.start > end),
+  )
+}
+
+/** The same at every depth, outer ones first. */
 export function tokensAround(tokens: readonly IInlineToken[], start: number, end = start): IInlineToken[] {
-  const touches = ({ range }: IInlineToken) => range.start <= end && start <= range.end
-  return flattenTokens(tokens.filter(touches)).filter(touches)
+  return touching(tokens, start, end).flatMap((token) => {
+    const children = 'children' in token ? tokensAround(token.children ?? [], start, end) : []
+    const newChildren = token.type === 'critic' ? tokensAround(token.newChildren ?? [], start, end) : []
+    return [token, ...children, ...newChildren]
+  })
 }
 
 /** A token that the selection only touches overlaps it too. */
