@@ -3,6 +3,7 @@
 import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
+import { touching } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
@@ -70,7 +71,9 @@ export function selectCriticMark(vorna: Vorna, index: number): boolean {
 function criticAtCursor(vorna: Vorna): { content: Format; mark: ICriticToken } | null {
   const range = selectedRange(vorna)
   if (!(range?.last instanceof Format) || !range.last.outMostBlock) return null
-  const mark = findCriticAt(tokensOf(range.last), range.lastOffset)
+  // Asked at each key: the text has been read to be shown.
+  const tokens = range.last.inlineRenderer.tokensAt(range.last, range.lastOffset)
+  const mark = findCriticAt(touching(tokens, range.lastOffset), range.lastOffset)
   return mark && { content: range.last, mark }
 }
 
