@@ -207,7 +207,7 @@ it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of', async () => {
   const table = row(MONTHS) + row(MONTHS.map(() => '--')) + row(MONTHS.map(() => '12.50'))
-  const content = `A <mark>word</mark>[^1]\n\n${table}\n<div style="page-break-after: always"></div>\n\n# Two\n\n[^1]: ![](${PICTURE})\n`
+  const content = `[toc]\n\nA <mark>word</mark>[^1]\n\n${table}\n<div style="page-break-after: always"></div>\n\n# Two\n\n[^1]: ![](${PICTURE})\n`
   const read = (name: string, part: string) => `${spawnSync('unzip', ['-p', at(name), part]).stdout}`
   answers.save.push(at('x.docx'), at('x.odt'), at('x.rtf'))
   for (const type of ['docx', 'odt', 'rtf'] as const) await send({ type, content, footnote: true })
@@ -216,6 +216,7 @@ it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of
   expect(read('x.docx', 'word/_rels/footnotes.xml.rels')).toMatch(new RegExp(`/image" Id="${picture}" Target="media/`))
   const body = read('x.docx', 'word/document.xml')
   expect(body).toMatch(/<w:pStyle w:val="Heading1" \/><w:pageBreakBefore \/>/)
+  expect(body).toMatch(/<w:hyperlink w:anchor="two"><w:r><w:t[^>]*>Two<.*<w:fldChar w:fldCharType="end" \/>/s)
   const [, small] = /w:val="(Table\d+pt)".*?>January</.exec(body) ?? []
   const styles = read('x.docx', 'word/styles.xml')
   expect(styles).toMatch(new RegExp(`w:styleId="${small}">(?:(?!</w:style>).)*<w:sz `))

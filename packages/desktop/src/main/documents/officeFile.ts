@@ -20,7 +20,7 @@ function finishWord(texts: Texts): Texts {
   return {
     [STYLES]: styles.replace(bareStyle, (start: string, _start, id: string) => start + wordLook(id)),
     // A break of its own would leave an empty line at the top of the page.
-    [DOCUMENT]: body
+    [DOCUMENT]: listContents(body)
       .replace(
         new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
         '$1<w:pageBreakBefore />',
@@ -35,6 +35,21 @@ function finishWord(texts: Texts): Texts {
       [open, ...pictures, '</Relationships>'].join(''),
     ),
   }
+}
+
+const HEADING =
+  /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-3])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs
+const CONTENTS_END = '<w:fldChar w:fldCharType="end" /></w:r></w:p></w:sdtContent>'
+
+/** Word makes the table of contents itself, and asks first. Other programs show what the file has. */
+function listContents(body: string): string {
+  if (!body.includes(CONTENTS_END)) return body
+  const entries = [...body.matchAll(HEADING)].map(([, name, level, heading = '']) => {
+    const words = [...heading.matchAll(/<w:t(?: [^>]*)?>[^<]*<\/w:t>/g)].join('')
+    const place = `<w:spacing w:before="0" w:after="60" /><w:ind w:left="${(Number(level) - 1) * 240}" />`
+    return `<w:p><w:pPr>${place}</w:pPr><w:hyperlink w:anchor="${name}"><w:r>${words}</w:r></w:hyperlink></w:p>`
+  })
+  return body.replace(CONTENTS_END, (end) => `</w:r></w:p>${entries.join('')}<w:p><w:r>${end}`)
 }
 
 const STYLES = 'word/styles.xml'
