@@ -1,5 +1,5 @@
 /** The editor window as a writer uses it: several tabs, source mode, the mouse. */
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -108,6 +108,25 @@ it('shows a tab again with the empty paragraphs in which somebody was about to w
   await application.until(async () => (await application.shownText()) === '\none\ntwo\nx')
   await undoAll(application, (text) => text === 'one\ntwo')
   await application.until(async () => !(await isMarkedUnsaved(application)))
+})
+
+it('writes on at the same place after a restart, though empty paragraphs are gone by then', async () => {
+  const first = await open({ 'one.md': 'one\n\ntwo\n\nthree\n' })
+  await first.press('Enter')
+  await first.press('ArrowDown')
+  await first.press('End')
+  const isStored = () =>
+    readdirSync(at('data/editorStates')).some((name) =>
+      readFileSync(at(`data/editorStates/${name}`), 'utf8').includes('"anchor":{"offset":3}'),
+    )
+  await first.until(async () => isStored())
+  await first.kill()
+
+  const second = await startApplication({ userData: at('data') })
+  await second.until(() => second.evaluate('document.activeElement.classList.contains("vn-editor")'))
+  await second.until(async () => (await second.shownText()) === 'one\ntwo\nthree')
+  const caret = '[getSelection().anchorNode.textContent, getSelection().anchorOffset]'
+  await expect.poll(() => second.evaluate(caret), { timeout: 10_000 }).toEqual(['two', 3])
 })
 
 it('carries text and caret into source mode and back, as one undo step', async () => {

@@ -1,5 +1,5 @@
 /** Carets as tabs keep them: by block paths, or by line and column of the Markdown text. */
-import type { IIndexCursor, ILineColumn, IPublicCursorInput, ISelection, Vorna } from 'vorna'
+import type { IBlockState, IIndexCursor, ILineColumn, IPublicCursorInput, ISelection, JSONPath, Vorna } from 'vorna'
 import type { TabCursor } from '../../../common/records'
 import { sameLetter } from './sameLetter'
 
@@ -29,6 +29,39 @@ export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined,
 export function serializeCursor(selection: ISelection | null): IPublicCursorInput | null {
   if (!selection) return null
   const { anchor, focus } = selection
+  return {
+    anchor: { offset: anchor.offset },
+    focus: { offset: focus.offset },
+    anchorPath: anchor.path,
+    focusPath: focus.path,
+  }
+}
+
+const isGone = (state: IBlockState | undefined): boolean => state?.name === 'paragraph' && state.text.trim() === ''
+
+/**
+ * The caret for the document as it is read from its text at the next start, when empty paragraphs are gone. Whoever
+ * stands in one will be at the end of what is above it.
+ */
+export function cursorInText(engine: Vorna): IPublicCursorInput | null {
+  const { jsonState, scrollPage } = engine.editor
+  const states = jsonState.stateSoFar
+  const inText = ({ path, offset }: { path: JSONPath; offset: number }) => {
+    let block = Number(path[0])
+    let end = { path, offset }
+    if (isGone(states[block])) {
+      const above = states.slice(0, block).findLastIndex((state) => !isGone(state))
+      const last = above < 0 ? null : scrollPage?.find(above)?.lastContentInDescendant()
+      if (last) end = { path: last.path, offset: last.text.length }
+      block = Math.max(above, 0)
+    }
+    let gone = 0
+    for (let index = 0; index < block; index++) if (isGone(states[index])) gone += 1
+    return { path: [block - gone, ...end.path.slice(1)], offset: end.offset }
+  }
+  const selection = engine.getSelection()
+  if (!selection) return null
+  const [anchor, focus] = [inText(selection.anchor), inText(selection.focus)]
   return {
     anchor: { offset: anchor.offset },
     focus: { offset: focus.offset },

@@ -11,6 +11,7 @@ import {
   type IStoredImage,
   type Vorna,
 } from 'vorna'
+import type { TabCursor } from '../../../../common/records'
 import type { FileChange, FileLoad } from '../../bus'
 import type { useEditorStore } from '../../store/editor'
 import type { useReviewStore } from '../../store/review'
@@ -20,7 +21,7 @@ import {
   makeSyntheticHistory,
   resetSyntheticHistory,
 } from '../../util/contentIds'
-import { applyCursor, isIndexCursor, serializeCursor } from '../carets'
+import { applyCursor, cursorInText, isIndexCursor, serializeCursor } from '../carets'
 import { PendingCommit } from '../pendingCommit'
 import { sameLetter } from '../sameLetter'
 import { WordCounter } from '../wordCounter'
@@ -31,6 +32,14 @@ const REVIEW_DELAY = 250
 const READING_CHECK = 100
 
 type ReadingPlace = NonNullable<ReturnType<NonNullable<Vorna['editor']['scrollPage']>['readPlace']>>
+
+/** What the tab held when the engine left it. With another text it is not the document of its undo steps any more. */
+interface LeftDocument {
+  text: string
+  cursor: TabCursor | null
+  /** The same place among the engine's own blocks. */
+  ownCursor: TabCursor | null
+}
 
 export class ShownDocument {
   /** Whose document the engine holds: the current tab, but for the moment of a change. */
@@ -51,8 +60,7 @@ export class ShownDocument {
   })
   /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
   #places = new Map<string, ReadingPlace>()
-  /** As the engine left them. One that has changed since is not the document of its undo steps. */
-  #leftTexts = new Map<string, string>()
+  #left = new Map<string, LeftDocument>()
   #pending = new PendingCommit((since) => this.#commit(since))
 
   #counter = new WordCounter()
@@ -88,7 +96,7 @@ export class ShownDocument {
       id,
       markdown,
       wordCount: this.#counter.count(text),
-      cursor: serializeCursor(engine.getSelection()),
+      cursor: cursorInText(engine),
       history: makeSyntheticHistory(id, markdown),
       toc: engine.getTOC(),
       since,
@@ -112,7 +120,8 @@ export class ShownDocument {
     const tab = this.editor.tabs.find((candidate) => candidate.id === id)
     if (!tab) return
     engineHistoryByTab.set(id, engine.getHistory())
-    this.#leftTexts.set(id, tab.markdown)
+    const ownCursor = serializeCursor(engine.getSelection())
+    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor })
     const place = this.isCovered ? null : engine.editor.scrollPage?.readPlace()
     if (place) this.#places.set(id, place)
     else this.#places.delete(id)
@@ -125,9 +134,10 @@ export class ShownDocument {
     const { markdown, history } = change({ markdown: tab.markdown, history: engineHistoryByTab.get(id) })
     if (markdown === tab.markdown) return
     if (history) engineHistoryByTab.set(id, history)
-    const isAsLeft = tab.markdown === this.#leftTexts.get(id)
+    const left = this.#left.get(id)
+    const isAsLeft = tab.markdown === left?.text
     this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
-    if (isAsLeft) this.#leftTexts.set(id, tab.markdown)
+    if (left && isAsLeft) left.text = tab.markdown
   }
 
   /** The engine ends. */
@@ -139,7 +149,7 @@ export class ShownDocument {
 
   /** For tabs that closed. */
   forget(openTabs: ReadonlySet<string>): void {
-    for (const byTab of [this.#places, this.#leftTexts])
+    for (const byTab of [this.#places, this.#left])
       for (const id of byTab.keys()) if (!openTabs.has(id)) byTab.delete(id)
     this.#givenForms.forget(openTabs)
   }
@@ -203,7 +213,9 @@ export class ShownDocument {
     this.#coveredText = markdown
     engine.hideAllFloatTools()
     const history = engineHistoryByTab.get(id)
-    if (history && markdown === this.#leftTexts.get(id)) engine.bringBack(markdown, history)
+    const left = this.#left.get(id)
+    const isAsLeft = history !== undefined && markdown === left?.text
+    if (isAsLeft) engine.bringBack(markdown, history)
     else {
       engine.setContent(markdown)
       if (history) engine.setHistory(history)
@@ -212,7 +224,8 @@ export class ShownDocument {
     this.#givenForms.give(id, holdData(markdown))
     getSyntheticHistory(id, markdown)
     this.#contentsChanged()
-    if (!this.isCovered) this.#goTo(cursor ?? vornaIndexCursor, scrollTop)
+    const ownCursor = isAsLeft && cursor === left.cursor ? left.ownCursor : cursor
+    if (!this.isCovered) this.#goTo(ownCursor ?? vornaIndexCursor, scrollTop)
   }
 
   /** A new tab. The "file-changed" before has shown its text already. */

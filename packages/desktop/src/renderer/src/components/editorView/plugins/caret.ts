@@ -2,7 +2,7 @@
 import { watch } from 'vue'
 import { useEditorStore } from '../../../store/editor'
 import { usePreferencesStore } from '../../../store/preferences'
-import { serializeCursor } from '../../carets'
+import { cursorInText } from '../../carets'
 import { followCaret, holdLine, scrollToCursor } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
@@ -36,7 +36,7 @@ export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
   })
   vorna.on('selection-change', (change) => {
     if (performance.now() - pressedAt > DOUBLE_CLICK) followCaret(vorna, change, preferences.typewriter)
-    editor.PERSIST_CURSOR(shown.tabId, serializeCursor(vorna.getSelection()))
+    editor.PERSIST_CURSOR(shown.tabId, cursorInText(vorna))
     menuState.follow(change)
   })
   return () => menuState.stop()
