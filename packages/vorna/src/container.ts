@@ -22,6 +22,16 @@ export function getContainer(element: HTMLElement, options: IVornaOptions): HTML
   return container
 }
 
+/** The options that change the size of what is shown. */
+export const APPEARANCE = [
+  'fontSize',
+  'lineHeight',
+  'editorFontFamily',
+  'codeFontSize',
+  'codeFontFamily',
+  'wrapCodeBlocks',
+] as const satisfies ReadonlyArray<keyof IVornaOptions>
+
 /** Only what the options hold changes; a key that is absent leaves the container alone. */
 export function applyAppearance({ style, classList }: HTMLElement, options: Partial<IVornaOptions>) {
   const { fontSize, lineHeight, editorFontFamily, codeFontSize, codeFontFamily } = options

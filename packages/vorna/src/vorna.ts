@@ -1,7 +1,7 @@
 import type { Content } from './block/base/content'
 import type { Parent } from './block/base/parent'
 import { PARSE_AFFECTING_OPTIONS, VORNA_DEFAULT_OPTIONS } from './config'
-import { applyAppearance, getContainer } from './container'
+import { APPEARANCE, applyAppearance, getContainer } from './container'
 import { Editor } from './editor'
 import { createTable, deleteParagraph, duplicate, insertImage, insertParagraph } from './editor/commands/blocks'
 import { format } from './editor/commands/format'
@@ -116,8 +116,9 @@ export class Vorna {
       domNode.classList.toggle('vn-show-quick-insert-hint', !hideQuickInsertHint)
     }
     const apply = () => applyAppearance(domNode, options)
-    // Another type size breaks all lines anew.
-    if (this.editor.scrollPage) this.editor.scrollPage.keepPlace(apply)
+    const { scrollPage } = this.editor
+    // Another type size breaks all lines anew. For anything else a document that has just opened is not laid out.
+    if (scrollPage && APPEARANCE.some((key) => key in options)) scrollPage.keepPlace(apply)
     else apply()
     if (!forceRender) return
 

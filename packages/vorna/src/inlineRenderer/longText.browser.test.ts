@@ -35,6 +35,8 @@ test('a very long text opens with what fills the window, and is all there soon a
   const { vorna } = mount(LONG)
   const content = vorna.domNode.querySelector('.vn-content')
   const rest = content?.lastElementChild
+  // The host tells some options only once the document is there.
+  vorna.setOptions({ hideQuickInsertHint: true })
   expect(rest?.checkVisibility()).toBe(false)
   expect(rest?.textContent?.length).toBeGreaterThan(LONG.length / 2)
   expect(content?.getBoundingClientRect().bottom).toBeGreaterThan(innerHeight)
