@@ -167,7 +167,17 @@ describe('a link', () => {
 })
 
 it('knows names that can run code', () => {
-  const names = ['update.js.', 'payload.bat  ', 'Foo.app', 'App.AppImage', 'launch.desktop', 'C:\\x\\Update.JS']
+  const names = [
+    'update.js.',
+    'payload.bat  ',
+    'Foo.app',
+    'App.AppImage',
+    'launch.desktop',
+    'C:\\x\\Update.JS',
+    'a.url',
+    'b.pyw',
+    'c.terminal',
+  ]
   const harmless = ['note.md.', 'photo.png ', 'Makefile', 'readme.txt', 'index.html', '']
   expect([...names, ...harmless].filter(isDangerousExecutableFile)).toEqual(names)
 })
