@@ -33,23 +33,14 @@ export function correctUrl({ length, text, backlash }: IDestination): IDestinati
   }
 }
 
-/** In quotes, or in parentheses with none inside. */
-const TITLE = /^(?:(["'])([\s\S]*)\1|\(((?:[^()\\]|\\[\s\S])*)\))$/
-
-function readTitle(text: string): string | undefined {
-  const match = TITLE.exec(text)
-  return match?.[2] ?? match?.[3]
-}
-
 /** An empty quoted title stays part of the source. */
 export function parseSrcAndTitle(text: string): { src: string; title: string } {
   // Between these, blanks belong to the source.
-  const enclosed = /^\s*<([^<>\n]*)>(?:\s+(\S[\s\S]*))?$/.exec(text.trimEnd())
-  const enclosedTitle = enclosed?.[2] ? readTitle(enclosed[2]) : ''
-  if (enclosed && enclosedTitle !== undefined) return { src: enclosed[1] ?? '', title: enclosedTitle }
+  const enclosed = /^\s*<([^<>\n]*)>(?:\s+(["'])([\s\S]*)\2)?\s*$/.exec(text)
+  if (enclosed) return { src: enclosed[1] ?? '', title: enclosed[3] ?? '' }
   if (text.split(/\s+/).length === 1) return { src: text.trim(), title: '' }
   const candidate = text.replace(/[^ ]+ */, '')
-  const title = readTitle(candidate) ?? ''
+  const title = /^(["'])([\s\S]*)\1$/.exec(candidate)?.[2] ?? ''
   const src = title ? text.slice(0, text.length - candidate.length) : text
   return { src: src.trim(), title }
 }

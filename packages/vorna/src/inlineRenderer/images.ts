@@ -349,7 +349,7 @@ const writtenAlt = (alt: string) => (isBalanced(alt) ? alt : alt.replace(/(?<!\\
 const writtenTitle = (title: string) =>
   title.includes('"') && !title.includes("'") ? `'${title}'` : `"${title.replace(/(?<!\\)"/g, '\\"')}"`
 /** The words of an alternative text or a title, in which a backslash may stand before brackets and quotes. */
-export const readImageText = (text: string) => text.replace(/\\(["'()[\]])/g, '$1')
+export const readImageText = (text: string) => text.replace(/\\(["[\]])/g, '$1')
 
 /** What stands in the text for an image of another source: a tag stays one. */
 export function imageText(token: IImageInfo['token'], { alt, src, title }: IImageSource): string {

@@ -70,9 +70,7 @@ describe('links, images and addresses', () => {
   test.each([
     ['[a](/b "c")', { href: '/b', title: 'c' }],
     ["[a](/b 'c d')", { href: '/b', title: 'c d' }],
-    ['[a](/b (c d))', { href: '/b', title: 'c d' }],
-    ['![a](</b c> (d))', { src: '/b c', title: 'd' }],
-    ['[a](/b (c (d)))', { href: '/b (c (d))', title: '' }],
+    ['[a](/b (c))', { href: '/b (c)', title: '' }],
     ['[a](/b "")', { href: '/b ""', title: '' }],
   ])('the destination of %s', (text, expected) => expect(tokenizer(text)[0]).toMatchObject(expected))
 })
