@@ -127,6 +127,8 @@ export class EditorBufferStore {
     try {
       this.writeBufferStoreFile(filePath, state)
     } catch (error) {
+      // The files hold every text by now, and the next start would bring back older ones.
+      if (allSaved(state) && this.written.has(filePath)) rmSync(filePath, { force: true })
       this.tellProtection(win, false, error)
       throw error
     }

@@ -166,5 +166,16 @@ it('says once that texts cannot be kept any more, and once that they can again',
   expect(titles).toEqual(['error', 'primary'])
 })
 
+it('a state that cannot be written takes an older one along only when every text is saved', async () => {
+  start()
+  const win = await openStored('a', false)
+  // As on a full disk.
+  const unwritable = (isSaved: boolean) => ({ ...state(isSaved), layout: 1n }) as unknown as BufferedState
+  await expect(receive(win, 'update-buffer-state', unwritable(false))).rejects.toThrow()
+  expect(files()).toEqual(['a_editor_buffer_store.json'])
+  await expect(receive(win, 'update-buffer-state', unwritable(true))).rejects.toThrow()
+  expect(files()).toEqual([])
+})
+
 const openStoredIn = async (win: ReturnType<typeof openWindow>) =>
   expect(await receive(win, 'update-buffer-state', state(false))).toBe(true)
