@@ -1,6 +1,11 @@
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
+import { revealRun, revealWindow } from '../inlineRenderer/farRuns'
 import { fillWindow } from '../inlineRenderer/opening'
-import { findScrollContainer } from '../utils/dom'
+import { getNodeAndOffset } from '../selection/dom'
+import { letterAt, topOfLetter } from '../selection/readLetter'
+import type { JSONPath } from '../types'
+import { findScrollContainer, getBlock } from '../utils/dom'
+import type { Content } from './base/content'
 import { isList } from './base/lists'
 import type { Parent } from './base/parent'
 import { createDomNode, type TreeNode } from './base/treeNode'
@@ -28,6 +33,15 @@ export interface IReadingPlace {
   /** In a long list it is the item's share. */
   item: number | null
   share: number
+  letter: { path: JSONPath; offset: number; top: number } | null
+}
+
+interface IPlace {
+  /** The block or the list's item at the top of the window. */
+  block: Parent
+  share: number
+  /** Of the line there, if the text begins above it, and how far below the top it stands. */
+  letter: { content: Content; offset: number; top: number } | null
 }
 
 const MAX_BLOCKS = 12
@@ -63,17 +77,18 @@ export class BlockGroups {
   #frame: number | null = null
   #timer: ReturnType<typeof setTimeout> | null = null
   #resizes = new ResizeObserver(() => {
-    this.#followWidth()
+    this.#followLines()
     this.#keepAim()
     this.#settleSoon()
   })
-  #width = 0
+  /** All that decides where they break, and how often fonts have come since. */
+  #lines = ''
+  #fonts = 0
   /** The height of the window when it was last measured. */
   #view = innerHeight
-  /** The block or the list's item at the top of the window, and the share of it that is scrolled past. */
-  #place: { block: Parent; share: number } | null = null
+  #place: IPlace | null = null
   /** Where a jump has led. */
-  #aim: { node: TreeNode; top: number } | null = null
+  #aim: { node: TreeNode; letter: IPlace['letter']; top: number } | null = null
 
   constructor(private readonly page: ScrollPage) {}
 
@@ -85,9 +100,16 @@ export class BlockGroups {
     // The host's element may outlive the page.
     for (const name of ['wheel', 'pointerdown', 'keydown'] as const)
       this.page.vorna.eventCenter.attachDOMEvent(scroller, name, this.#leaveAim, { capture: true, passive: true })
+    document.fonts.addEventListener('loadingdone', this.#followFonts)
+  }
+
+  #followFonts = () => {
+    this.#fonts += 1
+    this.#followLines()
   }
 
   destroy() {
+    document.fonts.removeEventListener('loadingdone', this.#followFonts)
     this.#resizes.disconnect()
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     if (this.#timer !== null) clearTimeout(this.#timer)
@@ -299,7 +321,7 @@ export class BlockGroups {
   /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */
   settle(margin = SHOWN_MARGIN): boolean {
     this.#writeHeights()
-    this.#followWidth()
+    this.#followLines()
     const window = this.#window()
     if (!window) return false
 
@@ -326,15 +348,15 @@ export class BlockGroups {
    * After a jump: the items of a long list get their real heights only with the next frames, and push away what
    * stands below them.
    */
-  aim(node: TreeNode) {
-    this.#aimAt(node)
+  aim(node: TreeNode, letter: IPlace['letter'] = null) {
+    this.#aimAt(node, letter)
     let frames = 0
     const end = performance.now() + LOADING_TIME
     const wait = () => {
       if (this.#aim?.node !== node) return
       frames += 1
       // The host may have gone on from there.
-      if (frames === 1) this.#aimAt(node)
+      if (frames === 1) this.#aimAt(node, letter)
       if (performance.now() < end && this.page.domNode.querySelector(LOADING)) frames = Math.min(frames, 2)
       if (frames < AIMING_FRAMES) requestAnimationFrame(wait)
       else this.#aim = null
@@ -347,14 +369,14 @@ export class BlockGroups {
     this.#aim = null
   }
 
-  #aimAt(node: TreeNode) {
-    this.#aim = node.isDrawn ? { node, top: node.domNode.getBoundingClientRect().top } : null
+  #aimAt(node: TreeNode, letter: IPlace['letter']) {
+    this.#aim = node.isDrawn ? { node, letter, top: topNow(node, letter) } : null
   }
 
   #keepAim() {
     if (!this.#aim?.node.isDrawn) return
-    const { node, top } = this.#aim
-    const distance = node.domNode.getBoundingClientRect().top - top
+    const { node, letter, top } = this.#aim
+    const distance = topNow(node, letter) - top
     const scroller = findScrollContainer(this.page.domNode)
     if (distance !== 0 && node.domNode.isConnected) scroller.scrollTop += distance / scroller.currentCSSZoom
   }
@@ -424,36 +446,45 @@ export class BlockGroups {
   // Keeping the reader's place. The browser does so when text above the window changes its height, but not
   // when all lines break anew.
 
-  #placeAt(top: number): { block: Parent; share: number } | null {
+  #placeAt(top: number): IPlace | null {
     for (const group of this.#between(top, top)) {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
         if (box.bottom <= top) continue
-        const item = isList(block) && block.isLong && box.top < top ? itemAt(block.shownChildren(), top) : null
-        if (!item) return { block, share: (top - box.top) / (box.height || 1) }
-        const { top: start, height } = item.domNode.getBoundingClientRect()
-        return { block: item, share: (top - start) / (height || 1) }
+        if (box.top >= top) return { block, share: (top - box.top) / (box.height || 1), letter: null }
+        const item = isList(block) && block.isLong ? itemAt(block.shownChildren(), top) : null
+        const inner = item ?? block
+        const { top: start, height } = inner.domNode.getBoundingClientRect()
+        return { block: inner, share: (top - start) / (height || 1), letter: readLetter(inner, top) }
       }
     }
     return null
   }
 
-  #recordOf({ block, share }: { block: Parent; share: number }): IReadingPlace {
+  #recordOf({ block, share, letter }: IPlace): IReadingPlace {
     const outer = block.outMostBlock ?? block
-    return { offset: this.offset(outer), item: outer === block ? null : outer.offset(block), share }
+    const item = outer === block ? null : outer.offset(block)
+    const record = letter && { path: [...letter.content.path], offset: letter.offset, top: letter.top }
+    return { offset: this.offset(outer), item, share, letter: record }
   }
 
-  #blockAt({ offset, item }: IReadingPlace): Parent | null {
-    const block = this.find(offset)
-    return (item !== null && isList(block) && block.find(item)) || block
+  /** In a tree that may have been built anew since. */
+  #find({ offset, item, share, letter }: IReadingPlace): IPlace | null {
+    const outer = this.find(offset)
+    const block = (item !== null && isList(outer) && outer.find(item)) || outer
+    const content = letter && this.page.queryBlock([...letter.path])
+    return block && { block, share, letter: letter && content?.isContent() ? { ...letter, content } : null }
   }
 
-  #followWidth() {
-    // Of the lines: in a narrow window the space beside them shrinks before the page does.
-    const width = (this.page.domNode.firstElementChild ?? this.page.domNode).clientWidth
-    if (width === 0 || width === this.#width) return
-    const isFirst = this.#width === 0
-    this.#width = width
+  /** Another theme or a font that comes late breaks the lines anew, too. */
+  #followLines() {
+    // In a narrow window the space beside them shrinks before the page does.
+    const element = this.page.domNode.firstElementChild ?? this.page.domNode
+    const { font, lineHeight } = getComputedStyle(element)
+    const lines = [element.clientWidth, font, lineHeight, this.#fonts].join()
+    if (element.clientWidth === 0 || lines === this.#lines) return
+    const isFirst = this.#lines === ''
+    this.#lines = lines
     if (!isFirst) this.#restorePlace()
   }
 
@@ -464,17 +495,16 @@ export class BlockGroups {
     return place && this.#recordOf(place)
   }
 
-  showPlace(place: IReadingPlace) {
-    const block = this.#blockAt(place)
-    if (!block) return
+  showPlace(record: IReadingPlace) {
+    const place = this.#find(record)
+    if (!place) return
     // What is drawn around it is not as high as it was estimated.
     for (let pass = 0; pass < 2; pass++) {
-      this.reveal(block.outMostBlock ?? block)
-      this.#place = { block, share: place.share }
+      this.#place = place
       this.#restorePlace()
       this.settle()
     }
-    this.aim(block)
+    this.aim(place.block, place.letter)
   }
 
   /**
@@ -483,15 +513,14 @@ export class BlockGroups {
    */
   keepPlace(change: () => void) {
     const window = this.#window()
-    const place = window && this.#placeAt(window.top)
-    const record = place && this.#recordOf(place)
+    const before = window && this.#placeAt(window.top)
+    const record = before && this.#recordOf(before)
     change()
-    const block = record && (place.block.outMostBlock ? place.block : this.#blockAt(record))
-    if (block) {
-      this.reveal(block.outMostBlock ?? block)
-      this.#place = { block, share: place.share }
+    const place = record && (before.block.outMostBlock ? before : this.#find(record))
+    if (place) {
+      this.#place = place
       this.#restorePlace()
-      this.aim(block)
+      this.aim(place.block, place.letter)
     }
     this.settle()
   }
@@ -499,12 +528,16 @@ export class BlockGroups {
   #restorePlace() {
     const window = this.#window()
     const outer = this.#place?.block.outMostBlock
-    if (!window || !this.#place || !outer || !this.#groupOf.get(outer)?.isShown) return
-    const { block, share } = this.#place
+    if (!window || !this.#place || !outer) return
+    const { block, share, letter } = this.#place
     this.page.reveal(block)
+    if (letter) revealRun(getNodeAndOffset(letter.content.domNode, letter.offset).node)
     const box = block.domNode.getBoundingClientRect()
     const scroller = findScrollContainer(this.page.domNode)
-    scroller.scrollTop += (box.top + share * box.height - window.top) / scroller.currentCSSZoom
+    const distance = letter ? topNow(block, letter) - letter.top : box.top + share * box.height
+    scroller.scrollTop += (distance - window.top) / scroller.currentCSSZoom
+    // More of a long text may fit into the window now.
+    revealWindow(this.page.domNode)
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -548,6 +581,19 @@ function itemAt(items: readonly Parent[], line: number): Parent | null {
     else high = middle - 1
   }
   return items[low] ?? null
+}
+
+function readLetter({ domNode }: Parent, line: number): IPlace['letter'] {
+  const letter = letterAt(domNode, line)
+  const top = letter && topOfLetter(letter)
+  const content = getBlock(letter?.text)
+  if (!letter || top === undefined || top === null || !content?.isContent()) return null
+  return { content, offset: letter.offset, top: top - line }
+}
+
+function topNow({ domNode }: TreeNode, letter: IPlace['letter']): number {
+  const top = letter?.content.isDrawn && topOfLetter({ text: letter.content.domNode, offset: letter.offset })
+  return typeof top === 'number' ? top : domNode.getBoundingClientRect().top
 }
 
 function topOf({ element }: IGroup): number {

@@ -105,7 +105,8 @@ export class InlineRenderer {
 
   private _createLongText(block: Content, tokens: readonly IInlineToken[]): LongText {
     const last = opensNow() ? tokens.find(windowFiller(this.vorna.options)) : undefined
-    const long = new LongText(block.domNode, () => this._drawNear(block), last?.range.end)
+    const draw = () => this._drawNear(block)
+    const long = new LongText(block.domNode, draw, () => block.isComposed, last?.range.end)
     this._longTexts.set(block.domNode, long)
     return long
   }

@@ -1,8 +1,11 @@
+import { debounce } from 'es-toolkit'
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
+import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { firstIndex } from '../utils/firstIndex'
 import { sameEnds } from '../utils/ranges'
+import { alignRuns, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow } from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { movePlaces } from './places'
@@ -13,6 +16,8 @@ const BESIDE = 3
 
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
+/** Milliseconds after which somebody who scrolled has come to rest. */
+const REST = 100
 
 /** Some tokens that stand side by side, in an element of their own. */
 interface IRun {
@@ -35,13 +40,19 @@ function startObserver(): IntersectionObserver {
   return new IntersectionObserver(
     (entries) => {
       const changed = new Set<LongText>()
+      const moved = new Set<LongText>()
       for (const { target, isIntersecting } of entries) {
         const known = runs.get(target)
         if (!known) continue
         known.run.isNear = isIntersecting
+        moved.add(known.text)
         if (isIntersecting && known.run.isStale) changed.add(known.text)
       }
-      for (const text of changed) text.drawNear()
+      for (const text of changed) {
+        text.steadily(text.drawNear)
+        revealWindow(text.element)
+      }
+      for (const text of moved) text.leaveSoon()
     },
     { rootMargin: '20%', scrollMargin: '20%' },
   )
@@ -55,20 +66,21 @@ function startObserver(): IntersectionObserver {
 export class LongText {
   #tokens: readonly IInlineToken[] = []
   #runs: readonly IRun[] = []
-  #isScrolling = false
   /** The offset up to which the text is laid out; see `opening`. What follows is there, but hidden. */
   #end: number
   readonly #rest = document.createElement('span')
 
   constructor(
-    private readonly element: HTMLElement,
+    readonly element: HTMLElement,
     /** Runs have come near that are to be drawn. */
-    private readonly onNear: () => void,
+    readonly drawNear: () => void,
+    private readonly isComposed: () => boolean,
     end = Number.POSITIVE_INFINITY,
   ) {
     this.#end = end
     this.#rest.hidden = true
     if (end < Number.POSITIVE_INFINITY) finishLater(this)
+    drawRunsWith(element, (wanted) => this.#reveal(wanted))
   }
 
   get end(): number {
@@ -81,7 +93,7 @@ export class LongText {
       const box = this.element.getBoundingClientRect()
       if (box.height === 0 || box.bottom >= bottom) return
       this.#end *= Math.min(Math.max((1.1 * (bottom - box.top)) / box.height, 1.3), 4)
-      this.onNear()
+      this.drawNear()
     }
   }
 
@@ -93,14 +105,7 @@ export class LongText {
   }
 
   finish() {
-    if (this.reach(Number.POSITIVE_INFINITY) && this.element.isConnected) this.onNear()
-  }
-
-  /** What is left behind stays as it is until the next key or click: a window that moves is not to be moved. */
-  drawNear() {
-    this.#isScrolling = true
-    this.onNear()
-    this.#isScrolling = false
+    if (this.reach(Number.POSITIVE_INFINITY) && this.element.isConnected) this.drawNear()
   }
 
   /** `isWanted` tells what must be drawn wherever it is: where the caret is, for one. */
@@ -119,38 +124,82 @@ export class LongText {
         : all
     this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
     this.#arrange(tokens)
-    // The browser's work at each key grows with the elements of a text. But to take away a few would move lines, bring
-    // others near and so begin again.
-    const left = this.#runs.filter(({ isNear, element }) => !isNear && element.firstElementChild)
-    const isTidying = !this.#isScrolling && left.length > 4 * BESIDE
-    // The source above the window is longer than what showed there, and would push the lines away under the pointer.
-    const inView = isTidying ? this.#runs.find(({ isNear, isStale }) => isNear && !isStale)?.element : undefined
-    const before = inView?.getClientRects()[0]?.top
+    const sought = this.#runs.map((run) => tokens.slice(run.start, run.end).some(isWanted))
+    const isDrawn = this.#runs.map((_, index) => {
+      const from = Math.max(index - BESIDE, 0)
+      const to = index + BESIDE + 1
+      return this.#runs.slice(from, to).some((run) => run.isNear) || sought.slice(from, to).includes(true)
+    })
     for (const [index, run] of this.#runs.entries()) {
       const own = tokens.slice(run.start, run.end)
       const offset = own[0]?.range.start ?? 0
       const source = text.slice(offset, own.at(-1)?.range.end)
       const isShown = getTextContent(run.element, PREVIEW_CLASSES) === source
-      const isSought = own.some(isWanted)
-      const isNear = this.#runs.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).some((each) => each.isNear)
-      if (isNear || isSought) {
-        const isMarked = isSought || own.some(({ highlights = [] }) => highlights.length > 0)
+      if (isDrawn[index]) {
+        const isMarked = sought[index] || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked
         const { dataset } = run.element
+        enterFlow(run.element)
         if (!isSame) morph(run.element, draw(own))
         else if (dataset.start !== String(offset)) movePlaces(run.element, 0, offset - Number(dataset.start))
         dataset.start = String(offset)
         Object.assign(run, { isStale: false, isMarked })
-      } else if (!isShown || (isTidying && run.element.firstElementChild)) {
+      } else if (!isShown) {
         run.element.textContent = source
         run.isStale = true
       } else if (run.isMarked) {
         run.isStale = true
       }
     }
-    const after = inView?.getClientRects()[0]?.top
-    if (before !== undefined && after !== undefined && Math.abs(after - before) > 1)
-      findScrollContainer(this.element).scrollTop += (after - before) / this.element.currentCSSZoom
+    alignRuns(this.#runs.map(({ element }) => element))
+  }
+
+  /** The observer only tells of them with the next frame. */
+  #reveal(elements: ReadonlySet<Element>) {
+    const wanted = this.#runs.filter(({ element, isNear }) => !isNear && elements.has(element))
+    for (const run of wanted) run.isNear = true
+    this.steadily(this.drawNear)
+    for (const run of wanted) run.isNear = false
+  }
+
+  /** What comes into the flow above the window may have another height than before: what is read stays where it is. */
+  steadily(change: () => void) {
+    const scroller = findScrollContainer(this.element)
+    const letter = letterAt(this.element, Math.max(scroller.getBoundingClientRect().top, 0))
+    const before = letter && topOfLetter(letter)
+    change()
+    const after = letter && topOfLetter(letter)
+    if (typeof before === 'number' && typeof after === 'number' && Math.abs(after - before) > 1)
+      scroller.scrollTop += (after - before) / scroller.currentCSSZoom
+  }
+
+  /** Once nothing moves, the runs that are far from the window leave the flow, and what they were drawn with goes. */
+  readonly leaveSoon = debounce(() => this.#leave(), REST)
+
+  #leave() {
+    if (!this.element.isConnected || this.isComposed() || this.#end < Number.POSITIVE_INFINITY) return
+    const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
+    // A key moves the caret to what is beside it, also where somebody has scrolled away from it.
+    const isNeeded = ({ element, isNear }: IRun) =>
+      isNear || element.contains(anchorNode) || element.contains(focusNode)
+    const left = this.#runs.filter(
+      (run, index) =>
+        !isFar(run.element) &&
+        index < this.#runs.length - 1 &&
+        !this.#runs.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).some(isNeeded),
+    )
+    // To put a few out each time would cost more than it brings.
+    if (left.length <= 2 * BESIDE) return
+    const elements = this.#runs.map(({ element }) => element)
+    this.steadily(() => {
+      leaveFlow(this.element, elements, new Set(left.map(({ element }) => element)))
+      for (const run of left) {
+        if (!run.element.firstElementChild) continue
+        run.element.textContent = getTextContent(run.element, PREVIEW_CLASSES)
+        run.isStale = true
+      }
+      alignRuns(elements)
+    })
   }
 
   /** Something that the text names looks otherwise now. */
@@ -181,6 +230,11 @@ export class LongText {
       const run = free[index] ?? this.#newRun()
       const isOpening =
         this.#end < Number.POSITIVE_INFINITY || (isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS)
+      if (!run.isNear && isNear) {
+        // Only a guess, and of an element that it knows the observer tells no more until that comes or goes.
+        observer?.unobserve(run.element)
+        observer?.observe(run.element)
+      }
       return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
     })
     // The list itself becomes that of the next text.

@@ -5,6 +5,7 @@
  * source.
  */
 import { CLASS_NAMES } from '../config'
+import { revealWindow } from '../inlineRenderer/farRuns'
 import type { IFloatReference } from '../types'
 import { isContentDOM, isElement } from '../utils'
 import { isRun, textOfRun } from './runTexts'
@@ -20,9 +21,12 @@ export interface IPagePosition {
   offset: number
 }
 
-/** Of a long list the page has not laid out what has just come into view, and would find no text there. */
+/** Of a long list or text the page has not laid out what has just come into view, and would find no text there. */
 export function positionFromPoint(x: number, y: number): CaretPosition | null {
-  const item = document.elementFromPoint(x, y)?.closest<HTMLElement>('.vn-long-list > li')
+  const element = document.elementFromPoint(x, y)
+  const text = findContentDOM(element)
+  if (text) revealWindow(text)
+  const item = element?.closest<HTMLElement>('.vn-long-list > li')
   const isSkipped = item?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }) === false
   if (!item || !isSkipped) return document.caretPositionFromPoint(x, y)
   item.style.contentVisibility = 'visible'

@@ -3,6 +3,7 @@ import type { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { showLinesAround } from '../code/codeView'
+import { revealRun } from '../inlineRenderer/farRuns'
 import {
   type IAffiliationEntry,
   type ICaretOffset,
@@ -300,6 +301,7 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 
 function legalPosition(block: Content, offset: number): IPagePosition {
   let position = getNodeAndOffset(block.domNode, offset)
+  revealRun(position.node)
   layOutSyntaxNear(position.node)
   showLinesAround(position.node)
   // Lines of code that were far have other nodes now.

@@ -1,0 +1,162 @@
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { cdp, page } from 'vitest/browser'
+import { choices } from '../../test/support/choices'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+import { RUN_LENGTH } from './runs'
+
+// The browser finds no text at a point outside the window.
+beforeAll(() => page.viewport(800, 600))
+afterEach(unmountAll)
+
+const PIECES = ['**a** ', 'word ', '`c d` ', '[link](to/b) ', 'some *longer* words, ', '$x$ ', '~~s~~-', 'end\n']
+
+function mountLong(seed: number, length: number): TestEditor {
+  const usual = { ...RUN_LENGTH }
+  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
+  Object.assign(RUN_LENGTH, { tokens: 5, characters: 0 })
+  const { pick } = choices(seed)
+  return mount(`|first ${Array.from({ length }, () => pick(PIECES)).join('')}last`)
+}
+
+const farRuns = ({ vorna }: TestEditor) => vorna.domNode.querySelectorAll('.vn-run[data-far]').length
+const haveLeft = (editor: TestEditor) =>
+  vi.waitFor(() => expect(farRuns(editor)).toBeGreaterThan(20), { timeout: 10_000 })
+const scroller = ({ vorna }: TestEditor) => vorna.domNode.closest('.vn-editor') ?? vorna.domNode
+
+/** Where each run that can be seen begins. */
+function view({ vorna }: TestEditor): string[] {
+  const runs = [...vorna.domNode.querySelectorAll('.vn-run')]
+  const rects = runs.flatMap((run) => run.querySelector('.vn-plain-text')?.getClientRects()[0] ?? [])
+  return rects.flatMap(({ x, y }) => (y > 0 && y < 500 ? `${Math.round(x)} ${Math.round(y)}` : []))
+}
+
+it('what is far from the window leaves the lines of its paragraph, and nothing moves', async () => {
+  const editor = mountLong(1, 2000)
+  const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
+  const middle = (text?.text.length ?? 0) >> 1
+  text?.setCursor(middle, middle, true)
+  document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
+  let before = view(editor)
+  let height = scroller(editor).scrollHeight
+  while (farRuns(editor) === 0) {
+    before = view(editor)
+    height = scroller(editor).scrollHeight
+    await nextFrame()
+  }
+  expect(view(editor)).toEqual(before)
+  expect(Math.abs(scroller(editor).scrollHeight - height)).toBeLessThan(5)
+
+  editor.vorna.domNode.style.width = '250px'
+  await nextFrame()
+  await nextFrame()
+  expect(scroller(editor).scrollWidth).toBe(scroller(editor).clientWidth)
+})
+
+/** The number in the middle of a line of the window. */
+function wordAt(height: number): number {
+  const position = document.caretPositionFromPoint(350, height)
+  const range = document.createRange()
+  range.selectNodeContents(document.querySelector('.vn-content') ?? document.body)
+  if (position) range.setStart(position.offsetNode, position.offset)
+  return Number(/\D(\d{4})/.exec(range.toString())?.[1])
+}
+
+it('the same words stay at the top of the window when lines break anew', async () => {
+  const usual = { ...RUN_LENGTH }
+  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
+  Object.assign(RUN_LENGTH, { tokens: 20, characters: 0 })
+  const editor = mount(`|${Array.from({ length: 3000 }, (_, index) => `[${index + 1000}](b)`).join(' ')}`)
+  const { vorna } = editor
+  const { style } = vorna.domNode
+  await haveLeft(editor)
+  scroller(editor).scrollTop = scroller(editor).scrollHeight / 2
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 300))
+  await settled()
+  const read = wordAt(15)
+  expect(read).toBeGreaterThan(1500)
+
+  const changes: Array<[string, () => void]> = [
+    ['narrow', () => (style.width = '400px')],
+    ['wide', () => (style.width = '')],
+    ['large', () => vorna.setOptions({ fontSize: 28 })],
+    ['small', () => vorna.setOptions({ fontSize: 12 })],
+    ['spaced', () => vorna.setOptions({ lineHeight: 2.5 })],
+    ['another font', () => vorna.domNode.style.setProperty('font-family', 'monospace')],
+  ]
+  for (const [change, run] of changes) {
+    run()
+    await nextFrame()
+    await settled()
+    // A line of them.
+    expect(Math.abs(wordAt(15) - read), change).toBeLessThan(20)
+  }
+})
+
+it('screen readers find the text that is far', async () => {
+  const editor = mountLong(4, 1000)
+  await haveLeft(editor)
+  const far = [...editor.vorna.domNode.querySelectorAll('.vn-run[data-far]')].at(-2)
+  far?.append('a word that is nowhere else')
+  const { childFrames = [] } = (await cdp().send('Page.getFrameTree')).frameTree
+  const frameId = childFrames.at(-1)?.frame.id
+  await vi.waitFor(async () => {
+    const { nodes } = await cdp().send('Accessibility.getFullAXTree', { frameId })
+    expect(nodes.some(({ name }) => String(name?.value).includes('nowhere else'))).toBe(true)
+  }, 10_000)
+})
+
+it('the keys of pages and of the document lead to what had left the lines', async () => {
+  const editor = mountLong(2, 2000)
+  await haveLeft(editor)
+  const caret = () => document.getSelection()?.getRangeAt(0).getBoundingClientRect().top ?? -1
+  let before = editor.markdown.length
+  await editor.press('{Control>}{End}{/Control}')
+  expect(caret()).toBeGreaterThan(0)
+  expect(caret()).toBeLessThan(500)
+  for (let page = 0; page < 3; page++) {
+    await editor.press('{PageUp}')
+    const offset = editor.marked().indexOf('|')
+    expect(before - offset).toBeGreaterThan(300)
+    before = offset
+  }
+  expect(caret()).toBeLessThan(500)
+})
+
+const KEYS = ['x', 'y ', '*', '{Backspace}', '{Delete}', '{ArrowUp}', '{ArrowDown}', '{ArrowLeft}', '{Home}', '{End}']
+const FAR_KEYS = ['{PageUp}', '{PageDown}', '{Control>}{End}{/Control}', '{Control>}{Home}{/Control}']
+
+it.each([1, 2, 3])(
+  'whatever is done in a long paragraph leaves it as its text says (%i)',
+  async (seed) => {
+    const editor = mountLong(seed, 1200)
+    const { below, pick } = choices(seed)
+    await haveLeft(editor)
+    const done: string[] = []
+    for (let step = 0; step < 60; step++) {
+      const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
+      const kind = below(12)
+      if (kind === 0) {
+        editor.vorna.undo()
+        done.push('undo')
+      } else if (kind === 1) {
+        scroller(editor).scrollTop = below(scroller(editor).scrollHeight)
+        done.push('scroll')
+      } else if (kind === 2 && text) {
+        const [start, end] = [below(text.text.length), below(text.text.length)].sort((a, b) => a - b)
+        text.setCursor(start ?? 0, end ?? 0, below(2) === 0)
+        expect(text.getCursor()).toMatchObject({ start: { offset: start }, end: { offset: end } })
+        await editor.press('z')
+        done.push(`${start}-${end} replaced`)
+      } else {
+        const key = pick(kind < 5 ? FAR_KEYS : KEYS)
+        await editor.press(key)
+        done.push(key)
+      }
+      if (below(4) === 0) await new Promise((resolve) => setTimeout(resolve, 150))
+      await nextFrame()
+      const difference = editor.disagreement()
+      if (difference) throw new Error(`After ${done.slice(-12).join(' · ')}\n${difference}`)
+    }
+  },
+  120_000,
+)
