@@ -11,12 +11,14 @@ export function h(
   attributes: Attributes = {},
 ): HTMLElement {
   const element = document.createElement(tagName)
-  const names = classes.filter((name) => name !== undefined && name !== '')
-  if (names.length > 0) element.className = names.join(' ')
-  for (const [name, value] of Object.entries(attributes)) {
+  let names = ''
+  for (const name of classes) if (name) names += names ? ` ${name}` : name
+  if (names) element.className = names
+  for (const name in attributes) {
+    const value = attributes[name]
     if (value !== undefined) element.setAttribute(name, String(value))
   }
-  element.append(...children)
+  for (const child of children) element.append(child)
   return element
 }
 

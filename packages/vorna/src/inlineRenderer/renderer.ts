@@ -73,7 +73,7 @@ export class Renderer {
     if (token.part) return formatPart(token, token.part, context)
     switch (token.type) {
       case 'text':
-        return [h('span', ['vn-plain-text'], this.highlight(context, token))]
+        return this.highlight(context, token)
       case 'header':
         return header(token, context)
       case 'hr':

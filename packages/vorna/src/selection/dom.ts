@@ -117,9 +117,9 @@ const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)\b/.te
 
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {
-  const next = image.nextElementSibling
-  if (isAfter && next && !(next instanceof HTMLBRElement) && !next.matches(IMAGE_SELECTOR))
-    return { node: next, offset: 0 }
+  const next = image.nextSibling
+  const isPlace = next && !(isElement(next) && next.matches(`br, ${IMAGE_SELECTOR}`))
+  if (isAfter && isPlace) return { node: next, offset: 0 }
   const parent = image.parentNode ?? image
   const index = [...parent.childNodes].indexOf(image)
   return { node: parent, offset: isAfter ? index + 1 : index }

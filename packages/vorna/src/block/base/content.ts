@@ -16,7 +16,7 @@ import type {
   SelectionDirection,
   SuggestBlockedReason,
 } from '../../types'
-import { adjustOffset, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
+import { adjustOffset, isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
@@ -199,7 +199,9 @@ export abstract class Content extends TreeNode {
   endOpen(content: DocumentFragment): DocumentFragment {
     // A line feed at the end opens no line of its own, and nothing can be typed behind an image that ends the
     // text, unless a break follows.
-    const isOpen = this.text.endsWith('\n') || content.lastElementChild?.classList.contains('vn-inline-image')
+    const { lastChild } = content
+    const endsWithImage = isElement(lastChild) && lastChild.classList.contains('vn-inline-image')
+    const isOpen = this.text.endsWith('\n') || endsWithImage
     if (isOpen) content.append(document.createElement('br'))
     return content
   }
