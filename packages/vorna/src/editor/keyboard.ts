@@ -25,8 +25,8 @@ export function listenToKeyboard(vorna: Vorna) {
   const wayOut = watchWayOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
     if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
-    const { anchorNode, focusNode } = document.getSelection() ?? {}
-    layOutSyntaxNear(focusNode)
+    const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {}
+    layOutSyntaxNear(focusNode, isCollapsed && isLetter(event))
     layOutLinesAround(anchorNode)
     layOutLinesAround(focusNode)
     // Whatever it is called, it belongs to the input method.
@@ -38,6 +38,9 @@ export function listenToKeyboard(vorna: Vorna) {
   // Before the text hears of it.
   eventCenter.attachDOMEvent(domNode, 'compositionstart', () => composeOverBlocks(vorna))
 }
+
+const isLetter = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key.length === 1 && !ctrlKey && !altKey && !metaKey
 
 /** Not at a field of the host or of a floating tool. With a picture selected nothing may have the focus. */
 function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): boolean {

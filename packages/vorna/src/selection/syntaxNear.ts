@@ -2,24 +2,37 @@ import { RUN_LENGTH } from '../inlineRenderer/runs'
 import { isElement } from '../utils'
 
 /** Pieces on either side of the caret's run among which a single key can put it: as many as fill a line or two. */
-const PIECES = 300
+const WAY = 300
+/** Those that a letter can come to stand beside. */
+const BESIDE = 100
 
 /**
  * In the runs of a very long text the browser knows nothing of hidden syntax. Where the caret is about to move it does,
- * as in any other text: the end of a line then lies behind the syntax that ends it, and not before.
+ * as in any other text: the end of a line then lies behind the syntax that ends it, and not before. While one writes
+ * less is laid out, since each letter has the browser go through all of it.
  */
-export function layOutSyntaxNear(node: EventTarget | null | undefined) {
-  const element = isElement(node) ? node : node instanceof Text ? node.parentElement : null
-  const run = element?.closest<HTMLElement>('.vn-run')
+export function layOutSyntaxNear(node: EventTarget | null | undefined, isWriting = false) {
+  const run = runAt(node)
   const text = run?.parentElement
-  if (!run || !text || run.dataset.syntax === 'caret') return
+  const state = isWriting ? 'written' : 'caret'
+  if (!run || !text || run.dataset.syntax === state) return
   const runs = [...text.querySelectorAll<HTMLElement>(':scope > .vn-run')]
   const at = runs.indexOf(run)
-  const beside = Math.ceil(PIECES / RUN_LENGTH.tokens)
+  const beside = Math.ceil((isWriting ? BESIDE : WAY) / RUN_LENGTH.tokens)
   for (const [index, { dataset }] of runs.entries()) {
-    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? 'caret' : 'near'
+    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? state : 'near'
     else if (dataset.syntax) delete dataset.syntax
   }
+}
+
+/** Where a caret is put: the next key tells whether it is to move. */
+export function layOutSyntaxAt(node: Node) {
+  if (!runAt(node)?.dataset.syntax) layOutSyntaxNear(node, true)
+}
+
+function runAt(node: EventTarget | null | undefined): HTMLElement | null {
+  const element = isElement(node) ? node : node instanceof Text ? node.parentElement : null
+  return element?.closest<HTMLElement>('.vn-run') ?? null
 }
 
 /** Also under the blank behind a line. */

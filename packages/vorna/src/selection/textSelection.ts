@@ -28,7 +28,7 @@ import {
   type IPagePosition,
 } from './dom'
 import { isInPlace } from './imageSelection'
-import { layOutSyntaxNear } from './syntaxNear'
+import { layOutSyntaxAt } from './syntaxNear'
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -302,7 +302,7 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 function legalPosition(block: Content, offset: number): IPagePosition {
   let position = getNodeAndOffset(block.domNode, offset)
   revealRun(position.node)
-  layOutSyntaxNear(position.node)
+  layOutSyntaxAt(position.node)
   showLinesAround(position.node)
   // Lines of code that were far have other nodes now.
   if (!position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
