@@ -86,11 +86,14 @@ function elementName(tag: string): string {
   return elementName
 }
 
+/** Text between tags that say nothing more: there is nothing to sanitise, which would take longer than all else. */
+const PLAIN_RUBY = /^(?:[^<]|<\/?(?:ruby|rt|rp)>)*$/i
+
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  const annotated = parseHtml(sanitize(token.raw, PREVIEW_PROFILE))
+  const annotated = parseHtml(PLAIN_RUBY.test(token.raw) ? token.raw : sanitize(token.raw, PREVIEW_PROFILE))
   annotated.querySelectorAll<HTMLElement>('[style]').forEach(keepInLine)
   const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotated], {
     contenteditable: 'false',
