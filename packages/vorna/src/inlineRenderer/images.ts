@@ -6,9 +6,6 @@ import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedIma
 import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
 import { h, type Piece } from './elements'
 import { writtenAttributes } from './htmlAttributes'
-import DeleteIcon from './icons/delete.png?inline'
-import ImageIcon from './icons/image.png?inline'
-import ImageFailIcon from './icons/image-fail.png?inline'
 import type { IRenderContext, Renderer } from './renderer'
 import { tokenizer } from './tokenizer'
 
@@ -24,6 +21,8 @@ const DATA_URL_START = /^data:image\//i
 const HAS_SCHEME = /^(?:data|blob|file|https?):/i
 const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
 const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
+/** One of them shows while there is no picture, and the last takes its place away. */
+const ICONS = ['success', 'fail', 'close']
 /** Pictures smaller than this are too small for the tools that lie over them. */
 const SMALL_SIZE = 100
 
@@ -131,12 +130,20 @@ export function loadImageAsync(
   className?: string,
   imageClass?: string,
 ): IImageLoad {
-  const { loadImageMap, urlMap } = renderer
+  const { loadImageMap, loads, urlMap } = renderer
   const known = loadImageMap.get(src)
   if (known?.isSuccess) return known
 
   const id = getUniqueId()
-  loadImage(FILE_REG.test(src) ? freshAddress(src, id) : src, isUnknownType).then(
+  // A picture that stands in many places is loaded once.
+  let load = loads.get(src)
+  if (!load) {
+    load = loadImage(FILE_REG.test(src) ? freshAddress(src, id) : src, isUnknownType).finally(() => {
+      if (loads.get(src) === load) loads.delete(src)
+    })
+    loads.set(src, load)
+  }
+  load.then(
     (loaded) => {
       urlMap.delete(src)
       loadImageMap.set(src, { id, isSuccess: true, ...loaded })
@@ -239,9 +246,7 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
         isSelected ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
       ],
       [
-        renderIcon('vn-image-icon-success', ImageIcon),
-        renderIcon('vn-image-icon-fail', ImageFailIcon),
-        renderIcon('vn-image-icon-close', DeleteIcon),
+        ...(isLoaded ? [] : ICONS.map((icon) => h('span', [`vn-image-icon-${icon}`], []))),
         h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, withSize(attrs, { ...load, url }))] : [], {
           'data-title': title || undefined,
         }),
@@ -262,11 +267,6 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
 function stateClasses(load: IImageLoad | null, isLoaded: boolean): Array<string | undefined> {
   if (isLoaded) return [VN_IMAGE_SUCCESS, load && isSmall(load) ? CLASS_NAMES.VN_SMALL_IMAGE : undefined]
   return [load ? VN_IMAGE_LOADING : CLASS_NAMES.VN_EMPTY_IMAGE]
-}
-
-function renderIcon(className: string, icon: string): HTMLElement {
-  const inner = h('i', ['icon-inner'], [], { style: `background: url(${icon}) no-repeat; background-size: 100%` })
-  return h('span', [className], [h('i', ['icon'], [inner])])
 }
 
 /** While an upload replaces the source, the selection follows the picture. */

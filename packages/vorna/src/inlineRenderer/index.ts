@@ -265,6 +265,7 @@ export class InlineRenderer {
   /** Loads every inline image again. */
   invalidateImageCache() {
     this.renderer.loadImageMap.clear()
+    this.renderer.loads.clear()
     this.renderer.urlMap.clear()
     // What is not drawn loads its images when it is.
     for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.refresh()

@@ -5,7 +5,7 @@ import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
 import type { InlineRenderer } from '.'
 import { h, type Piece } from './elements'
-import { type IImageLoad, image } from './images'
+import { type IImageLoad, type ILoadedImage, image } from './images'
 import { critic } from './renderers/critic'
 import { codeSpan, emoji, emphasis, footnoteIdentifier, htmlEscape, superSubScript } from './renderers/format'
 import { formatPart } from './renderers/formatPart'
@@ -48,6 +48,8 @@ export class Renderer {
   loadMathMap = new Map<string, DocumentFragment>()
   /** The last load of each image address. */
   loadImageMap = new Map<string, IImageLoad>()
+  /** Those under way. */
+  loads = new Map<string, Promise<ILoadedImage>>()
   /** Image source → the address to show until the source itself has loaded. */
   urlMap = new Map<string, string>()
 
