@@ -81,6 +81,7 @@ describe('an image beside the caret', () => {
     [`ab${IMAGE}|`, 'xy', `ab${IMAGE}xy|`],
     [`|${IMAGE}ab`, 'xy', `xy|${IMAGE}ab`],
     [`${IMAGE}|ab`, 'xy', `${IMAGE}xy|ab`],
+    [`${IMAGE}|ab **c**`, 'xy', `${IMAGE}xy|ab **c**`],
     [`ab|${IMAGE}`, 'xy', `abxy|${IMAGE}`],
     [`${IMAGE}|`, 'xy', `${IMAGE}xy|`],
     [`|ab${IMAGE}`, '{End}xy', `ab${IMAGE}xy|`],
