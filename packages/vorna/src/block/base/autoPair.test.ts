@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { pairInput } from './autoPair'
+import { closesAt, pairInput } from './autoPair'
 
 const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true, superSubScript: false }
 
@@ -103,6 +103,19 @@ describe('typed pairs', () => {
     expect(type('|', '*', { autoPairMarkdownSyntax: false })).toBe('*|')
   })
 })
+
+it('takes no longer than a moment in a long run of markers', () => {
+  const type = (head: string, typed: string, tail = '') => {
+    const input = { old: head + tail, from: head.length, to: head.length, inputType: 'insertText', data: typed }
+    const context = { options, isFormat: true, isLiteral: false }
+    return pairInput({ ...input, text: head + typed + tail, caret: head.length + 1 }, context).text.length
+  }
+  const start = performance.now()
+  expect(type('~'.repeat(80_000), 'x')).toBe(80_001)
+  expect(type('!['.repeat(40_000), '(')).toBe(80_002)
+  expect(closesAt(`${'('.repeat(10_000)}a${')'.repeat(10_000)}`, 10_001)).toBe(true)
+  expect(performance.now() - start).toBeLessThan(1000)
+}, 60_000)
 
 describe('deleted pairs', () => {
   const off = { autoPairBracket: false, autoPairQuote: false, autoPairMarkdownSyntax: false }

@@ -64,7 +64,7 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   const isAtGap = after === '' || /\s/.test(after)
   const isQuote = typed === "'" || (typed === '"' && !hasOpen(head, typed))
   // An image that is complete shows its picture in place of its source, and nobody could type on in that.
-  const isImageSource = typed === '(' && /(?<!\\)!\[[^\]]*\]$/.test(head)
+  const isImageSource = typed === '(' && endsInDescription(head)
   const opensPair =
     before !== '\\' &&
     ((options.autoPairQuote && isQuote && isAtGap && !followsText(head)) ||
@@ -93,7 +93,8 @@ export function closesAt(text: string, caret: number): boolean {
     const opener = BACK_HASH[closer] ?? closer
     return opener === closer ? count(closer) % 2 === 1 : count(opener) > count(closer)
   }
-  return partnersAt(text, caret) === 0 && /^[)\]}"']+$/.test(text.slice(caret)) && [...text.slice(caret)].every(isOpen)
+  const rest = text.slice(caret)
+  return partnersAt(text, caret) === 0 && /^[)\]}"']+$/.test(rest) && [...new Set(rest)].every(isOpen)
 }
 
 /** How many partners stand right behind the caret, each facing its opening character. */
@@ -108,9 +109,20 @@ export function partnersAt(text: string, caret: number): number {
  * types both markers.
  */
 function isInWord(head: string, marker: string): boolean {
-  let end = head.length
-  while (head[end - 1] === marker) end--
+  const end = head.length - countAtEnd(head, marker)
   return /[/=&?%#@)\]}]$/.test(head.slice(end - 1, end)) || WORD_END.test(head.slice(Math.max(0, end - 2), end))
+}
+
+/** Whether a text ends in that of an image, "![photo]". */
+function endsInDescription(text: string): boolean {
+  return text.endsWith(']') && /(?<!\\)!\[/.test(text.slice(text.lastIndexOf(']', text.length - 2) + 1))
+}
+
+/** A pattern would try each character of a long run as the first one. */
+function countAtEnd(text: string, character: string): number {
+  let start = text.length
+  while (start > 0 && text[start - 1] === character) start--
+  return text.length - start
 }
 
 /** A quote opens nothing there: the apostrophe of "`code`'s" or "(this)'s" stands alone. */
@@ -127,9 +139,9 @@ const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
  * "~/notes", "*.md", "_.map", the sign "*". It was a plain character, and the partner would be left over.
  */
 function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
-  const run = /([*_~$])\1*$/.exec(head)?.[0] ?? ''
-  const marker = run.charAt(0)
-  if (!run || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
+  const marker = head.at(-1) ?? ''
+  const run = marker.repeat(countAtEnd(head, marker))
+  if (!/^[*_~$]/.test(run) || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
   const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
   const isPlain =
     /[\s)\]},;./]/.test(typed) ||
