@@ -26,7 +26,11 @@ const scroller = ({ vorna }: TestEditor) => vorna.domNode.closest('.vn-editor') 
 /** Where each run that can be seen begins. */
 function view({ vorna }: TestEditor): string[] {
   const runs = [...vorna.domNode.querySelectorAll('.vn-run')]
-  const rects = runs.flatMap((run) => run.querySelector('.vn-plain-text')?.getClientRects()[0] ?? [])
+  const rects = runs.flatMap((run) => {
+    const range = document.createRange()
+    range.selectNodeContents(run)
+    return [...range.getClientRects()].find(({ width }) => width > 1) ?? []
+  })
   return rects.flatMap(({ x, y }) => (y > 0 && y < 500 ? `${Math.round(x)} ${Math.round(y)}` : []))
 }
 
@@ -43,6 +47,7 @@ it('what is far from the window leaves the lines of its paragraph, and nothing m
     height = scroller(editor).scrollHeight
     await nextFrame()
   }
+  expect(before).not.toEqual([])
   expect(view(editor)).toEqual(before)
   expect(Math.abs(scroller(editor).scrollHeight - height)).toBeLessThan(5)
 
