@@ -208,11 +208,13 @@ export class BlockGroups {
   }
 
   #groupFor(previous: Parent | null, next: Parent | null): IGroup {
-    const before = previous && this.#groupOf.get(previous)
+    let before = previous && this.#groupOf.get(previous)
     if (before && !next && !isFull(before)) return before
     let after = next && this.#groupOf.get(next)
     if (before && next && before === after) {
       if (!isFull(before) || !this.#split(before, next)) return before
+      // Either side of it may have moved.
+      before = previous && this.#groupOf.get(previous)
       after = this.#groupOf.get(next)
     }
     const open = [before, after].filter((group) => group && !isFull(group))

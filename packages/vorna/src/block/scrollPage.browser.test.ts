@@ -77,6 +77,16 @@ describe('groups', () => {
   })
 })
 
+it('a heading that becomes a paragraph stays above the very long text that follows it', async () => {
+  const long = 'word '.repeat(3000).trim()
+  const editor = mount(`First\n\n## Title\n\n${long}`)
+  const heading = pageOf(editor).find(1)?.lastContentInDescendant()
+  heading?.setCursor(0, 0, true)
+  await editor.press('x')
+  expect(editor.markdown.trim() === `First\n\nx## Title\n\n${long}`).toBe(true)
+  expect(misplacedBlock(editor.vorna)).toBeNull()
+})
+
 it('draws a window first and its surroundings a moment later', async () => {
   const editor = mount(paragraphs(500))
   const page = pageOf(editor)
