@@ -69,3 +69,32 @@ it('hears nothing but the picture that the text names', async () => {
   server.close()
   await removeFolder(folder)
 })
+
+it('shows a document beside whose pictures lies a drawing without end', async () => {
+  const drawing = (levels: number) => {
+    const shapes = Array.from(
+      { length: levels },
+      (_, at) => `<g id="s${at + 1}">${`<use href="#s${at}"/>`.repeat(10)}</g>`,
+    )
+    return `<svg xmlns="http://www.w3.org/2000/svg"><path id="s0" d="M0,0H9V9"/>${shapes.join('')}</svg>`
+  }
+  const endless = drawing(9)
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(endless)
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const folder = mkdtempSync(join(tmpdir(), 'folivane-strangers-'))
+  writeFileSync(join(folder, 'endless.svg'), endless)
+  writeFileSync(join(folder, 'wide.svg'), `\ufeff${endless}`, 'utf16le')
+  writeFileSync(join(folder, 'good.svg'), drawing(2))
+  const file = join(folder, 'a.md')
+  writeFileSync(file, `![](endless.svg) ![](wide.svg) ![](${address}/a) ![](good.svg)`)
+  const application = await startApplication({ args: [file] })
+  const states = `[...document.querySelectorAll('.vn-inline-image')].map(({ classList }) => /fail|success/.exec(classList)?.[0])`
+  const expected = 'fail,fail,fail,success'
+  await application.until(async () => String(await application.evaluate(states)) === expected, 20_000)
+  await application.quit()
+  server.close()
+  await removeFolder(folder)
+})

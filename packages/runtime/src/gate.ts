@@ -1,7 +1,7 @@
 /**
  * Decides about each document, script and request of a page. On a file page the policy word 'self' means
  * every file on the disk, so the application's folder is the limit here. Of the web a page can read the start of
- * a document, and nothing else. Images and fonts are not asked about, so they cost nothing.
+ * a document, and nothing else. Of images only drawings are looked at, once they are there.
  */
 import { readFile } from 'node:fs/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -43,11 +43,20 @@ export interface GateKeeper {
   isMessageWritten(url: string): Promise<boolean> | undefined
   /** The page wants to leave the application. */
   refusedPage(url: string): void
+  /** The page would not come to the end of it. */
+  isEndlessDrawing(drawing: string): Promise<boolean>
   /** A synchronous question; the path tells the kinds apart. */
   answer(kind: string, body: string): Promise<string>
 }
 
 type Paused = EventParams<'Fetch.requestPaused'>
+
+/** What browsers read as something else than letters of one byte: they tell it by the first of them too. */
+function readDrawing(body: Buffer): string {
+  const [first, second] = body
+  const isReversed = first === 0xfe || first === 0
+  return new TextDecoder(isReversed ? 'utf-16be' : first === 0xff || second === 0 ? 'utf-16le' : 'utf-8').decode(body)
+}
 
 export function guard(session: Session, keeper: GateKeeper): void {
   const ignore = () => {
@@ -87,8 +96,20 @@ export function guard(session: Session, keeper: GateKeeper): void {
     const body = path && (await readFile(path).catch(() => null))
     // The browser knows all other kinds of pictures by their first bytes.
     const type = /\.svg$/i.test(path) ? 'image/svg+xml' : 'application/octet-stream'
-    if (body) await fulfill(paused, 200, type, body)
+    if (body && type !== 'application/octet-stream' && (await keeper.isEndlessDrawing(readDrawing(body))))
+      await refuse(paused)
+    else if (body) await fulfill(paused, 200, type, body)
     else await session.send('Fetch.continueRequest', { requestId: paused.requestId })
+  }
+
+  const showImage = async (paused: Paused) => {
+    const { requestId, responseHeaders = [] } = paused
+    if (responseHeaders.some(({ name, value }) => /^content-type$/i.test(name) && /svg/i.test(value))) {
+      const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId })
+      const drawing = readDrawing(Buffer.from(body, base64Encoded ? 'base64' : 'utf8'))
+      if (await keeper.isEndlessDrawing(drawing)) return refuse(paused)
+    }
+    await session.send('Fetch.continueRequest', { requestId })
   }
 
   const answerFromFile = async (paused: Paused, isWritten: Promise<boolean>) => {
@@ -97,6 +118,10 @@ export function guard(session: Session, keeper: GateKeeper): void {
   }
 
   session.on('Fetch.requestPaused', (paused) => {
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+      showImage(paused).catch(ignore)
+      return
+    }
     const { url } = paused.request
     const isMainFrame = paused.frameId === session.targetId
     const isMessageWritten = isMainFrame ? keeper.isMessageWritten(url) : undefined
@@ -114,10 +139,10 @@ export function guard(session: Session, keeper: GateKeeper): void {
       if (paused.resourceType === 'Document' && isMainFrame) keeper.refusedPage(url)
     }
   })
-  const patterns: { urlPattern: string; resourceType?: Paused['resourceType'] }[] = RESOURCES.map((resourceType) => ({
-    urlPattern: '*',
-    resourceType,
-  }))
+  const patterns: { urlPattern: string; resourceType?: Paused['resourceType']; requestStage?: 'Response' }[] = [
+    ...RESOURCES.map((resourceType) => ({ urlPattern: '*', resourceType })),
+    { urlPattern: '*', resourceType: 'Image', requestStage: 'Response' },
+  ]
   if (keeper.readsFiles) patterns.push({ urlPattern: 'file://*' })
   session.send('Fetch.enable', { patterns }).catch(ignore)
 }

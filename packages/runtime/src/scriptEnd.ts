@@ -75,15 +75,15 @@ export class ScriptEnd {
     }
   }
 
-  /** Calls a method of the receiving object and gives a handle on what it returned. */
-  async call(method: string, argument: unknown): Promise<string | undefined> {
+  /** Calls a method of the receiving object and gives what it returned, or a handle on it. */
+  async call(method: string, argument: unknown): Promise<{ value?: unknown; objectId?: string } | undefined> {
     if (this.#objectId === null) return undefined
     const { result } = await this.session.send('Runtime.callFunctionOn', {
       objectId: this.#objectId,
       functionDeclaration: 'function (name, argument) { return this[name](argument) }',
       arguments: [{ value: method }, { value: argument }],
     })
-    return result.objectId
+    return result
   }
 
   #deliver(objectId: string, message: string): void {

@@ -188,6 +188,7 @@ export class PageWindow extends EventEmitter implements Win {
       readsFiles: this.surroundings.readsFiles,
       isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
       isMessageWritten: (url) => this.#longMessages.isWritten(pathOf(url)),
+      isEndlessDrawing: async (drawing) => (await this.#page.call('isEndlessDrawing', drawing))?.value === true,
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
@@ -289,7 +290,7 @@ export class PageWindow extends EventEmitter implements Win {
   }
 
   async #findPaths(id: number, count: number): Promise<string[]> {
-    const list = await this.#page.call('files', id)
+    const list = (await this.#page.call('files', id))?.objectId
     if (!list) return []
     const paths: string[] = []
     const { result } = await this.session.send('Runtime.getProperties', { objectId: list, ownProperties: true })

@@ -3,6 +3,7 @@
  * globals, and nothing else. Most members forward one call to one channel of the main process; what
  * pages ask in loops is answered here.
  */
+import { isEndlessDrawing } from 'vorna/endlessDrawing'
 import type { BridgeDesktop, BridgeFileUtils, BridgeGlobals, BridgeIpc, BridgePath } from '../common/bridge'
 import type { SyncChannels } from '../common/channels'
 import { hasMarkdownExtension } from '../common/filesystem'
@@ -185,6 +186,7 @@ function deepFreeze<T extends object>(value: T): T {
 
 // A framed document has no runtime, and gets nothing.
 if (window.__runtime) {
+  window.__runtime.refuseDrawings(isEndlessDrawing)
   try {
     for (const [name, value] of Object.entries(createGlobals(window.__runtime)))
       Object.defineProperty(window, name, {

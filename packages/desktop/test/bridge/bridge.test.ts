@@ -25,6 +25,7 @@ const runtime = {
   },
   pathForFile: () => '',
   setZoom: () => {},
+  refuseDrawings: () => {},
 }
 const page = { __runtime: runtime } as unknown as BridgeGlobals & { __runtime: unknown }
 

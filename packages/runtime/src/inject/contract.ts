@@ -21,6 +21,8 @@ export interface PageRuntime {
   /** Path of a file that was dropped on the page or chosen in a file field; else the empty text. */
   pathForFile(file: File): string
   setZoom(factor: number): void
+  /** Asked about each drawing that a picture's address leads to, before the browser begins to draw it. */
+  refuseDrawings(isEndless: (drawing: string) => boolean): void
 }
 
 declare global {
@@ -45,6 +47,7 @@ export interface PageEnd {
   /** Without the message when it is long: the page asks for it. */
   receive(message: string | null, number: number): void
   files(id: number): File[]
+  isEndlessDrawing(drawing: string): boolean
 }
 
 export const PAGE_BINDING = '__rtPage'

@@ -41,6 +41,7 @@ function open(post: (message: string) => void): void {
   let lastId = 0
   let sent = 0
   let lastRead = 0
+  let isEndlessDrawing = (_drawing: string): boolean => false
 
   const shared = new SharedData(1)
   const parts = new PartWriter(post)
@@ -142,6 +143,9 @@ function open(post: (message: string) => void): void {
     setZoom: (factor) => {
       document.documentElement.style.zoom = String(factor)
     },
+    refuseDrawings: (isEndless) => {
+      isEndlessDrawing = isEndless
+    },
   }
 
   /** Holds an event back until the paths of its files are known, then repeats it. */
@@ -193,6 +197,7 @@ function open(post: (message: string) => void): void {
   const end: PageEnd = {
     receive: read,
     files: (id) => waitingFiles.get(id)?.files ?? [],
+    isEndlessDrawing: (drawing) => isEndlessDrawing(drawing),
   }
   Object.defineProperty(window, setup.key, { value: end, configurable: true, enumerable: false })
   Object.defineProperty(window, '__runtime', { value: Object.freeze(runtime), configurable: true })

@@ -4,7 +4,7 @@
  * has the data.
  */
 import type { IBlockState, IRange } from '../types'
-import { isEndlessDrawing } from '../utils/endlessDrawing'
+import { holdsEndlessDrawing } from '../utils/endlessDrawing'
 import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
@@ -77,13 +77,13 @@ export function heldIn(text: string): IRange[] {
  */
 export function urlOfHeld(source: string): string {
   const picture = source.includes(SESSION) ? held[Number(NAME.exec(source)?.[1])] : undefined
-  if (!picture) return isEndlessDrawing(source) ? '' : source
+  if (!picture) return holdsEndlessDrawing(source) ? '' : source
   picture.url ??= makeUrl(picture)
   return picture.url
 }
 
 function makeUrl({ address, type }: IHeld): string {
-  if (isEndlessDrawing(address)) return ''
+  if (holdsEndlessDrawing(address)) return ''
   try {
     // The address says what it is.
     return `${URL.createObjectURL(new Blob([bytesOf(address)], { type }))}#${type}`

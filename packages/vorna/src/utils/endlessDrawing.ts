@@ -9,9 +9,14 @@ const MOST_SHAPES = 300_000
 const DRAWING = /^\s*data:image\/svg/i
 const REFERENCE = /url\(\s*["']?#([^"')]+)/g
 
-/** Whether the address holds a drawing that the page would not come to the end of. */
-export function isEndlessDrawing(address: string): boolean {
-  return DRAWING.test(address) && countShapesAt(address) > MOST_SHAPES
+/** Whether the page would not come to the end of a drawing. */
+export function isEndlessDrawing(source: string): boolean {
+  return countShapesOf(source) > MOST_SHAPES
+}
+
+/** The same for an address that holds one. */
+export function holdsEndlessDrawing(address: string): boolean {
+  return DRAWING.test(address) && isEndlessDrawing(textOf(address))
 }
 
 /** The same for drawings that stand in a page themselves. */
@@ -20,8 +25,7 @@ export function isEndlessMarkup(html: string): boolean {
   return countShapes(new DOMParser().parseFromString(html, 'text/html')) > MOST_SHAPES
 }
 
-function countShapesAt(address: string): number {
-  const source = textOf(address)
+function countShapesOf(source: string): number {
   // Without references each stands there by itself.
   if (!/#|data:/.test(source)) return 1
   return countShapes(new DOMParser().parseFromString(source, 'image/svg+xml'))
@@ -42,9 +46,10 @@ function countShapes(page: Document): number {
     }
     const styles = styled.get(element) ?? []
     if (element instanceof SVGElement || element instanceof HTMLElement) styles.push(element.style.cssText)
+    if (element.localName === 'filter') sum += weighFilter(element)
     for (const { localName, value } of element.attributes) {
-      if (localName !== 'href') styles.push(value)
-      else if (DRAWING.test(value)) sum += countShapesAt(value)
+      if (DRAWING.test(value)) sum += countShapesOf(textOf(value))
+      else if (localName !== 'href') styles.push(value)
       else if (value.startsWith('#') && element.localName !== 'a') add(page.getElementById(value.slice(1)))
     }
     for (const [, id = ''] of styles.join(' ').matchAll(REFERENCE)) add(page.getElementById(id))
@@ -58,6 +63,19 @@ function countShapes(page: Document): number {
     // Too deep to be followed.
     return Number.POSITIVE_INFINITY
   }
+}
+
+/**
+ * In shapes that take as long. Each step of a filter draws as much more around the shape as it reaches, and one that
+ * thickens looks at all of that for every point.
+ */
+function weighFilter({ children }: Element): number {
+  let reach = 0
+  for (const step of children) {
+    reach += Number.parseFloat(step.getAttribute('stdDeviation') ?? '') || 0
+    reach += 5 * (Number.parseFloat(step.getAttribute('radius') ?? '') || 0)
+  }
+  return reach ** 2 / 10
 }
 
 function textOf(address: string): string {

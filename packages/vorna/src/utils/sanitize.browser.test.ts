@@ -49,6 +49,16 @@ test.each([
         `<style>.c${id} { fill: url("#s${last}") }</style><pattern id="s${id}">${`<path class="c${id}"/>`.repeat(10)}</pattern>`,
     ),
   ],
+  [
+    'in a picture that it holds',
+    drawing(
+      `<foreignObject><img xmlns="http://www.w3.org/1999/xhtml" src="${bomb((id, last) => `<g id="s${id}">${`<use href="#s${last}"/>`.repeat(10)}</g>`)}"/></foreignObject>`,
+    ),
+  ],
+  [
+    'by steps that blur more and more',
+    drawing(`<filter id="f">${'<feGaussianBlur stdDeviation="300"/>'.repeat(30)}</filter><path filter="url(#f)"/>`),
+  ],
 ])('a drawing that grows without end is not shown: %s', (_, address) => {
   expect(getImageSrc(address).src).toBe('')
   expect(getImageSrc(holdData(address)).src).toBe('')
@@ -62,7 +72,7 @@ test.each([
 
 test('a drawing that refers to its own parts is shown', () => {
   const address = drawing(
-    `<style>path { fill: url(#c) } g > path { mask: url(#m) }</style><linearGradient id="c"><stop/></linearGradient><mask id="m"><path/></mask><g id="g">${'<path/>'.repeat(500)}</g>${'<use href="#g"/>'.repeat(20)}`,
+    `<style>path { fill: url(#c) } g > path { mask: url(#m) }</style><linearGradient id="c"><stop/></linearGradient><mask id="m"><path/></mask><filter id="f"><feGaussianBlur stdDeviation="150"/></filter><path filter="url(#f)"/><g id="g">${'<path/>'.repeat(500)}</g>${'<use href="#g"/>'.repeat(20)}`,
   )
   expect(getImageSrc(address).src).toBe(address)
   expect(sanitize(`<img src="${address}">`, PREVIEW_PROFILE)).toContain(address)

@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
 import type { SanitizerProfile } from '../config'
-import { isEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
+import { holdsEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
 import { escapeHTML } from './text'
 
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
@@ -28,7 +28,7 @@ const LOADED_ATTRIBUTES = new Set(['src', 'srcset', 'poster', 'background', 'hre
 /** Whether an attribute would load what no document may ask for. A link has to be clicked. */
 export function loadsRefused(tagName: string, name: string, value: string): boolean {
   if (!LOADED_ATTRIBUTES.has(name) || (name.endsWith('href') && /^(?:a|area)$/i.test(tagName))) return false
-  return addressesIn(name, value).some((address) => isOnOtherMachine(address) || isEndlessDrawing(address))
+  return addressesIn(name, value).some((address) => isOnOtherMachine(address) || holdsEndlessDrawing(address))
 }
 
 function addressesIn(name: string, value: string): string[] {
