@@ -1,6 +1,6 @@
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
 import { revealRun, revealWindow } from '../inlineRenderer/farRuns'
-import { fillWindow } from '../inlineRenderer/opening'
+import { fillWindow, isBeginning } from '../inlineRenderer/opening'
 import { getNodeAndOffset } from '../selection/dom'
 import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { JSONPath } from '../types'
@@ -307,17 +307,24 @@ export class BlockGroups {
       height += group.height
       if (!group.isShown) this.#show(group)
     }
-    // They may be too high, and then more fits into the window.
-    for (let pass = 0, isChanged = true; pass < 4 && isChanged; pass++) {
-      fillWindow(innerHeight)
-      isChanged = this.settle(0)
-    }
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     this.#frame = null
+    // The caret that is still to come would have a very long text laid out once more.
+    if (isBeginning()) this.#frame = requestAnimationFrame(() => this.#fill())
+    else this.#fill()
     this.#timer ??= setTimeout(() => {
       this.#timer = null
       this.settle()
     }, MARGIN_DELAY)
+  }
+
+  /** The estimates may be too high, and then more fits into the window. */
+  #fill() {
+    this.#frame = null
+    for (let pass = 0, isChanged = true; pass < 4 && isChanged; pass++) {
+      fillWindow(innerHeight)
+      isChanged = this.settle(0)
+    }
   }
 
   /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */

@@ -56,6 +56,8 @@ export function finishLater(text: LongText) {
   begun.add(text)
 }
 
+export const isBeginning = () => begun.size > 0
+
 /** Lets each text reach a line of the window. */
 export function fillWindow(bottom: number) {
   for (const text of begun) text.fill(bottom)
