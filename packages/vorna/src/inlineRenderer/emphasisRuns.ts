@@ -56,10 +56,10 @@ export function findEmphases(text: string): Emphases {
   const emphases = new Map<number, IEmphasis>()
   const open: IRun[] = []
   /** How many of them closing runs of a kind have asked in vain. */
-  const asked = new Map<string, number>()
+  const asked = new Map<number, number>()
   for (const run of readRuns(text)) {
     while (run.closes && run.start < run.end) {
-      const kind = `${run.mark}${run.length % 3}${lengthOf(run) % 3}${run.opens}`
+      const kind = kindOf(run)
       const from = asked.get(kind) ?? 0
       let at = open.length - 1
       while (at >= from && !isClosedBy(open[at]!, run)) at--
@@ -79,6 +79,10 @@ export function findEmphases(text: string): Emphases {
   }
   return emphases
 }
+
+/** Runs of one kind close the same ones. */
+const kindOf = (run: IRun) =>
+  (run.mark === '*' ? 0 : 1) + (run.opens ? 0 : 2) + 4 * (run.length % 3) + 12 * (lengthOf(run) % 3)
 
 /** Of the marks that are left. */
 const lengthOf = ({ start, end }: IRun) => end - start

@@ -11,7 +11,7 @@ import { readAround } from './readAround'
 import { Renderer } from './renderer'
 import { retype } from './retype'
 import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
-import { type ITokenizerSettings, readDefinition, tokenizer } from './tokenizer'
+import { type ITokenizerSettings, readDefinition, type TokenReader, tokenizer, tokenReader } from './tokenizer'
 
 const debug = namespace('inlineRenderer:')
 
@@ -45,7 +45,7 @@ export class InlineRenderer {
   /** By the element that shows it. */
   private _longTexts = new WeakMap<HTMLElement, LongText>()
   /** Of texts that have only begun to be drawn. */
-  private _beginnings = new WeakMap<Content, Pick<IReading, 'text' | 'labels' | 'tokens'>>()
+  private _beginnings = new WeakMap<Content, Omit<IReading, 'before'> & { read: TokenReader }>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -113,32 +113,39 @@ export class InlineRenderer {
 
   /** Of a very long text of a document that opens only those that may be in the window. */
   private _tokensToShow(block: Content, cursor: IRenderCursor = {}): readonly IInlineToken[] {
-    const { labels } = this
     const { text, domNode } = block
     const long = this._longTexts.get(domNode)
-    const known = this._beginnings.get(block)
-    const needed = Math.max(long?.end ?? 0, ...endsOf(cursor))
-    if (known?.text === text && known.labels === labels && needed < endOf(known.tokens)) return known.tokens
-    this._beginnings.delete(block)
-    if (long || !opensNow() || text.length < RUN_LENGTH.characters || needed > 0) return this.tokensOf(block)
+    const caret = Math.max(0, ...endsOf(cursor))
+    if (long) {
+      const begun = caret < long.end && long.end < text.length && this._beginningOf(block)
+      if (!begun) return this.tokensOf(block)
+      if (endOf(begun.tokens) <= long.end) begun.tokens = begun.read(({ range }) => range.end > long.end)
+      return begun.tokens
+    }
+    if (!opensNow() || text.length < RUN_LENGTH.characters || caret > 0) return this.tokensOf(block)
 
-    // With some to spare.
-    const fills = windowFiller(this.vorna.options, 2)
+    // With a little to spare.
+    const fills = windowFiller(this.vorna.options, 1.1)
     let count = 0
-    const isEnough = (token: IInlineToken) => {
+    const read = tokenReader(text, this._settingsOf(block))
+    const tokens = read((token) => {
       count++
       return fills(token) && count > 2 * RUN_LENGTH.tokens
-    }
-    const tokens = this._tokenizer(block, [], text, isEnough)
-    if (endOf(tokens) === text.length) this._remember(block, text, tokens)
-    else this._beginnings.set(block, { text, labels, tokens })
-    return tokens
+    })
+    this._beginnings.set(block, { text, key: this._keyOf(block), labels: this.labels, tokens, read })
+    return endOf(tokens) === text.length ? this.tokensOf(block) : tokens
+  }
+
+  private _beginningOf(block: Content, text = block.text) {
+    const begun = this._beginnings.get(block)
+    const isSame = begun?.text === text && begun.labels === this.labels && begun.key === this._keyOf(block)
+    return isSame ? begun : undefined
   }
 
   /** Those at a place: to know them, a text that has only begun to be drawn need not be read to its end. */
   tokensAt(block: Content, offset: number): readonly IInlineToken[] {
-    const known = this._beginnings.get(block)
-    return known?.text === block.text && offset + 1 < endOf(known.tokens) ? known.tokens : this.tokensOf(block)
+    const begun = this._beginningOf(block)
+    return begun && offset + 1 < endOf(begun.tokens) ? begun.tokens : this.tokensOf(block)
   }
 
   /** While somebody scrolls. A caret that was set anew would bring the window back to it. */
@@ -169,7 +176,8 @@ export class InlineRenderer {
       last.text = text
       return last.tokens
     }
-    const tokens = this._tokenizer(block, [], text)
+    const tokens = this._beginningOf(block, text)?.read() ?? this._tokenizer(block, [], text)
+    this._beginnings.delete(block)
     this._remember(block, text, tokens)
     return tokens
   }
@@ -201,13 +209,8 @@ export class InlineRenderer {
     return this._readings.find((reading) => reading.before?.text === before && reading.text === text)?.before?.isAlike
   }
 
-  private _tokenizer(
-    block: Content,
-    highlights: readonly IHighlight[],
-    text = block.text,
-    isEnough?: (token: IInlineToken) => boolean,
-  ): IInlineToken[] {
-    return tokenizer(text, { ...this._settingsOf(block), highlights, isEnough })
+  private _tokenizer(block: Content, highlights: readonly IHighlight[], text = block.text): IInlineToken[] {
+    return tokenizer(text, { ...this._settingsOf(block), highlights })
   }
 
   private _settingsOf(block: Content): ITokenizerSettings {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
-import { generator, type ITokenizerSettings, tokenizer, tokensToPlainText } from './tokenizer'
+import { generator, type ITokenizerSettings, tokenizer, tokenReader, tokensToPlainText } from './tokenizer'
 
 const childrenOf = (token: IInlineToken) => ('children' in token ? (token.children ?? []) : [])
 
@@ -150,16 +150,19 @@ test('edited wrappers are written again', () => {
   expect(generator(tokens)).toBe(text)
 })
 
-test('a text that is read in part begins with the same tokens', () => {
+test('a text that is read in parts has the same tokens', () => {
   for (let seed = 0; seed < 2000; seed++) {
     const next = random(seed)
     const text = randomInlineText(next)
     const whole = tokenizer(text, { labels })
-    const count = Math.ceil(next() * whole.length)
-    let asked = 0
-    const part = tokenizer(text, { labels, isEnough: () => ++asked === count })
-    expect(part.length, text).toBeGreaterThanOrEqual(count)
-    expect(outline(part), text).toBe(outline(whole.slice(0, part.length)))
+    const read = tokenReader(text, { labels })
+    for (const count of [next(), next()].sort().map((share) => Math.ceil(share * whole.length))) {
+      let asked = 0
+      const part = read(() => ++asked === count)
+      expect(part.length, text).toBeGreaterThanOrEqual(count)
+      expect(outline(part), text).toBe(outline(whole.slice(0, part.length)))
+    }
+    expect(outline(read()), text).toBe(outline(whole))
   }
 })
 

@@ -31,8 +31,6 @@ export interface ITokenizerSettings {
   labels?: Labels
   /** Replaces the default as a whole: a missing switch is off. */
   options?: ITokenizerOptions
-  /** Asked for each token in turn; whether those that follow it are not needed. */
-  isEnough?: (token: IInlineToken) => boolean
 }
 
 /** One text on its way into tokens: a block's, or the inner text of a token. */
@@ -69,15 +67,9 @@ export const MAX_DEPTH = 50
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
 export function tokenizer(
   text: string,
-  {
-    highlights = [],
-    hasBeginRules = true,
-    labels = NO_LABELS,
-    options = DEFAULT_OPTIONS,
-    isEnough,
-  }: ITokenizerSettings = {},
+  { highlights = [], hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings = {},
 ): IInlineToken[] {
-  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options, isEnough)
+  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options)
   if (highlights.length > 0) attachHighlights(tokens, highlights)
   return tokens
 }
@@ -91,11 +83,26 @@ export function tokenizerFac(
   top: boolean,
   labels: Labels,
   options: ITokenizerOptions,
-  isEnough?: ITokenizerSettings['isEnough'],
 ): IInlineToken[] {
   const scan = createScan(text, pos, rules, labels, options, top ? 0 : 1)
   if (begins && pos === 0) consumeBeginRules(scan, begins)
-  return run(scan, isEnough)
+  return run(scan)
+}
+
+/**
+ * Gives all tokens of a text, or those up to the one that `isEnough`: each is asked for in turn. The next call goes on
+ * from there.
+ */
+export type TokenReader = (isEnough?: (token: IInlineToken) => boolean) => IInlineToken[]
+
+export function tokenReader(
+  text: string,
+  { hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: Omit<ITokenizerSettings, 'highlights'>,
+): TokenReader {
+  const scan = createScan(text, 0, inlineRules, labels, options, 0)
+  if (hasBeginRules) consumeBeginRules(scan, beginRules)
+  // The list itself grows with the next call.
+  return (isEnough) => (isEnough ? [...run(scan, isEnough)] : run(scan))
 }
 
 /**
@@ -143,7 +150,7 @@ function createScan(
   }
 }
 
-function run(scan: IScan, isEnough?: ITokenizerSettings['isEnough'], end = scan.text.length): IInlineToken[] {
+function run(scan: IScan, isEnough?: (token: IInlineToken) => boolean, end = scan.text.length): IInlineToken[] {
   const { text, tokens } = scan
   let asked = 0
   while (scan.index < end) {
