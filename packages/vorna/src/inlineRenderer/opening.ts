@@ -2,6 +2,7 @@
  * A document opens with the beginnings of its very long texts, as far as they fill the window: to lay out the rest takes
  * several times as long. That follows once the window is painted, or with the first event that may need it.
  */
+import { sumBy } from 'es-toolkit'
 import type { IInlineToken, IVornaOptions } from '../types'
 import type { LongText } from './longText'
 import { tokensToPlainText } from './tokenizer'
@@ -31,6 +32,13 @@ export function whileOpening(draw: () => void) {
 
 export const opensNow = () => isOpening
 
+/** In letters. Annotations stand above theirs. */
+function roomOf(token: IInlineToken): number {
+  if (token.type === 'emoji') return 2
+  if (token.type !== 'html_tag' || !/^r(?:uby|t|p)$/i.test(token.tag)) return tokensToPlainText([token]).length
+  return /^ruby$/i.test(token.tag) ? sumBy(token.children ?? [], roomOf) : 0
+}
+
 /**
  * Tells, when it is given the tokens of a text one by one, which of them is likely to reach the end of the window: what
  * was laid out too little for that would be laid out once more.
@@ -42,7 +50,7 @@ export function windowFiller({ fontSize, lineHeight }: Pick<IVornaOptions, 'font
     const isBreak = token.type.endsWith('_line_break') || (token.type === 'html_tag' && token.tag === 'br')
     if (isBreak) room = (Math.floor(room / LINE) + 1) * LINE
     else if (token.type === 'image' || token.type === 'reference_image') room += PICTURE
-    else room += token.type === 'emoji' ? 2 : tokensToPlainText([token]).length
+    else room += roomOf(token)
     return room >= needed
   }
 }
