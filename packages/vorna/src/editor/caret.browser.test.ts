@@ -102,6 +102,24 @@ describe('an image beside the caret', () => {
   })
 })
 
+describe('the picture of a formula or of ruby below its source', () => {
+  it.each([
+    ['a $b|$ c', '{ArrowRight}', 'a $b$x| c'],
+    ['a $b$| c', '{ArrowLeft}{ArrowLeft}', 'a $x|b$ c'],
+    ['a $b|$ c', '{Shift>}{ArrowRight}{ArrowRight}{/Shift}', 'a $bx|$c'],
+    ['a $b|c$ d', '{Shift>}{ArrowRight}{/Shift}{ArrowRight}', 'a $bcx|$ d'],
+    ['a <ruby>b<rt>c</rt></ruby|> d', '{ArrowRight}{ArrowRight}', 'a <ruby>b<rt>c</rt></ruby> x|d'],
+    ['a <ruby>b<rt>c</rt></ruby>|', '{ArrowRight}', 'a <ruby>b<rt>c</rt></ruby>\n\nx|'],
+  ])('is no place for the caret: %s with %s', async (before, keys, after) => {
+    const editor = mount(before)
+    await expect.poll(() => editor.vorna.domNode.querySelector('.katex, ruby')).not.toBeNull()
+    await editor.press(keys)
+    await editor.press('x')
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+})
+
 describe('the edges of a text', () => {
   it.each([
     ['one|', '{Shift>}{Enter}{/Shift}x', 'one\nx|'],

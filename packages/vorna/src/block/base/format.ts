@@ -2,7 +2,7 @@ import { CLASS_NAMES, isOsx } from '../../config'
 import { movePlaces } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import { getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
 import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
@@ -17,6 +17,9 @@ import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
 
 export type { IFormatsInRange }
+
+/** Each has its picture behind it. */
+const SOURCES = `.${CLASS_NAMES.VN_MATH_TEXT}, .${CLASS_NAMES.VN_RUBY_TEXT}`
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
@@ -194,9 +197,22 @@ export abstract class Format extends Content {
     const cursor = isByWord ? this.getCursor() : null
     const isForward = isByWord && (event.key === 'ArrowRight') !== this.isRTL
     const step = cursor && this.stepFrom(cursor.focus.offset, isForward)
+    if (!isByWord) this._passPreview(event)
     if (!cursor || step === null || !isByWord) return super.arrowHandler(event)
     event.preventDefault()
     this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
+  }
+
+  /** To the page the picture below a formula's source is a step of its own, and the key would seem to do nothing. */
+  private _passPreview(event: Event) {
+    if (!isKeyboardEvent(event) || event.key !== (this.isRTL ? 'ArrowLeft' : 'ArrowRight')) return
+    const selection = document.getSelection()
+    // What is selected only ends.
+    if (!selection || !(selection.isCollapsed || event.shiftKey)) return
+    const preview = selection.focusNode?.parentElement?.closest(SOURCES)?.nextElementSibling
+    const offset = preview ? getOffsetOfParagraph(preview, this.domNode) : this.text.length
+    if (offset === this.text.length || offset !== this.getCursor()?.focus.offset) return
+    selection.modify(event.shiftKey ? 'extend' : 'move', 'forward', 'character')
   }
 
   protected override stepFrom(offset: number, isForward: boolean): number | null {
