@@ -399,6 +399,8 @@ export class BlockGroups {
   }
 
   #show(group: IGroup) {
+    // Once they are drawn, their state has to be gathered from each of their parts.
+    this.#count(group)
     group.isShown = true
     this.#isNumbered = false
     group.element.classList.remove('vn-far')
@@ -568,9 +570,13 @@ export class BlockGroups {
         const reset = counterReset(numbers)
         if (group.element.style.counterReset !== reset) group.element.style.counterReset = reset
       }
-      group.numbering ??= numberingOf(group.blocks.map((block) => block.peekState()))
-      numbers = numbersAfter(numbers, group.numbering)
+      numbers = numbersAfter(numbers, this.#count(group))
     }
+  }
+
+  #count(group: IGroup): INumbering {
+    group.numbering ??= numberingOf(group.blocks.map((block) => block.peekState()))
+    return group.numbering
   }
 }
 
