@@ -56,6 +56,10 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'short paragraphs': repeat('a\n\n'),
   'long list': repeat('- a\n'),
   'deep list': (size) => numbered((index) => `${'  '.repeat(index % 40)}- a`, '\n')(size),
+  'run of asterisks': (size) => `a ${'*'.repeat(size)}`,
+  'HTML block': (size) => `<div>\n${'<p>a</p>\n'.repeat(size / 9)}</div>`,
+  'accents on one letter': (size) => `a${'\u0301'.repeat(size)}`,
+  'emoji of several characters': repeat('\u{1f468}\u200d\u{1f469}\u200d\u{1f467} '),
   'Chinese without spaces': repeat('编辑器保存每一个字符。'),
 }
 
