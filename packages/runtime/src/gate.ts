@@ -11,6 +11,8 @@ import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
 
 const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
+/** Pictures that may be drawings, by their addresses: to ask about all would take a long page of photos half as long again. */
+const DRAWINGS = ['http*', 'file://*.s*', 'file://*.S*', 'file://*.%*']
 
 /**
  * The path behind a file's address, empty for any other. Spelled as the browser does it, with drives in capitals and
@@ -141,7 +143,11 @@ export function guard(session: Session, keeper: GateKeeper): void {
   })
   const patterns: { urlPattern: string; resourceType?: Paused['resourceType']; requestStage?: 'Response' }[] = [
     ...RESOURCES.map((resourceType) => ({ urlPattern: '*', resourceType })),
-    { urlPattern: '*', resourceType: 'Image', requestStage: 'Response' },
+    ...DRAWINGS.map((urlPattern) => ({
+      urlPattern,
+      resourceType: 'Image' as const,
+      requestStage: 'Response' as const,
+    })),
   ]
   if (keeper.readsFiles) patterns.push({ urlPattern: 'file://*' })
   session.send('Fetch.enable', { patterns }).catch(ignore)

@@ -96,9 +96,7 @@ export class InlineRenderer {
     const ends = endsOf(cursor)
     long.reach(Math.max(0, ...ends))
     const isWanted = (token: IInlineToken) =>
-      token === last ||
-      ends.some((offset) => showsSyntaxAt(token, offset)) ||
-      (token.highlights?.some(({ active }) => active) ?? false)
+      ends.some((offset) => showsSyntaxAt(token, offset)) || (token.highlights?.some(({ active }) => active) ?? false)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
     long.show(text, tokens, drawRun, isWanted)
   }
@@ -106,7 +104,8 @@ export class InlineRenderer {
   private _createLongText(block: Content, tokens: readonly IInlineToken[]): LongText {
     const last = opensNow() ? tokens.find(windowFiller(this.vorna.options)) : undefined
     const draw = () => this._drawNear(block)
-    const long = new LongText(block.domNode, draw, () => block.isComposed, last?.range.end)
+    const fillsHalf = () => windowFiller(this.vorna.options, 0.5)
+    const long = new LongText(block.domNode, draw, () => block.isComposed, fillsHalf, last?.range.end)
     this._longTexts.set(block.domNode, long)
     return long
   }

@@ -8,7 +8,7 @@ import { sameEnds } from '../utils/ranges'
 import { alignRuns, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow } from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
-import { movePlaces } from './places'
+import { placeRun } from './places'
 import { cutRuns, looksSame } from './runs'
 
 /** Runs beside those that are near are drawn with them: what is drawn is shorter than its source and lets others in. */
@@ -30,6 +30,8 @@ interface IRun {
   isStale: boolean
   /** It shows the caret's syntax or what was searched for, and is drawn anew each time. */
   isMarked: boolean
+  /** It was drawn as what ends the text, and is so wherever the window is. */
+  isLast: boolean
 }
 
 const runs = new WeakMap<Element, { run: IRun; text: LongText }>()
@@ -75,6 +77,8 @@ export class LongText {
     /** Runs have come near that are to be drawn. */
     readonly drawNear: () => void,
     private readonly isComposed: () => boolean,
+    /** Tells of the tokens beside a place which one is likely to reach the edge of the window. */
+    private readonly fillsHalf: () => (token: IInlineToken) => boolean,
     end = Number.POSITIVE_INFINITY,
   ) {
     this.#end = end
@@ -130,20 +134,20 @@ export class LongText {
       const to = index + BESIDE + 1
       return this.#runs.slice(from, to).some((run) => run.isNear) || sought.slice(from, to).includes(true)
     })
+    this.#fillAround(sought, isDrawn)
     for (const [index, run] of this.#runs.entries()) {
       const own = tokens.slice(run.start, run.end)
       const offset = own[0]?.range.start ?? 0
       const source = text.slice(offset, own.at(-1)?.range.end)
       const isShown = getTextContent(run.element, PREVIEW_CLASSES) === source
-      if (isDrawn[index]) {
+      const isLast = index === this.#runs.length - 1 && own.at(-1)?.range.end === text.length
+      if (isDrawn[index] || isLast) {
         const isMarked = sought[index] || own.some(({ highlights = [] }) => highlights.length > 0)
-        const isSame = isShown && !run.isStale && !run.isMarked && !isMarked
-        const { dataset } = run.element
+        const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.isLast === isLast
         enterFlow(run.element)
         if (!isSame) morph(run.element, draw(own))
-        else if (dataset.start !== String(offset)) movePlaces(run.element, 0, offset - Number(dataset.start))
-        dataset.start = String(offset)
-        Object.assign(run, { isStale: false, isMarked })
+        placeRun(run.element, offset, !isSame)
+        Object.assign(run, { isStale: false, isMarked, isLast })
       } else if (!isShown) {
         run.element.textContent = source
         run.isStale = true
@@ -152,6 +156,26 @@ export class LongText {
       }
     }
     alignRuns(this.#runs.map(({ element }) => element))
+  }
+
+  /**
+   * A jump to what shows its source draws as much as fills the window: the rest would follow piece by piece, and the
+   * page be laid out for each.
+   */
+  #fillAround(sought: readonly boolean[], isDrawn: boolean[]) {
+    const showsSource = (run: IRun) => run.isStale && !run.element.firstElementChild
+    for (const index of this.#runs.keys()) {
+      if (!sought[index] || !this.#runs.slice(Math.max(index - 1, 0), index + 2).some(showsSource)) continue
+      for (const step of [-1, 1]) {
+        const fills = this.fillsHalf()
+        for (let at = index + step; ; at += step) {
+          const run = this.#runs[at]
+          if (!run) break
+          isDrawn[at] = true
+          if (this.#tokens.slice(run.start, run.end).some(fills)) break
+        }
+      }
+    }
   }
 
   /** The observer only tells of them with the next frame. */
@@ -247,7 +271,7 @@ export class LongText {
   #newRun(): IRun {
     const element = document.createElement('span')
     element.className = 'vn-run'
-    const run: IRun = { element, start: 0, end: 0, isNear: false, isStale: true, isMarked: false }
+    const run: IRun = { element, start: 0, end: 0, isNear: false, isStale: true, isMarked: false, isLast: false }
     runs.set(element, { run, text: this })
     observer ??= startObserver()
     observer.observe(element)

@@ -5,7 +5,7 @@ import { type ITokenizerSettings, MAX_DEPTH, tokenizePart } from './tokenizer'
 
 /** May begin something that ends far behind it, or end it. Brackets around plain words do not. */
 const OPENER =
-  /[`$~]|\*(?![\s*])|(?<![a-z\d])_(?!\s)|<[a-z!/]|\{[-+=>]|\\(?!\w)|!\[|\[(?![^[\]]*\](?!\())|(?<!\[[^[\]]*)\]/i
+  /[`$~]|\*(?![\s*])|(?<![a-z\d])_(?!\s)|<[a-z!/]|\{(?:\+\+|--|==|>>)|\\(?!\w)|!\[|\[(?![^[\]]*\](?!\())|(?<!\[[^[\]]*)\]/i
 /** Where a text begins with these, all of it may be one construct. */
 const WHOLE = /^ {0,3}(?:#+\s+)?(?:\[[^\]]*\]:|`{3}|\$\$|[*_-]{3})/
 /** With one of them anywhere, marks of emphasis without a partner are read otherwise. */
@@ -132,7 +132,7 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
     case 'link':
       return !/[()\\]/.test(token.hrefAndTitle) && !OPENER.test(token.hrefAndTitle) && holdsClosed(token.children)
     case 'image':
-      return !/[()\\]/.test(token.srcAndTitle) && !OPENER.test(token.raw.slice(2))
+      return !/[()\\]/.test(token.srcAndTitle) && !OPENER.test(token.srcAndTitle) && !OPENER.test(token.alt)
     case 'footnote_identifier':
       return !among[index - 1]?.raw.endsWith('!')
     case 'inline_code':

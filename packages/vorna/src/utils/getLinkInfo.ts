@@ -1,4 +1,5 @@
 import { CLASS_NAMES } from '../config'
+import { placeOf } from '../inlineRenderer/places'
 import type { ILinkInfo, IRange } from '../types'
 
 /** The rendered links that carry their source. */
@@ -32,8 +33,8 @@ export function getLinkInfo(element: HTMLElement): ILinkInfo | null {
   }
 }
 
-function readRange({ dataset }: HTMLElement): IRange | null {
-  const start = Number.parseFloat(dataset.start ?? '')
-  const end = Number.parseFloat(dataset.end ?? '')
+function readRange(element: HTMLElement): IRange | null {
+  const start = placeOf(element, 'start')
+  const end = placeOf(element, 'end')
   return Number.isFinite(start) && Number.isFinite(end) ? { start, end } : null
 }

@@ -1,5 +1,5 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { movePlaces } from '../../inlineRenderer/places'
+import { movePlaces, placeOf } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
@@ -376,7 +376,7 @@ export abstract class Format extends Content {
     if (!preview) return false
     event.preventDefault()
     event.stopPropagation()
-    this.setCursor(Number(preview.dataset.start), Number(preview.dataset.end), true)
+    this.setCursor(placeOf(preview, 'start'), placeOf(preview, 'end'), true)
     return true
   }
 
