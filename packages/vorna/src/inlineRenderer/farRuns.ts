@@ -52,8 +52,8 @@ export function alignRuns(runs: Iterable<HTMLElement>) {
   }
 }
 
-/** Runs on either side of one that is looked at. */
-const BESIDE = 3
+/** Runs beside those that are looked at are drawn with them: what is drawn is shorter than its source and lets others in. */
+export const BESIDE = 3
 
 /** Of each long text what draws some of its runs at once. */
 const drawers = new WeakMap<Element, (runs: ReadonlySet<Element>) => void>()

@@ -6,6 +6,9 @@ import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedIma
 import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
 import { h, type Piece } from './elements'
 import { writtenAttributes } from './htmlAttributes'
+import DeleteIcon from './icons/delete.png?inline'
+import ImageIcon from './icons/image.png?inline'
+import ImageFailIcon from './icons/image-fail.png?inline'
 import type { IRenderContext, Renderer } from './renderer'
 import { tokenizer } from './tokenizer'
 
@@ -22,7 +25,7 @@ const HAS_SCHEME = /^(?:data|blob|file|https?):/i
 const ABSOLUTE_LOCAL_REG = /^(?:\/|\\\\|[a-z]:[\\/])./i
 const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'svg+xml', 'webp'].map((type) => `image/${type}`)
 /** One of them shows while there is no picture, and the last takes its place away. */
-const ICONS = ['success', 'fail', 'close']
+const ICONS = { success: ImageIcon, fail: ImageFailIcon, close: DeleteIcon }
 /** Pictures smaller than this are too small for the tools that lie over them. */
 const SMALL_SIZE = 100
 
@@ -209,7 +212,7 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
  * around the match that a search has come to.
  */
 export function image(token: IImageToken | IHtmlTagToken, context: IRenderContext): Piece[] {
-  const { renderer, block } = context
+  const { renderer, block, isBrief } = context
   // Whoever replaces a word in it must see where.
   if (token.highlights?.some(({ active }) => active)) {
     return [h('span', [CLASS_NAMES.VN_GRAY, CLASS_NAMES.VN_REMOVE], renderer.highlight(context, token))]
@@ -246,7 +249,9 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
         isSelected ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
       ],
       [
-        ...(isLoaded ? [] : ICONS.map((icon) => h('span', [`vn-image-icon-${icon}`], []))),
+        ...(isBrief && isLoaded ? [] : Object.entries(ICONS)).map(([name, icon]) =>
+          h('span', [`vn-image-icon-${name}`], isBrief ? [] : [iconOf(icon)]),
+        ),
         h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, withSize(attrs, { ...load, url }))] : [], {
           'data-title': title || undefined,
         }),
@@ -267,6 +272,11 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
 function stateClasses(load: IImageLoad | null, isLoaded: boolean): Array<string | undefined> {
   if (isLoaded) return [VN_IMAGE_SUCCESS, load && isSmall(load) ? CLASS_NAMES.VN_SMALL_IMAGE : undefined]
   return [load ? VN_IMAGE_LOADING : CLASS_NAMES.VN_EMPTY_IMAGE]
+}
+
+function iconOf(icon: string): HTMLElement {
+  const inner = h('i', ['icon-inner'], [], { style: `background: url(${icon}) no-repeat; background-size: 100%` })
+  return h('i', ['icon'], [inner])
 }
 
 /** While an upload replaces the source, the selection follows the picture. */

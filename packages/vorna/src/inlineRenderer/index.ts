@@ -84,9 +84,10 @@ export class InlineRenderer {
   private _show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
     const tokens = splitFormats(all)
     const { domNode, text } = block
-    const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor)
     // A format around very many pieces has been split.
-    if (tokens === all && tokens.length <= 2 * RUN_LENGTH.tokens) {
+    const isLong = tokens !== all || tokens.length > 2 * RUN_LENGTH.tokens
+    const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor, isLong)
+    if (!isLong) {
       this._longTexts.delete(domNode)
       return block.show(draw(tokens))
     }

@@ -81,7 +81,7 @@ function looks(content: Element): string[] {
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const around: string[] = []
     for (let at = node.parentElement; at && at !== content; at = at.parentElement) {
-      if (at.className !== 'vn-run') around.push(`${at.localName}.${at.className}`)
+      if (!/^vn-(?:run|plain-text)$/.test(at.className)) around.push(`${at.localName}.${at.className}`)
     }
     letters.push(...Array.from(node.textContent ?? '', (letter) => [letter, ...around].join(' ')))
   }

@@ -5,14 +5,11 @@ import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { firstIndex } from '../utils/firstIndex'
 import { sameEnds } from '../utils/ranges'
-import { alignRuns, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow } from './farRuns'
+import { alignRuns, BESIDE, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow } from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { placeRun } from './places'
 import { cutRuns, looksSame } from './runs'
-
-/** Runs beside those that are near are drawn with them: what is drawn is shorter than its source and lets others in. */
-const BESIDE = 3
 
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000

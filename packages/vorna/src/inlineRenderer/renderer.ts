@@ -37,6 +37,8 @@ export interface IRenderContext {
   renderer: Renderer
   block: Content
   cursor: IRenderCursor
+  /** In a very long text the browser's work at each key grows with the elements: those that nothing needs are left out. */
+  isBrief: boolean
 }
 
 /**
@@ -58,10 +60,10 @@ export class Renderer {
     public parent: InlineRenderer,
   ) {}
 
-  output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor): DocumentFragment {
+  output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor, isBrief: boolean): DocumentFragment {
     const fragment = document.createDocumentFragment()
     // One by one: a text can have more pieces than a call takes arguments.
-    for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor })) fragment.append(piece)
+    for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor, isBrief })) fragment.append(piece)
     // What nobody sees, nobody hears.
     for (const unseen of fragment.querySelectorAll(UNSEEN)) unseen.setAttribute('aria-hidden', 'true')
     return fragment
@@ -75,7 +77,9 @@ export class Renderer {
     if (token.part) return formatPart(token, token.part, context)
     switch (token.type) {
       case 'text':
-        return this.highlight(context, token)
+        return context.isBrief
+          ? this.highlight(context, token)
+          : [h('span', ['vn-plain-text'], this.highlight(context, token))]
       case 'header':
         return header(token, context)
       case 'hr':

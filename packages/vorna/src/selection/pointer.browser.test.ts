@@ -127,7 +127,7 @@ describe('images', () => {
     const shown = () => editor.vorna.domNode.querySelectorAll('.vn-inline-image-selected').length
     await userEvent.click(find(editor, '.vn-inline-image img'))
     expect(shown()).toBe(1)
-    await userEvent.click(find(editor, '.vn-content'), { position: { x: 3, y: 3 } })
+    await userEvent.click(find(editor, '.vn-plain-text'))
     expect(editor.vorna.editor.selection.image).toBeNull()
     expect(shown()).toBe(0)
   })

@@ -37,7 +37,7 @@ test('a formula that is opened moves nothing below it, and is tinted within sele
   expect(find('.vn-math-block.vn-active')).not.toBe(document.body)
   expect(place()).toBe(before)
 
-  await userEvent.click(find('.vn-content'), { position: { x: 3, y: 9 } })
+  await userEvent.click(find('.vn-plain-text'))
   await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}')
   await expect.poll(() => find('.vn-math-render').className).toContain('vn-selected')
   await userEvent.keyboard('{ArrowRight}')
