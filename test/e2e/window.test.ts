@@ -129,6 +129,68 @@ it('writes on at the same place after a restart, though empty paragraphs are gon
   await expect.poll(() => second.evaluate(caret), { timeout: 10_000 }).toEqual(['two', 3])
 })
 
+it('shows the same line of a very long paragraph after each restart', async () => {
+  const words = Array.from({ length: 9000 }, (_, index) => (index % 9 ? `word${index}` : `**strong${index}**`))
+  const application = await open({ 'long.md': `# Title\n\n${words.join(' ')}\n` })
+  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 9000')
+  const read = (shown: Application) =>
+    shown.evaluate<string>(`new Promise((resolve) => setTimeout(() => {
+      const { left, top, width } = document.querySelector('.vn-editor').getBoundingClientRect()
+      resolve(document.caretPositionFromPoint(left + width / 2, top + 15).offsetNode.textContent)
+    }, 500))`)
+  const place = await read(application)
+  await application.quit()
+  for (let restart = 0; restart < 2; restart++) {
+    const again = await startApplication({ userData: at('data') })
+    await again.until(async () => (await read(again)) === place, 10_000)
+    await again.quit()
+  }
+})
+
+const isInSource = (application: Application) =>
+  application.until(() => application.evaluate('document.activeElement?.classList.contains("cm-content")'))
+
+it('gives the caret back as it was after a look at the plain text, also where that has no place for it', async () => {
+  const application = await open({ 'one.md': 'one\n\n```js\n```\n\ntwo\n' })
+  const look = async () => {
+    await application.press('Control+E')
+    await isInSource(application)
+    await application.press('Control+E')
+    await hasFocus(application)
+  }
+  await application.press('End')
+  await application.press('Enter')
+  await look()
+  await application.type('empty')
+  expect(await application.shownText()).toBe('one\nempty\njs\n\ntwo')
+  await application.press('ArrowDown')
+  await application.press('ArrowDown')
+  await look()
+  await application.type('code')
+  expect(await application.shownText()).toBe('one\nempty\njs\ncode\ntwo')
+})
+
+it('keeps the caret of each tab in source mode', async () => {
+  const application = await open({ 'one.md': 'one\n\nlast\n', 'two.md': 'two\n\nend\n' })
+  const show = async (place: number, text: string, isHere: (application: Application) => Promise<void>) => {
+    await application.click(tab(place))
+    await application.until(async () => (await application.shownText()).startsWith(text))
+    await isHere(application)
+  }
+  await application.press('Control+End')
+  await show(2, 'two', hasFocus)
+  await application.press('Control+E')
+  await isInSource(application)
+  await show(1, 'one', isInSource)
+  await application.press('ArrowLeft')
+  await show(2, 'two', isInSource)
+  await application.press('Control+E')
+  await hasFocus(application)
+  await show(1, 'one', hasFocus)
+  await application.type('!')
+  expect(await application.shownText()).toBe('one\nlas!t')
+})
+
 it('carries text and caret into source mode and back, as one undo step', async () => {
   const text = '# Title\n\n- first **item** here\n- second\n'
   const application = await open({ 'list.md': text })

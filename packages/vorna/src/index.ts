@@ -1,3 +1,4 @@
+export type { IReadingPlace } from './block/blockGroups'
 export { drawPictures, type IDiagramPicture, type IDrawnPicture, redrawPicture } from './diagram/pictures'
 export * from './i18n'
 export { loadFormulas } from './inlineRenderer/typesetter'

@@ -2,7 +2,14 @@
  * The records that the main process and the pages hand each other. Everything here is plain data:
  * it crosses between processes as a copy.
  */
-import type { IBlockState, IDiagramPicture, IDrawnPicture, IIndexCursor, IPublicCursorInput } from 'vorna'
+import type {
+  IBlockState,
+  IDiagramPicture,
+  IDrawnPicture,
+  IIndexCursor,
+  IPublicCursorInput,
+  IReadingPlace,
+} from 'vorna'
 
 /** "cr" only for a file that has it already. */
 export type LineEnding = 'lf' | 'crlf' | 'cr'
@@ -116,6 +123,8 @@ export interface BufferedTabState {
   wordCount: WordCount
   vornaIndexCursor: IIndexCursor | null
   scrollTop: number
+  /** Leads there exactly, which an offset does not: what is far from the window has only an estimated height. */
+  readingPlace?: IReadingPlace
   /** From the text of an unsaved tab to what its file held when the tab last heard of it. */
   toDisk?: TextChange
 }
@@ -356,6 +365,7 @@ export interface IFileState {
   wordCount: WordCount
   searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
   scrollTop: number
+  readingPlace?: IReadingPlace
   vornaIndexCursor: IIndexCursor | null
   notifications: TabNotification[]
   /** Content id of the text that is on disk; -1 when none is known to be. */

@@ -14,6 +14,8 @@ type Check = (value: unknown) => boolean
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isObjectOrNull: Check = (value) => value === null || isPlainObject(value)
 
+const isLetterOrNull: Check = (value) => value === null || (isPlainObject(value) && Array.isArray(value.path))
+
 const CHECKS: Record<keyof BufferedTabState, Check> = {
   id: isText,
   pathname: isText,
@@ -28,6 +30,7 @@ const CHECKS: Record<keyof BufferedTabState, Check> = {
   wordCount: isPlainObject,
   vornaIndexCursor: isObjectOrNull,
   scrollTop: (value) => typeof value === 'number',
+  readingPlace: (value) => isPlainObject(value) && typeof value.offset === 'number' && isLetterOrNull(value.letter),
   toDisk: (value) =>
     isPlainObject(value) && isText(value.insert) && typeof value.head === 'number' && typeof value.tail === 'number',
 }

@@ -23,6 +23,8 @@ export interface FileChange {
   vornaIndexCursor?: IIndexCursor | null
   renderCursor?: true
   history?: TabHistory
+  /** Back from the plain text, in which nobody has written or moved the caret. */
+  isUntouched?: boolean
   scrollTop?: number
   blocks?: IBlockState[]
   /** The text was read again from disk: it is the tab's new clean baseline. */
@@ -118,6 +120,8 @@ export type BusEvents = EditActionEvents & {
   'file-loaded': FileLoad
   /** The editor view applies what is queued and commits it before the emit returns. */
   'flush-active-editor': Nothing
+  /** The editor view tells the tab where its reader is, before the emit returns. */
+  'note-reading-place': Nothing
 
   // Editing
   paragraph: string

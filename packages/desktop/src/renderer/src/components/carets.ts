@@ -1,5 +1,14 @@
 /** Carets as tabs keep them: by block paths, or by line and column of the Markdown text. */
-import type { IBlockState, IIndexCursor, ILineColumn, IPublicCursorInput, ISelection, JSONPath, Vorna } from 'vorna'
+import type {
+  IBlockState,
+  IHistorySelection,
+  IIndexCursor,
+  ILineColumn,
+  IPublicCursorInput,
+  IReadingPlace,
+  JSONPath,
+  Vorna,
+} from 'vorna'
 import type { TabCursor } from '../../../common/records'
 import { sameLetter } from './sameLetter'
 
@@ -26,7 +35,7 @@ export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined,
 }
 
 /** Without the live blocks, so that it can be stored. */
-export function serializeCursor(selection: ISelection | null): IPublicCursorInput | null {
+export function serializeCursor(selection: IHistorySelection | null): IPublicCursorInput | null {
   if (!selection) return null
   const { anchor, focus } = selection
   return {
@@ -38,6 +47,11 @@ export function serializeCursor(selection: ISelection | null): IPublicCursorInpu
 }
 
 const isGone = (state: IBlockState | undefined): boolean => state?.name === 'paragraph' && state.text.trim() === ''
+const countGone = (states: readonly IBlockState[], end: number): number => {
+  let gone = 0
+  for (let index = 0; index < end; index++) if (isGone(states[index])) gone += 1
+  return gone
+}
 
 /**
  * The caret for the document as it is read from its text at the next start, when empty paragraphs are gone. Whoever
@@ -55,9 +69,7 @@ export function cursorInText(engine: Vorna): IPublicCursorInput | null {
       if (last) end = { path: last.path, offset: last.text.length }
       block = Math.max(above, 0)
     }
-    let gone = 0
-    for (let index = 0; index < block; index++) if (isGone(states[index])) gone += 1
-    return { path: [block - gone, ...end.path.slice(1)], offset: end.offset }
+    return { path: [block - countGone(states, block), ...end.path.slice(1)], offset: end.offset }
   }
   const selection = engine.getSelection()
   if (!selection) return null
@@ -68,4 +80,11 @@ export function cursorInText(engine: Vorna): IPublicCursorInput | null {
     anchorPath: anchor.path,
     focusPath: focus.path,
   }
+}
+
+/** The same for what somebody reads. */
+export function placeInText({ editor }: Vorna, place: IReadingPlace): IReadingPlace {
+  const offset = place.offset - countGone(editor.jsonState.stateSoFar, place.offset)
+  const { letter } = place
+  return { ...place, offset, letter: letter && { ...letter, path: [offset, ...letter.path.slice(1)] } }
 }

@@ -53,6 +53,7 @@ export function createBufferedTabState(tab: Partial<BufferedTabState>): Buffered
     wordCount: toSerializableValue(tab.wordCount, { ...blank.wordCount }),
     vornaIndexCursor: toSerializableValue(tab.vornaIndexCursor, blank.vornaIndexCursor),
     scrollTop: tab.scrollTop ?? blank.scrollTop,
+    ...(tab.readingPlace && { readingPlace: tab.readingPlace }),
     ...(tab.toDisk && { toDisk: tab.toDisk }),
   }
 }

@@ -24,6 +24,12 @@ export function getCursorY(): number | null {
   return (range.getClientRects()[0] ?? element?.getClientRects()[0])?.top ?? null
 }
 
+export function isCaretInWindow({ domNode }: Vorna): boolean {
+  const y = getCursorY()
+  const { top, bottom } = domNode.getBoundingClientRect()
+  return y !== null && y >= top && y < bottom
+}
+
 function scrollBy(container: Element, distance: number, duration: number): void {
   animatedScrollTo(container, container.scrollTop + distance / container.currentCSSZoom, duration)
 }

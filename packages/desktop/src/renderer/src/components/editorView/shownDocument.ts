@@ -8,6 +8,7 @@ import {
   holdData,
   type IHistorySelection,
   type IJsonChange,
+  type IReadingPlace,
   type IStoredImage,
   type Vorna,
 } from 'vorna'
@@ -21,17 +22,15 @@ import {
   makeSyntheticHistory,
   resetSyntheticHistory,
 } from '../../util/contentIds'
-import { applyCursor, cursorInText, isIndexCursor, serializeCursor } from '../carets'
+import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../carets'
 import { PendingCommit } from '../pendingCommit'
 import { sameLetter } from '../sameLetter'
 import { WordCounter } from '../wordCounter'
 import { GivenForms } from './givenForms'
-import { scrollToCursor } from './scrolling'
+import { isCaretInWindow, scrollToCursor } from './scrolling'
 
 const REVIEW_DELAY = 250
 const READING_CHECK = 100
-
-type ReadingPlace = NonNullable<ReturnType<NonNullable<Vorna['editor']['scrollPage']>['readPlace']>>
 
 /** What the tab held when the engine left it. With another text it is not the document of its undo steps any more. */
 interface LeftDocument {
@@ -39,6 +38,7 @@ interface LeftDocument {
   cursor: TabCursor | null
   /** The same place among the engine's own blocks. */
   ownCursor: TabCursor | null
+  ownPlace: IReadingPlace | undefined
 }
 
 export class ShownDocument {
@@ -58,8 +58,6 @@ export class ShownDocument {
     // Who has chosen an indent for lists wants it everywhere.
     return GivenText.of(given, written, read, options.listIndentation === 1)
   })
-  /** A scroll offset alone would lead elsewhere: what is far from the window has no exact height. */
-  #places = new Map<string, ReadingPlace>()
   #left = new Map<string, LeftDocument>()
   #pending = new PendingCommit((since) => this.#commit(since))
 
@@ -120,11 +118,18 @@ export class ShownDocument {
     const tab = this.editor.tabs.find((candidate) => candidate.id === id)
     if (!tab) return
     engineHistoryByTab.set(id, engine.getHistory())
-    const ownCursor = serializeCursor(engine.getSelection())
-    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor })
-    const place = this.isCovered ? null : engine.editor.scrollPage?.readPlace()
-    if (place) this.#places.set(id, place)
-    else this.#places.delete(id)
+    const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
+    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor, ownPlace: this.notePlace() })
+  }
+
+  /** Tells the tab where its reader is; answers the same place among the engine's own blocks. */
+  notePlace(): IReadingPlace | undefined {
+    const { engine, tabId: id } = this
+    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
+    const isAtStart = engine.domNode.scrollTop === 0
+    const place = (!this.isCovered && !isAtStart && engine.editor.scrollPage?.readPlace()) || undefined
+    if (tab) tab.readingPlace = place && placeInText(engine, place)
+    return place
   }
 
   /** A document that was put aside gets what was still on its way, as if it had been there before. */
@@ -149,8 +154,7 @@ export class ShownDocument {
 
   /** For tabs that closed. */
   forget(openTabs: ReadonlySet<string>): void {
-    for (const byTab of [this.#places, this.#left])
-      for (const id of byTab.keys()) if (!openTabs.has(id)) byTab.delete(id)
+    for (const id of this.#left.keys()) if (!openTabs.has(id)) this.#left.delete(id)
     this.#givenForms.forget(openTabs)
   }
 
@@ -177,18 +181,19 @@ export class ShownDocument {
   }
 
   /** Plain text was shown and edited: whatever was done there is one undo step. */
-  #takeBack({ id, markdown = '', vornaIndexCursor }: FileChange): void {
+  #takeBack({ id, markdown = '', vornaIndexCursor, isUntouched }: FileChange): void {
     if (id !== this.tabId) return
     const { engine } = this
     this.uncover()
     if (markdown !== this.#coveredText) this.#replace(markdown, this.#coveredSelection)
     // An edit that was taken back there has left the tab unsaved.
     else this.#commit()
+    const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
     this.#coveredSelection = null
-    applyCursor(engine, vornaIndexCursor, markdown)
+    applyCursor(engine, own ?? vornaIndexCursor, markdown)
     // The caret stood where the rendered document has no text.
     if (!engine.hasFocus()) engine.focus()
-    scrollToCursor(engine, 0)
+    if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
   }
 
   /** Another text of the same document, as one undo step. */
@@ -225,7 +230,12 @@ export class ShownDocument {
     getSyntheticHistory(id, markdown)
     this.#contentsChanged()
     const ownCursor = isAsLeft && cursor === left.cursor ? left.ownCursor : cursor
-    if (!this.isCovered) this.#goTo(ownCursor ?? vornaIndexCursor, scrollTop)
+    const place = isAsLeft ? left.ownPlace : this.editor.currentFile?.readingPlace
+    if (!this.isCovered) this.#goTo(ownCursor ?? vornaIndexCursor, place, scrollTop)
+    else {
+      applyCursor(engine, ownCursor ?? vornaIndexCursor, markdown)
+      this.#keepCoveredCaret(!ownCursor)
+    }
   }
 
   /** A new tab. The "file-changed" before has shown its text already. */
@@ -245,17 +255,16 @@ export class ShownDocument {
     this.#givenForms.give(tab.id, holdData(tab.markdown))
     getSyntheticHistory(tab.id, tab.markdown)
     this.#contentsChanged()
-    this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.scrollTop)
+    this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.readingPlace, tab.scrollTop)
   }
 
-  #goTo(cursor: FileChange['cursor'], scrollTop = 0): void {
+  #goTo(cursor: FileChange['cursor'], place: IReadingPlace | undefined, scrollTop = 0): void {
     const { engine } = this
     const page = engine.editor.scrollPage
     engine.domNode.scrollTop = 0
     // A caret whose place is gone leaves the focus to the start of the document.
     engine.focus()
     applyCursor(engine, cursor, this.#text)
-    const place = this.#places.get(this.tabId)
     if (place) page?.showPlace(place)
     else if (scrollTop > 0) {
       // What is shown there is not as high as it was estimated.
@@ -286,14 +295,20 @@ export class ShownDocument {
     this.flush()
     engine.hideAllFloatTools()
     if (!engine.getSelection()) engine.focus()
-    const tab = this.editor.currentFile
-    const cursor = engine.getCursorOffset()
-    this.#coveredText = tab?.markdown ?? ''
-    if (tab) tab.vornaIndexCursor = cursor && sameLetter(cursor, this.#textToCaret(), tab.markdown)
-    this.#coveredSelection = engine.getSelection()
+    this.#coveredText = this.editor.currentFile?.markdown ?? ''
+    this.#keepCoveredCaret()
     this.isCovered = true
     // No key may reach a text that nobody sees.
     engine.domNode.inert = true
+  }
+
+  #keepCoveredCaret(isKnownInText = false): void {
+    const tab = this.editor.currentFile
+    if (tab && !isKnownInText) {
+      const cursor = this.engine.getCursorOffset()
+      tab.vornaIndexCursor = cursor && sameLetter(cursor, this.#textToCaret(), tab.markdown)
+    }
+    this.#coveredSelection = this.engine.getSelection()
   }
 
   /** A long text may still wait to be read to its end. */

@@ -8,6 +8,7 @@ import {
   type SaveRequest,
 } from '../../../../common/records'
 import { applyChange } from '../../../../common/textChange'
+import { bus } from '../../bus'
 import { fileUtils, ipc } from '../../services/bridge'
 import { onTwin } from '../../services/twins'
 import { findChange } from '../../util/commonEnds'
@@ -146,12 +147,14 @@ export function createClosing(
     const toDisk = onDisk === undefined ? undefined : findChange(tab.markdown, onDisk)
     return toDisk && toDisk.insert.length < LONG_TEXT ? { ...tab, toDisk } : tab
   }
-  const CREATE_BUFFERED_STATE = (): EditorPart | null =>
-    createBufferedEditorState({
+  function CREATE_BUFFERED_STATE(): EditorPart | null {
+    bus.emit('note-reading-place')
+    return createBufferedEditorState({
       currentFile: currentFile.value,
       tabs: tabs.value.map(withDiskText),
       restoreWarnings: openQuestions(),
     })
+  }
   keepDocuments(CREATE_BUFFERED_STATE)
 
   /** The stored tabs take the place of all others but those that came to be used while they were loading. */
@@ -164,9 +167,10 @@ export function createClosing(
     flushActiveEditor()
     const previous = currentFile.value
     const restored = new Map(editor.tabs.map((tab) => [tab.id, adopt(createDocumentState(tab))]))
-    for (const { id, markdown, toDisk } of editor.tabs) {
-      const tab = toDisk && restored.get(id)
-      if (tab && !tab.isSaved) recallDiskText(tab, applyChange(markdown, toDisk))
+    for (const { id, markdown, readingPlace, toDisk } of editor.tabs) {
+      const tab = restored.get(id)
+      if (tab && readingPlace) tab.readingPlace = readingPlace
+      if (tab && toDisk && !tab.isSaved) recallDiskText(tab, applyChange(markdown, toDisk))
     }
     useProjectStore().RESTORE_BUFFERED_STATE(stored.project)
     useLayoutStore().RESTORE_BUFFERED_STATE(stored.layout)

@@ -19,5 +19,6 @@ export const documents: ViewPlugin = ({ vorna, shown }) => {
     'file-changed': (change) => shown.handleFileChange(change),
     'file-loaded': (change) => shown.handleFileLoad(change),
     'flush-active-editor': () => shown.flush(),
+    'note-reading-place': () => shown.notePlace(),
   })
 }
