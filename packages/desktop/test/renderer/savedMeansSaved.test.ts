@@ -117,6 +117,24 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one', true],
   },
+  'auto-save fails while the disk is full, and nobody types again': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      await vi.advanceTimersByTimeAsync(1000)
+      main.fail()
+      expect(store.currentFile?.notifications).toMatchObject([{ style: 'crit' }])
+      store.currentFile!.notifications.splice(0)
+      await vi.advanceTimersByTimeAsync(60_000)
+      expect(main.pending).toHaveLength(1)
+      main.fail()
+      expect(store.currentFile?.notifications).toHaveLength(0)
+      await vi.advanceTimersByTimeAsync(60_000)
+      main.write()
+    },
+    ends: ['one two', true],
+  },
   'a save that fails, then a change on disk': {
     steps({ view, store, save }) {
       view.type(' two')

@@ -8,6 +8,9 @@ import { waitsForDecision } from '../tabs'
 import { ANSWER_PATIENCE, createSaveRequest, isBeingWritten } from './sentTexts'
 import type { EditorState } from './state'
 
+/** Milliseconds: a disk that was full or away may be there again. */
+const RETRY_PAUSE = 30_000
+
 export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
 
 /** Asks for the tab's text to be written as it is now. */
@@ -18,7 +21,10 @@ export function requestSave(
 ): void {
   sendTextsBeforeSaving()
   const defaultPath = projectFolder()
-  const { id, filename, pathname, markdown, options, isContested } = createSaveRequest(tab, { defaultPath })
+  const { id, filename, pathname, markdown, options, isContested } = createSaveRequest(tab, {
+    defaultPath,
+    isAutomatic,
+  })
   ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
 }
 
@@ -30,6 +36,14 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   function cancelAutoSave(id: string): void {
     clearTimeout(autoSaveTimers.get(id))
     autoSaveTimers.delete(id)
+  }
+
+  function startTimer(id: string, delay: number): void {
+    cancelAutoSave(id)
+    autoSaveTimers.set(
+      id,
+      setTimeout(() => autoSave(id), delay),
+    )
   }
 
   /** The wait may have outlived a rename, a save or a change on disk: everything is read when it is over. */
@@ -64,11 +78,12 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   /** Restarts the tab's wait. */
   function HANDLE_AUTO_SAVE({ id, pathname }: Pick<IFileState, 'id' | 'pathname'>): void {
     if (!id || !pathname) throw new Error('HANDLE_AUTO_SAVE: Invalid tab.')
-    cancelAutoSave(id)
-    autoSaveTimers.set(
-      id,
-      setTimeout(() => autoSave(id), usePreferencesStore().autoSaveDelay),
-    )
+    startTimer(id, usePreferencesStore().autoSaveDelay)
+  }
+
+  /** After a save that failed nobody may come back to type. */
+  function retryAutoSave(tab: IFileState): void {
+    if (isWaiting(tab) && !autoSaveTimers.has(tab.id)) startTimer(tab.id, RETRY_PAUSE)
   }
 
   /** After whatever left a tab unsaved. */
@@ -82,5 +97,5 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
     () => tabs.value.forEach(scheduleAutoSave),
   )
 
-  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, isOnItsWay, saveWaiting }
+  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, retryAutoSave, isOnItsWay, saveWaiting }
 }

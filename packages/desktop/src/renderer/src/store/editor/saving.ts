@@ -32,7 +32,7 @@ const OVERTAKEN_PAUSE = 1100
 
 export function createSaving(
   state: EditorState,
-  { cancelAutoSave, scheduleAutoSave }: AutoSave,
+  { cancelAutoSave, scheduleAutoSave, retryAutoSave }: AutoSave,
   edits: Edits,
   { UPDATE_CURRENT_FILE, FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
 ) {
@@ -42,6 +42,8 @@ export function createSaving(
 
   /** Tabs whose saving somebody waits to hear of. */
   const askedByUser = new Set<string>()
+  /** Texts that could not be written, of which a notice has told. */
+  const failedTexts = new WeakMap<IFileState, string>()
 
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
@@ -71,6 +73,7 @@ export function createSaving(
   /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
   function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
     markWritten(tab, markdown)
+    failedTexts.delete(tab)
     if (askedByUser.delete(tab.id)) bus.emit('announce', t('sideBar.footer.saved'))
     // Failures that were told before are over, and whoever saves has answered what a notice asks about the file.
     const others = tab.notifications.filter((notice) => notice.style !== 'crit' && !waitsForDecision(notice))
@@ -150,6 +153,10 @@ export function createSaving(
       return
     }
     markUnsaved(tab)
+    if (!isCharacterMissing) retryAutoSave(tab)
+    const isTold = sent.isAutomatic && failedTexts.get(tab) === sent.markdown
+    failedTexts.set(tab, sent.markdown)
+    if (isTold) return
     const msg = t('store.editor.errorWhileSaving', { msg: message })
     // The next auto-save fails in the same way.
     pushTabNotification({

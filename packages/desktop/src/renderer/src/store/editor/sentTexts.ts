@@ -16,6 +16,8 @@ export interface SentText {
   readonly options: SaveOptions
   /** The tab is to be closed once it is written: a second answer will name the request again. */
   readonly closesTab: boolean
+  /** Nobody asked for it. */
+  readonly isAutomatic: boolean
   isWritten: boolean
   readonly sentAt: number
 }
@@ -23,13 +25,14 @@ export interface SentText {
 interface RequestOptions {
   defaultPath?: string
   closesTab?: boolean
+  isAutomatic?: boolean
 }
 
 const sentTexts = new Map<string, SentText>()
 
 export function createSaveRequest(
   tab: IFileState,
-  { defaultPath, closesTab = false }: RequestOptions = {},
+  { defaultPath, closesTab = false, isAutomatic = false }: RequestOptions = {},
 ): SaveRequest {
   // Its rule may have been chosen since the last edit.
   if (!tab.isSaved) tab.markdown = adjustTrailingNewlines(tab.markdown, tab.trimTrailingNewline)
@@ -41,7 +44,8 @@ export function createSaveRequest(
   if (isContested)
     for (const [index, notice] of tab.notifications.entries())
       if (notice.isHidden) tab.notifications[index] = { ...notice, isHidden: false }
-  sentTexts.set(id, { tabId: tab.id, pathname, markdown, options, closesTab, isWritten: false, sentAt: Date.now() })
+  const sent = { tabId: tab.id, pathname, markdown, options, closesTab, isAutomatic }
+  sentTexts.set(id, { ...sent, isWritten: false, sentAt: Date.now() })
   return { id, filename, pathname, markdown, options, isContested, ...(defaultPath !== undefined && { defaultPath }) }
 }
 
