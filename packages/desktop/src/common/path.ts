@@ -1,14 +1,19 @@
 /**
  * Path operations of the pages: POSIX rules on every platform. Windows paths are understood too; a
- * backslash counts as a separator, and results use forward slashes behind the drive or share.
+ * backslash counts as a separator, and results use forward slashes behind the drive or share. Only in a path
+ * from the root of another system it is a letter, as it is to that system.
  */
 import type { BridgePath, ParsedPath } from './bridge'
 
+const slashed = (path: string): string => path.replaceAll('\\', '/')
+const isPosix = (path: string): boolean => /^\/(?![\\/])/.test(path)
+
 /** "C:" or "//server/share", then the rest. */
 function splitVolume(path: string): [volume: string, rest: string] {
-  const slashed = path.replaceAll('\\', '/')
-  const volume = /^(?:[A-Za-z]:|\/\/[^/]+\/[^/]+)(?=\/|$)/.exec(slashed)?.[0] ?? ''
-  return [volume, slashed.slice(volume.length)]
+  if (isPosix(path)) return ['', path]
+  const whole = slashed(path)
+  const volume = /^(?:[A-Za-z]:|\/\/[^/]+\/[^/]+)(?=\/|$)/.exec(whole)?.[0] ?? ''
+  return [volume, whole.slice(volume.length)]
 }
 
 function normalizeRest(rest: string): string {
@@ -39,7 +44,7 @@ function isAbsolute(path: string): boolean {
 function join(...parts: string[]): string {
   const [first = '', ...others] = parts.filter(Boolean)
   const [volume, rest] = splitVolume(first)
-  return volume + normalizeRest([rest, ...others].join('/').replaceAll('\\', '/')) || '.'
+  return volume + normalizeRest([rest, ...others.map(slashed)].join('/')) || '.'
 }
 
 function dirname(path: string): string {

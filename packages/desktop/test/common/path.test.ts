@@ -57,4 +57,12 @@ describe('path operations of the pages', () => {
     expect(path.join('\\\\server\\share\\notes', 'a.md')).toBe('//server/share/notes/a.md')
     expect(path.dirname('\\\\server\\share\\a.md')).toBe('//server/share/')
   })
+
+  it('leave a backslash in a name alone where it is no separator', () => {
+    expect(path.dirname('/notes/a\\b.md')).toBe('/notes')
+    expect(path.basename('/notes/a\\b.md')).toBe('a\\b.md')
+    expect(path.relative('/notes', '/notes/a\\b.md')).toBe('a\\b.md')
+    expect(path.normalize('/notes\\new/')).toBe('/notes\\new/')
+    expect(path.resolve('/notes\\new', 'pictures\\a.png')).toBe('/notes\\new/pictures/a.png')
+  })
 })

@@ -152,6 +152,15 @@ describe('a second launch', () => {
     expect(told).toEqual([0, 1])
   })
 
+  it('tells a file of another kind from a missing one', async () => {
+    await start([])
+    await launch('none.md', 'picture.png', 'p/a.md')
+    expect(desktop.windows[0]?.received('ov::show-notification')).toMatchObject([
+      [{ title: 'File not found', message: at('none.md') }],
+      [{ title: 'Cannot open tab', message: '"picture.png" is not a Markdown document.' }],
+    ])
+  })
+
   it('during the start joins the window that is just opening', async () => {
     await start([])
     await Promise.all([launch('-n', 'p'), launch('p/a.md')])

@@ -1,6 +1,7 @@
 /** What pages and the other components ask of the application controller. */
 import type { Win } from 'runtime'
 import type { Keybindings } from '../../common/records'
+import { tellRefused } from '../documents/open'
 import { normalizeAndResolvePath, normalizeMarkdownPath } from '../filesystem'
 import { onInternalChannel } from '../internalChannels'
 import { handleMessage, onMessage, push } from '../ipc'
@@ -78,6 +79,8 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
       () => app.openEditorWindow(null, paths),
       (editor) => {
         const files = paths.map(normalizeMarkdownPath).flatMap((info) => (info && !info.isDir ? info.path : []))
+        const refused = paths.filter((path) => normalizeMarkdownPath(path) === null)
+        if (refused.length > 0 && editor.nativeWindow) tellRefused(editor.nativeWindow, refused)
         editor.openTabsFromPaths(files)
       },
     ),

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { WindowOptions } from 'runtime'
 import type { OpenPathInfo } from '../../common/records'
 import { type Arguments, parseArgs } from '../cli'
+import { tellRefused } from '../documents/open'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { isFile, normalizeMarkdownPath } from '../filesystem'
 import { languageOfSystem, setLanguage, t } from '../i18n'
@@ -152,15 +153,13 @@ export class App {
       (path) => path !== '' && !path.startsWith('--') && this.openable([path], cwd).length === 0,
     )
     if (refused.length === 0) return
-    const message = `Not found, or no Markdown document: ${refused.join(', ')}`
-    console.error(message)
+    console.error(`Not found, or no Markdown document: ${refused.join(', ')}`)
     const win = editor?.nativeWindow ?? this._windowManager.getEditors()[0]?.nativeWindow
     if (win)
-      push(win, 'ov::show-notification', {
-        title: t('dialog.fileNotFound'),
-        type: 'warning',
-        message: refused.join(', '),
-      })
+      tellRefused(
+        win,
+        refused.map((path) => resolve(cwd, path)),
+      )
   }
 
   private _initializeLanguage(): void {

@@ -9,7 +9,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { readForeignText } from './foreignText'
-import { openFileOrFolder } from './open'
+import { openFileOrFolder, tellRefused } from './open'
 import { noticePandocNotFound, pandoc } from './pandoc'
 
 const PANDOC_EXTENSIONS = pandocFormats.importExtensions
@@ -63,6 +63,5 @@ export async function openDropped(win: Win, paths: string[]): Promise<void> {
     }
   }
   if (paths.length === 0 || paths.some(isMarkdownFile)) return
-  const message = escapeHtml(paths.map((path) => basename(path)).join(', '))
-  push(win, 'ov::show-notification', { title: t('dialog.cannotOpenTab'), type: 'error', message })
+  tellRefused(win, paths)
 }

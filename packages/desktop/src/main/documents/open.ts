@@ -1,5 +1,8 @@
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
+import { escape as escapeHtml, partition } from 'es-toolkit'
 import type { Win } from 'runtime'
-import { MARKDOWN_EXTENSIONS } from '../../common/filesystem'
+import { hasMarkdownExtension, MARKDOWN_EXTENSIONS } from '../../common/filesystem'
 import { isDirectory, isFile, normalizeAndResolvePath } from '../filesystem'
 import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
@@ -22,6 +25,22 @@ export async function openFolder(win: MaybeWin): Promise<void> {
   if (path) openFileOrFolder(win, path)
 }
 
+/** Says of each path why nothing opens. */
+export function tellRefused(win: Win, paths: string[]): void {
+  const [there, missing] = partition(paths, existsSync)
+  if (missing.length > 0) tellMissing(win, missing.join(', '))
+  if (there.length === 0) return
+  const reasons = there.map((path) => {
+    const name = escapeHtml(basename(path))
+    return hasMarkdownExtension(path) || isDirectory(path) ? name : t('dialog.notMarkdown', { name })
+  })
+  push(win, 'ov::show-notification', {
+    title: t('dialog.cannotOpenTab'),
+    type: 'error',
+    message: reasons.join('<br>'),
+  })
+}
+
 export function openFileOrFolder(win: MaybeWin, path: string, anchor?: string): void {
   if (!win) return
   const resolved = normalizeAndResolvePath(path)
@@ -35,7 +54,7 @@ export function openFileOrFolder(win: MaybeWin, path: string, anchor?: string): 
 
 /** Recent documents and the targets of links can have gone. */
 export function tellMissing(win: Win, path: string): void {
-  push(win, 'ov::show-notification', { title: t('dialog.fileNotFound'), type: 'error', message: path })
+  push(win, 'ov::show-notification', { title: t('dialog.fileNotFound'), type: 'error', message: escapeHtml(path) })
 }
 
 /** The chosen folder always replaces that of this window, whatever the preferences say of other folders. */
