@@ -98,6 +98,21 @@ describe('an editor window', () => {
     expect(win.received('ov::switch-tab-by-file_path')[1]).toEqual([at('a.md'), 'place'])
   })
 
+  it.each([
+    ['link.md', 'linked-to.md'],
+    ['linked-to.md', 'link.md'],
+  ])('shows the tab of %s for %s, which is the same file', async (first, second) => {
+    writeFileSync(at('linked-to.md'), 'one')
+    rmSync(at('link.md'), { force: true })
+    symlinkSync('linked-to.md', at('link.md'))
+    const { editor, win } = await openEditor()
+    win.emit('ready')
+    editor.openTab(at(first))
+    await expect.poll(() => tabs(win)).toHaveLength(1)
+    editor.openTab(at(second))
+    expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at(first)]])
+  })
+
   it('tells of a file that cannot be read, and opens the others', async () => {
     const { editor, win } = await openEditor()
     win.emit('ready')

@@ -20,7 +20,7 @@ import {
 } from '../../common/records'
 import { applyChange } from '../../common/textChange'
 import type { BufferStoreInfo } from '../editorBufferStore'
-import { loadMarkdownFile } from '../filesystem'
+import { isSymbolicLink, loadMarkdownFile } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { t } from '../i18n'
@@ -313,11 +313,13 @@ export class EditorWindow extends BaseWindow {
     push(this.nativeWindow, 'ov::switch-tab-by-file_path', path, ...(anchor ? [anchor] : []))
   }
 
-  /** The name under which the file is open already, when it is reached through a linked folder. */
+  /** The name under which the file is open already, when a symbolic link leads to it. */
   private findOpened(path: string): string {
     const names = [...this._openedFiles, ...this.loading.keys()]
     if (names.includes(path)) return path
-    return names.find((name) => basename(name) === basename(path) && realPath(name) === realPath(path)) ?? path
+    const file = realPath(path)
+    const mayBe = (name: string) => basename(name) === basename(file) || isSymbolicLink(name)
+    return names.find((name) => mayBe(name) && realPath(name) === file) ?? path
   }
 
   /** A document that is being read, or that waits for the page. */
