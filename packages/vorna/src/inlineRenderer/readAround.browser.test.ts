@@ -12,6 +12,7 @@ const WRITTEN = [
   ...['Lorem', 'ipsum,', '**a**', '*b c*', '_a_', '`a`', '``a``', '$x$', ':smile:', '[a](b)', '![a](b.png)'],
   ...['<b>a</b>', '<br>', '\\*', '&amp;', '{++a++}', 'https://a.bc', '[^1]', '~~b~~', '~a~', '^b^', '#', '-', 'x_y'],
   ...['é中', '"a"', '(a)', '[a]', 'a:', '5 * 3', '**a `b` c**', '*a **b** c*', '**a *b* `c` *d* e**', '😀.'],
+  ...['<u><b>a</b></u>', 'a<br>a<br>b', '<i>a', 'b</i>', 'a<b', '**a <br> <i>b</i>**'],
   ...['**Lorem ipsum `a` dolor, sit**', '*Lorem [ipsum](a) **dolor** sit, amet*', '\n', ' \n'],
 ]
 const TYPED = [
@@ -55,5 +56,5 @@ test('whatever is typed, deleted or pasted, reading around it gives the tokens t
       texts.push(text)
     }
   }
-  expect(count).toBeGreaterThan(20_000)
+  expect(count).toBeGreaterThan(30_000)
 })

@@ -1,15 +1,25 @@
 import type { IInlineToken, IRange } from '../types'
 import { firstIndex } from '../utils/firstIndex'
 import type { IChange } from '../utils/ranges'
+import { RUN_LENGTH } from './runs'
 import { type ITokenizerSettings, MAX_DEPTH, tokenizePart } from './tokenizer'
 
-/** May begin something that ends far behind it, or end it. Brackets around plain words do not. */
+/**
+ * May begin something that ends far behind it, or end it. Brackets around plain words do not, nor do a closing tag and
+ * what breaks off at the next one.
+ */
 const OPENER =
-  /[`$~]|\*(?![\s*])|(?<![a-z\d])_(?!\s)|<[a-z!/]|\{(?:\+\+|--|==|>>)|\\(?!\w)|!\[|\[(?![^[\]]*\](?!\())|(?<!\[[^[\]]*)\]/i
+  /[`$~]|\*(?![\s*])|(?<![a-z\d])_(?!\s)|<(?:!|(?!\/[a-z][a-z\d-]* *>)[a-z/](?![^<>]*<))|\{(?:\+\+|--|==|>>)|\\(?!\w)|!\[|\[(?![^[\]]*\](?!\())|(?<!\[[^[\]]*)\]/i
+const OPENING_TAG = /<([a-z][a-z\d-]*)[^\n<>]*>/gi
+const CLOSING_TAG = /<\/([a-z][a-z\d-]*) *>/gi
 /** Where a text begins with these, all of it may be one construct. */
 const WHOLE = /^ {0,3}(?:#+\s+)?(?:\[[^\]]*\]:|`{3}|\$\$|[*_-]{3})/
 /** With one of them anywhere, marks of emphasis without a partner are read otherwise. */
 const RIVAL = /[`[<$:{]/
+/** Goes on up to the next blank. */
+const ADDRESS = /www\.|https?:/i
+/** Begins what holds tags, but no blanks. */
+const OVER_TAGS = /[\^:]|www\./i
 const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
 
 /**
@@ -26,7 +36,8 @@ export function readAround(
 ): boolean | null {
   if (settings.hasBeginRules !== false && (WHOLE.test(known) || WHOLE.test(text))) return null
   if (RIVAL.test(known) !== RIVAL.test(text)) return null
-  return readList({ known, text, change, settings }, tokens, { start: 0, end: known.length }, 0)
+  const hasBorderAtTags = !OVER_TAGS.test(text)
+  return readList({ known, text, change, settings, hasBorderAtTags }, tokens, { start: 0, end: known.length }, 0)
 }
 
 interface IEdit {
@@ -34,6 +45,8 @@ interface IEdit {
   text: string
   change: IChange
   settings: ITokenizerSettings
+  /** Whether the text can be read in two parts behind a tag. */
+  hasBorderAtTags: boolean
 }
 
 /** `whole` is the place of the tokens in the known text. */
@@ -43,16 +56,27 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   let first = Math.max(firstIndex(tokens, ({ range }) => range.start >= change.start) - 1, 0)
   if (firstOpen(tokens) >= first && readFormat(edit, tokens, first, depth)) return true
 
-  /** Between words: there a text can be read in two parts. */
-  const isBorder = (place: number) =>
-    /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
-  while (first > 0 && !isBorder(tokens[first]!.range.start)) first--
-  let next = firstIndex(tokens, ({ range }) => range.start > change.end)
-  while (next < tokens.length && !isBorder(tokens[next]!.range.start)) next++
-  if (firstOpen(tokens) < next) return null
-
+  /** Between words a text can be read in two parts. */
+  const isBorder = (index: number) => {
+    const place = tokens[index]!.range.start
+    const isBehindTag = edit.hasBorderAtTags && tokens[index - 1]?.type === 'html_tag'
+    if (isBehindTag && /[a-z\d]/i.test(known.charAt(place))) return true
+    return /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
+  }
+  while (first > 0 && !isBorder(first)) first--
   const start = first > 0 ? tokens[first]!.range.start : whole.start
-  const end = tokens[next]?.range.start ?? whole.end
+  let next = 0
+  let end = change.end
+  for (let reach: number | null = end; reach !== null; reach = reachOfTags(edit, start, end)) {
+    if (reach - change.end > RUN_LENGTH.characters) return null
+    const place = reach
+    next = firstIndex(tokens, ({ range }) => range.start > place)
+    while (next < tokens.length && !isBorder(next)) next++
+    end = tokens[next]?.range.start ?? whole.end
+    if (end < place) return null
+  }
+  if (firstOpen(tokens) < next || closesEarlierTag(edit, start, end)) return null
+
   if (depth > 0 && syntaxOf(known.slice(start, end)) !== syntaxOf(text.slice(start, end + growth))) return null
   const part = { start: start - whole.start, end: end + growth - whole.start }
   // Brackets before it could find that end.
@@ -61,6 +85,31 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   if (!fresh?.every(isClosed)) return null
   moveFrom(tokens, next, growth)
   return typesOf(replace(tokens, first, next, fresh)) === typesOf(fresh)
+}
+
+const closingTag = (name: string) => new RegExp(`</${name} *>`, 'i')
+
+/**
+ * A tag goes up to the first one that closes it, however far that is. Where that stands behind a part of the known text,
+ * once the part has changed; else null.
+ */
+function reachOfTags({ text, change: { growth } }: IEdit, start: number, end: number): number | null {
+  const part = text.slice(start, end + growth)
+  for (const { 0: tag, 1: name = '', index } of part.matchAll(OPENING_TAG)) {
+    const closing = closingTag(name)
+    if (closing.test(part.slice(index + tag.length))) continue
+    const found = closing.exec(text.slice(end + growth))
+    if (found) return end + found.index + found[0].length
+  }
+  return null
+}
+
+/** Whether a part has got a tag that closes one before it. */
+function closesEarlierTag({ known, text, change: { growth } }: IEdit, start: number, end: number): boolean {
+  const before = known.slice(start, end)
+  return Array.from(text.slice(start, end + growth).matchAll(CLOSING_TAG), ([, name = '']) => name).some(
+    (name) => !closingTag(name).test(before) && new RegExp(`<${name}(?![a-z\\d-])`, 'i').test(text.slice(0, start)),
+  )
 }
 
 /** Where the change lies inside of a format, only what stands around it there is read. */
@@ -73,6 +122,9 @@ function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: n
   if (depth === MAX_DEPTH || change.start < whole.start + 2 || change.end > whole.end - 2) return false
   // Which marks belong together depends on the characters beside them.
   if (/[*_]/.test(known.slice(change.start - 2, change.end + 2))) return false
+  // An address at its end would go on behind it.
+  const last = text.slice(whole.start, whole.end + change.growth)
+  if (ADDRESS.test(last.slice(Math.max(last.lastIndexOf(' '), last.lastIndexOf('\n')) + 1))) return false
   if (readList(edit, format.children, whole, depth + 1) === null) return false
   const end = range.end + change.growth
   tokens[index] = { ...format, raw: text.slice(range.start, end), range: { start: range.start, end } }
@@ -123,7 +175,10 @@ const opens = new WeakMap<readonly IInlineToken[], number>()
 function isClosed(token: IInlineToken, index: number, among: readonly IInlineToken[]): boolean {
   switch (token.type) {
     case 'text':
-      return !OPENER.test(among[index - 1]?.type === 'backlash' ? token.raw.slice(1) : token.raw)
+      return !OPENER.test(
+        (among[index - 1]?.type === 'backlash' ? token.raw.slice(1) : token.raw) +
+          (among[index + 1]?.raw.startsWith('<') ? '<' : ''),
+      )
     case 'del':
       return token.children.every(isClosed)
     case 'strong':
@@ -141,7 +196,8 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
     case 'critic':
       return !OPENER.test(token.content) && !OPENER.test(token.newContent ?? '')
     case 'html_tag':
-      return token.closeTag !== undefined && !OPENER.test(token.openTag.slice(1)) && !OPENER.test(token.content ?? '')
+      // Whether one that is not closed could be is asked of what is read anew.
+      return !OPENER.test(token.openTag.slice(1)) && holdsClosed(token.children ?? [])
     case 'emoji':
     case 'super_sub_script':
     case 'html_escape':

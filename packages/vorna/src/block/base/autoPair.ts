@@ -55,7 +55,8 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   const before = head.at(-1) ?? ''
   const after = tail[0] ?? ''
   const isMarker = MARKERS.includes(typed)
-  const isLiteral = context.isLiteral || hasOpenCode(head)
+  // To look for open code takes a while in a long text, and means nothing to a letter.
+  const isLiteral = isMarker && (context.isLiteral || hasOpenCode(head))
   const isClosing = isMarker && closesRun(head, typed)
   if (typed === after && stepsOver(typed, before, isClosing, options) && !(isLiteral && '*_~'.includes(typed))) {
     return result(tail.slice(1))
