@@ -3,7 +3,7 @@
 
 -- Not every pandoc can take paths apart by itself.
 local FOLDER, FOLDER_NAME = PANDOC_SCRIPT_FILE:match('^(.*[/\\]([^/\\]+)[/\\])')
-local SOURCE_FOLDER = PANDOC_STATE.input_files[1]:match('^.*[/\\]')
+local SOURCE_FOLDER = SOURCE:match('^.*[/\\]')
 local count = 0
 
 -- What no address can hold as it is. "%s" would find half a letter where the system counts other bytes as blanks.
@@ -110,10 +110,40 @@ local function toLine(cell)
   return { pandoc.walk_block(pandoc.Plain(content), changes) }
 end
 
+-- What the file says of its columns and pandoc leaves out stands between two signs in one of the first words.
+local SIDES = { c = 'AlignCenter', r = 'AlignRight' }
+local function takeMark(cells)
+  local mark
+  local unmarked = pandoc.walk_block(pandoc.Div({ cells }), {
+    Str = function(word)
+      local before, found, after = word.text:match('^(.-)\u{FDD0}([hcr-]*)\u{FDD1}(.*)$')
+      if not found then return nil end
+      mark = found
+      return before .. after == '' and {} or pandoc.Str(before .. after)
+    end
+  }).content[1]
+  return unmarked, mark or ''
+end
+
+local function isBlank(row)
+  for _, cell in ipairs(row) do
+    if pandoc.utils.stringify(cell) ~= '' then return false end
+  end
+  return true
+end
+
 local function Table(cells)
+  local mark
+  cells, mark = takeMark(cells)
   local simple = pandoc.utils.to_simple_table and pandoc.utils.to_simple_table(cells) or cells
   -- Columns are as wide as their words need.
   for at in ipairs(simple.widths) do simple.widths[at] = 0 end
+  if mark:match('^h') and isBlank(simple.headers) and #simple.rows > 0 then
+    simple.headers = table.remove(simple.rows, 1)
+  end
+  for at = 1, #simple.aligns do
+    simple.aligns[at] = SIDES[mark:gsub('^h', ''):sub(at, at)] or simple.aligns[at]
+  end
   -- Any other table is written as HTML, which needs none of this.
   if hasOnlyText({ simple.headers }) and hasOnlyText(simple.rows) then
     for at, cell in ipairs(simple.headers) do simple.headers[at] = toLine(cell) end
@@ -126,6 +156,8 @@ end
 
 local BLANKS = { SoftBreak = true, LineBreak = true, Space = true }
 
+local KIND = SOURCE:lower():match('%.(%w+)$')
+
 -- A formula that stands by itself is a block of its own here.
 local function Para(paragraph)
   local first = paragraph.content[1]
@@ -133,6 +165,7 @@ local function Para(paragraph)
   if first and first.t == 'Image' and first.title:match('^fig:') and #first.caption > 0 then
     return { pandoc.Para({ first }), pandoc.Para(first.caption) }
   end
+  local hasWords = paragraph.content:find_if(function(inline) return inline.t ~= 'Math' and not BLANKS[inline.t] end)
   local blocks, text = {}, {}
   local function endText()
     while #text > 0 and BLANKS[text[#text].t] do table.remove(text) end
@@ -140,6 +173,8 @@ local function Para(paragraph)
     text = {}
   end
   for _, inline in ipairs(paragraph.content) do
+    -- In an OpenDocument all look alike.
+    if KIND == 'odt' and hasWords and inline.t == 'Math' then inline.mathtype = 'InlineMath' end
     if inline.t == 'Math' and inline.mathtype == 'DisplayMath' then
       endText()
       table.insert(blocks, pandoc.RawBlock('markdown', '$$\n' .. inline.text:match('^%s*(.-)%s*$') .. '\n$$\n'))
@@ -160,9 +195,6 @@ local function CodeBlock(code)
   code.classes = code.classes:filter(function(class) return not class:match('^sourceCode$') and not class:match('^number') end)
   return code
 end
-
-local SOURCE = PANDOC_STATE.input_files[1]
-local KIND = SOURCE:lower():match('%.(%w+)$')
 
 -- With nothing but the tags of a page, its reader leaves out the boxes of tasks.
 local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
@@ -212,7 +244,7 @@ local function findNotes(doc)
         -- A note that nothing leads to would be lost.
         if not note or not used['#' .. note.identifier] then return nil end
         found['#' .. note.identifier] = pandoc.walk_block(note, {
-          Link = function(link) return link.classes:includes('footnote-backref') and {} or nil end
+          Link = function(link) return (link.classes[1] or ''):match('^footnote%-back') and {} or nil end
         }).content
       end
     end

@@ -193,7 +193,11 @@ it('says so when nothing of what was dropped can be opened', async () => {
   await receive(win, 'ov::window::drop', [])
   expect(win.sent).toEqual([])
   await receive(win, 'ov::window::drop', [file('a.zip'), file('b & c.csv')])
-  const toast = { title: 'Cannot open tab', type: 'error', message: 'a.zip, b &amp; c.csv' }
+  const toast = {
+    title: 'Cannot open tab',
+    type: 'error',
+    message: '"a.zip" is not a Markdown document.<br>"b &amp; c.csv" is not a Markdown document.',
+  }
   expect(win.sent).toEqual([['ov::show-notification', toast]])
 })
 
@@ -249,6 +253,21 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', [at('page.html')])
     const text = 'a[^1]  \nb\n\n-   [x] x\n-   [ ] y\n\n1.  Note [↩](#fnref-1)\n\n[^1]: Note\n'
     expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, text])
+  })
+
+  describe.runIf(pandoc.exists())('brings back from', () => {
+    const table = '| a   |  b  |   c |\n|-----|:---:|----:|\n| 1   |  2  |   3 |\n'
+    it.each([
+      ['docx', 'columns', table],
+      ['odt', 'columns', table],
+      ['odt', 'formulas', 'inline $a + b$ here\n'],
+      ['epub', 'notes', 'one[^1] two[^2]\n\n[^1]: first *note*\n\n[^2]: second\n'],
+    ])('%s its %s', async (type, _, source) => {
+      await pandocMarkdownToFile(source, type, at(`back.${type}`))
+      await receive(win, 'ov::window::drop', [at(`back.${type}`)])
+      // Books begin with a date.
+      expect(String(emitted.pop()?.[2]).slice(-source.length)).toBe(source)
+    })
   })
 
   it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {

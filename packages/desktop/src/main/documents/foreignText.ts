@@ -1,11 +1,13 @@
 /** Turns documents of other formats into such as are written here. */
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { staticFolder } from '../environment'
 import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
+import { readableArchive } from './foreignArchive'
 import { pandoc } from './pandoc'
+import { quote } from './pandocFilter'
 
 /**
  * Pandoc's own Markdown has tables drawn with blanks, attributes and boxes that no other program reads, writes dashes and
@@ -34,10 +36,12 @@ export async function readForeignText(path: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'folivane-import-'))
   try {
     const filter = join(folder, 'import.lua')
-    await copyFile(join(staticFolder, 'import.lua'), filter)
+    const changes = await readFile(join(staticFolder, 'import.lua'), 'utf8')
+    await writeFile(filter, `local SOURCE = ${quote(path)}\n${changes}`)
+    const input = await prepare(path, folder)
     const reader = READERS[extname(path)]
     const args = ['-t', DIALECT, '--wrap=none', ...(reader ? ['-f', reader] : [])]
-    const markdown = await pandoc(path, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
+    const markdown = await pandoc(input, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
       // Some are built without the language of filters.
       if (!/\bfilter/i.test(String(error))) throw error
       log.warn('Imported without the filter:', error)
@@ -46,6 +50,21 @@ export async function readForeignText(path: string): Promise<string> {
     return await insertPictures(convertLineEndings(markdown, 'lf'), folder)
   } finally {
     await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** The file, or a copy of which pandoc understands more. */
+async function prepare(path: string, folder: string): Promise<string> {
+  try {
+    const archive = await readableArchive(path)
+    if (!archive) return path
+    const copy = join(folder, `document${extname(path)}`)
+    await writeFile(copy, archive)
+    return copy
+  } catch (error) {
+    // Pandoc says why it cannot be read.
+    log.warn(`"${path}" is imported as it is:`, error)
+    return path
   }
 }
 

@@ -1,7 +1,7 @@
 import type { DrawnPicture, ExportRequest } from '../../common/records'
 
 /** In pandoc's language, whatever it holds. */
-const quote = (data: string | Buffer): string =>
+export const quote = (data: string | Buffer): string =>
   `"${[...Buffer.from(data)].map((byte) => `\\x${byte.toString(16).padStart(2, '0')}`).join('')}"`
 
 /** Pandoc takes long for long addresses, but not for what they stand for. */

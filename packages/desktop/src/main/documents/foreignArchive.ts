@@ -1,0 +1,155 @@
+/**
+ * What pandoc's readers overlook in the files of word processors and in books is put where they see it. The files are
+ * strangers': they may say anything, and every search here ends after one way through the text.
+ */
+import { readFile, stat } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
+
+/** Bytes of all parts together. What is larger is read as it is. */
+const MOST = 100_000_000
+
+/** Around what is told of a table, in its first words. The filter takes it out again. */
+const MARKS = ['\uFDD0', '\uFDD1'] as const
+
+interface Table {
+  /** Of each cell: "c", "r" or "-". */
+  rows: string[][]
+  hasHeader: boolean
+  /** Where its first words begin. */
+  start?: number
+}
+
+const attribute = (tag: string, name: string): string => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1] ?? ''
+
+/** What the cells below the first row agree about. */
+function alignmentsOf(rows: readonly string[][]): string {
+  const body = rows.length > 1 ? rows.slice(1) : rows
+  const columns = body[0] ?? []
+  return columns.map((side, at) => (body.every((row) => row[at] === side) ? side : '-')).join('')
+}
+
+function describe({ rows, hasHeader }: Table): string {
+  const sides = alignmentsOf(rows)
+  return hasHeader || /[cr]/.test(sides) ? `${MARKS[0]}${hasHeader ? 'h' : ''}${sides}${MARKS[1]}` : ''
+}
+
+/** The tags of a format, told apart by what they mean for its tables. `take` is given one after the other. */
+function markTables(
+  xml: string,
+  tags: RegExp,
+  table: string,
+  wrap: (mark: string) => string,
+  take: (table: Table, name: string, tag: string, end: number) => void,
+): string {
+  const open: Table[] = []
+  const marks: Array<[place: number, mark: string]> = []
+  for (const { 0: tag, 1: name = '', index } of xml.matchAll(tags)) {
+    const current = open.at(-1)
+    if (name === table) open.push({ rows: [], hasHeader: false })
+    else if (name === `/${table}`) {
+      const mark = current && describe(current)
+      if (mark && current.start !== undefined) marks.push([current.start, wrap(mark)])
+      open.pop()
+    } else if (current && !(tag.endsWith('/>') && /:(?:p|h|pPr)$/.test(name))) {
+      take(current, name, tag, index + tag.length)
+    }
+  }
+  let at = 0
+  const parts: string[] = []
+  for (const [place, mark] of marks.sort(([one], [other]) => one - other)) {
+    parts.push(xml.slice(at, place), mark)
+    at = place
+  }
+  return parts.join('') + xml.slice(at)
+}
+
+const SIDES: Readonly<Record<string, string>> = { center: 'c', right: 'r', end: 'r' }
+const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side)
+
+function readWord(xml: string): string {
+  const tags = /<(\/?w:(?:tbl|tr|tc|p|pPr|jc))(?=[\s/>])[^<>]*>/g
+  let isFirst = false
+  return markTables(
+    xml,
+    tags,
+    'w:tbl',
+    (mark) => `<w:r><w:t>${mark}</w:t></w:r>`,
+    (table, name, tag, end) => {
+      if (name === 'w:tr') table.rows.push([])
+      if (name === 'w:tc') table.rows.at(-1)?.push('-')
+      if (name === 'w:jc') setSide(table, SIDES[attribute(tag, 'w:val')])
+      if (name === 'w:p') isFirst = table.start === undefined
+      // The words of a paragraph stand behind its properties.
+      if (isFirst && (name === 'w:p' || name === '/w:pPr')) table.start = end
+      if (name === '/w:p') isFirst = false
+    },
+  )
+}
+
+function readOpenDocument(xml: string): string {
+  const sides = new Map<string, string | undefined>()
+  let style = ''
+  for (const [tag] of xml.matchAll(/<style:(?:style|paragraph-properties)\s[^<>]*>/g)) {
+    if (tag.startsWith('<style:style')) style = attribute(tag, 'style:name')
+    else sides.set(style, SIDES[attribute(tag, 'fo:text-align')])
+  }
+  // Pandoc looks for a formula in "Object 1/content.xml", whatever the address ends in.
+  const readable = xml.replace(/<draw:object\s[^<>]*>/g, (tag) => tag.replace(/\/"/g, '"'))
+  const tags = /<(\/?(?:table:table(?:-header-rows|-row|-cell)?|text:p|text:h))(?=[\s/>])[^<>]*>/g
+  const marked = markTables(
+    readable,
+    tags,
+    'table:table',
+    (mark) => mark,
+    (table, name, tag, end) => {
+      if (name === 'table:table-header-rows') table.hasHeader = true
+      if (name === 'table:table-row') table.rows.push([])
+      if (name === 'table:table-cell') table.rows.at(-1)?.push('-')
+      if (name !== 'text:p' && name !== 'text:h') return
+      setSide(table, sides.get(attribute(tag, 'text:style-name')))
+      table.start ??= end
+    },
+  )
+  // It leaves out the rows in them.
+  return marked.replace(/<\/?table:table-header-rows(?=[\s/>])[^<>]*>/g, '')
+}
+
+/** Pandoc knows notes in boxes of their own. Those in a list at the end are found by the links to them, if it leaves them. */
+const readPage = (page: string): string =>
+  page.replace(/<a\s[^<>]*>/g, (tag) => tag.replace(/\s(?:epub:type|role)="(?:doc-)?noteref"/g, ''))
+const hasNoteBoxes = (page: string): boolean => /<aside\s[^<>]*(?:foot|rear|end)note/.test(page)
+
+const READERS: Readonly<Record<string, { part: RegExp; read: (text: string) => string }>> = {
+  '.docx': { part: /^word\/document\d*\.xml$/, read: readWord },
+  '.odt': { part: /^content\.xml$/, read: readOpenDocument },
+  '.epub': { part: /\.x?html?$/i, read: readPage },
+}
+
+/** Null where pandoc needs no help. */
+export async function readableArchive(path: string): Promise<Uint8Array | null> {
+  const reader = READERS[extname(path).toLowerCase()]
+  if (!reader || (await stat(path)).size > MOST) return null
+  const data = await readFile(path)
+  let size = 0
+  unzipSync(data, {
+    filter: ({ originalSize }) => {
+      size += originalSize
+      return false
+    },
+  })
+  if (size > MOST) return null
+  const files = unzipSync(data)
+  const texts = Object.entries(files).flatMap(([name, part]) =>
+    reader.part.test(name) ? [[name, strFromU8(part)] as const] : [],
+  )
+  if (reader.read === readPage && texts.some(([, text]) => hasNoteBoxes(text))) return null
+  const changed = new Map(texts.map(([name, text]) => [name, reader.read(text)]))
+  if (texts.every(([name, text]) => changed.get(name) === text)) return null
+  const archive: Zippable = {}
+  for (const [name, part] of Object.entries(files)) {
+    const text = changed.get(name)
+    archive[name] = [text === undefined ? part : strToU8(text), { level: 0 }]
+  }
+  return zipSync(archive)
+}
