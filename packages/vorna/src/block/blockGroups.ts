@@ -541,7 +541,7 @@ export class BlockGroups {
     const outer = this.#place?.block.outMostBlock
     if (!window || !this.#place || !outer) return
     const { block, share, letter } = this.#place
-    this.page.reveal(block)
+    this.page.reveal(letter?.content ?? block)
     if (letter) revealRun(getNodeAndOffset(letter.content.domNode, letter.offset).node)
     const box = block.domNode.getBoundingClientRect()
     const scroller = findScrollContainer(this.page.domNode)

@@ -42,6 +42,14 @@ export function numbersAfter(numbers: readonly number[], { counted, restarted }:
   return numbers.map((number, counter) => (restarted[counter] ? 0 : number) + (counted[counter] ?? 0))
 }
 
+/** An element that stands for blocks counts like them. */
+export function countFor(element: HTMLElement, { counted, restarted }: INumbering) {
+  const only = (isRestarted: boolean) =>
+    COUNTERS.flatMap((name, counter) => (restarted[counter] === isRestarted ? [`${name} ${counted[counter]}`] : []))
+  element.style.counterSet = only(true).join(' ')
+  element.style.counterIncrement = only(false).join(' ')
+}
+
 /** For the property `counter-reset`. */
 export function counterReset(numbers: readonly number[]): string {
   return COUNTERS.map((name, counter) => `${name} ${numbers[counter]}`).join(' ')

@@ -29,9 +29,9 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
     setAttribute(element, 'aria-posinset', place?.number)
     setAttribute(element, 'aria-setsize', place?.count)
   }
-  protected override fitFar(element: HTMLElement, size: string, count: number) {
-    super.fitFar(element, size, count)
-    element.style.counterIncrement = `list-item ${count}`
+  protected override fitFar(element: HTMLElement, size: string, items: readonly Item[]) {
+    super.fitFar(element, size, items)
+    element.style.counterIncrement = `list-item ${items.length}`
   }
 
   protected override drawChildren(): HTMLElement[] {

@@ -66,8 +66,8 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   }
   /** For screen readers, which would count what is in the page. Null when all of them are, or the child leaves. */
   protected abstract tellPlace(element: HTMLElement, place: IPlace | null): void
-  /** Gives the element the size of so many children. */
-  protected fitFar(element: HTMLElement, size: string, _count: number) {
+  /** Gives the element the size of the children. */
+  protected fitFar(element: HTMLElement, size: string, _children: readonly Child[]) {
     element.style.height = size
   }
 
@@ -142,7 +142,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   }
 
   #resize({ element, children, pixels, lines }: IStretch<Child>) {
-    this.fitFar(element, `calc(${pixels.toFixed(1)}px + ${lines.toFixed(1)}lh)`, children.length)
+    this.fitFar(element, `calc(${pixels.toFixed(1)}px + ${lines.toFixed(1)}lh)`, children)
   }
 
   protected override place(child: Child, next: Child | null) {
@@ -250,15 +250,19 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
       [selection?.anchorNode, selection?.focusNode].some((node) => node && domNode.contains(node))
     const runs: Array<{ children: Child[]; height: number }> = []
     let last: Child | null = null
+    let start = 0
     for (const child of children.slice(LONG.ends / 5, -LONG.ends / 5)) {
       const { top, bottom } = child.domNode.getBoundingClientRect()
       const isNear = bottom > -KEPT_MARGIN * innerHeight && top < (1 + KEPT_MARGIN) * innerHeight
       if (isNear || child.active || this.#kept.has(child) || isHeld(child)) continue
       const run = runs.at(-1)
-      const height = (bottom - top) / child.domNode.currentCSSZoom
-      if (run && last && this.children.after(last) === child && run.children.length < LONG.stretch) {
+      const isNext = run && last && this.children.after(last) === child && run.children.length < LONG.stretch
+      if (!isNext) start = top
+      // With the space between them.
+      const height = (bottom - start) / child.domNode.currentCSSZoom
+      if (isNext) {
         run.children.push(child)
-        run.height += height
+        run.height = height
       } else runs.push({ children: [child], height })
       last = child
     }

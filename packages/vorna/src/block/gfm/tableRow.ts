@@ -28,9 +28,9 @@ export class TableRow extends LongBlock<TableBodyCell> {
     setAttribute(element, 'aria-colindex', place?.number)
   }
   /** Its cells stand side by side. */
-  protected override fitFar(element: HTMLElement, size: string, count: number) {
+  protected override fitFar(element: HTMLElement, size: string, cells: readonly TableBodyCell[]) {
     element.style.minWidth = size
-    element.setAttribute('colspan', String(count))
+    element.setAttribute('colspan', String(cells.length))
   }
 
   override get tagName() {
