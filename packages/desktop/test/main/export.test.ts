@@ -195,6 +195,16 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('fits pictures and tables to
   expect(Number(share)).toBeGreaterThan(0.05)
 })
 
+it.skipIf(spawnSync('pandoc', ['--version']).error)(
+  'puts formulas of their own into the middle of the line',
+  async () => {
+    answers.save.push(at('x.rtf'))
+    await send({ type: 'rtf', content: 'text $a$\n\n$$\nb\n$$\n' })
+    const [, text, formula] = readFileSync(at('x.rtf'), 'utf8').split('{\\pard ')
+    expect([text, formula]).toEqual([expect.not.stringContaining('\\qc'), expect.stringContaining('\\qc ')])
+  },
+)
+
 const lacksUnzip = spawnSync('pandoc', ['--version']).error ?? spawnSync('unzip', ['-v']).error
 it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their own', async () => {
   answers.save.push(at('x.odt'))

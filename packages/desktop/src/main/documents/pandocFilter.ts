@@ -438,9 +438,17 @@ local function drawFormula(inline)
   return pandoc.Span(enclose(pandoc.List({ Image(image) }), 'rtf', lowered, '}'))
 end
 
+local function centreFormula(paragraph)
+  local formula = #paragraph.content == 1 and paragraph.content[1]
+  if not formula or formula.t ~= 'Math' or formula.mathtype ~= 'DisplayMath' then return nil end
+  return pandoc.Para({ pandoc.RawInline('rtf', '\\\\qc '), formula })
+end
+
 function Pandoc(doc)
-  if FORMAT == 'rtf' and PANDOC_VERSION >= '2.17' then
-    doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), { Math = drawFormula }).content
+  if FORMAT == 'rtf' then
+    local body = pandoc.walk_block(pandoc.Div(doc.blocks), { Para = centreFormula })
+    if PANDOC_VERSION >= '2.17' then body = pandoc.walk_block(body, { Math = drawFormula }) end
+    doc.blocks = body.content
   end
   if isWaiting then return pandoc.Pandoc({}) end
   -- A reader lists its books by their titles.
