@@ -39,6 +39,7 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   formulas: repeat('$x$ '),
   emoji: repeat(':smile: '),
   pictures: repeat('![a](b.png) '),
+  'pictures in HTML': repeat('<img src="b.png" width="10"> '),
   'HTML tags': repeat('<b>a</b> '),
   'line breaks in HTML': repeat('a<br>'),
   'half emphasis': repeat('*a**b'),

@@ -32,9 +32,15 @@ export function whileOpening(draw: () => void) {
 
 export const opensNow = () => isOpening
 
+const isPicture = (token: IInlineToken) =>
+  token.type === 'image' || token.type === 'reference_image' || (token.type === 'html_tag' && token.tag === 'img')
+
 /** In letters. Annotations stand above theirs. */
 function roomOf(token: IInlineToken): number {
   if (token.type === 'emoji') return 2
+  if (isPicture(token)) return PICTURE
+  // Shown as it is written.
+  if (token.type === 'html_tag' && !token.children?.length) return token.raw.length
   if (token.type !== 'html_tag' || !/^r(?:uby|t|p)$/i.test(token.tag)) return tokensToPlainText([token]).length
   return /^ruby$/i.test(token.tag) ? sumBy(token.children ?? [], roomOf) : 0
 }
@@ -49,7 +55,6 @@ export function windowFiller({ fontSize, lineHeight }: Pick<IVornaOptions, 'font
   return (token: IInlineToken): boolean => {
     const isBreak = token.type.endsWith('_line_break') || (token.type === 'html_tag' && token.tag === 'br')
     if (isBreak) room = (Math.floor(room / LINE) + 1) * LINE
-    else if (token.type === 'image' || token.type === 'reference_image') room += PICTURE
     else room += roomOf(token)
     return room >= needed
   }
