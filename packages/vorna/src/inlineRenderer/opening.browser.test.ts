@@ -6,7 +6,7 @@ beforeEach(() => vi.stubGlobal('innerHeight', 800))
 afterEach(() => vi.unstubAllGlobals())
 
 it.each([
-  'word ',
+  '*word* ',
   '![a](b.png) ',
   '<img src="b.png"> ',
   '<b></b> ',
