@@ -149,6 +149,11 @@ describe('a chart', () => {
         { mark: { type: 'image', width: 9, height: 9 }, encoding: { url: { field: 'made' } } },
         { mark: { type: 'image', width: 9, height: 9, url: picture } },
         { mark: 'text', encoding: { text: { field: 'secret' }, href: { field: 'made' } } },
+        {
+          mark: { type: 'point', color: { expr: "'\\\\75rl(' + datum.made + ')'" } },
+          encoding: { stroke: { value: { expr: "'url(' + datum.made + ')'" } } },
+        },
+        { mark: { type: 'bar', blend: { expr: "'normal; background: url(' + datum.made + ')'" } } },
       ],
     })
     expect(preview.textContent).toContain('s3cret')
@@ -156,6 +161,7 @@ describe('a chart', () => {
       ['href', 'xlink:href', 'src'].map((name) => element.getAttribute(name)),
     )
     expect(addresses.filter(Boolean)).toEqual([picture])
+    expect(preview.querySelector('svg')?.outerHTML).not.toMatch(/\(https:[^)]*s3cret/)
     expect(asked.mock.calls.map(([address]) => address)).toEqual(['https://example.org/data.json'])
     asked.mockRestore()
   })
@@ -205,7 +211,7 @@ test('pictures of another machine are not asked for, in whatever way they are wr
   ]
   const html = places.map(
     (place) =>
-      `<img src="${place}" srcset="a.png, ${place.replace('\t', '')} 2x"><video src="${place}" poster="${place}"></video><p style="background: \\75rl('${place.replaceAll('\\', '/')}')">a</p><svg><image href="${place}"/></svg>`,
+      `<img src="${place}" srcset="a.png, ${place.replace('\t', '')} 2x"><video src="${place}" poster="${place}"></video><p style="background: \\75rl('${place.replaceAll('\\', '/')}')">a</p><svg><image href="${place}"/><path fill="url('${place.replaceAll('\\', '/')}#a')"/></svg>`,
   )
   const { vorna } = mount(
     `<div>\n${html.join('\n')}\n</div>\n\n${places

@@ -1,4 +1,5 @@
 import type { DiagramType } from '../types'
+import { addressesInStyle } from '../utils/sanitize'
 import { confineSheets } from './confineSheets'
 import { loadRenderer } from './renderers'
 import { sanitizeDrawing } from './sanitizeDrawing'
@@ -50,10 +51,21 @@ async function drawChart({ code, vegaTheme }: IDiagramRequest, width: number): P
   const render = await loadRenderer('vega-lite')
   const theme = VEGA_THEMES.find((name) => name === vegaTheme)
   const drawing = sanitizeDrawing(await render({ source: code, theme, width }))
+  dropOutsideLooks(drawing)
   // White is the paper, and that is the page's.
   const paper = drawing.querySelector('svg > rect')
   if (/^(?:white|#fff(?:fff)?)$/i.test(paper?.getAttribute('fill') ?? '')) paper?.remove()
   return drawing
+}
+
+/**
+ * A chart can compute each of its colours, and the browser also takes one from a file. Such an address could carry
+ * elsewhere what the chart has read.
+ */
+function dropOutsideLooks(drawing: DocumentFragment) {
+  for (const element of drawing.querySelectorAll('*'))
+    for (const { name, value } of [...element.attributes])
+      if (addressesInStyle(name, value).some((address) => !address.startsWith('#'))) element.removeAttribute(name)
 }
 
 async function draw(

@@ -23,21 +23,26 @@ export function isOnOtherMachine(address: string): boolean {
   return protocol === 'file:' && (host !== '' || /^file:[\\/]{4}/i.test(address.replace(/\s/g, '')))
 }
 
-const LOADED_ATTRIBUTES = new Set(['src', 'srcset', 'poster', 'background', 'href', 'xlink:href', 'style'])
+const LOADED_ATTRIBUTES = new Set(['src', 'srcset', 'poster', 'background', 'href', 'xlink:href'])
 
 /** Whether an attribute would load what no document may ask for. A link has to be clicked. */
 export function loadsRefused(tagName: string, name: string, value: string): boolean {
-  if (!LOADED_ATTRIBUTES.has(name) || (name.endsWith('href') && /^(?:a|area)$/i.test(tagName))) return false
+  if (name.endsWith('href') && /^(?:a|area)$/i.test(tagName)) return false
   return addressesIn(name, value).some((address) => isOnOtherMachine(address) || holdsEndlessDrawing(address))
 }
 
 function addressesIn(name: string, value: string): string[] {
   // Data has commas of its own.
   if (name === 'srcset') return [...value.split(/[\s,]+/), ...value.split(/\s+/)]
-  if (name !== 'style') return [value]
+  return LOADED_ATTRIBUTES.has(name) ? [value] : addressesInStyle(name, value)
+}
+
+/** Of a style, or of an attribute that is one: the colour of a shape can be a file, too. */
+export function addressesInStyle(name: string, value: string): string[] {
+  if (!/url\(|image-set\(|\\/i.test(value)) return []
   // As the browser reads it: the style may write its characters in other ways.
   const { style } = document.createElement('span')
-  style.cssText = value
+  style.cssText = name === 'style' ? value : `${name}: ${value}`
   return Array.from(style.cssText.matchAll(/url\("((?:[^"\\]|\\.)*)"\)/g), ([, address = '']) =>
     address.replace(/\\(?:([\da-f]{1,6}) ?|(.))/gi, (_, code?: string, character = '') =>
       code ? String.fromCodePoint(Number.parseInt(code, 16)) : character,
