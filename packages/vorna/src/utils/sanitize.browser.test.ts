@@ -33,6 +33,18 @@ test('markup cleaned in pieces is what it is when cleaned as a whole', () => {
   }
 })
 
+test.each(['span', 'details><summary', 'ruby>a<rt'])(
+  'elements within elements come to an end, and keep their text: <%s>',
+  (tags) => {
+    const page = new DOMParser().parseFromString(
+      sanitize(`${`<${tags}>`.repeat(800)}last`, PREVIEW_PROFILE),
+      'text/html',
+    )
+    expect(page.body.textContent).toContain('last')
+    expect(page.querySelector(Array(120).fill('*').join('>'))).toBeNull()
+  },
+)
+
 const drawing = (content: string) =>
   `data:image/svg+xml;base64,${btoa(`<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`)}`
 /** Each shape draws the one before it ten times. */

@@ -12,6 +12,22 @@ export function escapeInBlockHtml(html: string): string {
   )
 }
 
+/** Of each kind of tag that one can be in another. */
+const MOST_FOLDED = 100
+
+/** Boxes that unfold, in each other a thousand times: the browser needs minutes to read that, so it gets other tags. */
+function endFolding(html: string): string {
+  const depths: Record<string, number> = { details: 0, summary: 0 }
+  return html.replace(/<(\/?)(details|summary)(?=[\s/>])/gi, (tag, end: string, name: string) => {
+    const kind = name.toLowerCase()
+    const depth = Math.max(0, (depths[kind] ?? 0) + (end ? -1 : 1))
+    depths[kind] = depth
+    return depth > MOST_FOLDED && !end ? '<span' : tag
+  })
+}
+
+const readable = (html: string): string => endFolding(escapeInBlockHtml(html))
+
 /**
  * Whether a file lies in a folder that another machine shares. Windows would log in there with the user's name before
  * it asks for the file, and no document may decide where.
@@ -87,8 +103,21 @@ function dropNestedColumns(element: HTMLElement | SVGElement) {
     if (hasColumns(outer)) return void element.style.removeProperty('columns')
 }
 
+/** Elements within elements. Pages and drawings of people stay far below. */
+const MOST_DEEP = 100
+
+/** The browser lays out some elements again at each level around them, and breaks down when they are five hundred. */
+function isTooDeep({ parentNode }: Node): boolean {
+  let depth = 0
+  for (let outer = parentNode; outer; outer = outer.parentNode) depth++
+  return depth > MOST_DEEP
+}
+
 // There is nothing to clean outside a page.
 if (DOMPurify.isSupported) {
+  DOMPurify.addHook('beforeSanitizeElements', (node) => {
+    if (node instanceof Element && isTooDeep(node)) node.replaceWith(node.textContent)
+  })
   DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
     if (attribute.attrName === 'style') {
       const { style } = element as HTMLElement | SVGElement
@@ -104,7 +133,7 @@ if (DOMPurify.isSupported) {
 
 /** Safe markup. With HTML disabled the whole text shows as source. Needs a page. */
 export function sanitize(html: string, profile: SanitizerProfile, disableHtml = false): string {
-  return clean(disableHtml ? escapeHTML(html) : escapeInBlockHtml(html), profile)
+  return clean(disableHtml ? escapeHTML(html) : readable(html), profile)
 }
 
 function clean(source: string | Node, profile: SanitizerProfile): string {
@@ -114,7 +143,7 @@ function clean(source: string | Node, profile: SanitizerProfile): string {
 
 /** The same, for whoever works on its elements. */
 export function sanitizeToPage(html: string, profile: SanitizerProfile): HTMLElement {
-  const body = DOMPurify.sanitize(escapeInBlockHtml(html), { ...profile, RETURN_DOM: true })
+  const body = DOMPurify.sanitize(readable(html), { ...profile, RETURN_DOM: true })
   if (!(body instanceof HTMLElement)) throw new Error('No page came of the markup')
   // Texts meet where an element between them has gone.
   body.normalize()
@@ -126,7 +155,7 @@ const PIECE = 20
 
 /** The same markup as from `sanitize`, in pieces: for a whole book, whose cleaning gives way in between. */
 export function* sanitizeInPieces(html: string, profile: SanitizerProfile): Generator<string> {
-  const { body } = new DOMParser().parseFromString(escapeInBlockHtml(html), 'text/html')
+  const { body } = new DOMParser().parseFromString(readable(html), 'text/html')
   // The parser leaves out the space before the first element.
   yield /^[\r\n\t ]*/.exec(html)?.[0] ?? ''
   while (body.firstChild) {

@@ -86,8 +86,11 @@ function elementName(tag: string): string {
   return elementName
 }
 
-/** Text between tags that say nothing more: there is nothing to sanitise, which would take longer than all else. */
-const PLAIN_RUBY = /^(?:[^<]|<\/?(?:ruby|rt|rp)>)*$/i
+/**
+ * Text between tags that say nothing more: there is nothing to sanitise, which would take longer than all else. Ruby
+ * in ruby is not plain, as it may go on without end.
+ */
+const PLAIN_RUBY = /^<ruby>(?:[^<]|<\/?(?:rt|rp)>)*<\/ruby>$/i
 
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
