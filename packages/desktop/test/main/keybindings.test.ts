@@ -87,6 +87,14 @@ it.each([
   expect(copies.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([written])
 })
 
+it('names keys that nobody can press in a notice of readable length', async () => {
+  const complaint = vi.spyOn(console, 'error').mockReturnValue()
+  const keybindings = build({ 'file.save': `Ctrl+${'S'.repeat(1_000_000)}` })
+  complaint.mockRestore()
+  const [[notice] = []] = (await openWindow(keybindings)).received('ov::show-notification')
+  expect(notice).toMatchObject({ message: expect.stringMatching(/^.{0,200}Ctrl\+S{90,100}… \(file\.save\).{0,100}$/) })
+})
+
 it('stays with the defaults in safe mode, and does not lose the file that it never read', async () => {
   processFlags.ORVELLA_SAFE_MODE = true
   const keybindings = build({ 'file.save': 'F8' })

@@ -30,6 +30,9 @@ interface Complaint {
 
 const TEMPLATE = '{\n\n\n}\n'
 
+/** Characters of an accelerator that somebody can mean. A notice of millions would hold the window. */
+const LONGEST = 100
+
 /** A held key does these again and again, and everything else once. */
 const REPEATABLE =
   /^(edit\.(undo|redo|paste|find-next|find-previous)|tabs\.(cycle\w+|switchTo(Left|Right))|window\.zoom(In|Out))$/
@@ -222,10 +225,12 @@ export class Keybindings {
     const refused: string[] = []
     for (const [id, accelerator] of Object.entries(stored)) {
       if (!this.keys.has(id) || typeof accelerator !== 'string') continue
-      if (accelerator === '' || canBePressed(accelerator)) usable.set(id, accelerator)
+      const isLong = accelerator.length > LONGEST
+      if (accelerator === '' || (!isLong && canBePressed(accelerator))) usable.set(id, accelerator)
       else {
-        console.error(`[WARNING] "${accelerator}" is not a valid accelerator.`)
-        refused.push(`${accelerator} (${id})`)
+        const shown = isLong ? `${accelerator.slice(0, LONGEST)}…` : accelerator
+        console.error(`[WARNING] "${shown}" is not a valid accelerator.`)
+        refused.push(`${shown} (${id})`)
       }
     }
     if (refused.length > 0) this.complaint = { about: 'refused', entries: refused.join(', ') }
