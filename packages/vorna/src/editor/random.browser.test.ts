@@ -83,7 +83,7 @@ it.each([
   async (seed, tokens, documents) => {
     const usual = { ...RUN_LENGTH }
     onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-    Object.assign(RUN_LENGTH, { tokens, characters: tokens === 1 ? 0 : usual.characters })
+    Object.assign(RUN_LENGTH, tokens === 1 ? { tokens, characters: 0, letters: 4 } : { tokens })
     await play(seed, documents, 100)
   },
   120_000,

@@ -13,7 +13,7 @@ const PIECES = ['**a** ', 'word ', '`c d` ', '[link](to/b) ', 'some *longer* wor
 function mountLong(seed: number, length: number): TestEditor {
   const usual = { ...RUN_LENGTH }
   onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-  Object.assign(RUN_LENGTH, { tokens: 5, characters: 0 })
+  Object.assign(RUN_LENGTH, { tokens: 5, characters: 0, letters: 6 })
   const { pick } = choices(seed)
   return mount(`|first ${Array.from({ length }, () => pick(PIECES)).join('')}last`)
 }

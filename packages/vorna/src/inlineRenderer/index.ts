@@ -10,8 +10,9 @@ import { opensNow, windowFiller } from './opening'
 import { readAround } from './readAround'
 import { Renderer } from './renderer'
 import { retype } from './retype'
-import { RUN_LENGTH, showsSyntaxAt, splitFormats } from './runs'
+import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong } from './runs'
 import { type ITokenizerSettings, readDefinition, type TokenReader, tokenizer, tokenReader } from './tokenizer'
+import { WordBorders } from './wordBorders'
 
 const debug = namespace('inlineRenderer:')
 
@@ -44,6 +45,7 @@ export class InlineRenderer {
   private _readings: IReading[] = []
   /** By the element that shows it. */
   private _longTexts = new WeakMap<HTMLElement, LongText>()
+  private _borders = new WeakMap<HTMLElement, WordBorders>()
   /** Of texts that have only begun to be drawn. */
   private _beginnings = new WeakMap<Content, Omit<IReading, 'before'> & { read: TokenReader }>()
   private _labelsRevision = -1
@@ -82,9 +84,9 @@ export class InlineRenderer {
   }
 
   private _show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
-    const tokens = splitFormats(all)
     const { domNode, text } = block
-    // A format around very many pieces has been split.
+    const tokens = splitLong(all, this._bordersOf(block))
+    // Very many words, or a format around very many pieces, have been split.
     const isLong = tokens !== all || tokens.length > 2 * RUN_LENGTH.tokens
     const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor, isLong)
     if (!isLong) {
@@ -100,6 +102,14 @@ export class InlineRenderer {
       ends.some((offset) => showsSyntaxAt(token, offset)) || (token.highlights?.some(({ active }) => active) ?? false)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
     long.show(text, tokens, drawRun, isWanted)
+  }
+
+  private _bordersOf({ domNode, text }: Content): WordBorders | null {
+    if (!hasManyLetters(text)) return null
+    const borders = this._borders.get(domNode) ?? new WordBorders()
+    this._borders.set(domNode, borders)
+    borders.follow(text)
+    return borders
   }
 
   private _createLongText(block: Content, tokens: readonly IInlineToken[]): LongText {

@@ -29,6 +29,21 @@ test('a text of thousands of pieces is drawn where somebody looks, and written i
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each([
+  ['words', 'lorem ipsum ', 11_000],
+  ['marks on one letter', '\u0301', 1000],
+])('so is one of nothing but %s', async (_, piece, longest) => {
+  const editor = mount(`|a${piece.repeat(36_000 / piece.length)}z`)
+  await vi.waitFor(() => {
+    const lengths = [...editor.vorna.domNode.querySelectorAll('.vn-run')].map(({ textContent }) => textContent.length)
+    expect(lengths.length).toBeGreaterThan(3)
+    expect(Math.max(...lengths)).toBeLessThan(longest)
+  })
+  await editor.press('x{Control>}{End}{/Control}y')
+  expect(editor.markdown).toBe(`xa${piece.repeat(36_000 / piece.length)}zy\n`)
+  expect(editor.disagreement()).toBeNull()
+})
+
 const LONG = `${'**a** `b` $c$ '.repeat(4000)}end`
 
 test('a very long text opens with what fills the window, and is all there soon after', async () => {

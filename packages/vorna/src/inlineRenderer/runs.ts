@@ -1,10 +1,18 @@
-import type { IInlineToken, INestingToken, ITokenPart } from '../types'
+import type { IInlineToken, INestingToken, IRange, ITextToken, ITokenPart } from '../types'
+import type { WordBorders } from './wordBorders'
 
 /**
- * Texts with more than two runs of that many pieces are drawn in runs. To read one of more characters anew at each key
- * would take a while.
+ * Texts with more than two runs of that many pieces, or characters, are drawn in runs. To read one of more characters
+ * anew at each key would take a while. Plain words are divided after so many letters.
  */
-export const RUN_LENGTH = { tokens: 100, characters: 5000 }
+export const RUN_LENGTH = { tokens: 100, characters: 5000, letters: 1000 }
+/** Plain words that cost the browser as much as a piece of another kind. */
+const LETTERS = 50
+/** Nothing but marks on one letter: the browser's work grows with the square of those that it shapes together. */
+export const ONE_LETTER = /^.?\p{M}{100}/su
+/** So many of them are a run. */
+export const MARKS = 300
+const MANY_MARKS = /\p{M}{1000}/u
 
 function childrenOf(token: IInlineToken): readonly IInlineToken[] {
   if (!('children' in token) || !token.children) return []
@@ -13,6 +21,10 @@ function childrenOf(token: IInlineToken): readonly IInlineToken[] {
 
 /** How many pieces a token is drawn with that hold no others. */
 function weigh(token: IInlineToken): number {
+  if (token.type === 'text') {
+    const letters = ONE_LETTER.test(token.raw) ? MARKS / RUN_LENGTH.tokens : LETTERS
+    return Math.max(token.raw.length / letters, 1)
+  }
   let weight = 0
   for (const child of childrenOf(token)) weight += weigh(child)
   return Math.max(weight, 1)
@@ -51,16 +63,39 @@ function canSplit(token: IInlineToken): token is INestingToken {
   return token.type !== 'html_tag' || !/^ruby$/i.test(token.tag)
 }
 
-const isLong = (token: IInlineToken) => token.raw.length > 2 * RUN_LENGTH.tokens && weigh(token) > 2 * RUN_LENGTH.tokens
+const isLongFormat = (token: IInlineToken): token is INestingToken =>
+  token.raw.length > 2 * RUN_LENGTH.tokens && canSplit(token) && weigh(token) > 2 * RUN_LENGTH.tokens
 
-/** The same text, in which a format around very many pieces is several formats side by side. */
-export function splitFormats(tokens: readonly IInlineToken[]): readonly IInlineToken[] {
-  if (!tokens.some(isLong)) return tokens
-  return tokens.flatMap((token) => (isLong(token) && canSplit(token) ? partsOf(token) : token))
+const isLongText = (token: IInlineToken): token is ITextToken =>
+  token.type === 'text' && token.raw.length > 2 * RUN_LENGTH.letters
+
+/** Whether its plain words are to be divided. */
+export const hasManyLetters = (text: string) => text.length > 2 * RUN_LENGTH.characters || MANY_MARKS.test(text)
+
+/** The same text, in which a format around very many pieces is several formats side by side, and so are very many words. */
+export function splitLong(tokens: readonly IInlineToken[], borders: WordBorders | null): readonly IInlineToken[] {
+  if (!tokens.some((token) => (borders && isLongText(token)) || isLongFormat(token))) return tokens
+  return tokens.flatMap((token) => {
+    if (borders && isLongText(token)) return piecesOf(token, borders)
+    return isLongFormat(token) ? partsOf(token, borders) : token
+  })
 }
 
-function partsOf(whole: INestingToken): IInlineToken[] {
-  const children = splitFormats(whole.children ?? [])
+function piecesOf(token: ITextToken, borders: WordBorders): IInlineToken[] {
+  const { start, end } = token.range
+  const places = [start, ...borders.between(start, end), end]
+  return places.slice(1).map((end, index) => {
+    const range = { start: places[index]!, end }
+    const raw = token.raw.slice(range.start - start, end - start)
+    return { ...token, raw, content: raw, range, highlights: highlightsIn(token, range) }
+  })
+}
+
+const highlightsIn = ({ highlights }: IInlineToken, range: IRange) =>
+  highlights?.filter(({ start, end }) => start < range.end && range.start < end)
+
+function partsOf(whole: INestingToken, borders: WordBorders | null): IInlineToken[] {
+  const children = splitLong(whole.children ?? [], borders)
   const runs = cutRuns(children, 0, children.length)
   if (runs.length < 2) return [whole]
   return runs.map(([from, to], index) => {
@@ -71,8 +106,7 @@ function partsOf(whole: INestingToken): IInlineToken[] {
       end: part.isLast ? whole.range.end : own.at(-1)!.range.end,
     }
     const raw = whole.raw.slice(range.start - whole.range.start, range.end - whole.range.start)
-    const highlights = whole.highlights?.filter(({ start, end }) => start < range.end && range.start < end)
-    return { ...whole, children: own, raw, range, highlights, part }
+    return { ...whole, children: own, raw, range, highlights: highlightsIn(whole, range), part }
   })
 }
 
