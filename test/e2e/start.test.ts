@@ -44,6 +44,16 @@ describe('the application', () => {
     expect(version.stdout).toMatch(/^Folivane: v[\d.]+\nNode\.js: [\d.]+\nRuntime: [\d.]+\n\w+: [\d.]+\nOS: .+\n$/)
   })
 
+  it('keeps what is typed while a window is still loading', async () => {
+    const application = await startApplication({ userData: at('data') })
+    await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
+    await application.press('Control+N')
+    await application.until(async () => (await application.windows()).length === 2)
+    const id = (await application.windows()).at(-1)?.id
+    for (const key of ['a', 'x', 'Backspace', 'b', 'Enter', 'c', 'd']) await application.press(key, id)
+    await shows(application, 'ab\ncd', id)
+  })
+
   it('takes over what a second launch was given', async () => {
     const userData = at('data')
     const application = await startApplication({ args: [at('notes.md')], userData })

@@ -7,6 +7,7 @@ import { isEndlessDrawing } from 'vorna/endlessDrawing'
 import type { BridgeDesktop, BridgeFileUtils, BridgeGlobals, BridgeIpc, BridgePath } from '../common/bridge'
 import type { SyncChannels } from '../common/channels'
 import { hasMarkdownExtension } from '../common/filesystem'
+import { keepFirstKeys } from '../common/firstKeys'
 import { createPath } from '../common/path'
 import type { BootInfo } from '../common/records'
 
@@ -186,6 +187,7 @@ function deepFreeze<T extends object>(value: T): T {
 
 // A framed document has no runtime, and gets nothing.
 if (window.__runtime) {
+  keepFirstKeys()
   window.__runtime.refuseDrawings(isEndlessDrawing)
   try {
     for (const [name, value] of Object.entries(createGlobals(window.__runtime)))

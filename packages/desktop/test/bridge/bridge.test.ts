@@ -31,6 +31,7 @@ const page = { __runtime: runtime } as unknown as BridgeGlobals & { __runtime: u
 
 beforeAll(async () => {
   vi.stubGlobal('window', page)
+  vi.stubGlobal('addEventListener', () => {})
   await import('../../src/bridge')
   vi.unstubAllGlobals()
 })
