@@ -57,6 +57,22 @@ it('what is far from the window leaves the lines of its paragraph, and nothing m
   expect(scroller(editor).scrollWidth).toBe(scroller(editor).clientWidth)
 })
 
+it('nobody who scrolls sees the source of what comes', async () => {
+  const editor = mountLong(3, 2000)
+  await haveLeft(editor)
+  const isSeen = (run: Element) => {
+    const { top, bottom } = run.getBoundingClientRect()
+    return bottom > 0 && top < innerHeight
+  }
+  for (const step of [100, 100, 100, 400, 400, 2000, -100, -100, -900]) {
+    scroller(editor).scrollTop += step
+    // Before it is painted.
+    await nextFrame()
+    const seen = [...editor.vorna.domNode.querySelectorAll('.vn-run[data-far]')].filter(isSeen)
+    expect(seen, `${step}`).toEqual([])
+  }
+})
+
 /** The number in the middle of a line of the window. */
 function wordAt(height: number): number {
   const position = document.caretPositionFromPoint(350, height)

@@ -53,7 +53,7 @@ export function alignRuns(runs: Iterable<HTMLElement>) {
 }
 
 /** Runs beside those that are looked at are drawn with them: what is drawn is shorter than its source and lets others in. */
-export const BESIDE = 3
+export const BESIDE = 1
 
 /** Of each long text what draws some of its runs at once. */
 const drawers = new WeakMap<Element, (runs: ReadonlySet<Element>) => void>()
@@ -66,7 +66,7 @@ export function drawRunsWith(text: Element, draw: (runs: ReadonlySet<Element>) =
 const MOST_ROUNDS = 5
 
 /** What a jump has brought into the window is about to be drawn: who asks for the text there cannot wait. */
-export function revealWindow(root: Element) {
+export function revealWindow(root: ParentNode) {
   for (let round = 0; round < MOST_ROUNDS; round++) {
     const texts = new Map<Element | null, Set<Element>>()
     for (const run of root.querySelectorAll('.vn-run[data-far]')) {

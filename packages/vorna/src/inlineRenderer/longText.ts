@@ -13,6 +13,8 @@ import { cutRuns, looksSame } from './runs'
 
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
+/** Runs that are drawn beside those that somebody has scrolled to: to draw one costs nearly as much as several. */
+const AHEAD = 3
 /** Milliseconds after which somebody who scrolled has come to rest. */
 const REST = 100
 
@@ -36,6 +38,8 @@ let observer: IntersectionObserver | null = null
 
 /** A little before they can be seen. The elements of a document scroll inside the page. */
 function startObserver(): IntersectionObserver {
+  // It tells of them when their source has been seen for a frame. The less is drawn for that, the less a key costs.
+  document.addEventListener('scroll', () => revealWindow(document), { capture: true, passive: true })
   return new IntersectionObserver(
     (entries) => {
       const changed = new Set<LongText>()
@@ -48,12 +52,12 @@ function startObserver(): IntersectionObserver {
         if (isIntersecting && known.run.isStale) changed.add(known.text)
       }
       for (const text of changed) {
-        text.steadily(text.drawNear)
+        text.drawAhead()
         revealWindow(text.element)
       }
       for (const text of moved) text.leaveSoon()
     },
-    { rootMargin: '20%', scrollMargin: '20%' },
+    { rootMargin: '10%', scrollMargin: '10%' },
   )
 }
 
@@ -68,6 +72,7 @@ export class LongText {
   /** The offset up to which the text is laid out; see `opening`. What follows is there, but hidden. */
   #end: number
   readonly #rest = document.createElement('span')
+  #beside = BESIDE
 
   constructor(
     readonly element: HTMLElement,
@@ -125,20 +130,25 @@ export class LongText {
         : all
     this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
     this.#arrange(tokens)
-    const sought = this.#runs.map((run) => tokens.slice(run.start, run.end).some(isWanted))
+    // At each key: no lists of all tokens.
+    const sought = this.#runs.map(({ start, end }) => {
+      for (let index = start; index < end; index++) if (isWanted(tokens[index]!)) return true
+      return false
+    })
     const isDrawn = this.#runs.map((_, index) => {
-      const from = Math.max(index - BESIDE, 0)
-      const to = index + BESIDE + 1
+      const from = Math.max(index - this.#beside, 0)
+      const to = index + this.#beside + 1
       return this.#runs.slice(from, to).some((run) => run.isNear) || sought.slice(from, to).includes(true)
     })
     this.#fillAround(sought, isDrawn)
     for (const [index, run] of this.#runs.entries()) {
-      const own = tokens.slice(run.start, run.end)
-      const offset = own[0]?.range.start ?? 0
-      const source = text.slice(offset, own.at(-1)?.range.end)
+      const offset = tokens[run.start]?.range.start ?? 0
+      const end = tokens[run.end - 1]?.range.end
+      const source = text.slice(offset, end)
       const isShown = getTextContent(run.element, PREVIEW_CLASSES) === source
-      const isLast = index === this.#runs.length - 1 && own.at(-1)?.range.end === text.length
+      const isLast = index === this.#runs.length - 1 && end === text.length
       if (isDrawn[index] || isLast) {
+        const own = tokens.slice(run.start, run.end)
         const isMarked = sought[index] || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.isLast === isLast
         enterFlow(run.element)
@@ -179,8 +189,14 @@ export class LongText {
   #reveal(elements: ReadonlySet<Element>) {
     const wanted = this.#runs.filter(({ element, isNear }) => !isNear && elements.has(element))
     for (const run of wanted) run.isNear = true
-    this.steadily(this.drawNear)
+    this.drawAhead()
     for (const run of wanted) run.isNear = false
+  }
+
+  drawAhead() {
+    this.#beside = AHEAD
+    this.steadily(this.drawNear)
+    this.#beside = BESIDE
   }
 
   /** What comes into the flow above the window may have another height than before: what is read stays where it is. */
