@@ -6,7 +6,7 @@ import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { JSONPath } from '../types'
 import { findScrollContainer, getBlock } from '../utils/dom'
 import type { Content } from './base/content'
-import { isList } from './base/lists'
+import { LongBlock } from './base/longBlock'
 import type { Parent } from './base/parent'
 import { createDomNode, type TreeNode } from './base/treeNode'
 import { extentOf } from './extent'
@@ -463,7 +463,7 @@ export class BlockGroups {
         const box = block.domNode.getBoundingClientRect()
         if (box.bottom <= top) continue
         if (box.top >= top) return { block, share: (top - box.top) / (box.height || 1), letter: null }
-        const item = isList(block) && block.isLong ? itemAt(block.shownChildren(), top) : null
+        const item = block instanceof LongBlock && block.isLong ? itemAt(block.shownChildren(), top) : null
         const inner = item ?? block
         const { top: start, height } = inner.domNode.getBoundingClientRect()
         return { block: inner, share: (top - start) / (height || 1), letter: readLetter(inner, top) }
@@ -482,7 +482,7 @@ export class BlockGroups {
   /** In a tree that may have been built anew since. */
   #find({ offset, item, share, letter }: IReadingPlace): IPlace | null {
     const outer = this.find(offset)
-    const block = (item !== null && isList(outer) && outer.find(item)) || outer
+    const block = (item !== null && outer instanceof LongBlock && (outer.find(item) as Parent | null)) || outer
     const content = letter && this.page.queryBlock([...letter.path])
     return block && { block, share, letter: letter && content?.isContent() ? { ...letter, content } : null }
   }

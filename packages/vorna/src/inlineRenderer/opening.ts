@@ -4,7 +4,6 @@
  */
 import { sumBy } from 'es-toolkit'
 import type { IInlineToken, IVornaOptions } from '../types'
-import type { LongText } from './longText'
 import { tokensToPlainText } from './tokenizer'
 
 const EVENTS = ['keydown', 'beforeinput', 'compositionstart', 'pointerdown', 'contextmenu', 'wheel'] as const
@@ -17,7 +16,14 @@ const LINE = 100
 /** Pictures that are still to come. */
 const PICTURE = 10
 
-const begun = new Set<LongText>()
+/** What stands there with its beginning only. */
+export interface IBegun {
+  /** Lets it reach a line of the window. */
+  fill(bottom: number): void
+  finish(): void
+}
+
+const begun = new Set<IBegun>()
 let isOpening = false
 
 /** Whatever is drawn meanwhile may begin with its beginning. */
@@ -61,7 +67,7 @@ export function windowFiller({ fontSize, lineHeight }: Pick<IVornaOptions, 'font
 }
 
 /** Those that begin only. */
-export function finishLater(text: LongText) {
+export function finishLater(text: IBegun) {
   if (begun.size === 0) {
     for (const name of EVENTS) window.addEventListener(name, finishTexts, LISTENER)
     requestAnimationFrame(() => setTimeout(finishTexts, PAUSE))

@@ -2,6 +2,7 @@ import { afterEach, expect, it } from 'vitest'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { random } from '../../../test/support/random'
 import { isList } from './lists'
+import { LongBlock } from './longBlock'
 
 afterEach(unmountAll)
 
@@ -124,14 +125,19 @@ it('numbers its items as if all of them were in the page', async () => {
   }
 })
 
-it('is edited anywhere, near and far', async () => {
-  const editor = mount(list(600))
+it.each([
+  ['list', list(600)],
+  ['quote', list(600).replaceAll(/^- /gm, '> ').replaceAll('\n', '\n>\n')],
+])('is edited anywhere, near and far: %s', async (_, text) => {
+  const editor = mount(text)
   const next = random(3)
   const { vorna } = editor
   const before = editor.markdown
   const at = (count: number) => Math.floor(next() * count)
+  expect(vorna.domNode.querySelectorAll('p').length).toBeLessThan(400)
   for (let round = 0; round < 40; round++) {
-    const block = longList(editor)
+    const block = pageOf(editor).find(0)
+    if (!(block instanceof LongBlock)) throw new Error('The block is missing')
     const item = block.find(at(block.length()))
     const content = item?.firstContentInDescendant()
     if (!item || !content) throw new Error('An item is missing')

@@ -1,4 +1,5 @@
 import { extentOf } from '../extent'
+import { countFor, numberingOf } from '../numbering'
 import { type IExpectedSize, type IPlace, LongBlock } from './longBlock'
 import type { Parent } from './parent'
 import { setAttribute } from './treeNode'
@@ -13,7 +14,7 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   abstract meta: Readonly<{ loose: boolean }>
 
   /** Of a long list, what is far from the window is only as high as it is expected to be. */
-  get isLong(): boolean {
+  override get isLong(): boolean {
     return this.length() >= LONG
   }
 
@@ -31,7 +32,8 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   }
   protected override fitFar(element: HTMLElement, size: string, items: readonly Item[]) {
     super.fitFar(element, size, items)
-    element.style.counterIncrement = `list-item ${items.length}`
+    countFor(element, numberingOf(items.map((item) => item.peekState())))
+    element.style.counterIncrement += ` list-item ${items.length}`
   }
 
   protected override drawChildren(): HTMLElement[] {

@@ -54,6 +54,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   protected get longFrom(): number {
     return LONG.children
   }
+  /** The reading place is kept by the child, and not by a share of the whole. */
+  get isLong(): boolean {
+    return this.length() >= LONG.children
+  }
   /** Those that were shown leave the page again. */
   protected readonly canLeave: boolean = true
   /** The element that stands for far children. */

@@ -32,7 +32,7 @@ export class BlockQuote extends LongBlock<Parent> {
   protected tellPlace() {}
 
   protected override build({ children }: IBlockQuoteState) {
-    this.append(...children.map((child) => createBlock(this.vorna, child)))
+    for (const child of children) this.append(createBlock(this.vorna, child))
   }
 
   override getState(): IBlockQuoteState {

@@ -1,5 +1,6 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
+import { finishLater, opensNow } from '../../inlineRenderer/opening'
 import type { IHtmlBlockState } from '../../types'
 import { sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
@@ -24,6 +25,15 @@ export class HTMLBlock extends SourceFigure<HTMLContainer> {
       : [CLASS_NAMES.VN_HTML_BLOCK]
   }
 
+  override get active(): boolean {
+    return super.active
+  }
+  override set active(active: boolean) {
+    super.active = active
+    const preview = this.attachments.head
+    if (!active && preview instanceof HTMLPreview) preview.appear()
+  }
+
   protected override build(state: IHtmlBlockState) {
     this.appendAttachment(loadBlock('html-preview').create(this.vorna))
     this.append(loadBlock('html-container').create(this.vorna, state))
@@ -46,6 +56,9 @@ export class HTMLContainer extends SourceContainer {
   }
 }
 
+/** Characters with which a long one begins while the document opens. */
+const BEGINNING = 3000
+
 export class HTMLPreview extends SourcePreview {
   static override blockName = 'html-preview'
 
@@ -62,7 +75,47 @@ export class HTMLPreview extends SourcePreview {
     return element
   }
 
+  /** While somebody types in the source, nobody sees it: to clean a long one takes longer than a key may. */
+  override update() {
+    if (!this.parent?.active) super.update()
+  }
+
+  /** The source has left its place to it. */
+  appear() {
+    this.update()
+    this.finish()
+  }
+
+  /** What stands there so far is the beginning of it. */
+  #begun: { source: string; end: number } | null = null
+
   protected override render(source: string) {
+    const isLong = opensNow() && source.length > 8 * BEGINNING
+    this.#begun = isLong ? { source, end: BEGINNING } : null
+    if (isLong) finishLater(this)
+    this.#show(isLong ? beginningOf(source, BEGINNING) : source)
+  }
+
+  fill(bottom: number) {
+    while (this.#begun && !this.parent?.active) {
+      const { source, end } = this.#begun
+      const box = this.domNode.getBoundingClientRect()
+      if (box.bottom >= bottom) return
+      const next = end * Math.max((bottom - box.top) / (box.height || 1), 2)
+      if (next > source.length / 2) return this.finish()
+      this.#begun.end = next
+      this.#show(beginningOf(source, next))
+    }
+  }
+
+  finish() {
+    if (!this.#begun || this.parent?.active) return
+    const { source } = this.#begun
+    this.#begun = null
+    this.#show(source)
+  }
+
+  #show(source: string) {
     const markup = sanitize(source, PREVIEW_PROFILE, this.vorna.options.disableHtml)
     if (isEmptyHtmlBlock(markup)) return this.showEmpty('<Empty HTML Block>')
     // Pictures are not loaded there, so none is asked for at the wrong place.
@@ -73,6 +126,9 @@ export class HTMLPreview extends SourcePreview {
     this.domNode.replaceChildren(...body.childNodes)
   }
 }
+
+/** Up to a line that begins with a tag; elements that are open there end there. */
+const beginningOf = (source: string, end: number) => source.slice(0, Math.max(source.lastIndexOf('\n<', end), 0))
 
 /** In a preview these do what they do in any page. */
 const ANSWERS_CLICKS = 'a, summary, button, label, input, select, textarea, audio, video'
