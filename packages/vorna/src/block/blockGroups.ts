@@ -463,7 +463,7 @@ export class BlockGroups {
         const box = block.domNode.getBoundingClientRect()
         if (box.bottom <= top) continue
         if (box.top >= top) return { block, share: (top - box.top) / (box.height || 1), letter: null }
-        const item = block instanceof LongBlock && block.isLong ? itemAt(block.shownChildren(), top) : null
+        const item = block instanceof LongBlock ? itemAt(block.shownChildren(), top) : null
         const inner = item ?? block
         const { top: start, height } = inner.domNode.getBoundingClientRect()
         return { block: inner, share: (top - start) / (height || 1), letter: readLetter(inner, top) }

@@ -17,6 +17,6 @@ export abstract class IContainerQueryBlock<Child extends Parent = Parent> extend
 /** A block that holds other blocks of whatever kind its state names. */
 export abstract class ContainerBlock extends IContainerQueryBlock {
   protected override build({ children }: IContainerState) {
-    this.append(...children.map((child) => createBlock(this.vorna, child)))
+    for (const child of children) this.append(createBlock(this.vorna, child))
   }
 }

@@ -37,6 +37,10 @@ it('lays out only what is near the window, also in a list that has grown', async
   expect(short.disagreement()).toBeNull()
 })
 
+it('opens with more items than a call takes arguments', () => {
+  expect(longList(mount('- a\n'.repeat(200_000))).length()).toBe(200_000)
+})
+
 it('leads a jump to its place, although the heights above were expected ones', async () => {
   const editor = mount(`First|\n\n${list(800)}\n\nLast`)
   const page = pageOf(editor)

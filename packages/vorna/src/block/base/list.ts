@@ -14,7 +14,7 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   abstract meta: Readonly<{ loose: boolean }>
 
   /** Of a long list, what is far from the window is only as high as it is expected to be. */
-  override get isLong(): boolean {
+  get isLong(): boolean {
     return this.length() >= LONG
   }
 

@@ -123,7 +123,7 @@ export function replaceOutside(child: Parent, block: Parent) {
   if (!child.isFirstChild() && following.length > 0) {
     const rest = createLike(container)
     removeRow(following)
-    rest.append(...following)
+    for (const each of following) rest.append(each)
     outer.insertAfter(rest, block)
   }
   child.remove()

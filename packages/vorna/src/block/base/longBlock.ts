@@ -1,3 +1,4 @@
+import { sum } from 'es-toolkit'
 import { BLOCK_DOM_PROPERTY } from '../../config'
 import { getBlock } from '../../utils/dom'
 import { IContainerQueryBlock } from './containerQueryBlock'
@@ -12,10 +13,12 @@ export const LONG = {
   cells: 1000,
   /** They fill the window before anything is known about it, at either end: one may come from above or below. */
   ends: 50,
-  /** On either side of one that is shown: what is read around a match or a caret. */
+  /** Lines on either side of one that is shown: what is read around a match or a caret. */
   around: 30,
   /** At most so many stand together in a stretch. */
   stretch: 50,
+  /** Fewer children are as much when they hold so many lines together, as those of deep lists do. */
+  lines: 1000,
 }
 /** How far beyond the window they stay, in window heights. */
 const KEPT_MARGIN = 3
@@ -54,10 +57,6 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   protected get longFrom(): number {
     return LONG.children
   }
-  /** The reading place is kept by the child, and not by a share of the whole. */
-  get isLong(): boolean {
-    return this.length() >= LONG.children
-  }
   /** Those that were shown leave the page again. */
   protected readonly canLeave: boolean = true
   /** The element that stands for far children. */
@@ -78,7 +77,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
   protected override drawChildren(): HTMLElement[] {
     this.#stretchOf.clear()
     const children = [...this.children]
-    if (children.length < this.longFrom) return super.drawChildren()
+    const isMany = children.length >= this.longFrom
+    // Each of many counts as a line, however high it is.
+    const sizes = isMany ? [] : children.map((child) => this.expectSize(child).lines)
+    if (!isMany && sum(sizes) < LONG.lines) return super.drawChildren()
     for (const child of this.childrenToKeep(children)) this.#kept.add(child)
     const elements: HTMLElement[] = []
     let far: Child[] = []
@@ -86,13 +88,18 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
       if (far.length > 0) elements.push(this.#createStretch(far).element)
       far = []
     }
+    const [start, end] = isMany ? [LONG.ends, children.length - LONG.ends] : middleOf(sizes)
+    let lines = 0
     for (const [index, child] of children.entries()) {
-      if (index >= LONG.ends && index < children.length - LONG.ends && !this.#kept.has(child)) far.push(child)
-      else {
+      if (index < start || index >= end || this.#kept.has(child)) {
         close()
         elements.push(child.domNode)
+        continue
       }
-      if (far.length === LONG.stretch) close()
+      if (far.length === 0) lines = 0
+      far.push(child)
+      lines += sizes[index] ?? 1
+      if (far.length === LONG.stretch || lines >= 2 * LONG.stretch) close()
     }
     close()
     this.#changeSoon()
@@ -194,10 +201,10 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     if (this.#stretchOf.size === 0) return
     this.#show(child)
     for (const side of ['prev', 'next'] as const) {
-      let near = child[side]
-      for (let count = 0; near && count < LONG.around; count++) {
-        this.#show(near)
-        near = near[side]
+      let near = child[side] as Child | null
+      for (let lines = 0; near && lines < LONG.around; near = near[side] as Child | null) {
+        if (this.#stretchOf.has(near)) this.#show(near)
+        lines += Math.max(Math.floor(this.expectSize(near).lines), 1)
       }
     }
   }
@@ -272,6 +279,18 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     }
     return runs
   }
+}
+
+/** What is left between two ends that fill the window. */
+function middleOf(lines: readonly number[]): [start: number, end: number] {
+  const reach = (sizes: readonly number[]) => {
+    let filled = 0
+    return sizes.findIndex((size) => {
+      filled += size
+      return filled >= LONG.ends
+    })
+  }
+  return [reach(lines) + 1, lines.length - reach(lines.toReversed()) - 1]
 }
 
 const stretchAt = new WeakMap<Element, IStretch<Parent>>()

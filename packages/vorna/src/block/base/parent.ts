@@ -60,7 +60,9 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
     this.#ensureBuilt()
     const element = super.draw()
     if (this._active) element.classList.add(CLASS_NAMES.VN_ACTIVE)
-    element.append(...this.attachments.map((node) => node.domNode), ...this.drawChildren())
+    for (const node of this.attachments) element.append(node.domNode)
+    // One by one: a block can have more children than a call takes arguments.
+    for (const child of this.drawChildren()) element.append(child)
     return element
   }
 

@@ -30,7 +30,7 @@ export class BulletList extends List<ListItem> {
   }
 
   protected override build({ children }: IBulletListState) {
-    this.append(...children.map((item) => loadBlock('list-item').create(this.vorna, item)))
+    for (const item of children) this.append(loadBlock('list-item').create(this.vorna, item))
   }
 
   override getState(): IBulletListState {

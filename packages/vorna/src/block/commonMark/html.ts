@@ -123,7 +123,9 @@ export class HTMLPreview extends SourcePreview {
     for (const image of body.querySelectorAll('img')) {
       image.setAttribute('src', getImageSrc(image.getAttribute('src') ?? '').src)
     }
-    this.domNode.replaceChildren(...body.childNodes)
+    const content = new DocumentFragment()
+    while (body.firstChild) content.append(body.firstChild)
+    this.domNode.replaceChildren(content)
   }
 }
 

@@ -33,7 +33,7 @@ export class OrderList extends List<ListItem> {
   }
 
   protected override build({ children }: IOrderListState) {
-    this.append(...children.map((item) => loadBlock('list-item').create(this.vorna, item)))
+    for (const item of children) this.append(loadBlock('list-item').create(this.vorna, item))
   }
 
   override getState(): IOrderListState {

@@ -71,7 +71,7 @@ export class TableInner extends LongBlock<TableRow> {
   }
 
   protected override build({ children }: ITableState) {
-    this.append(...children.map((row) => TableRow.create(this.vorna, row)))
+    for (const row of children) this.append(TableRow.create(this.vorna, row))
   }
 
   override getState(): ITableState {

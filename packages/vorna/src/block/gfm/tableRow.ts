@@ -59,7 +59,7 @@ export class TableRow extends LongBlock<TableBodyCell> {
   }
 
   protected override build({ children }: ITableRowState) {
-    this.append(...children.map((cell) => TableBodyCell.create(this.vorna, cell)))
+    for (const cell of children) this.append(TableBodyCell.create(this.vorna, cell))
   }
 
   override getState(): ITableRowState {

@@ -30,7 +30,7 @@ export class TaskList extends List<TaskListItem> {
   }
 
   protected override build({ children }: ITaskListState) {
-    this.append(...children.map((item) => loadBlock('task-list-item').create(this.vorna, item)))
+    for (const item of children) this.append(loadBlock('task-list-item').create(this.vorna, item))
   }
 
   override getState(): ITaskListState {
