@@ -266,7 +266,12 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
       let inside = end - marker.length
       while (rest.charAt(inside - 1) === '\\') inside--
       const backlash = rest.slice(inside, end - marker.length)
-      const children = inner(scan, rest.slice(marker.length, inside), marker.length)
+      const text = rest.slice(marker.length, inside)
+      // Each two of them are a level: what they stand around is too deep, and need not be read level by level.
+      const isTooDeep = rest.startsWith(em.repeat(2 * MAX_DEPTH + 2))
+      const children = isTooDeep
+        ? plainTokens(text, scan.offset + scan.index + marker.length)
+        : inner(scan, text, marker.length)
       return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
     }
     const found = scan.marks.at(scan.index)
