@@ -68,6 +68,8 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'HTML block': (size) => `<div>\n${'<p>a</p>\n'.repeat(size / 9)}</div>`,
   'accents on one letter': (size) => `a${'\u0301'.repeat(size)}`,
   'emoji of several characters': repeat('\u{1f468}\u200d\u{1f469}\u200d\u{1f467} '),
+  'English and Hebrew in turn': repeat('abc \u05e9\u05dc\u05d5\u05dd '),
+  'Arabic without spaces': repeat('\u0628\u0633\u0645'),
   'Chinese without spaces': repeat('编辑器保存每一个字符。'),
 }
 

@@ -6,8 +6,8 @@ import type { WordBorders } from './wordBorders'
  * anew at each key would take a while. Plain words are divided after so many letters.
  */
 export const RUN_LENGTH = { tokens: 100, characters: 5000, letters: 1000 }
-/** Plain words that cost the browser as much as a piece of another kind. */
-const LETTERS = 50
+/** In a piece of plain words, so many cost the browser as much as a piece of another kind. */
+const LETTERS = 20
 /** Nothing but marks on one letter: the browser's work grows with the square of those that it shapes together. */
 export const ONE_LETTER = /^.?\p{M}{100}/su
 /** So many of them are a run. */
@@ -22,8 +22,9 @@ function childrenOf(token: IInlineToken): readonly IInlineToken[] {
 /** How many pieces a token is drawn with that hold no others. */
 function weigh(token: IInlineToken): number {
   if (token.type === 'text') {
-    const letters = ONE_LETTER.test(token.raw) ? MARKS / RUN_LENGTH.tokens : LETTERS
-    return Math.max(token.raw.length / letters, 1)
+    const { length } = token.raw
+    if (ONE_LETTER.test(token.raw)) return (length * RUN_LENGTH.tokens) / MARKS
+    return length > RUN_LENGTH.letters / 2 ? Math.max(length / LETTERS, 1) : 1
   }
   let weight = 0
   for (const child of childrenOf(token)) weight += weigh(child)
