@@ -29,6 +29,21 @@ test('a text of thousands of pieces is drawn where somebody looks, and written i
   expect(editor.disagreement()).toBeNull()
 })
 
+test('of what comes back into one only as much is drawn as can be seen', async () => {
+  const half = '**a** b\n'.repeat(2000)
+  const editor = mount(`${half}mid|dle\n${half}end`)
+  const drawn = () => editor.vorna.domNode.querySelectorAll('strong').length
+  await vi.waitFor(() => expect(editor.vorna.domNode.querySelector('[data-far]')).not.toBeNull())
+  document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await editor.press('{Enter}')
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  editor.vorna.undo()
+  expect(drawn()).toBeLessThan(1500)
+  expect(editor.markdown).toBe(`${half}middle\n${half}end\n`)
+  expect(editor.disagreement()).toBeNull()
+})
+
 test.each([
   ['words', 'lorem ipsum ', 11_000],
   ['marks on one letter', '\u0301', 1000],

@@ -262,12 +262,16 @@ export class LongText {
     const from = head.at(-1)?.end ?? 0
     const to = tail[0]?.start ?? tokens.length
     const isFirst = this.#runs.length === 0
-    const isNear = free.some((run) => run.isNear)
-    const fresh = cutRuns(tokens, from, to).map(([start, end], index) => {
+    const near = free.findIndex((run) => run.isNear)
+    const cuts = cutRuns(tokens, from, to)
+    const offsetOf = (cut = cuts.at(-1)) => tokens[cut?.[0] ?? 0]?.range.start ?? 0
+    const fresh = cuts.map(([start, end], index) => {
       const run = free[index] ?? this.#newRun()
+      // Half a book may have come: no more than fills the window.
+      const isNear = near >= 0 && Math.abs(offsetOf(cuts[index]) - offsetOf(cuts[near])) < FIRST_CHARACTERS
       const isOpening =
         this.#end < Number.POSITIVE_INFINITY || (isFirst && (tokens[start]?.range.start ?? 0) < FIRST_CHARACTERS)
-      if (!run.isNear && isNear) {
+      if (!run.isNear && near >= 0) {
         // Only a guess, and of an element that it knows the observer tells no more until that comes or goes.
         observer?.unobserve(run.element)
         observer?.observe(run.element)
