@@ -221,12 +221,25 @@ export class Editor {
   focus() {
     const { scrollPage } = this
     if (!scrollPage) return
-    // In a window that has not got the focus yet, a selection alone does not bring the keyboard here.
+    const { image, table } = this.selection
+    if (!image && table.hasSelection && !table.isLeftForText) {
+      this._takeKeys()
+      // Cells keep the keys, and the browser's own caret would take them to the start of the document.
+      return void document.getSelection()?.removeAllRanges()
+    }
+    // Without one the browser looks for a place, and lays a long text out that the caret is about to change.
+    this._placeCaret(scrollPage)
+    this._takeKeys()
+  }
+
+  /** In a window that has not got the focus yet, a selection alone does not bring the keyboard here. */
+  private _takeKeys() {
     const { domNode } = this.vorna
     if (!domNode.contains(document.activeElement)) domNode.focus({ preventScroll: true })
-    const { image, table, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
-    // Cells keep the keys, and the browser's own caret would take them to the start of the document.
-    if (!image && table.hasSelection && !table.isLeftForText) return void document.getSelection()?.removeAllRanges()
+  }
+
+  private _placeCaret(scrollPage: ScrollPage) {
+    const { image, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
     if (image && !anchor && isInPlace(image)) {
       // There was no caret, and the start of a long document is far away.
       this.selection.activate(SelectionType.TEXT)

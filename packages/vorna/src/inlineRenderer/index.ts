@@ -70,7 +70,10 @@ export class InlineRenderer {
     // The syntax around the match that is looked at shows as it does around a caret.
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
-    keepSelectionEnd(block, () => this._show(block, tokens, place ?? (cursor?.block === block ? cursor : {})))
+    const show = () => this._show(block, tokens, place ?? (cursor?.block === block ? cursor : {}))
+    // Whoever names both ends sets them next, and to ask for them would lay out a text that is about to change.
+    if (cursor?.anchor && cursor.focus) show()
+    else keepSelectionEnd(block, show)
   }
 
   /** The next rendering of a text draws all of it, also what reads as before. */
