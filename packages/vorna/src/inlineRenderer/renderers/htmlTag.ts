@@ -86,19 +86,31 @@ function elementName(tag: string): string {
   return elementName
 }
 
-/**
- * Text between tags that say nothing more: there is nothing to sanitise, which would take longer than all else. Ruby
- * in ruby is not plain, as it may go on without end.
- */
-const PLAIN_RUBY = /^<ruby>(?:[^<]|<\/?(?:rt|rp)>)*<\/ruby>$/i
+/** As nearly all ruby is written: words, and what stands above them. */
+const PLAIN_RUBY = /^<ruby>((?:[^<&]|<(rt|rp)>[^<&]*<\/\2>)*)<\/ruby>$/i
+const RUBY_PIECES = /<(rt|rp)>([^<]*)<\/\1>|[^<]+/gi
+
+function annotatedText(raw: string): Node {
+  const plain = PLAIN_RUBY.exec(raw)?.[1]
+  // To parse and sanitise it takes longer than all else.
+  if (plain !== undefined) {
+    const pieces = plain.matchAll(RUBY_PIECES)
+    return h(
+      'ruby',
+      [],
+      Array.from(pieces, ([text, tag, words = '']) => (tag ? h(tag.toLowerCase(), [], [words]) : text)),
+    )
+  }
+  const annotated = parseHtml(sanitize(raw, PREVIEW_PROFILE))
+  annotated.querySelectorAll<HTMLElement>('[style]').forEach(keepInLine)
+  return annotated
+}
 
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  const annotated = parseHtml(PLAIN_RUBY.test(token.raw) ? token.raw : sanitize(token.raw, PREVIEW_PROFILE))
-  annotated.querySelectorAll<HTMLElement>('[style]').forEach(keepInLine)
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotated], {
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,
