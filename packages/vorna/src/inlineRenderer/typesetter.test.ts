@@ -7,6 +7,8 @@ const large: Record<string, string> = {
   'thousands of scripts': 'x^2'.repeat(3000),
   'a word of an endless text': `\\verb|${'x'.repeat(90_000)}|`,
   'thousands of levels': '{'.repeat(9000) + '}'.repeat(9000),
+  'hundreds of fractions in one another': `${'\\frac{'.repeat(400)}x${'}{y}'.repeat(400)}`,
+  'hundreds of macros in one another': `\\def\\a#1{\\sqrt{\\sqrt{#1}}}${'\\a{'.repeat(100)}x${'}'.repeat(100)}`,
 }
 
 it.each(Object.entries(large))('refuses %s, and an export shows the source', async (_, formula) => {
@@ -21,4 +23,6 @@ it('typesets what fills pages', async () => {
   const lines = `\\newcommand\\Real{\\mathbb R}\\begin{aligned}${line.repeat(60)} \\Real\\end{aligned}`
   expect(typeset(lines, { displayMode: true })).toContain('mathbb')
   expect(typeset(`\\begin{pmatrix}${`${'a_1 &'.repeat(29)} b \\\\`.repeat(30)}\\end{pmatrix}`)).toContain('vlist')
+  expect(typeset(`\\begin{matrix}${`${'a &'.repeat(49)} b \\\\`.repeat(50)}\\end{matrix}`)).toContain('vlist')
+  expect(typeset(`${'1+\\cfrac{1}{'.repeat(40)}x${'}'.repeat(40)}`)).toContain('vlist')
 })

@@ -16,6 +16,8 @@ const MAX_WORDS = 20_000
 const MAX_LENGTH = 40_000
 /** Fractions, scripts, columns: laying out a line of them takes the square of their number. */
 const MAX_STACKS = 1000
+/** Of elements in one another, which take as long. A fraction is seven of them. */
+const MAX_DEPTH = 500
 
 let loading: Promise<Typesetter> | null = null
 let loaded: Typesetter | null = null
@@ -54,7 +56,7 @@ function withLimits(typeset: Typesetter['renderToString']): Typesetter['renderTo
     try {
       if (formula.length > MAX_LENGTH) throw tooLarge()
       const markup = typeset(formula, { ...options, macros: countedMacros() })
-      if (markup.split('class="vlist-t').length > MAX_STACKS) throw tooLarge()
+      if (markup.split('class="vlist-t').length > MAX_STACKS || isTooDeep(markup)) throw tooLarge()
       return markup
     } catch (error) {
       if (options?.throwOnError !== false) throw error
@@ -65,14 +67,26 @@ function withLimits(typeset: Typesetter['renderToString']): Typesetter['renderTo
 
 const tooLarge = () => new Error('The formula is too large to be shown.')
 
+function isTooDeep(markup: string): boolean {
+  let depth = 0
+  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
+    if (tag.startsWith('</')) depth--
+    else if (!tag.endsWith('/>') && ++depth > MAX_DEPTH) return true
+  }
+  return false
+}
+
 /** Each word of a formula is looked up here, those that its macros write too. */
 function countedMacros(): Record<string, string> {
   let words = 0
+  let columns = 0
   return new Proxy<Record<string, string>>(
     {},
     {
       getOwnPropertyDescriptor(macros, name) {
-        if (++words > MAX_WORDS) throw tooLarge()
+        if (name === '&') columns++
+        else if (name === '\\\\') columns = 0
+        if (++words > MAX_WORDS || columns > MAX_STACKS) throw tooLarge()
         return Reflect.getOwnPropertyDescriptor(macros, name)
       },
     },
