@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import {
   chmodSync,
@@ -164,6 +165,22 @@ describe('a link', () => {
       ['ov::show-notification', { title: 'File not found', message: at('gone.md') }],
     ])
   })
+})
+
+it('opens no device and no pipe, and shows what turns the name of a program around', async () => {
+  symlinkSync('/dev/zero', at('zero.md'))
+  execFileSync('mkfifo', [at('pipe.png')])
+  const follow = (href: string) => receive(win, 'ov::format-link-click', { data: { href, text: '' }, dirname: folder })
+  for (const href of ['zero.md', 'pipe.png', '/dev/zero']) await follow(href)
+  expect(done).toEqual([])
+  expect(win.sent).toMatchObject(
+    [at('zero.md'), at('pipe.png'), '/dev/zero'].map((message) => ['ov::show-notification', { message }]),
+  )
+  file('photo\u202Egnp.vbs')
+  await follow('photo%E2%80%AEgnp.vbs')
+  expect(asked.map(({ options }) => 'detail' in options && options.detail)).toEqual([
+    expect.stringContaining('photo\uFFFDgnp.vbs'),
+  ])
 })
 
 it('knows names that can run code', () => {

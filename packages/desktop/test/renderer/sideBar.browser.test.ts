@@ -82,6 +82,11 @@ test('the tree goes by keys, and only what is near has elements', async () => {
   expect(main.messages('ov::open-file')).toEqual([[`${ROOT}/unter.md`, {}]])
 })
 
+test('a name that would read backwards shows the sign that turns it', async () => {
+  report('a\u202Egpj.md', 'שלום.md')
+  await expect.poll(() => texts('[role="treeitem"]')).toEqual(['a\uFFFDgpj.md', 'שלום.md'])
+})
+
 test('a name that is being changed outlives what happens around it, and a bad one changes nothing', async () => {
   const moves: string[][] = []
   main.invoke['ov::fs::move'] = (...paths: string[]) => moves.push(paths)

@@ -2,7 +2,8 @@ import { existsSync, realpathSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
 import type { LinkClickRequest } from '../../common/records'
-import { isMarkdownFile } from '../filesystem'
+import { shownName } from '../../common/shownName'
+import { isMarkdownFile, isStream } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -40,6 +41,7 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   if (!place) return
   const { path, anchor } = place
   if (isMarkdownFile(path)) openFileOrFolder(win, path, anchor)
+  else if (isStream(path)) tellMissing(win, path)
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)
     if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
@@ -79,7 +81,7 @@ async function isAccepted(win: Win, path: string): Promise<boolean> {
     type: 'warning',
     title: t('dialog.unsafeFileTitle'),
     message: t('dialog.unsafeFileMessage'),
-    detail: t('dialog.unsafeFileDetail', { name: basename(path) }),
+    detail: t('dialog.unsafeFileDetail', { name: shownName(basename(path)) }),
     buttons: [t('dialog.cancel'), t('dialog.openAnyway')],
     defaultId: 0,
     cancelId: 0,

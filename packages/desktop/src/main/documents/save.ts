@@ -1,9 +1,11 @@
 /** Every road by which a document of a page reaches the disk. */
+
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { SaveArguments, SaveRequest } from '../../common/records'
+import { shownName } from '../../common/shownName'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import { proposeFileName } from '../filesystem/title'
 import { hasVolumeGone } from '../filesystem/volumes'
@@ -120,14 +122,15 @@ const saveAll = (win: Win, documents: SaveRequest[]): Promise<SaveOutcome[]> =>
 /** What to do with unsaved documents; null when the user wants to go on with them. */
 export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Promise<'save' | 'discard' | null> {
   const count = documents.length
+  const names = documents.map(({ filename }) => shownName(filename))
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
     // The tab may be any, also one that nobody sees.
-    title: documents.map(({ filename }) => filename).join(', '),
+    title: names.join(', '),
     message: t('dialog.saveChanges', {
       count,
       type: t(count === 1 ? 'dialog.file' : 'dialog.files'),
-      files: documents.map(({ filename }) => filename).join('\n'),
+      files: names.join('\n'),
     }),
     // Says which button it is that loses them.
     detail: `${t('dialog.dontSave')}: ${t('dialog.changesWillBeLost')}`,

@@ -2,7 +2,7 @@
  * What a path names on disk. The questions come while the application starts or a user waits for an
  * answer to a click, and touch a status record only, so they are synchronous. None of them throws.
  */
-import { lstatSync, readlinkSync, type Stats } from 'node:fs'
+import { lstatSync, readlinkSync, type Stats, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { hasImageExtension, hasMarkdownExtension } from '../../common/filesystem'
 import type { OpenPathInfo } from '../../common/records'
@@ -35,6 +35,16 @@ const followed = (path: string): string => (isSymbolicLink(path) ? linkTarget(pa
 export const isFile2 = (path: string): boolean => isFile(followed(path))
 /** A folder, or a link to one. */
 export const isDirectory2 = (path: string): boolean => isDirectory(followed(path))
+
+/** A device, a pipe or a socket, or a link to one: whoever reads it may never come to an end. */
+export function isStream(path: string): boolean {
+  try {
+    const target = statSync(path)
+    return !target.isFile() && !target.isDirectory()
+  } catch {
+    return false
+  }
+}
 
 export const isMarkdownFile = (path: string): boolean => hasMarkdownExtension(path) && isFile2(path)
 export const isImageFile = (path: string): boolean => hasImageExtension(path) && isFile(path)

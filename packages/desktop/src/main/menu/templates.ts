@@ -1,6 +1,8 @@
 /** The menus of the windows, for the present language, keys and preferences. */
+
 import type { MenuTemplate } from 'runtime'
 import menuTable from '../../common/data/menus.json'
+import { shownName } from '../../common/shownName'
 import { openFileOrFolder } from '../documents/open'
 import { processFlags } from '../environment'
 import { computeIsUpdatable } from '../services/bootInfo'
@@ -30,7 +32,7 @@ function buildMenus(names: readonly string[], { recentDocuments, ...context }: M
       },
       lists: {
         'recent documents': recentDocuments.map((path) => ({
-          label: asLabel(path),
+          label: asLabel(shownName(path)),
           click: (_item, win) => openFileOrFolder(win, path),
         })),
       },

@@ -2,9 +2,11 @@
  * Toasts: cards over the page that stack up, close by themselves, and tell their caller whether the
  * user confirmed them.
  */
+
 import { EXPORT_PROFILE } from 'vorna/config'
 import { sanitize } from 'vorna/utils'
 import type { NotificationOptions } from '../../../common/records'
+import { shownName } from '../../../common/shownName'
 import { t } from '../i18n'
 import { getUniqueId } from '../util/uniqueId'
 import './notification.css'
@@ -101,8 +103,8 @@ class Notification {
     find(card, '.close').setAttribute('aria-label', t('dialog.close'))
     find(card, '.confirm').setAttribute('aria-label', t('common.ok'))
     find(card, '.icon-wrapper').innerHTML = icon(kind.icon)
-    find(card, '.title .text').innerHTML = sanitize(title, EXPORT_PROFILE)
-    find(card, '.left-text').innerHTML = sanitize(message, EXPORT_PROFILE)
+    find(card, '.title .text').innerHTML = sanitize(shownName(title), EXPORT_PROFILE)
+    find(card, '.left-text').innerHTML = sanitize(shownName(message), EXPORT_PROFILE)
     const background = find(card, '.notice-bg')
     const glow = find(card, '.fluent')
     card.classList.add('ov-notification', kind.className)
