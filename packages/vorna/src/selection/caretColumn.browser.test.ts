@@ -4,6 +4,8 @@ import { mount, unmountAll } from '../../test/support/editor'
 afterEach(() => {
   document.documentElement.style.removeProperty('zoom')
   unmountAll()
+  // Places beside the window are not found, and a zoomed text has scrolled it.
+  scrollTo(0, 0)
 })
 
 /** Fills two lines. */
@@ -94,4 +96,15 @@ it('Page Up and Page Down keep the column over shorter lines', async () => {
   const before = editor.marked()
   await editor.press('{PageDown}{PageUp}{PageUp}')
   expect(editor.marked()).toBe(before)
+})
+
+it.each(['- ', '> ', '> - '])('Page Down goes on through texts behind "%s"', async (marker) => {
+  const lines = Array.from({ length: 60 }, (_, at) => `${marker}${at} words`)
+  const editor = mount(`|some words\n\n${lines.join(marker === '> ' ? '\n>\n' : '\n')}`)
+  const place = () => Number(/\|(\d+) words/.exec(editor.marked())?.[1])
+  await editor.press('{PageDown}')
+  const first = place()
+  expect(first).toBeGreaterThan(1)
+  await editor.press('{PageDown}')
+  expect(place()).toBeGreaterThan(first + 1)
 })

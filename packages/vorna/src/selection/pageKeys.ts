@@ -2,11 +2,13 @@ import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
-import { getCursorCoords, positionFromPoint } from './dom'
+import { findContentDOM, getCursorCoords, positionFromPoint } from './dom'
 import { readEndpoint } from './textSelection'
 
 /** Lines that stay in view from one page to the next. */
 const OVERLAP = 2
+/** Pixels, less than a level of a list. */
+const INDENT = 16
 
 /**
  * Page Up and Page Down. The browser's own stop at tables, and know nothing of what is beyond the blocks that
@@ -72,13 +74,30 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
 
 /** The text at a point, or on the nearest line: there may be a picture or a gap. */
 function endpointNear(domNode: HTMLElement, x: number, y: number): ISelectionEndpoint | null {
-  const { height } = domNode.getBoundingClientRect()
+  const { height, right } = domNode.getBoundingClientRect()
   for (let distance = 0; distance < height; distance += 8) {
     for (const at of [y + distance, y - distance]) {
-      const position = positionFromPoint(x, at)
-      const endpoint = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+      const endpoint = endpointOnLine(x, at, right)
       if (endpoint) return endpoint
     }
   }
   return null
+}
+
+/** The texts of lists and quotes are indented: where those around have their column, they may not have begun yet. */
+function endpointOnLine(x: number, y: number, end: number): ISelectionEndpoint | null {
+  for (let column = x; column < end; column += INDENT) {
+    const text = findContentDOM(document.elementFromPoint(column, y))
+    if (!text) continue
+    const { left, top, bottom } = text.getBoundingClientRect()
+    // At its very edge the page finds the start of the text.
+    const inside = Math.min(Math.max(y, top + 1), bottom - 1)
+    return endpointAt(Math.max(x, left), inside) ?? endpointAt(column, inside)
+  }
+  return null
+}
+
+function endpointAt(x: number, y: number): ISelectionEndpoint | null {
+  const position = positionFromPoint(x, y)
+  return position && readEndpoint({ node: position.offsetNode, offset: position.offset })
 }
