@@ -89,6 +89,7 @@ function elementName(tag: string): string {
 /** As nearly all ruby is written: words, and what stands above them. */
 const PLAIN_RUBY = /^<ruby>((?:[^<&]|<(rt|rp)>[^<&]*<\/\2>)*)<\/ruby>$/i
 const RUBY_PIECES = /<(rt|rp)>([^<]*)<\/\1>|[^<]+/gi
+const ANNOTATION = /<(rt|rp)>[^<]*<\/\1>/gi
 
 function annotatedText(raw: string): Node {
   const plain = PLAIN_RUBY.exec(raw)?.[1]
@@ -106,11 +107,31 @@ function annotatedText(raw: string): Node {
   return annotated
 }
 
+/** Scripts whose lines may end at each letter. */
+const EAST_ASIAN = /^[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]+$/u
+
+/**
+ * Whether it looks the same in a box of its own: it is not divided between two lines, belongs to no longer word, and its
+ * annotations do not reach over what stands beside it.
+ */
+function fitsBox({ raw, range }: IHtmlTagToken, text: string): boolean {
+  const plain = PLAIN_RUBY.exec(raw)?.[1]
+  if (plain === undefined) return false
+  const base = plain.replace(ANNOTATION, '')
+  const isNarrow = Array.from(plain.matchAll(/([^<]*)<rt>([^<]*)/gi)).every(
+    ([, words = '', above = '']) => above.length <= 2 * words.length,
+  )
+  const isAlone = () => !/\S/.test((text[range.start - 1] ?? '') + (text[range.end] ?? ''))
+  return isNarrow && !/\s/.test(base) && (EAST_ASIAN.test(base) || isAlone())
+}
+
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
-  const { renderer } = context
+  const { renderer, block, isBrief } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotatedText(token.raw)], {
+  // The browser keeps the layout of a box while it lays out the lines of a very long text at each key.
+  const box = isBrief && fitsBox(token, block.text) ? 'vn-ruby-box' : undefined
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,
