@@ -239,6 +239,29 @@ it('a save of the window itself is no change, but a formatter right after it is'
   await expectReports(saving, ['change saved.md: THREE'])
 })
 
+it('a file that comes back as it was, after its window has heard that it had gone', async () => {
+  const path = file('back.md')
+  const win = openWindow()
+  watcher.watch(win, path, 'file')
+  await settle()
+  await writeFile(path, 'saved')
+  watcher.ignoreChangedEvent(win.id, path)
+  renameSync(path, join(folder, 'away'))
+  await expect.poll(() => reports(win)).toEqual(['unlink back.md'])
+  renameSync(join(folder, 'away'), path)
+  await expect.poll(() => reports(win), { timeout: 8000 }).toEqual(['unlink back.md', 'add back.md: saved'])
+
+  // Only the tree notices that it was away for a moment.
+  watcher.watch(win, folder)
+  await expect.poll(() => reports(win)).toContain('tree add back.md')
+  for (const watch of library.watches) await watch.close()
+  win.sent.length = 0
+  rmSync(path)
+  await expect.poll(() => reports(win)).toEqual(['tree unlink back.md'])
+  writeFileSync(path, 'saved')
+  await expect.poll(() => reports(win), { timeout: 8000 }).toContain('change back.md: saved')
+})
+
 it('a folder: first what it holds, then every change at once', async () => {
   preferences.treePathExcludePatterns = ['drafts', ' ', 'notes/secret*.md']
   file('old.md')

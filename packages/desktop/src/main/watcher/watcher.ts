@@ -39,6 +39,9 @@ export interface WatcherPreferences {
   getItem<Key extends keyof Preferences>(key: Key): Preferences[Key]
 }
 
+/** Like no state of a file. */
+const UNKNOWN = 'unknown'
+
 type WatchType = 'file' | 'dir'
 
 interface WatchEntry {
@@ -368,10 +371,22 @@ export class Watcher {
     else if (event === 'change') await this.change(entry, path)
     else if (event === 'addDir') this.addDir(entry, path)
     else {
-      entry.seen = ''
-      entry.digest = undefined
-      entry.told = undefined
+      if (entry.type === 'file') {
+        entry.seen = ''
+        entry.told = undefined
+      }
+      if (event === 'unlink') this.expectReturn(entry.win.id, path)
       this.send(entry, { type: event, change: { pathname: path } })
+    }
+  }
+
+  /** The page counts its tab as unsaved now, so it has to hear of the file again even when it comes back as it was. */
+  private expectReturn(windowId: number, path: string): void {
+    this.saved.get(windowId)?.delete(path)
+    for (const entry of this.documentEntries(windowId, path)) {
+      entry.digest = undefined
+      // The tree may be the only one that noticed.
+      entry.seen &&= UNKNOWN
     }
   }
 
