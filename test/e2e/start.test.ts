@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { type Application, endApplications, removeFolder, runLauncher, startApplication } from './application'
 
@@ -52,6 +53,17 @@ describe('the application', () => {
     const id = (await application.windows()).at(-1)?.id
     for (const key of ['a', 'x', 'Backspace', 'b', 'Enter', 'c', 'd']) await application.press(key, id)
     await shows(application, 'ab\ncd', id)
+  })
+
+  it('types into no document what was typed before there was one', async () => {
+    const userData = at('data')
+    mkdirSync(at('empty'))
+    const application = await startApplication({ args: [at('empty')], userData })
+    await application.until(() => application.evaluate('document.querySelector(".recent-files-projects") !== null'))
+    await application.press('j')
+    await sleep(1500)
+    await runLauncher({ args: [at('notes.md')], userData })
+    await shows(application, '# Notes\nFirst')
   })
 
   it('takes over what a second launch was given', async () => {

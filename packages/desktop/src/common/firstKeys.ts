@@ -4,6 +4,7 @@
  */
 
 const TAKE = 'take-first-keys'
+const FORGET = 'forget-first-keys'
 /** Milliseconds after which nobody waits any more for what he typed to show. */
 const PATIENCE = 10_000
 
@@ -18,14 +19,11 @@ export function keepFirstKeys(): void {
   addEventListener('keydown', keep, true)
   // From then on somebody hears them.
   addEventListener('focusin', stop, { once: true, capture: true })
-  addEventListener(
-    'pointerdown',
-    () => {
-      stop()
-      keys.length = 0
-    },
-    { once: true, capture: true },
-  )
+  const forget = () => {
+    stop()
+    keys.length = 0
+  }
+  for (const event of ['pointerdown', FORGET]) addEventListener(event, forget, { once: true, capture: true })
   addEventListener(
     TAKE,
     (event) => {
@@ -35,6 +33,9 @@ export function keepFirstKeys(): void {
     { once: true },
   )
 }
+
+/** They were meant for no document that is opened later. */
+export const forgetFirstKeys = (): boolean => dispatchEvent(new Event(FORGET))
 
 /** What was typed before the page had a text, as keys for the element that has the focus now. */
 export function typeFirstKeys(): void {
