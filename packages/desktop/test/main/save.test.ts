@@ -48,8 +48,8 @@ const request = (change: Partial<SaveRequest> = {}): SaveRequest => ({
 })
 const send = (
   channel: string,
-  { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }: SaveRequest,
-) => receive(win, channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
+  { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId }: SaveRequest,
+) => receive(win, channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId)
 const at = (name: string): string => join(folder, name)
 const read = (name: string): string => readFileSync(at(name), 'utf8')
 
@@ -149,12 +149,13 @@ describe('a document with a path', () => {
     writeFileSync(at('a.md'), 'old')
     const pathname = at('a.md')
     answers.save.push(at('b.md'), at('a.md'))
-    await send('ov::response-file-save-as', request({ pathname, markdown: 'new' }))
+    await send('ov::response-file-save-as', request({ tabId: 'tab', pathname, markdown: 'new' }))
     expect(emitted).toEqual([['window-change-file-path', win.id, at('b.md'), pathname]])
     expect([read('a.md'), read('b.md')]).toEqual(['old', 'new'])
     // An automatic save that the page sent before it heard of the new path.
-    await send('ov::response-file-save', request({ pathname, markdown: 'newer' }))
+    await send('ov::response-file-save', request({ id: 'ov-3', tabId: 'tab', pathname, markdown: 'newer' }))
     expect([read('a.md'), read('b.md')]).toEqual(['old', 'newer'])
+    expect(win.sent.at(-1)).toEqual(['ov::set-pathname', { id: 'ov-3', pathname: at('b.md'), filename: 'b.md' }])
 
     win.sent.length = 0
     await send('ov::response-file-save-as', request({ id: 'ov-2', pathname }))

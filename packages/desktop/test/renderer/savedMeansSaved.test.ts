@@ -135,6 +135,19 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one two', true],
   },
+  'auto-save fails in the old place, once the text is saved in another': {
+    settings: { autoSave: true, autoSaveDelay: 1000 },
+    async steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      store.FILE_SAVE_AS()
+      await vi.advanceTimersByTimeAsync(1000)
+      main.write('/elsewhere.md')
+      main.fail()
+      expect(store.currentFile?.notifications).toHaveLength(0)
+    },
+    ends: ['one two', true],
+  },
   'a save that fails, then a change on disk': {
     steps({ view, store, save }) {
       view.type(' two')

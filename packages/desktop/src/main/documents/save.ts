@@ -37,17 +37,17 @@ export function registerSaveHandlers(): void {
 }
 
 const toRequest = (args: SaveArguments): SaveRequest => {
-  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested] = args
-  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }
+  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId] = args
+  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId }
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */
 export async function handleResponseForSave(win: Win, request: SaveRequest): Promise<SaveOutcome> {
-  const { id, pathname, isAutomatic, isContested } = request
+  const { id, tabId = id, pathname, isAutomatic, isContested } = request
   if (pathname) {
     const path = withExtension(pathname)
     if (isContested && existsSync(path) && !(await confirmLoss(win, path))) return { id, state: 'cancelled' }
-    return hasVolumeGone(followMove(win, id, path)) && !isAutomatic
+    return hasVolumeGone(followMove(win, tabId, path)) && !isAutomatic
       ? askAndWrite(win, request, path, SAVING)
       : write(win, request, path, SAVING)
   }
@@ -77,10 +77,10 @@ async function tellMissedChange(win: Win, path: string, isAutomatic: boolean): P
 class ChangedOutside extends Error {}
 
 function write(win: Win, request: SaveRequest, path: string, failure: string): Promise<SaveOutcome> {
-  const { id, pathname, markdown, options, isAutomatic = false } = request
+  const { id, tabId = id, pathname, markdown, options, isAutomatic = false } = request
   const isOwnPath = pathname !== '' && withExtension(pathname) === path
   return fileTurns.take([path], async () => {
-    const target = isOwnPath ? followMove(win, id, path) : path
+    const target = isOwnPath ? followMove(win, tabId, path) : path
     const lastLook = async () => {
       if (isOwnPath && (await tellMissedChange(win, target, isAutomatic))) throw new ChangedOutside()
     }
@@ -101,11 +101,13 @@ function write(win: Win, request: SaveRequest, path: string, failure: string): P
     // Another tab of the window may have the file open, so this counts for new paths too.
     emitInternal('window-file-saved', win.id, target)
     if (isOwnPath) {
-      push(win, 'ov::tab-saved', id)
+      // The page takes it for the tab's text only if it hears in which file it stands.
+      if (target === path) push(win, 'ov::tab-saved', id)
+      else push(win, 'ov::set-pathname', { id, pathname: target, filename: basename(target) })
       return { id, state: 'saved' }
     }
     if (pathname) {
-      rememberMove(win, id, withExtension(pathname), target)
+      rememberMove(win, tabId, withExtension(pathname), target)
       emitInternal('window-change-file-path', win.id, target, pathname)
     } else {
       emitInternal('window-add-file-path', win.id, target)

@@ -25,7 +25,7 @@ export function requestSave(
     defaultPath,
     isAutomatic,
   })
-  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
+  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tab.id)
 }
 
 export type AutoSave = ReturnType<typeof createAutoSave>

@@ -152,6 +152,8 @@ export function createSaving(
         .catch(() => {})
       return
     }
+    // Saved in another place meanwhile: the one that failed is not the tab's any more.
+    if (tab.isSaved && tab.pathname !== sent.pathname) return
     markUnsaved(tab)
     if (!isCharacterMissing) retryAutoSave(tab)
     const isTold = sent.isAutomatic && failedTexts.get(tab) === sent.markdown

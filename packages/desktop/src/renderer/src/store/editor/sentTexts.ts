@@ -46,7 +46,8 @@ export function createSaveRequest(
       if (notice.isHidden) tab.notifications[index] = { ...notice, isHidden: false }
   const sent = { tabId: tab.id, pathname, markdown, options, closesTab, isAutomatic }
   sentTexts.set(id, { ...sent, isWritten: false, sentAt: Date.now() })
-  return { id, filename, pathname, markdown, options, isContested, ...(defaultPath !== undefined && { defaultPath }) }
+  const request = { id, tabId: tab.id, filename, pathname, markdown, options, isContested }
+  return { ...request, ...(defaultPath !== undefined && { defaultPath }) }
 }
 
 export const findSentText = (requestId: string): SentText | undefined => sentTexts.get(requestId)
