@@ -143,6 +143,29 @@ it('the keys of pages and of the document lead to what had left the lines', asyn
   expect(caret()).toBeLessThan(500)
 })
 
+it('Enter, the keys that join again and undoing lay out nothing that was far', async () => {
+  const editor = mountLong(5, 3000)
+  const { vorna } = editor
+  const contents = () => vorna.editor.scrollPage?.drawnContents() ?? []
+  const middle = (contents()[0]?.text.length ?? 0) >> 1
+  contents()[0]?.setCursor(middle, middle, true)
+  document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
+  await haveLeft(editor)
+  const before = farRuns(editor)
+  const edits: Array<[string, number, () => unknown]> = [
+    ['Enter', 2, () => editor.press('{Enter}')],
+    ['Backspace', 1, () => editor.press('{Backspace}')],
+    ['undo', 2, () => vorna.undo()],
+    ['redo', 1, () => vorna.redo()],
+  ]
+  for (const [name, count, edit] of edits) {
+    await edit()
+    expect(contents().length, name).toBe(count)
+    expect(farRuns(editor), name).toBeGreaterThan(0.9 * before)
+    expect(editor.disagreement(), name).toBeNull()
+  }
+})
+
 const KEYS = ['x', 'y ', '*', '{Backspace}', '{Delete}', '{ArrowUp}', '{ArrowDown}', '{ArrowLeft}', '{Home}', '{End}']
 const FAR_KEYS = ['{PageUp}', '{PageDown}', '{Control>}{End}{/Control}', '{Control>}{Home}{/Control}']
 
@@ -153,21 +176,30 @@ it.each([1, 2, 3])(
     const { below, pick } = choices(seed)
     await haveLeft(editor)
     const done: string[] = []
-    for (let step = 0; step < 60; step++) {
-      const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
-      const kind = below(12)
+    for (let step = 0; step < 80; step++) {
+      const text = pick(editor.vorna.editor.scrollPage?.drawnContents() ?? [])
+      const kind = below(16)
       if (kind === 0) {
         editor.vorna.undo()
         done.push('undo')
       } else if (kind === 1) {
         scroller(editor).scrollTop = below(scroller(editor).scrollHeight)
         done.push('scroll')
-      } else if (kind === 2 && text) {
+      } else if (kind === 2) {
         const [start, end] = [below(text.text.length), below(text.text.length)].sort((a, b) => a - b)
         text.setCursor(start ?? 0, end ?? 0, below(2) === 0)
         expect(text.getCursor()).toMatchObject({ start: { offset: start }, end: { offset: end } })
         await editor.press('z')
         done.push(`${start}-${end} replaced`)
+      } else if (kind === 12) {
+        editor.vorna.redo()
+        done.push('redo')
+      } else if (kind > 12) {
+        const place = [below(text.text.length), 0, text.text.length][kind - 13] ?? 0
+        const key = ['{Enter}', '{Backspace}', '{Delete}'][kind - 13] ?? ''
+        text.setCursor(place, place, true)
+        await editor.press(key)
+        done.push(`${key} at ${place}`)
       } else {
         const key = pick(kind < 5 ? FAR_KEYS : KEYS)
         await editor.press(key)

@@ -37,6 +37,15 @@ export function enterFlow(run: HTMLElement) {
   run.style.height = ''
 }
 
+/** The same words have gone on in another element. */
+export function takePlace(run: HTMLElement, before: HTMLElement) {
+  const column = columns.get(before)
+  if (column !== undefined) columns.set(run, column)
+  if (!isFar(before)) return
+  run.dataset.far = ''
+  run.style.height = before.style.height
+}
+
 /** A run goes on in the middle of a line also where the one before it is out of the flow, or is so itself. */
 export function alignRuns(runs: Iterable<HTMLElement>) {
   let isBehindFar = false

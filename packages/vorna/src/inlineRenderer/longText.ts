@@ -5,11 +5,11 @@ import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { firstIndex } from '../utils/firstIndex'
 import { sameEnds } from '../utils/ranges'
-import { alignRuns, BESIDE, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow } from './farRuns'
+import { alignRuns, BESIDE, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow, takePlace } from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { placeRun } from './places'
-import { cutRuns, looksSame } from './runs'
+import { cutRuns, looksSame, RUN_LENGTH } from './runs'
 
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
@@ -34,6 +34,10 @@ interface IRun {
 }
 
 const runs = new WeakMap<Element, { run: IRun; text: LongText }>()
+
+/** The texts that were drawn last: half of one may go on in another, or come back from there. */
+let latest: ReadonlyArray<WeakRef<LongText>> = []
+const MAX_LATEST = 3
 let observer: IntersectionObserver | null = null
 
 /** A little before they can be seen. The elements of a document scroll inside the page. */
@@ -69,6 +73,8 @@ function startObserver(): IntersectionObserver {
 export class LongText {
   #tokens: readonly IInlineToken[] = []
   #runs: readonly IRun[] = []
+  /** Those that left the text last. */
+  #gone: readonly IRun[] = []
   /** The offset up to which the text is laid out; see `opening`. What follows is there, but hidden. */
   #end: number
   readonly #rest = document.createElement('span')
@@ -129,7 +135,7 @@ export class LongText {
           )
         : all
     this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
-    this.#arrange(tokens)
+    this.#arrange(text, tokens)
     // At each key: no lists of all tokens.
     const sought = this.#runs.map(({ start, end }) => {
       for (let index = start; index < end; index++) if (isWanted(tokens[index]!)) return true
@@ -245,7 +251,7 @@ export class LongText {
   }
 
   /** Divides the tokens anew where they have changed, and puts the elements into the page. */
-  #arrange(tokens: readonly IInlineToken[]) {
+  #arrange(text: string, tokens: readonly IInlineToken[]) {
     const before = this.#tokens
     const { start, end } = sameEnds(before, tokens, looksSame)
     const growth = tokens.length - before.length
@@ -263,7 +269,8 @@ export class LongText {
     const to = tail[0]?.start ?? tokens.length
     const isFirst = this.#runs.length === 0
     const near = free.findIndex((run) => run.isNear)
-    const cuts = cutRuns(tokens, from, to)
+    const known = this.#runsElsewhere(text, tokens, from, to)
+    const cuts = cutRuns(tokens, from, known[0]?.start ?? to)
     const offsetOf = (cut = cuts.at(-1)) => tokens[cut?.[0] ?? 0]?.range.start ?? 0
     const fresh = cuts.map(([start, end], index) => {
       const run = free[index] ?? this.#newRun()
@@ -280,9 +287,37 @@ export class LongText {
     })
     // The list itself becomes that of the next text.
     this.#tokens = [...tokens]
-    this.#runs = [...head, ...fresh, ...tail]
+    this.#runs = [...head, ...fresh, ...known, ...tail]
+    if (free.length > cuts.length) this.#gone = free.slice(cuts.length)
     const elements = this.#runs.map(({ element }) => element)
     arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)
+  }
+
+  /**
+   * Enter, a join and undoing either move half of a text into another one. Of what was far from the window there the
+   * height is known: to lay it out takes longer than the rest of the key.
+   */
+  #runsElsewhere(text: string, tokens: readonly IInlineToken[], from: number, to: number): IRun[] {
+    if (to - from <= 2 * RUN_LENGTH.tokens) return []
+    const texts = latest.flatMap((known) => known.deref() ?? [])
+    latest = [this, ...texts.filter((known) => known !== this)].slice(0, MAX_LATEST).map((known) => new WeakRef(known))
+    for (const runs of texts.flatMap((known) => [known.#gone, known.#runs])) {
+      const found: IRun[] = []
+      let end = to
+      for (const run of runs.toReversed()) {
+        const source = getTextContent(run.element, PREVIEW_CLASSES)
+        const place = (tokens[end - 1]?.range.end ?? 0) - source.length
+        const start = firstIndex(tokens, ({ range }) => range.start >= place)
+        if (start <= from || tokens[start]?.range.start !== place || !text.startsWith(source, place)) break
+        const own = this.#newRun()
+        own.element.textContent = source
+        takePlace(own.element, run.element)
+        found.unshift(Object.assign(own, { start, end, isNear: run.isNear }))
+        end = start
+      }
+      if (found.length > 0) return found
+    }
+    return []
   }
 
   #newRun(): IRun {
