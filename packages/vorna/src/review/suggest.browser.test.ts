@@ -22,6 +22,9 @@ test.each([
   // Pairs are not completed while suggesting.
   ['a | b', '(', 'a{~~ ~> (|~~}{>>AB<<} b'],
   ['ab|', '{Backspace}{Backspace}', '|{--ab--}{>>AB<<}'],
+  ['a|', ' b{Enter}c', 'a{++ b++}{>>AB<<}\n\n{++c|++}{>>AB<<}'],
+  ['a **b|**', '{Enter}c', 'a **b**\n\n{++c|++}{>>AB<<}'],
+  ['a |b|', 'c{Enter}d', 'a {~~b~>c~~}{>>AB<<}\n\n{++d|++}{>>AB<<}'],
 ])('%s, typing %s', async (before, keys, after) => {
   const { editor, refusals } = suggesting(before)
   await editor.press(keys)

@@ -557,6 +557,11 @@ export abstract class Content extends TreeNode {
     return false
   }
 
+  /** Whether a writer with the caret there has the whole text before it. */
+  protected endsAt(offset: number): boolean {
+    return offset === this.text.length
+  }
+
   refuseSuggestion(event: Event, reason: SuggestBlockedReason) {
     event.preventDefault()
     event.stopPropagation()
@@ -574,7 +579,10 @@ export abstract class Content extends TreeNode {
     const isAtEnd = isCollapsed && offset === this.text.length
     switch (event.key) {
       case 'Enter':
-        if (!event.shiftKey && this.acceptsSuggestions && isAtEnd) return false
+        if (!event.shiftKey && this.acceptsSuggestions && isCollapsed && this.endsAt(offset)) {
+          if (!isAtEnd) this.setCursor(this.text.length, this.text.length, true)
+          return false
+        }
         this.refuseSuggestion(event, 'split-paragraph')
         return true
       case 'Backspace':

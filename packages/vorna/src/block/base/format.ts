@@ -11,7 +11,15 @@ import { sameEnds } from '../../utils/ranges'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { formatsInRange, type IFormatsInRange, syntaxOf, toggleFormat, tokensAround, touching } from './formatText'
+import {
+  closingOf,
+  formatsInRange,
+  type IFormatsInRange,
+  syntaxOf,
+  toggleFormat,
+  tokensAround,
+  touching,
+} from './formatText'
 import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -41,6 +49,15 @@ export abstract class Format extends Content {
   }
   override get acceptsSuggestions(): boolean {
     return true
+  }
+
+  /** What closes formats and review marks, and who signed them, is none of the writer's words. */
+  protected override endsAt(offset: number): boolean {
+    const closing = tokensAround(this.inlineRenderer.tokensOf(this), offset, this.text.length).map(closingOf)
+    const end = closing
+      .toSorted((a, b) => a.start - b.start)
+      .reduce((reached, range) => (range.start <= reached ? Math.max(reached, range.end) : reached), offset)
+    return end === this.text.length
   }
 
   protected _isCaretAt(offset: number): boolean {

@@ -1,5 +1,6 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
+import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
 import { partAtSelection } from './textParts'
@@ -81,6 +82,14 @@ export function syntaxOf(token: IInlineToken): IRange[] {
     default:
       return []
   }
+}
+
+/** What follows the words of a token and is not shown among them; empty where nothing does. */
+export function closingOf(token: IInlineToken): IRange {
+  const { start, end } = token.range
+  if (isCriticComment(token)) return { start, end }
+  if (token.type === 'critic') return { start: end - token.closeMarker.length, end }
+  return syntaxOf(token).at(-1) ?? { start: end, end }
 }
 
 /** Without the ranges. An offset inside one of them moves to where it stood. */
