@@ -3,7 +3,7 @@
  * every file on the disk, so the application's folder is the limit here. Of the web a page can read the start of
  * a document, and nothing else. Of images only drawings are looked at, once they are there.
  */
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Session } from './browser'
 import { SYNC_URL } from './inject/contract'
@@ -32,6 +32,13 @@ export function insideOf(folder: string, windows = process.platform === 'win32')
   const start = pathOf(pathToFileURL(`${folder}/`, { windows }).href, windows)
   return (url) => pathOf(url, windows).startsWith(start)
 }
+
+/** The browser waits for somebody to write into it, and no other file of the page arrives until then. */
+const isPipe = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (status) => status.isFIFO(),
+    () => false,
+  )
 
 export interface GateKeeper {
   /** Settled when the layer's scripts are in place: no page may arrive before them. */
@@ -94,8 +101,9 @@ export function guard(session: Session, keeper: GateKeeper): void {
   const allow = async (paused: Paused) => {
     const { url } = paused.request
     await keeper.ready()
-    const path = keeper.readsFiles && !keeper.isInApp(url) ? pathOf(url) : ''
-    const body = path && (await readFile(path).catch(() => null))
+    const path = keeper.isInApp(url) ? '' : pathOf(url)
+    if (path && (await isPipe(path))) return refuse(paused)
+    const body = path && keeper.readsFiles && (await readFile(path).catch(() => null))
     // The browser knows all other kinds of pictures by their first bytes.
     const type = /\.svg$/i.test(path) ? 'image/svg+xml' : 'application/octet-stream'
     if (body && type !== 'application/octet-stream' && (await keeper.isEndlessDrawing(readDrawing(body))))
@@ -150,5 +158,6 @@ export function guard(session: Session, keeper: GateKeeper): void {
     })),
   ]
   if (keeper.readsFiles) patterns.push({ urlPattern: 'file://*' })
+  else for (const resourceType of ['Image', 'Media'] as const) patterns.push({ urlPattern: 'file://*', resourceType })
   session.send('Fetch.enable', { patterns }).catch(ignore)
 }

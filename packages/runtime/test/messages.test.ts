@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -136,6 +137,15 @@ test('documents with pictures cross exactly, whichever end had a picture first, 
     documents[at] = `;base64,${random(300_000)}`
   })
   await exchange()
+})
+
+test.skipIf(process.platform === 'win32')('a picture that is a pipe holds no other file of the page back', async () => {
+  const pipe = join(started.userData, 'pipe.png')
+  execFileSync('mkfifo', [pipe])
+  const picture = `const picture = new Image(); picture.src = ${JSON.stringify(`file://${pipe}`)}`
+  expect(await evaluate(win, `${picture}; picture.decode().then(() => 'shown', () => 'refused')`)).toBe('refused')
+  win.send('bounce', 'x'.repeat(500_000))
+  await waitFor(() => bounced.length === 1)
 })
 
 test('a synchronous question sees every message that was sent before it', async () => {
