@@ -409,7 +409,9 @@ export abstract class Format extends Content {
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
     const formats = formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
-    const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type)
+    // Known tokens: to read a very long text anew would take longer than the rest of the key.
+    const read = (text: string) => this.inlineRenderer.tokensOf(this, text)
+    const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type, read)
     this.text = text
     return { start, end }
   }

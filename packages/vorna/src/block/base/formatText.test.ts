@@ -7,7 +7,7 @@ function toggle(marked: string, type: string): string {
   const [before = '', inside = '', after] = marked.split('|')
   const text = marked.replaceAll('|', '')
   const selected = { text, start: before.length, end: before.length + (after === undefined ? 0 : inside.length) }
-  const result = toggleFormat(selected, formatsInRange(tokenizer(text), selected), type)
+  const result = toggleFormat(selected, formatsInRange(tokenizer(text), selected), type, tokenizer)
   const end = result.start === result.end ? '' : `${result.text.slice(result.start, result.end)}|`
   return `${result.text.slice(0, result.start)}|${end}${result.text.slice(result.end)}`
 }

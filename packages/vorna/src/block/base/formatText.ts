@@ -140,6 +140,7 @@ export function toggleFormat(
   selected: ISelectedText,
   { formats, neighbors }: IFormatsInRange,
   type: string,
+  read: (text: string) => readonly IInlineToken[],
 ): ISelectedText {
   const isOfType = (token: IInlineToken) => (token.type === 'html_tag' ? token.tag === type : token.type === type)
   const around = type === 'clear' ? neighbors : formats.filter(isOfType)
@@ -152,5 +153,5 @@ export function toggleFormat(
     around.length > 0 ? around : neighbors.filter((token) => isOfType(token) || (isSource && isCut(token)))
   const plain = cut(selected, removed.flatMap(syntaxOf))
   if (type === 'clear' || around.length > 0) return plain
-  return addFormat(partAtSelection(withoutOuterSpace(plain)), type)
+  return addFormat(partAtSelection(withoutOuterSpace(plain), read), type)
 }

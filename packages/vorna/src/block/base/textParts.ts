@@ -59,8 +59,11 @@ export function cutsFormat(tokens: readonly IInlineToken[], range: IRange): bool
 }
 
 /** A format that an end of the selection cuts in two ends there and begins anew. */
-export function partAtSelection({ text, start, end }: ISelectedText): ISelectedText {
-  const tokens = tokenizer(text)
+export function partAtSelection(
+  { text, start, end }: ISelectedText,
+  read: (text: string) => readonly IInlineToken[],
+): ISelectedText {
+  const tokens = read(text)
   if (!cutsFormat(tokens, { start, end })) return { text, start, end }
   const write = (from: number, to: number) => writePart(partOf(text, tokens, { start: from, end: to }))
   const [before, selected, after] = [write(0, start), write(start, end), write(end, text.length)]
