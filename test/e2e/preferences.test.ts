@@ -34,6 +34,11 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
     await application.until(async () => (await focused()) === label)
   }
 
+  // In the pane that the window opened with.
+  await find('content being edited', 'Automatisch speichern')
+  await application.until(() => application.evaluate('location.hash.endsWith("/general")', id))
+  expect(await focused()).toBe('Automatisch speichern')
+  await application.click('.search-wrapper input', id)
   await find('Schriftgröße in Pixeln', 'Schriftgröße')
   await application.press('ArrowRight', id)
   await application.until(async () => (await textSize()) === '19px')
