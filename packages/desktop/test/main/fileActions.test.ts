@@ -310,6 +310,15 @@ describe('pandoc', () => {
     expect(readFileSync(decodeURI(address)).equals(readFileSync(at('photo.png')))).toBe(true)
   })
 
+  it.runIf(pandoc.exists())('fills no disk with the pictures of a small file', async () => {
+    setPictureFolder(async () => at('my pictures'))
+    writeFileSync(at('photo.png'), Buffer.concat([PNG, Buffer.alloc(60_000_000)]))
+    await pandocMarkdownToFile('![](photo.png)', 'docx', at('bomb.docx'), { resourcePath: folder })
+    await receive(win, 'ov::window::drop', [at('bomb.docx')])
+    expect(win.sent.at(-1)).toMatchObject(['ov::show-notification', { type: 'error' }])
+    expect(existsSync(at('my pictures'))).toBe(false)
+  })
+
   it.runIf(pandoc.exists())(
     'brings no other file into a document, nor what a server of this machine says',
     async () => {

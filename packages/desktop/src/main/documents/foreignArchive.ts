@@ -8,6 +8,8 @@ import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 
 /** Bytes of all parts together. What is larger is read as it is. */
 const MOST = 100_000_000
+/** The same of what is searched: a file of a few kilobytes can hold any number of tables, and all windows wait here. */
+const MOST_TEXT = 20_000_000
 
 /** Around what is told of a table, in its first words. The filter takes it out again. */
 const MARKS = ['\uFDD0', '\uFDD1'] as const
@@ -132,13 +134,15 @@ export async function readableArchive(path: string): Promise<Uint8Array | null> 
   if (!reader || (await stat(path)).size > MOST) return null
   const data = await readFile(path)
   let size = 0
+  let textSize = 0
   unzipSync(data, {
-    filter: ({ originalSize }) => {
+    filter: ({ name, originalSize }) => {
       size += originalSize
+      if (reader.part.test(name)) textSize += originalSize
       return false
     },
   })
-  if (size > MOST) return null
+  if (size > MOST || textSize > MOST_TEXT) return null
   const files = unzipSync(data)
   const texts = Object.entries(files).flatMap(([name, part]) =>
     reader.part.test(name) ? [[name, strFromU8(part)] as const] : [],

@@ -23,6 +23,9 @@ const READERS: Readonly<Record<string, string>> = { '.rest': 'rst' }
 
 /** Bytes of pictures that a text can hold without becoming slow. */
 const MOST_WITHIN = 8_000_000
+/** How often a file can hold its own size in pictures, and the bytes that nobody minds. Photos hardly shrink in it. */
+const MOST_TIMES = 50
+const HARMLESS = 50_000_000
 
 let findPictureFolder = async (): Promise<string> => join(tmpdir(), 'folivane-images')
 
@@ -47,7 +50,7 @@ export async function readForeignText(path: string): Promise<string> {
       log.warn('Imported without the filter:', error)
       return pandoc(path, 'markdown', ...args)()
     })
-    return await insertPictures(convertLineEndings(markdown, 'lf'), folder)
+    return await insertPictures(convertLineEndings(markdown, 'lf'), folder, (await stat(path)).size)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
@@ -69,16 +72,18 @@ async function prepare(path: string, folder: string): Promise<string> {
 }
 
 /** The filter has put the pictures of the file into its own folder, and names them after both. */
-async function insertPictures(markdown: string, folder: string): Promise<string> {
+async function insertPictures(markdown: string, folder: string, fileSize: number): Promise<string> {
   const names = (await readdir(folder)).filter((name) => /^\d+\./.test(name))
-  const addresses = await findAddresses(folder, names)
+  const addresses = await findAddresses(folder, names, fileSize)
   const [start = '', ...parts] = markdown.split(`${basename(folder)}:`)
   return start + parts.map((part) => part.replace(/^\d+\.[\w+.-]+/, (name) => addresses.get(name) ?? name)).join('')
 }
 
-async function findAddresses(folder: string, names: string[]): Promise<Map<string, string>> {
+async function findAddresses(folder: string, names: string[], fileSize: number): Promise<Map<string, string>> {
   const sizes = await Promise.all(names.map(async (name) => (await stat(join(folder, name))).size))
-  const isLarge = sizes.reduce((sum, size) => sum + size, 0) > MOST_WITHIN
+  const size = sizes.reduce((sum, size) => sum + size, 0)
+  if (size > Math.max(HARMLESS, MOST_TIMES * fileSize)) throw new Error('Its pictures would fill the disk.')
+  const isLarge = size > MOST_WITHIN
   const home = join(await findPictureFolder(), basename(folder))
   if (isLarge) await mkdir(home, { recursive: true })
   const addresses = new Map<string, string>()

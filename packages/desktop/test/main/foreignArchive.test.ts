@@ -1,0 +1,19 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
+import { expect, it } from 'vitest'
+import { readableArchive } from '../../src/main/documents/foreignArchive'
+
+it.each([
+  ['a.docx', 'word/document.xml', '<w:tbl>'.repeat(9_000_000)],
+  ['a.odt', 'content.xml', '<style:style x>'.repeat(6_000_000)],
+])('%s of a few kilobytes does not hold the windows while its tables are looked for', async (name, part, text) => {
+  const folder = mkdtempSync(join(tmpdir(), 'archive-'))
+  const path = join(folder, name)
+  writeFileSync(path, zipSync({ [part]: strToU8(text) }, { level: 1 }))
+  const start = performance.now()
+  expect(await readableArchive(path)).toBeNull()
+  expect(performance.now() - start).toBeLessThan(3000)
+  rmSync(folder, { recursive: true })
+})
