@@ -268,6 +268,17 @@ export function isCloseItem(above: readonly ILine[], written: string, old: reado
   return !isFirst && old[model]!.gap === '' && old[model]!.writtenGap !== ''
 }
 
+/** Whether an item continues the list above it now, where another one had ended: the space between the two goes. */
+export function joinsList(above: readonly ILine[], written: string, old: readonly ILine[], place: number): boolean {
+  const now = prefixOf(written)
+  const own = prefixOf(old[place]!.written)
+  if (!now.marker || !own.marker) return false
+  const [item, ownItem] = [itemFrom(above, above.length - 1, -1, now.indent), itemFrom(old, place - 1, -1, own.indent)]
+  if (item < 0 || ownItem < 0) return false
+  const isLike = (line: ILine, { marker }: IPrefix) => prefixOf(line.written).marker.at(-1) === marker.at(-1)
+  return isLike(above[item]!, now) && !isLike(old[ownItem]!, own)
+}
+
 function placesByText(texts: readonly string[]): Map<string, number[]> {
   const places = new Map<string, number[]>()
   for (const [place, text] of texts.entries()) {

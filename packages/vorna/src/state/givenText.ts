@@ -17,6 +17,7 @@ import {
   type ILine,
   isCloseItem,
   isEndOf,
+  joinsList,
   layOut,
   placesIn,
   sourceLines,
@@ -242,7 +243,8 @@ export class GivenText {
       const isSame =
         own?.writtenGap === line.gap ||
         (keepsGaps && own?.written.startsWith(line.text) && !isMoreThanOne(own.writtenGap + line.gap))
-      if (own && isSame && isBehind(place!, index)) next.gap = own.gap
+      const isJoined = own && own.gap !== line.gap && joinsList(lines, line.text, old, place!)
+      if (own && isSame && !isJoined && isBehind(place!, index)) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       else if (line.gap && isCloseItem(lines, line.text, old, nextPlace)) next.gap = ''
       if (place !== undefined) nextPlace += 1

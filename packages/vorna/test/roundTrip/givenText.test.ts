@@ -135,6 +135,14 @@ test.each([
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
 })
 
+test.each([
+  ['- a\n- b\n\n1. c\n2. d\n', '1. a\n2. b\n3. c\n4. d\n'],
+  ['- a\n- b\n\n1. c\n2. d\n', '- a\n- b\n- c\n- d\n'],
+  ['1. a\n   - b\n\n* c\n', '* a\n  - b\n* c\n'],
+])('the empty line between two lists goes when they become one: %j', (markdown, edited) => {
+  expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
+})
+
 test('an empty paragraph goes with its lines, whatever else has changed', () => {
   const empty = { name: 'paragraph', text: '' } as const
   const written = write([empty, ...states('one'), empty, ...states('- two')])
