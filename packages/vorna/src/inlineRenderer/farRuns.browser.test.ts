@@ -166,6 +166,19 @@ it('Enter, the keys that join again and undoing lay out nothing that was far', a
   }
 })
 
+it('what becomes shorter far from the window takes less room', async () => {
+  const editor = mount(`|${'编辑器保存每一个字符。'.repeat(4000)}`)
+  const { vorna } = editor
+  await editor.press('{Control>}{End}{/Control}')
+  await vi.waitFor(() => expect(farRuns(editor)).toBeGreaterThan(5), { timeout: 10_000 })
+  const before = scroller(editor).scrollHeight
+  vorna.search('保存每一个字')
+  vorna.replace('', { isSingle: false })
+  vorna.search('')
+  expect(farRuns(editor)).toBeGreaterThan(0)
+  expect(scroller(editor).scrollHeight / before).toBeCloseTo(5 / 11, 1)
+})
+
 const KEYS = ['x', 'y ', '*', '{Backspace}', '{Delete}', '{ArrowUp}', '{ArrowDown}', '{ArrowLeft}', '{Home}', '{End}']
 const FAR_KEYS = ['{PageUp}', '{PageDown}', '{Control>}{End}{/Control}', '{Control>}{Home}{/Control}']
 

@@ -31,6 +31,13 @@ export function leaveFlow(text: HTMLElement, runs: readonly HTMLElement[], leavi
   }
 }
 
+/** One whose text has changed out of sight, such as by a format around all of it, is about as high as its letters tell. */
+export function retextFar(run: HTMLElement, text: string) {
+  const { length } = run.textContent
+  run.textContent = text
+  if (isFar(run) && length > 0) run.style.height = `${(Number.parseFloat(run.style.height) * text.length) / length}px`
+}
+
 export function enterFlow(run: HTMLElement) {
   if (!isFar(run)) return
   delete run.dataset.far

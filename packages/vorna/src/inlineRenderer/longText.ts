@@ -5,7 +5,17 @@ import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { firstIndex } from '../utils/firstIndex'
 import { sameEnds } from '../utils/ranges'
-import { alignRuns, BESIDE, drawRunsWith, enterFlow, isFar, leaveFlow, revealWindow, takePlace } from './farRuns'
+import {
+  alignRuns,
+  BESIDE,
+  drawRunsWith,
+  enterFlow,
+  isFar,
+  leaveFlow,
+  retextFar,
+  revealWindow,
+  takePlace,
+} from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { placeRun } from './places'
@@ -162,7 +172,7 @@ export class LongText {
         placeRun(run.element, offset, !isSame)
         Object.assign(run, { isStale: false, isMarked, isLast })
       } else if (!isShown) {
-        run.element.textContent = source
+        retextFar(run.element, source)
         run.isStale = true
       } else if (run.isMarked) {
         run.isStale = true
