@@ -1,6 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { RUN_LENGTH } from './runs'
+import { loadTypesetter } from './typesetter'
 
 afterEach(unmountAll)
 
@@ -102,6 +103,27 @@ test.each<[string, (editor: TestEditor) => unknown, string]>([
   // A difference would be a screenful.
   expect(editor.markdown.trimEnd() === expected).toBe(true)
   expect(editor.disagreement()).toBeNull()
+})
+
+test.each([
+  ['formulas', 'So $x$, ($f$) or $a+b$ and עברית $y$ של. ', '.mathnormal'],
+  ['ruby', 'A <ruby>letter<rt>up</rt></ruby> and <ruby>漢<rt>かん</rt></ruby><ruby>字<rt>じ</rt></ruby> too. ', 'ruby'],
+])('%s stand where they do in a short text', async (_, piece, selector) => {
+  await loadTypesetter()
+  const places = (count: number) => {
+    const { vorna } = mount(`|Start\n\n${piece.repeat(count)}`)
+    const shown = [...vorna.domNode.querySelectorAll(selector)].slice(0, 9)
+    const { left, top } = shown[0]!.closest('.vn-content')!.getBoundingClientRect()
+    const letters = shown.map((element) => {
+      const range = document.createRange()
+      range.selectNodeContents(element.firstChild!)
+      return range.getBoundingClientRect()
+    })
+    unmountAll()
+    return letters.flatMap((letter) => [letter.left - left, letter.bottom - top])
+  }
+  const short = places(6)
+  for (const [index, place] of places(400).entries()) expect(Math.abs(place - short[index]!)).toBeLessThan(1)
 })
 
 /** Each letter with the elements around it that say how it looks. */

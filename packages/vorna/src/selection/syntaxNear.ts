@@ -20,7 +20,7 @@ export function layOutSyntaxNear(node: EventTarget | null | undefined, isWriting
   const at = runs.indexOf(run)
   const beside = Math.ceil((isWriting ? BESIDE : WAY) / RUN_LENGTH.tokens)
   for (const [index, { dataset }] of runs.entries()) {
-    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? state : 'near'
+    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? state : `near-${state}`
     else if (dataset.syntax) delete dataset.syntax
   }
 }

@@ -4,6 +4,7 @@ import { dropWideShadows, loadsRefused, sanitize } from '../../utils'
 import { h, type Piece, parseHtml } from '../elements'
 import { image } from '../images'
 import type { IRenderContext } from '../renderer'
+import { RUN_LENGTH } from '../runs'
 import { isSafeAttribute } from '../sanitizeHyperlink'
 import { linkData } from './links'
 
@@ -89,7 +90,6 @@ function elementName(tag: string): string {
 /** As nearly all ruby is written: words, and what stands above them. */
 const PLAIN_RUBY = /^<ruby>((?:[^<&]|<(rt|rp)>[^<&]*<\/\2>)*)<\/ruby>$/i
 const RUBY_PIECES = /<(rt|rp)>([^<]*)<\/\1>|[^<]+/gi
-const ANNOTATION = /<(rt|rp)>[^<]*<\/\1>/gi
 
 function annotatedText(raw: string): Node {
   const plain = PLAIN_RUBY.exec(raw)?.[1]
@@ -107,30 +107,22 @@ function annotatedText(raw: string): Node {
   return annotated
 }
 
-/** Scripts whose lines may end at each letter. */
-const EAST_ASIAN = /^[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]+$/u
+/** In characters of source: what is longer may need several lines. */
+const LONGEST_BOX = 100
 
 /**
- * Whether it looks the same in a box of its own: it is not divided between two lines, belongs to no longer word, and its
- * annotations do not reach over what stands beside it.
+ * The browser keeps the layout of a box while it lays out the lines of a text as long as a book's chapter at each key.
+ * In others annotations reach over what stands beside them. Where some had a box and some had none, lines would stand
+ * unevenly.
  */
-function fitsBox({ raw, range }: IHtmlTagToken, text: string): boolean {
-  const plain = PLAIN_RUBY.exec(raw)?.[1]
-  if (plain === undefined) return false
-  const base = plain.replace(ANNOTATION, '')
-  const isNarrow = Array.from(plain.matchAll(/([^<]*)<rt>([^<]*)/gi)).every(
-    ([, words = '', above = '']) => above.length <= 2 * words.length,
-  )
-  const isAlone = () => !/\S/.test((text[range.start - 1] ?? '') + (text[range.end] ?? ''))
-  return isNarrow && !/\s/.test(base) && (EAST_ASIAN.test(base) || isAlone())
-}
+const needsBox = ({ raw }: IHtmlTagToken, text: string) =>
+  raw.length < LONGEST_BOX && text.length > 2 * RUN_LENGTH.characters
 
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer, block, isBrief } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  // The browser keeps the layout of a box while it lays out the lines of a very long text at each key.
-  const box = isBrief && fitsBox(token, block.text) ? 'vn-ruby-box' : undefined
+  const box = isBrief && needsBox(token, block.text) ? 'vn-ruby-box' : undefined
   const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',

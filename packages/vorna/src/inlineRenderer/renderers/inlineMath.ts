@@ -1,7 +1,7 @@
 import { CLASS_NAMES } from '../../config'
 import type { IInlineMathToken } from '../../types'
 import { h, type Piece, parseHtml } from '../elements'
-import type { IRenderContext, Renderer } from '../renderer'
+import type { IRenderContext } from '../renderer'
 import { loadTypesetter, type Typesetter, typesetter } from '../typesetter'
 
 const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
@@ -26,7 +26,7 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
         preview(
           context.block.text.slice(sourceStart, sourceEnd),
           { 'data-start': sourceStart, 'data-end': sourceEnd },
-          renderer,
+          context,
         ),
       ],
     ),
@@ -34,9 +34,10 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
   ]
 }
 
-function preview(formula: string, range: Record<string, number>, renderer: Renderer): HTMLElement {
+function preview(formula: string, range: Record<string, number>, context: IRenderContext): HTMLElement {
+  const { renderer } = context
   const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', 'aria-hidden': 'true', ...range })
-  const show = (katex: Typesetter, tex = formula) => element.replaceChildren(typeset(tex, katex, renderer))
+  const show = (katex: Typesetter, tex = formula) => element.replaceChildren(typeset(tex, katex, context))
   const fail = (error: unknown) => {
     element.classList.add(VN_MATH_ERROR)
     element.title = error instanceof Error ? error.message : String(error)
@@ -58,11 +59,39 @@ function preview(formula: string, range: Record<string, number>, renderer: Rende
 }
 
 /** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
-function typeset(formula: string, katex: Typesetter, { loadMathMap }: Renderer): Node {
-  const key = `${formula}_inline_math`
+function typeset(formula: string, katex: Typesetter, { renderer, isBrief }: IRenderContext): Node {
+  const { loadMathMap } = renderer
+  const key = `${formula}_${isBrief ? 'brief' : 'inline'}_math`
+  const known = loadMathMap.get(key)
+  if (known) return known.cloneNode(true)
   // What is there for screen readers alone would double the elements, and they hear the source.
-  const formulaNodes =
-    loadMathMap.get(key) ?? parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
+  const formulaNodes = parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
+  if (isBrief) joinBoxes(formulaNodes)
   loadMathMap.set(key, formulaNodes)
   return formulaNodes.cloneNode(true)
+}
+
+/** In em: what a line has room for above and below its letters, whatever stands there. */
+const ROOM = { above: 0.8, below: 0.2 }
+
+function fitsLine({ style }: HTMLElement): boolean {
+  const depth = -Number.parseFloat(style.verticalAlign || '0')
+  return depth <= ROOM.below && Number.parseFloat(style.height) - depth <= ROOM.above
+}
+
+/** A formula that stands in one box needs none around it, and a single letter none within. */
+function joinBoxes(formula: DocumentFragment) {
+  const whole = formula.querySelector<HTMLElement>('.katex')
+  const boxes = whole?.querySelectorAll<HTMLElement>('.base') ?? []
+  const [box] = boxes
+  if (!whole || !box || boxes.length > 1) return
+  whole.classList.add('vn-math-box')
+  whole.replaceChildren(box)
+  const strut = box.querySelector<HTMLElement>(':scope > .strut')
+  if (!strut || !fitsLine(strut)) return
+  strut.remove()
+  const letter = box.firstElementChild
+  if (!letter || box.childNodes.length > 1 || letter.childElementCount > 0) return
+  letter.classList.add('base')
+  box.replaceWith(letter)
 }
