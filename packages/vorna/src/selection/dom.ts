@@ -148,8 +148,10 @@ export function getCursorCoords(preferEnd = false): DOMRect | null {
   const selection = document.getSelection()
   if (!selection || selection.rangeCount === 0) return null
   const range = selection.getRangeAt(0)
-  const rects = rectsAtEdge(range, preferEnd)
-  return (preferEnd ? rects[rects.length - 1] : rects[0]) ?? lineStart(range)
+  const rects = [...rectsAtEdge(range, preferEnd)]
+  // Syntax that is hidden has rectangles too, beside the line and without a size.
+  const shown = rects.filter(({ height }) => height > 0)
+  return (shown.length > 0 ? shown : rects).at(preferEnd ? -1 : 0) ?? lineStart(range)
 }
 
 /** Of all that is selected only the part in which it starts or ends: thousands of lines would be laid out for it. */

@@ -51,6 +51,16 @@ function undone(editor: TestEditor): string {
 // ---------------------------------------------------------------------------------------------
 // The bar over selected words
 
+it.each(['# two', '**two** three'])('covers none of the words: %j', async (text) => {
+  const editor = mount(`|one\n\n${text}`)
+  await editor.press('{ArrowDown}{Shift>}{End}{/Shift}')
+  await waitForTool('vn-format-picker')
+  const words = document.querySelectorAll('.vn-content')[1] as HTMLElement
+  await expect
+    .poll(() => shownBoxes()[0]?.getBoundingClientRect().bottom)
+    .toBeLessThanOrEqual(words.getBoundingClientRect().top + 1)
+})
+
 it('formats selected words with its buttons, one step each, and the words stay selected', async () => {
   const editor = mount('one |two')
   await editor.press('{Shift>}{End}{/Shift}')
