@@ -158,6 +158,9 @@ describe('a link', () => {
     symlinkSync(at('update.vbs'), at('report.pdf'))
     for (const href of ['update.vbs/', 'update.vbs/.', '<update.vbs//>', 'report.pdf']) await follow(href)
     expect(done).toEqual([])
+    chmodSync(file('starter.directory', '[Desktop Entry]\nExec=tool\n'), 0o755)
+    await follow('starter.directory')
+    expect(done).toEqual([])
     await follow('My Link.md')
     for (const href of ['mailto:ada@example.org', 'gone.md']) await follow(href)
     expect(win.sent).toMatchObject([

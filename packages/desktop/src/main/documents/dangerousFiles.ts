@@ -32,7 +32,8 @@ function beginsAsProgram(path: string): boolean {
   try {
     const start = Buffer.alloc(4)
     readSync(file, start)
-    return /^(?:#!|\x7fELF)/.test(start.toString('latin1'))
+    // The last one tells a desktop what to start, whatever its file is called.
+    return /^(?:#!|\x7fELF|\[Des)/.test(start.toString('latin1'))
   } finally {
     closeSync(file)
   }
