@@ -205,8 +205,17 @@ export class Editor {
 
   /** The page may have moved the caret. */
   private _moved(event: Event, { block, offset }: ISelectionEndpoint) {
-    if (isKeyboardEvent(event)) this.selection.column.correct(event, block, offset)
+    const { column } = this.selection
+    if (isKeyboardEvent(event)) column.correct(event, block, offset)
     block.keyupHandler(event)
+    if (!isKeyboardEvent(event)) return
+    // The syntax there hides and shows, too.
+    for (let pass = 0; pass < 3 && column.leaveLine(event, block); pass++) {
+      const place = this.selection.getSelection()
+      if (place) column.correct(event, block, place.focus.offset)
+      block.keyupHandler(event)
+    }
+    if (event.key === 'Home') column.keepLineStart(block)
   }
 
   /** Firefox sets no caret in an empty inline element. */

@@ -108,3 +108,32 @@ it.each(['- ', '> ', '> - '])('Page Down goes on through texts behind "%s"', asy
   await editor.press('{PageDown}')
   expect(place()).toBeGreaterThan(first + 1)
 })
+
+/** A caret where a line wraps has a place on either line. */
+const caretTop = () => Math.round([...(document.getSelection()?.getRangeAt(0).getClientRects() ?? [])].at(-1)?.top ?? 0)
+
+it.each(['ArrowDown', 'ArrowUp'])('%s leads to another line, whatever syntax hides and shows', async (key) => {
+  for (const step of [1, 3]) {
+    const words = Array.from({ length: 90 }, (_, index) => (index % step ? `word${index}` : `**word${index}**`)).join(
+      ' ',
+    )
+    const editor = mount(key === 'ArrowDown' ? `|${words}\n\nend` : `start\n\n${words}|`)
+    await editor.press('{Home}')
+    for (let line = 0; line < 5; line++) {
+      const before = caretTop()
+      await editor.press(`{${key}}`)
+      expect(Math.sign(caretTop() - before), `line ${line}`).toBe(key === 'ArrowDown' ? 1 : -1)
+    }
+    editor.destroy()
+  }
+})
+
+it('Home stays on a line that begins with a format', async () => {
+  const editor = mount(`|${Array.from({ length: 90 }, (_, index) => `**word${index}**`).join(' ')}`)
+  for (let line = 0; line < 5; line++) {
+    await editor.press('{ArrowDown}{ArrowRight}{ArrowRight}')
+    const before = caretTop()
+    await editor.press('{Home}')
+    expect(caretTop(), `line ${line}`).toBe(before)
+  }
+})

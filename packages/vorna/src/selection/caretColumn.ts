@@ -24,6 +24,8 @@ export class CaretColumn {
   private _way: number | null = null
   /** The offset that the last key found. */
   private _from = 0
+  /** The last letter of the line that it found, or for Up the first: it tells later where that line is. */
+  private _letter: { content: Content; offset: number } | null = null
 
   constructor(private readonly _vorna: Vorna) {}
 
@@ -37,6 +39,7 @@ export class CaretColumn {
    */
   begin(event: KeyboardEvent, content: Content, offset: number) {
     this._from = offset
+    this._letter = isVertical(event) ? letterAtEdge(event, content) : null
     if (!isVertical(event)) this.end()
     else if (this._x !== null || isAtWrap(content, offset)) return
     else if (offset < content.text.length) this._x = this._here()
@@ -72,6 +75,35 @@ export class CaretColumn {
     document.getSelection()?.collapse(node, getLegalOffset(node, place))
   }
 
+  /**
+   * Syntax hides on the line that the caret leaves and shows where it arrives, and the words between the lines move: who
+   * pressed Down could stand at the end of the line where he was. Answers whether the caret had to go on.
+   */
+  leaveLine({ key }: KeyboardEvent, content: Content): boolean {
+    const isDown = key === 'ArrowDown'
+    const left = this._letter?.content === content ? lineOf(content, this._letter.offset) : null
+    const caret = left && getCursorCoords(isDown)
+    const selection = document.getSelection()
+    if (!caret || !selection?.focusNode || Math.abs(caret.top - left.top) > caret.height / 2) return false
+    const { focusNode, focusOffset } = selection
+    selection.modify('move', isDown ? 'forward' : 'backward', 'line')
+    if (content.domNode.contains(selection.focusNode)) return true
+    selection.collapse(focusNode, focusOffset)
+    return false
+  }
+
+  /** Between two elements the caret stands in the earlier one, which may end on the line above. */
+  keepLineStart(content: Content) {
+    const selection = document.getSelection()
+    const { focusNode, focusOffset = 0, isCollapsed } = selection ?? {}
+    if (!isCollapsed || !(focusNode instanceof Text) || focusOffset < focusNode.length) return
+    if (!isAtWrap(content, content.text.length)) return
+    const texts = document.createTreeWalker(content.domNode, NodeFilter.SHOW_TEXT)
+    texts.currentNode = focusNode
+    const next = texts.nextNode()
+    if (next) selection?.collapse(next, 0)
+  }
+
   /** Where the caret arrives in a text above or below, or null without a column. */
   find(content: Content, isAbove: boolean): number | null {
     if (this._x === null) return null
@@ -96,6 +128,28 @@ export class CaretColumn {
     if (!position || !domNode.contains(position.offsetNode)) return null
     return getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
   }
+}
+
+/** Where a line wraps, the caret has a place on either line: the one is meant that the key leads away from. */
+function letterAtEdge({ key }: KeyboardEvent, content: Content): { content: Content; offset: number } | null {
+  const { domNode } = content
+  const isDown = key === 'ArrowDown'
+  const caret = getCursorCoords(!isDown)
+  if (!caret) return null
+  const { left, right } = domNode.getBoundingClientRect()
+  const position = positionFromPoint(isDown ? Math.min(right, innerWidth) - 1 : left + 1, caret.top + caret.height / 2)
+  if (!position || !domNode.contains(position.offsetNode)) return null
+  const offset = getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
+  return { content, offset: isDown ? offset - 1 : offset }
+}
+
+function lineOf({ domNode }: Content, letter: number): DOMRect | null {
+  const range = document.createRange()
+  const start = getNodeAndOffset(domNode, Math.max(letter, 0))
+  const end = getNodeAndOffset(domNode, letter + 1)
+  range.setStart(start.node, getLegalOffset(start.node, start.offset))
+  range.setEnd(end.node, getLegalOffset(end.node, end.offset))
+  return [...range.getClientRects()].findLast(({ width }) => width > 0) ?? null
 }
 
 /** Where a line wraps only the page knows whether the caret ends that line or begins the next. */
