@@ -26,6 +26,8 @@ export class CaretColumn {
   private _from = 0
   /** The last letter of the line that it found, or for Up the first: it tells later where that line is. */
   private _letter: { content: Content; offset: number } | null = null
+  /** Where a line wraps, the caret may stand at its end: the page tells the same of the start of the next one. */
+  private _isAtLineEnd = false
 
   constructor(private readonly _vorna: Vorna) {}
 
@@ -39,8 +41,8 @@ export class CaretColumn {
    */
   begin(event: KeyboardEvent, content: Content, offset: number) {
     this._from = offset
-    this._letter = isVertical(event) ? letterAtEdge(event, content) : null
-    if (!isVertical(event)) this.end()
+    this._letter = isVertical(event) ? letterAtEdge(event, content, this._isAtLineEnd) : null
+    if (!isVertical(event)) this.end(event.key === 'End')
     else if (this._x !== null || isAtWrap(content, offset)) return
     else if (offset < content.text.length) this._x = this._here()
     else if (event.key === 'ArrowUp') this._way ??= this._here()
@@ -58,9 +60,10 @@ export class CaretColumn {
   }
 
   /** A click chooses another column. */
-  end() {
+  end(isAtLineEnd = true) {
     this._x = null
     this._way = null
+    this._isAtLineEnd = isAtLineEnd
   }
 
   /** After the page has moved the caret to another line of a text. */
@@ -84,7 +87,11 @@ export class CaretColumn {
     const left = this._letter?.content === content ? lineOf(content, this._letter.offset) : null
     const caret = left && getCursorCoords(isDown)
     const selection = document.getSelection()
-    if (!caret || !selection?.focusNode || Math.abs(caret.top - left.top) > caret.height / 2) return false
+    if (!caret || !selection?.focusNode || Math.abs(caret.top - left.top) > caret.height / 2) {
+      this._letter = null
+      return false
+    }
+    if (isDown && this.keepLineStart(content)) return true
     const { focusNode, focusOffset } = selection
     selection.modify('move', isDown ? 'forward' : 'backward', 'line')
     if (content.domNode.contains(selection.focusNode)) return true
@@ -92,16 +99,20 @@ export class CaretColumn {
     return false
   }
 
-  /** Between two elements the caret stands in the earlier one, which may end on the line above. */
-  keepLineStart(content: Content) {
+  /**
+   * Between two elements the caret stands in the earlier one, which may end on the line above. Answers whether it had to
+   * go on to the later one.
+   */
+  keepLineStart(content: Content): boolean {
     const selection = document.getSelection()
     const { focusNode, focusOffset = 0, isCollapsed } = selection ?? {}
-    if (!isCollapsed || !(focusNode instanceof Text) || focusOffset < focusNode.length) return
-    if (!isAtWrap(content, content.text.length)) return
+    if (!isCollapsed || !(focusNode instanceof Text) || focusOffset < focusNode.length) return false
+    if (!isAtWrap(content, content.text.length)) return false
     const texts = document.createTreeWalker(content.domNode, NodeFilter.SHOW_TEXT)
     texts.currentNode = focusNode
     const next = texts.nextNode()
     if (next) selection?.collapse(next, 0)
+    return next !== null
   }
 
   /** Where the caret arrives in a text above or below, or null without a column. */
@@ -130,11 +141,14 @@ export class CaretColumn {
   }
 }
 
-/** Where a line wraps, the caret has a place on either line: the one is meant that the key leads away from. */
-function letterAtEdge({ key }: KeyboardEvent, content: Content): { content: Content; offset: number } | null {
+function letterAtEdge(
+  { key }: KeyboardEvent,
+  content: Content,
+  isAtLineEnd: boolean,
+): { content: Content; offset: number } | null {
   const { domNode } = content
   const isDown = key === 'ArrowDown'
-  const caret = getCursorCoords(!isDown)
+  const caret = getCursorCoords(!isAtLineEnd)
   if (!caret) return null
   const { left, right } = domNode.getBoundingClientRect()
   const position = positionFromPoint(isDown ? Math.min(right, innerWidth) - 1 : left + 1, caret.top + caret.height / 2)
