@@ -89,6 +89,7 @@ function elementName(tag: string): string {
 
 /** As nearly all ruby is written: words, and what stands above them. */
 const PLAIN_RUBY = /^<ruby>((?:[^<&]|<(rt|rp)>[^<&]*<\/\2>)*)<\/ruby>$/i
+const RUBY_PAIR = /^<ruby>[^<]+<rt>[^<]+<\/rt><\/ruby>$/i
 const RUBY_PIECES = /<(rt|rp)>([^<]*)<\/\1>|[^<]+/gi
 
 function annotatedText(raw: string): Node {
@@ -123,7 +124,8 @@ function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer, block, isBrief } = context
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
   const box = isBrief && needsBox(token, block.text) ? 'vn-ruby-box' : undefined
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
+  const pair = box && RUBY_PAIR.test(token.raw) ? 'vn-ruby-pair' : undefined
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box, pair], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,
