@@ -137,3 +137,13 @@ it('Home stays on a line that begins with a format', async () => {
     expect(caretTop(), `line ${line}`).toBe(before)
   }
 })
+
+it.each(['{Home}', '{End}{ArrowDown}{ArrowUp}'])(
+  'the caret is seen before the words of a heading (%s)',
+  async (keys) => {
+    const editor = mount('## Title|\n\ntext')
+    await editor.press(keys)
+    expect(editor.marked()).toBe('## |Title\n\ntext')
+    expect(document.getSelection()?.getRangeAt(0).getBoundingClientRect().height).toBeGreaterThan(10)
+  },
+)
