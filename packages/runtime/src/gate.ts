@@ -1,7 +1,7 @@
 /**
  * Decides about each document, script and request of a page. On a file page the policy word 'self' means
  * every file on the disk, so the application's folder is the limit here. Of the web a page can read the start of
- * a document, and nothing else. Of images only drawings are looked at, once they are there.
+ * a document, and nothing else. Of images only drawings are read, once they are there.
  */
 import { readFile, stat } from 'node:fs/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -11,7 +11,7 @@ import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
 
 const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
-/** Pictures that may be drawings, by their addresses: to ask about all would take a long page of photos half as long again. */
+/** Addresses of pictures that may be drawings: to hold all answers would take a long page of photos half as long again. */
 const DRAWINGS = ['http*', 'file://*.s*', 'file://*.S*', 'file://*.%*']
 
 /**

@@ -1,5 +1,4 @@
 /** Every road by which a document of a page reaches the disk. */
-
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'

@@ -1,5 +1,4 @@
 /** The menus of the windows, for the present language, keys and preferences. */
-
 import type { MenuTemplate } from 'runtime'
 import menuTable from '../../common/data/menus.json'
 import { shownName } from '../../common/shownName'

@@ -2,7 +2,6 @@
  * Toasts: cards over the page that stack up, close by themselves, and tell their caller whether the
  * user confirmed them.
  */
-
 import { EXPORT_PROFILE } from 'vorna/config'
 import { sanitize } from 'vorna/utils'
 import type { NotificationOptions } from '../../../common/records'
