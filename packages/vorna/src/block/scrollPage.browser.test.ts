@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { disagreement, misplacedBlock } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+import { mount, nextFrame, pageOf, type TestEditor, unmountAll } from '../../test/support/editor'
 import type { IBlockState } from '../types'
 import { createBlock } from './registry'
 
@@ -12,11 +12,6 @@ const SENTENCE = 'Some words that fill a line and a little more than that, so th
 const paragraphs = (count: number) =>
   Array.from({ length: count }, (_, index) => `Paragraph ${index}. ${SENTENCE.repeat(1 + (index % 4))}`).join('\n\n')
 
-const pageOf = (editor: TestEditor) => {
-  const { scrollPage } = editor.vorna.editor
-  if (!scrollPage) throw new Error('The engine did not start')
-  return scrollPage
-}
 const surroundings = () => new Promise((resolve) => setTimeout(resolve, 120))
 
 describe('groups', () => {

@@ -38,6 +38,17 @@ export function unmountAll() {
 
 export const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))
 
+/** As many as a long block takes to come to rest. */
+export async function frames(count = 6) {
+  for (let left = count; left > 0; left--) await nextFrame()
+}
+
+export function pageOf({ vorna }: TestEditor) {
+  const { scrollPage } = vorna.editor
+  if (!scrollPage) throw new Error('The engine did not start')
+  return scrollPage
+}
+
 export class TestEditor {
   readonly vorna: Vorna
   private readonly host = document.createElement('div')

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { frames, mount, pageOf, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { random } from '../../../test/support/random'
 import { isList } from './lists'
 import { LongBlock } from './longBlock'
@@ -10,18 +10,10 @@ const SENTENCE = 'Some words that fill a line and a little more than that, so th
 const item = (index: number) => `Item ${index}. ${SENTENCE.repeat(index % 4)}`.trim()
 const list = (count: number, marker = '-') => Array.from({ length: count }, (_, i) => `${marker} ${item(i)}`).join('\n')
 
-const pageOf = (editor: TestEditor) => {
-  const { scrollPage } = editor.vorna.editor
-  if (!scrollPage) throw new Error('The engine did not start')
-  return scrollPage
-}
 function longList(editor: TestEditor, offset = 0) {
   const block = pageOf(editor).find(offset)
   if (!isList(block)) throw new Error('There is no list')
   return block
-}
-async function frames(count = 6) {
-  for (let left = count; left > 0; left--) await nextFrame()
 }
 const items = (editor: TestEditor) => [...editor.vorna.domNode.querySelectorAll('li')]
 const isLaidOut = (element: Element) => element.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { frames, mount, pageOf, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { random } from '../../../test/support/random'
 
 afterEach(unmountAll)
@@ -10,14 +10,6 @@ const quote = (count: number) =>
     index % 10 === 0 ? `> ## Chapter ${index}` : `> Number ${index}. ${SENTENCE.repeat(index % 4)}`.trim(),
   ).join('\n>\n')
 
-async function frames(count = 6) {
-  for (let left = count; left > 0; left--) await nextFrame()
-}
-const pageOf = (editor: TestEditor) => {
-  const { scrollPage } = editor.vorna.editor
-  if (!scrollPage) throw new Error('The engine did not start')
-  return scrollPage
-}
 const shown = (editor: TestEditor) => [...editor.vorna.domNode.querySelectorAll('blockquote > :not(.vn-far-children)')]
 
 it('has elements only near the window, and the reader keeps his place in it', async () => {
