@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { type BufferedState, type BufferedTabState, LONG_TEXT, type SentBufferedState } from '../common/records'
@@ -235,13 +235,23 @@ export class EditorBufferStore {
 
   private findEditorBufferStores(): Map<string, BufferStoreInfo> {
     const stores = new Map<string, BufferStoreInfo>()
-    if (!existsSync(this.editorBufferStorePath)) return stores
-    for (const entry of readdirSync(this.editorBufferStorePath, { withFileTypes: true })) {
+    for (const entry of this.listFolder()) {
       if (!entry.isFile() || !entry.name.endsWith(FILE_ENDING)) continue
       const id = entry.name.slice(0, -FILE_ENDING.length)
       stores.set(id, { id, filePath: join(this.editorBufferStorePath, entry.name) })
     }
     return stores
+  }
+
+  private listFolder(): Dirent[] {
+    if (!existsSync(this.editorBufferStorePath)) return []
+    try {
+      return readdirSync(this.editorBufferStorePath, { withFileTypes: true })
+    } catch (error) {
+      // The first text that is to be kept there tells the user.
+      console.error('The texts of the last run cannot be read:', error)
+      return []
+    }
   }
 
   /**

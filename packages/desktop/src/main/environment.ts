@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import type { FolderName } from 'runtime'
 import type { Arguments } from './cli'
+import { isFile2 } from './filesystem/paths'
 import { runtime } from './runtime'
 
 /** The application's own folder; its sources lie as deep below it as the built file. */
@@ -79,7 +80,11 @@ export function ensureDirSync(folder: string): void {
 
 export function ensureAppDirectoriesSync(paths: Pick<EnvPaths, 'userDataPath' | 'logPath'>): void {
   ensureDirSync(paths.userDataPath)
-  ensureDirSync(paths.logPath)
+  try {
+    ensureDirSync(paths.logPath)
+  } catch (error) {
+    console.error('No log can be kept:', error)
+  }
 }
 
 function canWrite(folder: string): boolean {
@@ -108,8 +113,10 @@ function findPaths(userDataPath?: string): AppPaths {
   const copy = mkdtempSync(join(tmpdir(), 'folivane-'))
   process.once('exit', () => rmSync(copy, { recursive: true, force: true }))
   try {
-    for (const name of readdirSync(paths.userDataPath))
-      if (name.endsWith('.json')) copyFileSync(join(paths.userDataPath, name), join(copy, name))
+    for (const name of readdirSync(paths.userDataPath)) {
+      const file = join(paths.userDataPath, name)
+      if (name.endsWith('.json') && isFile2(file)) copyFileSync(file, join(copy, name))
+    }
   } catch {
     // What cannot be read has its defaults.
   }

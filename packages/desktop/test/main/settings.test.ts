@@ -1,4 +1,15 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -82,6 +93,36 @@ describe('preferences', () => {
     const page = new FakeWin(1, '')
     for (let asked = 0; asked < 2; asked++) desktop.receive(page, 'ov::ask-for-user-preference')
     expect(page.sent.filter(([channel]) => channel === 'ov::show-notification')).toHaveLength(1)
+  })
+
+  it.each([
+    ['a folder', () => mkdirSync(join(file, 'text'), { recursive: true })],
+    ['a link to a folder', () => symlinkSync(folder, file)],
+    ['a link to itself', () => symlinkSync(file, file)],
+    ['a pipe', () => execFileSync('mkfifo', [file])],
+  ])('begin anew with %s in their place, which is kept', (_, put) => {
+    put()
+    const preferences = open()
+    preferences.setItem('zoom', 1.5)
+    expect(read()).toEqual({ ...defaults, zoom: 1.5 })
+    expect(readdirSync(folder)).toContainEqual(expect.stringMatching(/^preferences\.json\.\d+\.damaged$/))
+    const page = new FakeWin(1, '')
+    desktop.receive(page, 'ov::ask-for-user-preference')
+    expect(page.received('ov::show-notification')).toHaveLength(1)
+  })
+
+  it('are stored again after their file was removed, and never in a pipe that came instead', () => {
+    const preferences = open()
+    rmSync(file)
+    preferences.setItem('zoom', 1.5)
+    expect(read().zoom).toBe(1.5)
+    rmSync(file)
+    const pipe = join(folder, 'pipe')
+    execFileSync('mkfifo', [pipe])
+    symlinkSync(pipe, file)
+    preferences.setItem('zoom', 2)
+    expect(read().zoom).toBe(2)
+    expect(statSync(pipe).isFIFO()).toBe(true)
   })
 
   it('announce each valid change once it is stored, and end at an invalid one', () => {

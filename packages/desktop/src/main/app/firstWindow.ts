@@ -1,17 +1,17 @@
 /** What the first window looks like until its page has drawn. It opens before the settings have been checked. */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { StartOptions } from 'runtime'
 import { PREFERENCES_FILE_NAME, type Preferences } from '../../common/preferences'
 import { getThemeBackgroundColor, isDarkThemeId } from '../../common/theme'
 import { staticFolder } from '../environment'
+import { readSmallFile } from '../filesystem/smallFiles'
 import { readWindowState } from '../windows/windowState'
 
 type ThemePreferences = Pick<Preferences, 'followSystemTheme' | 'theme' | 'lightModeTheme' | 'darkModeTheme'>
 
 function readJson(path: string): object {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'))
+    return JSON.parse(readSmallFile(path))
   } catch {
     // Whoever needs more of the file than a colour will tell.
     return {}

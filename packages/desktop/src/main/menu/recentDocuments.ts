@@ -1,7 +1,8 @@
 /** The files and folders that were opened last, newest first. */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isDirectory2, isFile2 } from '../filesystem'
+import { readSmallFile, writeSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
 
 export const RECENTLY_USED_DOCUMENTS_FILE_NAME = 'recently-used-documents.json'
@@ -11,7 +12,7 @@ const MAX_RECENTLY_USED_DOCUMENTS = 12
 export function readRecentDocuments(file: string): string[] {
   if (!isFile2(file)) return []
   try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    const stored: unknown = JSON.parse(readSmallFile(file))
     if (!Array.isArray(stored)) throw new Error('The file holds no list.')
     const exists = (path: unknown): path is string =>
       typeof path === 'string' && path !== '' && (isFile2(path) || isDirectory2(path))
@@ -29,7 +30,7 @@ export const putFirst = (path: string, documents: readonly string[]): string[] =
 export function writeRecentDocuments(file: string, documents: readonly string[]): void {
   try {
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, JSON.stringify(documents, null, 2))
+    writeSmallFile(file, JSON.stringify(documents, null, 2))
   } catch (error) {
     log.error('The recently used documents could not be stored:', error)
   }

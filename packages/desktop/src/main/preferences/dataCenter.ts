@@ -54,7 +54,11 @@ export class DataCenter {
         currentUploader: 'picgo',
       }
       this.store.replace({ ...defaults, ...this.store.getAll() })
-      mkdirSync(defaults.screenshotFolderPath, { recursive: true })
+      try {
+        mkdirSync(defaults.screenshotFolderPath, { recursive: true })
+      } catch (error) {
+        log.error('There is no folder for screenshots:', error)
+      }
     } else if (['none', 'github'].includes(String(this.store.get('currentUploader')))) {
       // Uploaders of earlier versions.
       this.store.set({ currentUploader: 'picgo' })

@@ -2,7 +2,7 @@
  * Which keys run which command: the platform's defaults with the user's file laid over them. Editor windows
  * get a shortcut for each, and the menus show them.
  */
-import { constants, copyFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { constants, copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
@@ -13,6 +13,7 @@ import type { CommandManagerClass } from '../commands'
 import { perform } from '../commands/actions'
 import { type AppEnvironment, processFlags } from '../environment'
 import { isFile2 } from '../filesystem'
+import { writeSmallFile } from '../filesystem/smallFiles'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { getKeyboardInfo, type KeyboardInfo, keyboardLayoutMonitor } from '../keyboard'
@@ -132,7 +133,7 @@ export class Keybindings {
   }
 
   openConfigInFileManager(): void {
-    if (!isFile2(this.configPath)) writeFileSync(this.configPath, TEMPLATE)
+    if (!isFile2(this.configPath)) writeSmallFile(this.configPath, TEMPLATE)
     const failed = (reason: unknown) => console.error(`"${this.configPath}" could not be opened:`, reason)
     runtime.shell.openPath(this.configPath).then((failure) => failure && failed(failure), failed)
   }
@@ -148,7 +149,7 @@ export class Keybindings {
   private _saveUserKeybindings(): boolean {
     try {
       if (this.isFileRefused && isFile2(this.configPath)) this.keepAside()
-      writeFileSync(this.configPath, JSON.stringify(Object.fromEntries(this.userKeybindings), null, 2))
+      writeSmallFile(this.configPath, JSON.stringify(Object.fromEntries(this.userKeybindings), null, 2))
       this.isFileRefused = false
       return true
     } catch {

@@ -3,10 +3,11 @@
  * the values that nobody can read any more; the file is kept beside then. The values are read from
  * disk once; what somebody edits in the file by hand while the application runs survives the next write.
  */
-import { copyFileSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, copyFileSync, realpathSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PreferenceEntry } from '../../common/preferences'
 import { replaceFileSync } from '../filesystem/replaceFile'
+import { readSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
 import { readDamagedJson } from './damagedJson'
 
@@ -38,6 +39,8 @@ export class SettingsFile {
   readonly existed: boolean
   /** Where the file lies as it was found, if not all of it could be read. */
   readonly damaged: string | undefined
+  /** Something else stands in the file's place and cannot be moved, so the values last as long as this run. */
+  private isBlocked = false
   private values: Settings
   /** The file as we know it; another value means that somebody else wrote it. */
   private stamp: string
@@ -50,6 +53,7 @@ export class SettingsFile {
     migrate?: (values: Settings) => Settings,
   ) {
     this.path = join(folder, `${name}.json`)
+    this.damaged = this.clearPlace()
     this.stamp = this.readStamp()
     this.existed = this.stamp !== ''
     let stored: Settings = {}
@@ -73,8 +77,30 @@ export class SettingsFile {
     if (problem || migrated !== stored) this.write(this.values)
   }
 
+  /** Moves away what cannot be read at all: a folder, a pipe, somebody else's file. Answers where it lies then. */
+  private clearPlace(): string | undefined {
+    try {
+      const stat = statSync(this.path, { throwIfNoEntry: false })
+      if (!stat) return undefined
+      if (!stat.isFile()) throw new Error(`${this.path} is not a file.`)
+      accessSync(this.path, constants.R_OK)
+      return undefined
+    } catch (problem) {
+      log.error('Settings that cannot be read have their defaults:', problem)
+    }
+    const aside = `${this.path}.${Date.now()}.damaged`
+    try {
+      renameSync(this.path, aside)
+      return aside
+    } catch (error) {
+      log.error('Settings cannot be stored in this run:', error)
+      this.isBlocked = true
+      return this.path
+    }
+  }
+
   private readRest(): Settings {
-    const values = readDamagedJson(readFileSync(this.path, 'utf8'))
+    const values = readDamagedJson(readSmallFile(this.path))
     return isRecord(values) ? values : {}
   }
 
@@ -98,9 +124,11 @@ export class SettingsFile {
 
   private write(values: Settings): void {
     this.check(values)
-    // Some people keep their settings elsewhere and leave a link here.
-    const target = this.stamp ? realpathSync(this.path) : this.path
-    replaceFileSync(target, `${JSON.stringify(values, undefined, 2)}\n`)
+    if (!this.isBlocked) {
+      // Some people keep their settings elsewhere and leave a link here.
+      const target = this.readStamp() ? realpathSync(this.path) : this.path
+      replaceFileSync(target, `${JSON.stringify(values, undefined, 2)}\n`)
+    }
     this.values = structuredClone(values)
     this.stamp = this.readStamp()
   }
@@ -120,7 +148,7 @@ export class SettingsFile {
   private read(): Settings {
     let values: unknown
     try {
-      values = JSON.parse(readFileSync(this.path, 'utf8'))
+      values = JSON.parse(readSmallFile(this.path))
     } catch (error) {
       throw new Error(`${this.path} cannot be read: ${error instanceof Error ? error.message : error}`, {
         cause: error,
@@ -145,8 +173,10 @@ export class SettingsFile {
     if (violations.length > 0) throw new Error(`Config schema violation: ${violations.join('; ')} (${this.path})`)
   }
 
+  /** Empty while no file is there. */
   private readStamp(): string {
+    if (this.isBlocked) return ''
     const stat = statSync(this.path, { throwIfNoEntry: false })
-    return stat ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : ''
+    return stat?.isFile() ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : ''
   }
 }

@@ -1,6 +1,6 @@
 /** The user's own words, one a line. They are the same in every window, and in the file as soon as they are added. */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readSmallFile } from '../filesystem/smallFiles'
 import { writeFile } from '../filesystem/writeFile'
 import { log } from '../logger'
 
@@ -56,7 +56,7 @@ export class CustomWords {
 
   private readFile(): string[] {
     try {
-      return readFileSync(this.path, 'utf8').split(/\r?\n/).map(normalize).filter(Boolean)
+      return readSmallFile(this.path).split(/\r?\n/).map(normalize).filter(Boolean)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') log.error('The custom dictionary cannot be read:', error)
       return []

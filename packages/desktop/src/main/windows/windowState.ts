@@ -1,7 +1,7 @@
 /** Size and place of the last editor window, which the next one takes. */
-import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Win, WindowState } from 'runtime'
+import { readSmallFile, writeSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
 import { ignoreClosed } from './base'
 import type { StoredBounds } from './placement'
@@ -17,7 +17,7 @@ const fileIn = (userDataPath: string): string => join(userDataPath, 'window-stat
 export function readWindowState(userDataPath: string): StoredWindowState {
   let stored: unknown
   try {
-    stored = JSON.parse(readFileSync(fileIn(userDataPath), 'utf8'))
+    stored = JSON.parse(readSmallFile(fileIn(userDataPath)))
   } catch {
     // The first start, or a file that is not worth an error.
     return DEFAULT
@@ -48,7 +48,7 @@ export function keepWindowState(win: Win, userDataPath: string): void {
   win.on('close-request', ask)
   win.on('closed', () => {
     try {
-      writeFileSync(fileIn(userDataPath), JSON.stringify(known))
+      writeSmallFile(fileIn(userDataPath), JSON.stringify(known))
     } catch (error) {
       log.warn('The place of the window could not be stored:', error)
     }
