@@ -10,6 +10,7 @@ import { findContentDOM } from '../selection/dom'
 import { extendByLine } from '../selection/extendByLine'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { layOutSyntaxNear, layOutSyntaxUnder } from '../selection/syntaxNear'
+import type { ISelection } from '../types'
 import { formatByKey } from '../ui/formatKeys'
 import type { Vorna } from '../vorna'
 import { keyOverCells } from './cutCells'
@@ -101,4 +102,17 @@ function handleInput(vorna: Vorna, event: InputEvent) {
   if (vorna.suggestInitials) guardSuggestion(vorna, event, selected)
   else if (isInOneContent) selected.anchor.block.beforeInputHandler(event)
   else if (selected && !selected.isSelectionInSameBlock) inputOverBlocks(vorna, event)
+  if (isInOneContent) deleteWhole(selected, event)
+}
+
+/** Of a text that ends with a link, the browser would delete the element too, and nothing could be typed there. */
+function deleteWhole({ anchor, focus }: ISelection, event: InputEvent) {
+  const { block } = anchor
+  const length = Math.abs(anchor.offset - focus.offset)
+  const isDeletion = event.cancelable && !event.defaultPrevented && event.inputType.startsWith('delete')
+  if (!isDeletion || length === 0 || length < block.text.length) return
+  event.preventDefault()
+  block.domNode.replaceChildren()
+  document.getSelection()?.collapse(block.domNode)
+  block.inputHandler(new InputEvent('input', { inputType: event.inputType }))
 }

@@ -52,3 +52,19 @@ describe('emoji, combined characters and right-to-left text', () => {
     expect(editor.marked()).toBe('👩‍🚀x|b')
   })
 })
+
+describe('a text that ends with a web address, deleted whole', () => {
+  it.each(['|see https://a.bc|', '|a@b.org|'])('%s takes what is typed next', async (text) => {
+    const editor = mount(text)
+    await editor.press('{Delete}new')
+    expect(editor.marked()).toBe('new|')
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('becomes a suggestion', async () => {
+    const editor = mount('|see https://a.bc|')
+    editor.vorna.setSuggestMode('AB')
+    await editor.press('{Delete}x')
+    expect(editor.marked()).toBe('{--see https://a.bc--}{>>AB<<}{++x|++}{>>AB<<}')
+  })
+})
