@@ -236,7 +236,10 @@ export class Chooser {
       { class: 'empty', role: 'option', 'aria-disabled': 'true' },
       this.options.texts.emptyFolder,
     )
-    this.#list.replaceChildren(...(this.#rows.length > 0 ? this.#rows.map(({ node }) => node) : [empty]))
+    this.#list.replaceChildren()
+    // One by one: a folder can hold more files than a call takes arguments.
+    for (const { node } of this.#rows) this.#list.append(node)
+    if (this.#rows.length === 0) this.#list.append(empty)
     this.#list.scrollTop = 0
     this.#update()
   }

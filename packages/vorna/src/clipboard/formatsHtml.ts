@@ -1,4 +1,5 @@
 /** Bold, italic and struck text in the shape that the marks of Markdown can say. */
+import { appendAll, replaceWithAll } from '../utils/dom'
 
 const MARKED = 'b, strong, i, em, del, s, strike'
 const BLOCKS = 'p, div, h1, h2, h3, h4, h5, h6, li, td, th, blockquote, pre'
@@ -18,10 +19,10 @@ function sinkIntoBlocks(element: HTMLElement) {
     if (isPlain || block.localName === 'pre' || block.querySelector(BLOCKS)) continue
     const format = element.ownerDocument.createElement(element.localName)
     format.style.cssText = element.style.cssText
-    format.append(...block.childNodes)
+    appendAll(format, block.childNodes)
     block.append(format)
   }
-  element.replaceWith(...element.childNodes)
+  replaceWithAll(element, element.childNodes)
 }
 
 const looksOf = ({ localName, style }: HTMLElement) =>
@@ -31,7 +32,7 @@ const looksOf = ({ localName, style }: HTMLElement) =>
 function joinNext(element: HTMLElement) {
   if (!element.parentNode) return
   for (let next = element.nextSibling; next instanceof HTMLElement && looksOf(next) === looksOf(element); ) {
-    element.append(...next.childNodes)
+    appendAll(element, next.childNodes)
     next.remove()
     next = element.nextSibling
   }

@@ -1,5 +1,6 @@
 /** What office programs put on the clipboard, in the words of ordinary HTML. */
 
+import { appendAll, replaceWithAll } from '../utils/dom'
 import { rename } from './webHtml'
 
 /** Kinds of paragraph that have an element of their own. */
@@ -18,7 +19,7 @@ export function mendOfficeHtml(body: HTMLElement) {
   if (isOffice) joinSourceLines(body)
   for (const end of body.querySelectorAll('.EOP')) end.remove()
   for (const link of body.querySelectorAll('a[href*="#"]'))
-    if (INNER_LINK.test(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)
+    if (INNER_LINK.test(link.getAttribute('href') ?? '')) replaceWithAll(link, link.childNodes)
   for (const [kind, name] of PARAGRAPHS)
     for (const paragraph of body.querySelectorAll(`p.${kind}`)) rename(paragraph, name)
   gatherListParagraphs(body)
@@ -31,7 +32,7 @@ export function mendOfficeHtml(body: HTMLElement) {
     for (const paragraph of list.querySelectorAll<HTMLElement>(':scope > li > p')) {
       // Lines that stand close together.
       if (isTight || Number.parseFloat(paragraph.style.marginBottom) === 0)
-        paragraph.replaceWith(...paragraph.childNodes)
+        replaceWithAll(paragraph, paragraph.childNodes)
     }
   }
 }
@@ -74,7 +75,7 @@ function gatherListParagraphs(body: HTMLElement) {
       lists.push(list)
     }
     const item = body.ownerDocument.createElement('li')
-    item.append(...paragraph.childNodes)
+    appendAll(item, paragraph.childNodes)
     lists.at(-1)?.append(item)
     paragraph.remove()
   }

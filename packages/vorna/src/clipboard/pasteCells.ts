@@ -18,7 +18,7 @@ export function fillCells(content: Content, getSource: () => string): boolean {
 
   content.vorna.editor.selection.table.clear()
   const { table, rowOffset, columnOffset } = start
-  const width = Math.max(...rows.map(({ length }) => length))
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0)
   const room = table.rowCount - rowOffset
   let last = content
   const fill = () => {

@@ -231,3 +231,9 @@ test('cells of mere text give the same as those that are converted one by one', 
     expect(await toMarkdown(last('end'))).toBe(await toMarkdown(last('<span>end</span>')))
   }
 })
+
+test('any number of pieces can stand side by side', async () => {
+  const many = 130_000
+  const page = await normalizePastedHTML(`<p class="MsoTitle">${'a<br>'.repeat(many)}</p>`)
+  expect(page.querySelectorAll('h1 > br')).toHaveLength(many - 1)
+})

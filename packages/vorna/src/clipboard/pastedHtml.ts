@@ -1,10 +1,12 @@
 /** Brings HTML from other programs into the shape that is turned into Markdown. Nothing of it ever runs or loads. */
+
 import { PREVIEW_PROFILE, URL_REG } from '../config'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
 import { sanitizeToPage } from '../utils'
+import { appendAll } from '../utils/dom'
 import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
 import { mapPieces } from './pagePieces'
@@ -60,7 +62,7 @@ export async function normalizePastedHTML(
 }
 
 function joinPages([first = parse(''), ...others]: readonly HTMLElement[]): HTMLElement {
-  for (const { childNodes } of others) first.append(...childNodes)
+  for (const { childNodes } of others) appendAll(first, childNodes)
   return first
 }
 

@@ -1,4 +1,5 @@
 /** Tables of other programs in the shape that Markdown has: a header, one line a cell, and no spans. */
+import { appendAll, replaceWithAll } from '../utils/dom'
 import { rename } from './webHtml'
 
 /** What a browser accepts as one cell's span, and the cells up to which spans may widen a table. */
@@ -12,7 +13,7 @@ export function unwrapLayout(table: HTMLTableElement): boolean {
   const [cell, ...others] = [...table.rows].flatMap(({ cells }) => [...cells])
   if (!cell || others.length > 0 || table.caption) return false
   const block = table.ownerDocument.createElement('div')
-  block.append(...cell.childNodes)
+  appendAll(block, cell.childNodes)
   table.replaceWith(block)
   return true
 }
@@ -45,7 +46,8 @@ export function expandTableColspans(table: HTMLTableElement) {
       }
     }
     fill('td')
-    row.replaceChildren(...expanded)
+    row.replaceChildren()
+    appendAll(row, expanded)
   }
 }
 
@@ -80,5 +82,8 @@ function writeCodeInCell(pre: HTMLPreElement) {
     code.textContent = line
     return code
   })
-  pre.replaceWith(...lines.flatMap((line, index) => (index > 0 ? ['<br>', line] : [line])))
+  replaceWithAll(
+    pre,
+    lines.flatMap((line, index) => (index > 0 ? ['<br>', line] : [line])),
+  )
 }

@@ -1,5 +1,7 @@
 /** What pages carry beside their text, and what they say by looks alone, in the words of ordinary HTML. */
+
 import { DEFAULT_KEEPS } from '../state/htmlToMarkdown'
+import { appendAll, replaceWithAll } from '../utils/dom'
 import { mendFormats } from './formatsHtml'
 
 export function mendWebHtml(body: HTMLElement) {
@@ -43,7 +45,7 @@ export function mendWebHtml(body: HTMLElement) {
 export function rename(element: Element, name: string) {
   const renamed = element.ownerDocument.createElement(name)
   for (const { name: attribute, value } of element.attributes) renamed.setAttribute(attribute, value)
-  renamed.append(...element.childNodes)
+  appendAll(renamed, element.childNodes)
   element.replaceWith(renamed)
 }
 
@@ -97,10 +99,10 @@ function linkTexts(link: HTMLAnchorElement) {
   for (const block of link.querySelectorAll(INNERMOST)) {
     if (!block.textContent.trim() && !block.querySelector('img')) continue
     const inner = link.cloneNode() as Element
-    inner.append(...block.childNodes)
+    appendAll(inner, block.childNodes)
     block.append(inner)
   }
-  link.replaceWith(...link.childNodes)
+  replaceWithAll(link, link.childNodes)
 }
 
 const SHOWN_AS_BLOCK = /^(?:block|flex|grid|flow-root|list-item|table)$/
@@ -159,12 +161,12 @@ function nameStyle(element: HTMLElement) {
 function strip(element: Element) {
   // Links are underlined anyway.
   if (element.localName === 'u' && (element.closest('a') || element.querySelector('a'))) {
-    element.replaceWith(...element.childNodes)
+    replaceWithAll(element, element.childNodes)
     return
   }
   for (const inner of [element, ...element.querySelectorAll('*')]) {
     for (const { name } of [...inner.attributes]) if (!/^(?:href|src|alt)$/.test(name)) inner.removeAttribute(name)
-    if (inner.localName === 'span') inner.replaceWith(...inner.childNodes)
+    if (inner.localName === 'span') replaceWithAll(inner, inner.childNodes)
   }
 }
 
@@ -196,7 +198,7 @@ function joinList(list: Element) {
     target = inner
   }
   if (target.localName !== list.localName) return
-  target.append(...list.childNodes)
+  appendAll(target, list.childNodes)
   list.remove()
 }
 
@@ -216,7 +218,10 @@ function writeBlankLines(body: HTMLElement) {
   }
   for (const text of typed) {
     const breaks = () => [document.createElement('br'), document.createElement('br')]
-    text.replaceWith(...text.data.split(/\n\s*\n/).flatMap((part, index) => (index > 0 ? [...breaks(), part] : [part])))
+    replaceWithAll(
+      text,
+      text.data.split(/\n\s*\n/).flatMap((part, index) => (index > 0 ? [...breaks(), part] : [part])),
+    )
   }
 }
 

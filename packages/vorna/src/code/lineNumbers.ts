@@ -31,9 +31,9 @@ export class LineNumbers {
 
   #setCount(count: number) {
     const { element } = this
-    const missing = count - element.childElementCount
-    if (missing > 0) element.append(...Array.from({ length: missing }, () => document.createElement('span')))
-    for (let surplus = -missing; surplus > 0; surplus--) element.lastChild?.remove()
+    let missing = count - element.childElementCount
+    for (; missing > 0; missing--) element.append(document.createElement('span'))
+    for (; missing < 0; missing++) element.lastChild?.remove()
   }
 
   /** Runs when lines have changed their size, or came near the window. */

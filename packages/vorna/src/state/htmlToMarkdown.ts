@@ -1,5 +1,6 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
+import { replaceWithAll } from '../utils/dom'
 import { withoutDeepNesting } from './deepHtml'
 import { wrapCode } from './htmlCode'
 import { addTableRules, isWrittenTable } from './htmlTables'
@@ -64,7 +65,7 @@ function turnSoftBreakToSpan(body: HTMLElement): void {
     const text = texts.currentNode as Text
     if (text.data.trim().includes('\n') && !text.parentElement?.closest('pre, code')) broken.push(text)
   }
-  for (const text of broken) text.replaceWith(...withSoftBreaks(text.data, body.ownerDocument))
+  for (const text of broken) replaceWithAll(text, withSoftBreaks(text.data, body.ownerDocument))
 }
 
 function withSoftBreaks(text: string, document: Document): Array<string | Element> {
@@ -167,7 +168,7 @@ function usePluginsAddRules(converter: TurndownService): void {
 function heading(content: string, node: HTMLElement, { headingStyle }: ConverterOptions): string {
   const level = Number(node.localName.slice(1))
   if (level < 3 && (headingStyle === 'setext' || content.includes('\n'))) {
-    const width = Math.max(...content.split('\n').map(({ length }) => length))
+    const width = content.split('\n').reduce((widest, { length }) => Math.max(widest, length), 0)
     return `\n\n${content}\n${(level === 1 ? '=' : '-').repeat(width)}\n\n`
   }
   return `\n\n${'#'.repeat(level)} ${content.replace(/\n+/, '')}\n\n`

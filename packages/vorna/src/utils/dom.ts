@@ -62,3 +62,13 @@ export const isHTMLInputElement = (node: EventTarget | null | undefined): node i
 export function isContentDOM(node: Node | null | undefined): node is HTMLSpanElement {
   return node instanceof HTMLSpanElement && node.classList.contains('vn-content')
 }
+
+/** One by one: a page can have more of them side by side than a call takes arguments. */
+export function appendAll(parent: ParentNode, nodes: Iterable<Node | string>): void {
+  for (const node of [...nodes]) parent.append(node)
+}
+
+export function replaceWithAll(old: ChildNode, nodes: Iterable<Node | string>): void {
+  for (const node of [...nodes]) old.before(node)
+  old.remove()
+}

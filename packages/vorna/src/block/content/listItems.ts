@@ -35,7 +35,7 @@ const childrenOf = (block: Parent) => [...block.children].filter((child) => chil
 function fill(container: Parent, blocks: readonly Parent[], source: ChangeSource = 'user'): Parent {
   if (source === 'user') removeRow(blocks)
   else for (const block of blocks) block.remove('api')
-  container.append(...blocks)
+  for (const block of blocks) container.append(block)
   return container
 }
 
