@@ -36,3 +36,15 @@ test('the layout around an edit stays, and taking it back leads to the old text'
   expect(forms.restore('tab', '# A\n\nb\n\nc\n')).toBe('# A\nb\n\nc')
   expect(forms.restore('tab', '# A\n\nbc\n\nc\n')).toBe('# A\nbc\n\nc')
 })
+
+test('what was undone at once comes back as it was', () => {
+  const layOut = ({ given, written }: { given: string; written: string }) =>
+    GivenText.of(given, written, (text) => [{ name: 'paragraph', text: text.replace(/\n+/g, '\n') }])
+  const forms = new GivenForms(layOut)
+  forms.give('tab', '# A\nb\n\nc')
+  forms.compare(() => '# A\n\nb\n\nc\n')
+  const steps = ['# A\n\nc\n', '# A\n\nbd\n\nc\n']
+  const [, last] = steps.map((written) => forms.restore('tab', written))
+  forms.restore('tab', '# A\n\nb\n\nc\n')
+  expect(forms.restore('tab', steps[1]!)).toBe(last)
+})

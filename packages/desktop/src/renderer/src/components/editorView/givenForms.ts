@@ -23,7 +23,10 @@ export class GivenForms {
   /** The last known text of the shown tab, whose layout later ones take over. */
   #shown: IForm | null = null
   #layout: GivenText | null = null
-  /** Texts that the shown tab had before edits that moved lines: taking such an edit back may lay them out otherwise. */
+  /**
+   * Texts that the shown tab had before edits that moved lines, and before it went back to a known one: another way
+   * to the same text, such as undo or redo, may lay it out otherwise.
+   */
   #moved: IForm[] = []
 
   /** `layOut` compares a text with what the engine writes for it. */
@@ -59,6 +62,7 @@ export class GivenForms {
     if (this.#latest?.id === id) return this.#latest.text
     const known = [...(this.#byTab.get(id) ?? []), ...this.#moved].find((form) => form.written === written)
     if (!known) return this.#withEnd(id, this.#inLayout(id, written))
+    if (known.written !== this.#layout?.written) this.#remember(id)
     this.#show(known)
     return known.given
   }
@@ -68,12 +72,16 @@ export class GivenForms {
     const before = this.#layout ?? this.layOut(this.#shown)
     const next = before?.after(written)
     if (!before || !next) return written
-    if (this.#layout && !next.isInPlace) {
-      const form = { given: this.#withEnd(id, before.text), written: before.written }
-      this.#moved = [...this.#moved.slice(1 - MAX_FORMS), form]
-    }
+    if (!next.isInPlace) this.#remember(id)
     this.#layout = next
     return next.text
+  }
+
+  /** The shown text, before it becomes another one. */
+  #remember(id: string): void {
+    if (!this.#layout) return
+    const form = { given: this.#withEnd(id, this.#layout.text), written: this.#layout.written }
+    this.#moved = [...this.#moved.slice(1 - MAX_FORMS), form]
   }
 
   #withEnd(id: string, written: string): string {
