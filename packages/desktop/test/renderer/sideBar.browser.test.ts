@@ -191,6 +191,16 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   await expect.poll(shown).toEqual([8, 15, 25])
   expect(all('.show-more')).toEqual([])
 
+  const reach = async (keys: string) => {
+    await userEvent.keyboard(keys)
+    return document.activeElement?.textContent.trim()
+  }
+  expect(await reach('{ArrowDown}')).toMatch('few')
+  expect(await reach('{ArrowDown}')).toBe('...brown fox')
+  expect(await reach('{ArrowLeft}{ArrowLeft}{ArrowDown}')).toMatch('some 9')
+  expect(shown()).toEqual([0, 15, 25])
+  expect(await reach('{ArrowUp}{ArrowRight}{ArrowRight}')).toBe('...brown fox')
+  await userEvent.keyboard('{Home}{ArrowUp}')
   await userEvent.keyboard('x')
   await expect.poll(() => searches.length).toBe(3)
   answer(
