@@ -277,6 +277,8 @@ export interface ITokenPart {
   whole: INestingToken
   isFirst: boolean
   isLast: boolean
+  /** How many pieces it is drawn with. */
+  weight: number
 }
 interface IBacklashes {
   first: string

@@ -12,18 +12,22 @@ interface IRun {
   length: number
   opens: boolean
   closes: boolean
+  /** Whether its length has counted where others asked to close it. */
+  isMeasured: boolean
 }
 
 export interface IEmphasis {
   end: number
   /** Of its marks: two make it strong. */
   size: 1 | 2
+  /** Whether the lengths of the rows that its marks stand in counted for what is inside. */
+  isMeasured: boolean
 }
 
 /** By the place where each begins. */
 export type Emphases = ReadonlyMap<number, IEmphasis>
 
-function readRuns(text: string): IRun[] {
+export function readRuns(text: string): IRun[] {
   const runs: IRun[] = []
   // A text can have tens of thousands: lists of matches would take longer than the rest.
   const marks = /[*_]/g
@@ -46,43 +50,55 @@ function readRuns(text: string): IRun[] {
       length: end - start,
       opens: opens && (isFree || isBoundary(before)),
       closes: closes && (isFree || isBoundary(after)),
+      isMeasured: false,
     })
   }
   return runs
 }
 
 /** Each closing run takes the nearest ones that it can close; what stands open between them is text. */
-export function findEmphases(text: string): Emphases {
+export function findEmphases(runs: readonly IRun[]): Emphases {
   const emphases = new Map<number, IEmphasis>()
   const open: IRun[] = []
   /** How many of them closing runs of a kind have asked in vain. */
-  const asked = new Map<number, number>()
-  for (const run of readRuns(text)) {
+  const asked = new Array<number>(KINDS).fill(0)
+  for (const run of runs) {
+    let isMeasured = false
     while (run.closes && run.start < run.end) {
       const kind = kindOf(run)
-      const from = asked.get(kind) ?? 0
+      const from = asked[kind]!
       let at = open.length - 1
-      while (at >= from && !isClosedBy(open[at]!, run)) at--
+      let hasPassed = false
+      for (; at >= from && !isClosedBy(open[at]!, run); at--) {
+        if (open[at]!.mark !== run.mark) continue
+        open[at]!.isMeasured = true
+        hasPassed = true
+      }
       const opener = at >= from ? open[at] : undefined
       if (!opener) {
-        asked.set(kind, open.length)
+        asked[kind] = open.length
         break
       }
       const size = lengthOf(opener) > 1 && lengthOf(run) > 1 ? 2 : 1
       opener.end -= size
       run.start += size
-      emphases.set(opener.end, { end: run.start, size })
+      emphases.set(opener.end, { end: run.start, size, isMeasured: isMeasured || opener.isMeasured })
+      if (!isClear(opener, run)) opener.isMeasured = true
+      isMeasured ||= hasPassed || opener.isMeasured
       open.length = opener.start < opener.end ? at + 1 : at
-      for (const [other, count] of asked) asked.set(other, Math.min(count, at))
+      for (let other = 0; other < KINDS; other++) if (asked[other]! > at) asked[other] = at
     }
     if (run.opens && run.start < run.end) open.push(run)
   }
   return emphases
 }
 
+const KINDS = 36
 /** Runs of one kind close the same ones. */
 const kindOf = (run: IRun) =>
   (run.mark === '*' ? 0 : 1) + (run.opens ? 0 : 2) + 4 * (run.length % 3) + 12 * (lengthOf(run) % 3)
+
+const isClear = (opener: IRun, run: IRun) => !run.opens && !opener.closes
 
 /** Of the marks that are left. */
 const lengthOf = ({ start, end }: IRun) => end - start
@@ -94,6 +110,5 @@ const lengthOf = ({ start, end }: IRun) => end - start
 function isClosedBy(opener: IRun, run: IRun): boolean {
   if (run.mark !== opener.mark) return false
   const fits = (one: number, other: number) => (one + other) % 3 !== 0 || one % 3 === 0
-  const isClear = !run.opens && !opener.closes
-  return isClear || fits(run.length, opener.length) || fits(lengthOf(run), lengthOf(opener))
+  return isClear(opener, run) || fits(run.length, opener.length) || fits(lengthOf(run), lengthOf(opener))
 }

@@ -1,3 +1,4 @@
+import type { IRange } from '../types'
 import { isEscaped } from '../utils/text'
 import { Brackets } from './brackets'
 import { CodeSpans } from './codeSpans'
@@ -40,6 +41,10 @@ const SIGNS: Record<Exclude<InlineRule, keyof typeof endRules>, ISigns> = {
   critic_highlight: { opens: '{', closes: '==}' },
 }
 
+/** Where one that others give way to may begin. Blanks begin one in texts of several lines only, letters an address. */
+const BEGINNING = /(?=[`![<&:~${\n]|www\.|http)/g
+const BEGINNING_OR_BLANK = /(?=[`![<&:~${\n ]|www\.|http)/g
+
 type RuleSet = Partial<InlineRules>
 type RuleName = keyof typeof SIGNS
 const NONE: readonly number[] = []
@@ -69,6 +74,8 @@ export class Rivals {
   /** What the last candidate gave way to. Those behind it often want to end at the same place. */
   private readonly winners = new Map<RuleSet, { from: number; index: number; end: number }>()
   private readonly lastIndexes = new Map<string | RegExp, number>()
+  /** Nothing begins between them. */
+  #silence: IRange = { start: 0, end: 0 }
   #brackets: Brackets | null = null
   readonly tags: HtmlTags
   readonly #codeSpans: CodeSpans
@@ -113,7 +120,7 @@ export class Rivals {
     let closers: Set<number> | null = null
     /** Those of constructs that are none for this candidate, but may be some for a later one. */
     let others: Set<number> | null = null
-    for (let index = from; index < end; index++) {
+    for (let index = this.nextBeginning(from); index < end; index = this.nextBeginning(index + 1)) {
       const reaches = this.reachesAt(index, rules)
       if (reaches === NONE) continue
       const isNone = closers?.has(index) || isEscaped(this.text, index, from)
@@ -131,6 +138,17 @@ export class Rivals {
       }
     }
     return true
+  }
+
+  private nextBeginning(index: number): number {
+    const { start, end } = this.#silence
+    if (start <= index && index < end) return end
+    if (this.lastIndexOf('@') > index) return index
+    const beginning = this.lastIndexOf('\n') > index ? BEGINNING_OR_BLANK : BEGINNING
+    beginning.lastIndex = index
+    const next = beginning.test(this.text) ? beginning.lastIndex : this.text.length
+    this.#silence = { start: index, end: next }
+    return next
   }
 
   private reachesAt(index: number, rules: RuleSet): readonly number[] {

@@ -21,13 +21,18 @@ function childrenOf(token: IInlineToken): readonly IInlineToken[] {
 
 /** How many pieces a token is drawn with that hold no others. */
 function weigh(token: IInlineToken): number {
+  if (token.part) return token.part.weight
   if (token.type === 'text') {
     const { length } = token.raw
     if (ONE_LETTER.test(token.raw)) return (length * RUN_LENGTH.tokens) / MARKS
     return length > RUN_LENGTH.letters / 2 ? Math.max(length / LETTERS, 1) : 1
   }
+  return weighAll(childrenOf(token))
+}
+
+function weighAll(tokens: readonly IInlineToken[]): number {
   let weight = 0
-  for (const child of childrenOf(token)) weight += weigh(child)
+  for (const token of tokens) weight += weigh(token)
   return Math.max(weight, 1)
 }
 
@@ -101,7 +106,7 @@ function partsOf(whole: INestingToken, borders: WordBorders | null): IInlineToke
   if (runs.length < 2) return [whole]
   return runs.map(([from, to], index) => {
     const own = children.slice(from, to)
-    const part = { whole, isFirst: index === 0, isLast: index === runs.length - 1 }
+    const part = { whole, isFirst: index === 0, isLast: index === runs.length - 1, weight: weighAll(own) }
     const range = {
       start: part.isFirst ? whole.range.start : own[0]!.range.start,
       end: part.isLast ? whole.range.end : own.at(-1)!.range.end,

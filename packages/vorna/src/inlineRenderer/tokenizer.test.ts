@@ -1,7 +1,15 @@
 import { describe, expect, test } from 'vitest'
 import { random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
-import { generator, type ITokenizerSettings, tokenizer, tokenReader, tokensToPlainText } from './tokenizer'
+import { inlineRules } from './rules'
+import {
+  generator,
+  type ITokenizerSettings,
+  tokenizer,
+  tokenizerFac,
+  tokenReader,
+  tokensToPlainText,
+} from './tokenizer'
 
 const childrenOf = (token: IInlineToken) => ('children' in token ? (token.children ?? []) : [])
 
@@ -181,6 +189,26 @@ test('any text comes back whole, and every token knows its place', () => {
     expect(generator(tokens)).toBe(text)
     expect(generator(tokens, true)).toBe(text)
     check(text, tokens)
+  }
+})
+
+test('what stands inside of an emphasis has the tokens that it has alone', () => {
+  const pieces = '* ** *** _ __ a b . ( a* *a **b* b** \\* *\\\\ *\\\\** `c` [d](e)'.split(' ').concat(' ', ' ', ' ')
+  const options = { superSubScript: true }
+  const check = (text: string, tokens: readonly IInlineToken[]) => {
+    for (const token of tokens) {
+      if (token.type === 'strong' || token.type === 'em') {
+        const { marker, backlash, range } = token
+        const [start, end] = [range.start + marker.length, range.end - marker.length - backlash.length]
+        const alone = tokenizerFac(text.slice(start, end), null, inlineRules, start, false, labels, options)
+        expect(outline(token.children), text).toBe(outline(alone))
+      }
+      check(text, childrenOf(token))
+    }
+  }
+  for (let seed = 0; seed < 20_000; seed++) {
+    const text = randomInlineText(random(seed), pieces)
+    check(text, tokenizer(text, { labels, options }))
   }
 })
 

@@ -63,6 +63,7 @@ const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: fal
 const NO_LABELS: Labels = new Map()
 /** Deeper text is plain. No writer nests like this, and each level reads its text anew. */
 export const MAX_DEPTH = 50
+const TOO_DEEP = { '*': '*'.repeat(2 * MAX_DEPTH + 2), _: '_'.repeat(2 * MAX_DEPTH + 2) }
 
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
 export function tokenizer(
@@ -132,6 +133,7 @@ function createScan(
   labels: Labels,
   options: ITokenizerOptions,
   depth: number,
+  marks = new EmphasisMarks(text),
 ): IScan {
   return {
     text,
@@ -144,7 +146,7 @@ function createScan(
     options,
     depth,
     rivals: new Rivals(text),
-    marks: new EmphasisMarks(text),
+    marks,
     hasTail: depth === 0 && text.trimEnd().endsWith('#'),
     unclosed: new Set(),
   }
@@ -165,10 +167,15 @@ function run(scan: IScan, isEnough?: (token: IInlineToken) => boolean, end = sca
 }
 
 /** The tokens of a text inside the construct at the current position, `shift` characters after its start. */
-function inner({ offset, index, rules, labels, options, depth }: IScan, text: string, shift: number): IInlineToken[] {
+function inner(
+  { offset, index, rules, labels, options, depth }: IScan,
+  text: string,
+  shift: number,
+  marks?: EmphasisMarks,
+): IInlineToken[] {
   const start = offset + index + shift
   if (depth >= MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
-  return run(createScan(text, start, rules, labels, options, depth + 1))
+  return run(createScan(text, start, rules, labels, options, depth + 1, marks))
 }
 
 function plainTokens(text: string, start: number): IInlineToken[] {
@@ -262,22 +269,22 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
 
   tryStrongEm(scan, rest) {
     const [strong, em] = rest.startsWith('_') ? (['__', '_'] as const) : (['**', '*'] as const)
-    const take = (marker: IEmphasisToken['marker'], end: number) => {
+    const take = (marker: IEmphasisToken['marker'], end: number, marks?: EmphasisMarks) => {
       let inside = end - marker.length
       while (rest.charAt(inside - 1) === '\\') inside--
       const backlash = rest.slice(inside, end - marker.length)
       const text = rest.slice(marker.length, inside)
       // Each two of them are a level: what they stand around is too deep, and need not be read level by level.
-      const isTooDeep = rest.startsWith(em.repeat(2 * MAX_DEPTH + 2))
+      const isTooDeep = rest.startsWith(TOO_DEEP[em])
       const children = isTooDeep
         ? plainTokens(text, scan.offset + scan.index + marker.length)
-        : inner(scan, text, marker.length)
+        : inner(scan, text, marker.length, marks?.inside(text, scan.index, marker === em ? 1 : 2))
       return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
     }
     const found = scan.marks.at(scan.index)
     const length = found && found.end - scan.index
     if (length && scan.rivals.lowerPriority(scan.index, length, validateRules))
-      return take(found.size === 2 ? strong : em, length)
+      return take(found.size === 2 ? strong : em, length, scan.marks)
     // The rest of a run of markers opens nothing.
     if (scan.marks.isSure || plainBefore(scan).endsWith(rest.charAt(0))) return false
     for (const marker of rest.startsWith(strong) ? [strong, em] : [em]) {

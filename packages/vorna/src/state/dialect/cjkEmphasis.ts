@@ -1,5 +1,5 @@
 import type { MarkedExtension, TokenizerObject } from 'marked'
-import { type Emphases, findEmphases } from '../../inlineRenderer/emphasisRuns'
+import { type Emphases, findEmphases, readRuns } from '../../inlineRenderer/emphasisRuns'
 
 /** Each emphasis goes around its text once more: who nests them that deep has no text in mind. */
 const DEEPEST = 100
@@ -14,7 +14,7 @@ let known: { text: string; emphases: Emphases; depth: number } = { text: '', emp
 export const cjkAwareEmStrong: NonNullable<TokenizerObject['emStrong']> = function (src, maskedSrc) {
   if (!/^[*_]/.test(src)) return
   const { depth } = known
-  if (known.text !== maskedSrc) known = { text: maskedSrc, emphases: findEmphases(maskedSrc), depth }
+  if (known.text !== maskedSrc) known = { text: maskedSrc, emphases: findEmphases(readRuns(maskedSrc)), depth }
   const start = maskedSrc.length - src.length
   const found = known.emphases.get(start)
   if (!found || depth >= DEEPEST) return
