@@ -12,6 +12,7 @@ import type {
   IMathBlockToken,
 } from './dialect/tokens'
 import { giveInSources, holdData } from './heldData'
+import { readWithRuns } from './itemRuns'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
 import { readCell, readSurplus } from './tableToMarkdown'
 import { trim, trimEnd } from './trim'
@@ -53,7 +54,7 @@ export class MarkdownToState {
   #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
-      return this.#filled(lexBlock(markdown, this.#options), 0)
+      return readWithRuns(markdown, (text) => this.#filled(lexBlock(text, this.#options), 0))
     } catch (error) {
       // The stack overflowed, in the lexer or here.
       if (error instanceof RangeError) return plainParagraphs(markdown)

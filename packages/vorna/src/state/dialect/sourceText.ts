@@ -68,7 +68,7 @@ function everyChild(token: ContainerToken, test: (child: BlockToken) => boolean)
 }
 
 /** What would start a block of its own if its line stood less than four columns in. */
-const BLOCK_LIKE =
+export const BLOCK_LIKE =
   /^(?:>|#{1,6}(?:\s|$)|(?:[-+*]|\d{1,9}[.)])(?:\s|$)|(?:[-+*_][ \t]*){3,}$|[-=|:][-=|: \t]*$|\||[`~]{3}|\$\$|\[\^|<(?!\w+:|[^\s>]*@))/
 const HANGING_OR_BLOCK_LIKE = /\n[ \t\d\-+*_>#=|:<~`[$]/
 
