@@ -53,8 +53,27 @@ export function takePlace(run: HTMLElement, before: HTMLElement) {
   run.style.height = before.style.height
 }
 
+/**
+ * So many runs on either side of those in the flow are known to the browser, and to screen readers. What is farther is
+ * hidden from it: it reads all that it knows of a text at each key.
+ */
+const KNOWN = 10
+
+/** At the ends a caret arrives that comes from beside the text. */
+function hideFarthest(runs: readonly HTMLElement[]) {
+  const shown = runs.flatMap((run, index) => (isFar(run) && index > 0 && index < runs.length - 1 ? [] : index))
+  let next = 0
+  for (const [index, run] of runs.entries()) {
+    if (index > shown[next]!) next++
+    const isKnown = shown[next]! - index <= KNOWN || index - (shown[next - 1] ?? 0) <= KNOWN
+    const far = isKnown ? '' : 'hidden'
+    if (isFar(run) && run.dataset.far !== far) run.dataset.far = far
+  }
+}
+
 /** A run goes on in the middle of a line also where the one before it is out of the flow, or is so itself. */
-export function alignRuns(runs: Iterable<HTMLElement>) {
+export function alignRuns(runs: readonly HTMLElement[]) {
+  hideFarthest(runs)
   let isBehindFar = false
   for (const run of runs) {
     const column = columns.get(run) ?? 0

@@ -38,7 +38,8 @@ function changedWord(before: string, after: string, { start: same, end: oldEnd, 
     if (/^\s*\[/.test(before) || !/[a-z]/i.test(before.slice(0, start))) return null
   }
   // An attribute of a tag.
-  if (start > 0 && before.lastIndexOf('<', start - 1) > before.lastIndexOf('>', start - 1)) return null
+  const tag = start > 0 ? before.lastIndexOf('<', start - 1) : -1
+  if (tag >= 0 && !before.slice(tag, start).includes('>')) return null
   return BEFORE_WORD.test(char) && BEHIND_WORD.test(next) ? { start, end, growth } : null
 }
 

@@ -16,7 +16,15 @@ import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
-import { applyOperation, composeAll, invertBlocks, invertTexts, isEmptyOperation, rowOperation } from './operations'
+import {
+  applyOperation,
+  applyText,
+  composeAll,
+  invertBlocks,
+  invertTexts,
+  isEmptyOperation,
+  rowOperation,
+} from './operations'
 import { StateReader } from './stateReader'
 import { ExportMarkdown } from './stateToMarkdown'
 
@@ -59,6 +67,18 @@ class JsonChange implements IJsonChange {
   }
 }
 
+interface IKnownEdit {
+  operation: ITextOperation
+  before: string
+  after: string
+}
+
+/** To put a text of megabytes together once more takes longer than the rest of a key. */
+function editWith(known: IKnownEdit | undefined): typeof applyText {
+  return (text, operation) =>
+    operation === known?.operation && text === known.before ? known.after : applyText(text, operation)
+}
+
 /** Characters that fill the first window and its surroundings. */
 const FIRST_STRETCH = 20_000
 
@@ -87,6 +107,7 @@ export class JSONState {
   /** Holds the end of a long text that is still being read. */
   #reader: MarkdownReader | StateReader | null = null
   _operationCache: IStateOperation[] = []
+  #lastEdit: IKnownEdit | undefined
   _rafId: number | null = null
   _revision = 0
 
@@ -213,8 +234,10 @@ export class JSONState {
   replaceOperation(path: JSONPath, oldValue: unknown, newValue: unknown) {
     this.#queue(replaceOp(path, asDoc(copyOf(oldValue)), asDoc(copyOf(newValue))))
   }
-  editOperation(path: JSONPath, textOperation: ITextOperation) {
-    this.#queue(editOp(path, 'text-unicode', textOperation))
+  /** Whoever has the text before and after shares it. */
+  editOperation(path: JSONPath, operation: ITextOperation, texts?: { before: string; after: string }) {
+    this.#lastEdit = texts && { ...texts, operation }
+    this.#queue(editOp(path, 'text-unicode', operation))
   }
 
   #queue(operation: IStateOperation) {
@@ -246,12 +269,14 @@ export class JSONState {
     // Taken out first: a failure must not leave edits behind that fail again at every later flush.
     const operations = this._operationCache
     this._operationCache = []
+    const lastEdit = this.#lastEdit
+    this.#lastEdit = undefined
     const prevState = this.state
     let op: IStateOperation
     try {
       op = composeAll(operations)
       if (isEmptyOperation(op)) return
-      this.#become(applyOperation(prevState, op))
+      this.#become(applyOperation(prevState, op, editWith(lastEdit)))
     } catch (error) {
       debug.error('queued edits do not fit the document; reading it from the live tree:', error)
       const { scrollPage } = this.vorna.editor

@@ -41,7 +41,7 @@ it('composes and applies as the library does, one by one or all at once', () => 
   for (let seed = 0; seed < 2000; seed++) {
     const { start, operations, end } = randomEdits(seed, 1 + (seed % 12))
     const before = structuredClone(start)
-    expect(operations.reduce<unknown>(applyOperation, start)).toEqual(end)
+    expect(operations.reduce<unknown>((state, operation) => applyOperation(state, operation), start)).toEqual(end)
     const composed = composeAll(operations)
     expect(applyOperation(start, composed)).toEqual(end)
     expect(applyOperation(end, type.invertWithDoc(composed, start))).toEqual(start)

@@ -59,9 +59,9 @@ export function applyText(text: string, operation: NonNullable<JSONOpComponent['
 const isPair = (text: string, at: number) => (text.charCodeAt(at) & 0xfc00) === 0xd800
 
 /** The next document, which shares with this one whatever the operation does not touch. */
-export function applyOperation<T>(doc: T, operation: IStateOperation): T {
+export function applyOperation<T>(doc: T, operation: IStateOperation, editText = applyText): T {
   if (!operation) return doc
-  return putIn(takeOut(doc, operation), operation) as T
+  return putIn(takeOut(doc, operation), operation, editText) as T
 }
 
 type Container = unknown[] | Record<string, unknown>
@@ -96,14 +96,15 @@ function takeOut(value: unknown, list: JSONOpList): unknown {
 }
 
 /** Insertions and edits name the places of the new document, so the first one goes first. */
-function putIn(value: unknown, list: JSONOpList): unknown {
+function putIn(value: unknown, list: JSONOpList, editText: typeof applyText): unknown {
   let next = value
   for (const { key, here, below } of visits(list)) {
     if (here.p !== undefined || here.d !== undefined) throw new Error('Nothing is ever moved')
     const isInsertion = here.i !== undefined
     const old = isInsertion ? here.i : isContainer(next) ? read(next, key) : undefined
-    const edited = here.es ? editText(old, here.es) : old
-    const child = putIn(edited, below)
+    if (here.es && typeof old !== 'string') throw new Error('No text to edit')
+    const edited = here.es ? editText(old as string, here.es) : old
+    const child = putIn(edited, below, editText)
     if (child === old && !isInsertion) continue
     if (!isContainer(next)) throw new Error(`Nothing to insert into at ${key}`)
     const copy: Container = next === value ? copyContainer(next) : next
@@ -112,11 +113,6 @@ function putIn(value: unknown, list: JSONOpList): unknown {
     next = copy
   }
   return next
-}
-
-function editText(text: unknown, operation: NonNullable<JSONOpComponent['es']>): string {
-  if (typeof text !== 'string') throw new Error('No text to edit')
-  return applyText(text, operation)
 }
 
 /** What happens to siblings in a row, the path being that of the first. */

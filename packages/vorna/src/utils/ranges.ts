@@ -39,15 +39,20 @@ export interface IChange extends IRange {
   growth: number
 }
 
+/** So many characters are compared as one text, which is many times as fast as one by one. */
+const CHUNK = 1000
+
 export function changeBetween(before: string, after: string): IChange {
   const length = Math.min(before.length, after.length)
+  const growth = after.length - before.length
   let start = 0
+  while (start + CHUNK <= length && before.slice(start, start + CHUNK) === after.slice(start, start + CHUNK))
+    start += CHUNK
   while (start < length && before.charCodeAt(start) === after.charCodeAt(start)) start++
-  let rest = 0
-  while (
-    rest < length - start &&
-    before.charCodeAt(before.length - 1 - rest) === after.charCodeAt(after.length - 1 - rest)
-  )
-    rest++
-  return { start, end: before.length - rest, growth: after.length - before.length }
+  let end = before.length
+  const least = before.length - (length - start)
+  while (end - CHUNK >= least && before.slice(end - CHUNK, end) === after.slice(end + growth - CHUNK, end + growth))
+    end -= CHUNK
+  while (end > least && before.charCodeAt(end - 1) === after.charCodeAt(end + growth - 1)) end--
+  return { start, end, growth }
 }

@@ -50,7 +50,12 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
   const tail = isFormat ? withoutIdlePartner(head, given, typed, options) : given
-  const result = (rest: string, needRender = true): IPairedInput => ({ text: head + typed + rest, caret, needRender })
+  const result = (rest: string, needRender = true): IPairedInput => ({
+    // To put a very long text together anew takes longer than the rest of the key.
+    text: rest === given ? input.text : head + typed + rest,
+    caret,
+    needRender,
+  })
 
   const before = head.at(-1) ?? ''
   const after = tail[0] ?? ''

@@ -100,7 +100,7 @@ export abstract class Content extends TreeNode {
     const text = value.toWellFormed()
     if (old === text) return
     this._text = text
-    this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)))
+    this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)), { before: old, after: text })
   }
 
   /** The same for a change whose pieces are known: looking for them takes its time in a whole book. */

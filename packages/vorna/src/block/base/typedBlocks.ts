@@ -28,6 +28,8 @@ const NO_TASK_REG = new RegExp(
   fragments.map(({ construct, source }) => (construct === 'task-list' ? '(?!)()' : source)).join('|'),
   flags,
 )
+/** A line without any of these spells nothing. At each key a very long text is searched for them alone. */
+const MARKER_REG = /^(?:\[| {4})|(?:^|\n) {0,3}(?:[*+\-#>=_]|\d{1,9}[.)])/
 
 const TASK_REG = /^\[([x ])\] {1,4}/i
 const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
@@ -141,7 +143,8 @@ function convertOnce(place: IPlace): IPlace | null {
   if (note) return note
 
   const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
-  const [, ...groups] = (canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG).exec(spelledText(place)) ?? []
+  const spelling = canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG
+  const [, ...groups] = (MARKER_REG.test(content.text) && spelling.exec(spelledText(place))) || []
   const index = groups.findIndex((group) => group !== undefined)
   const marker = groups[index] ?? ''
   const construct = fragments[index]?.construct as Construct | undefined

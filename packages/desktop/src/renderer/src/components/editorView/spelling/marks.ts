@@ -104,7 +104,8 @@ export class SpellingMarks {
     if (language) {
       this.finder = new WordFinder(language)
       for (const text of this.marks.keys()) this.changed.add(text)
-      this.observer.observe(this.source.host, { childList: true, characterData: true, subtree: true })
+      const attributeFilter = ['data-far']
+      this.observer.observe(this.source.host, { childList: true, characterData: true, attributeFilter, subtree: true })
       this.lookSoon()
     } else this.clear()
   }
