@@ -68,3 +68,38 @@ describe('a text that ends with a web address, deleted whole', () => {
     expect(editor.marked()).toBe('{--see https://a.bc--}{>>AB<<}{++x|++}{>>AB<<}')
   })
 })
+
+describe('Control with Backspace or Delete takes the word, and not the syntax beside it', () => {
+  it.each([
+    ['one **two**|', 'one |'],
+    ['one **two three**|', 'one **two** |'],
+    ['one `two`|', 'one |'],
+    ['one [two](http://a.b)|', 'one |'],
+    ['one ~~*two*~~|', 'one |'],
+    ['one <u>two</u>|', 'one |'],
+    ['**one**|\n\ntwo', '|\n\ntwo'],
+  ])('%s', async (before, after) => {
+    const editor = mount(before)
+    await editor.press('{Control>}{Backspace}{/Control}')
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it.each([
+    ['|**one** two', '| two'],
+    ['|`one` two', '| two'],
+    ['|[one](http://a.b) two', '| two'],
+  ])('%s', async (before, after) => {
+    const editor = mount(before)
+    await editor.press('{Control>}{Delete}{/Control}')
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it('also while suggesting', async () => {
+    const editor = mount('one **two**|')
+    editor.vorna.setSuggestMode('AB')
+    await editor.press('{Control>}{Backspace}{/Control}')
+    expect(editor.marked()).toBe('one **|{--two--}{>>AB<<}**')
+  })
+})

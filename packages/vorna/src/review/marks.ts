@@ -17,7 +17,7 @@ export interface IAuthorNote {
 
 const AUTHOR_NOTE = /^([A-Z]{1,4})(?::([\s\S]*))?$/
 
-const isCritic = (token: IInlineToken | undefined): token is ICriticToken => token?.type === 'critic'
+export const isCritic = (token: IInlineToken | undefined): token is ICriticToken => token?.type === 'critic'
 export const isCriticComment = (token: IInlineToken | undefined): token is ICriticToken & { kind: 'comment' } =>
   isCritic(token) && token.kind === 'comment'
 export const isCriticChange = (mark: ICriticToken) => CHANGE_KINDS.includes(mark.kind)
@@ -41,6 +41,12 @@ function signedMark(token: ICriticToken): ICriticToken | null {
 
 export function isAttribution(token: ICriticToken): boolean {
   return signedMark(token) !== null
+}
+
+/** A comment that says who made a mark, and nothing else. */
+export function isAuthorTag(token: ICriticToken): boolean {
+  const { initials, note } = parseCriticNote(token.content)
+  return isAttribution(token) && initials !== null && note === ''
 }
 
 /** The mark that a decision taken on a token applies to. */

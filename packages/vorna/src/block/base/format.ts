@@ -1,6 +1,7 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { movePlaces, placeOf } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
@@ -8,6 +9,7 @@ import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../
 import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { sameEnds } from '../../utils/ranges'
+import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
@@ -197,9 +199,12 @@ export abstract class Format extends Content {
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
   }
 
-  /** The page's steps by words end at an image. */
   override keydownHandler(event: Event) {
-    const isPlainHome = isKeyboardEvent(event) && event.key === 'Home' && !event.ctrlKey && !event.altKey
+    if (!isKeyboardEvent(event)) return
+    const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
+    if (isDeletion && !this.isComposed) aimDeletion(this, event)
+    // The page would stop behind an image that begins the line.
+    const isPlainHome = event.key === 'Home' && !event.ctrlKey && !event.altKey
     const selection = isPlainHome && /!\[|<img/i.test(this.text) ? document.getSelection() : null
     if (!selection || !isPlainHome) return super.keydownHandler(event)
     event.preventDefault()
@@ -209,8 +214,24 @@ export abstract class Format extends Content {
     if (cursor && start !== null) this.setCursor(event.shiftKey ? cursor.anchor.offset : start, start, true)
   }
 
+  /** True when that is all that the key does. */
+  private _passMarks(event: KeyboardEvent): boolean {
+    const cursor = this.getCursor()
+    if (!cursor || !(cursor.isCollapsed || event.shiftKey)) return false
+    const isForward = (event.key === 'ArrowRight') !== this.isRTL
+    const tokens = this.inlineRenderer.tokensOf(this)
+    const { offset, isStep } = passMarks(tokens, cursor.focus.offset, { isForward, isDeletion: false })
+    if (offset === cursor.focus.offset) return false
+    if (isStep) event.preventDefault()
+    this.setCursor(event.shiftKey ? cursor.anchor.offset : offset, offset, isStep)
+    return isStep
+  }
+
+  /** The page's steps by words end at an image. */
   override arrowHandler(event: Event) {
-    const isByWord = isKeyboardEvent(event) && (isOsx ? event.altKey : event.ctrlKey) && /Left|Right/.test(event.key)
+    const isSideways = isKeyboardEvent(event) && /Left|Right/.test(event.key)
+    if (isSideways && !event.metaKey && this._passMarks(event)) return
+    const isByWord = isSideways && (isOsx ? event.altKey : event.ctrlKey)
     const cursor = isByWord ? this.getCursor() : null
     const isForward = isByWord && (event.key === 'ArrowRight') !== this.isRTL
     const step = cursor && this.stepFrom(cursor.focus.offset, isForward)
@@ -285,8 +306,10 @@ export abstract class Format extends Content {
   }
 
   /** What is left looks as it did. Whoever marks nothing but syntax takes just that. */
-  override without(range: IRange) {
-    const isPlain = isInSubstitution(this.inlineRenderer.tokensOf(this), range)
+  override without(selected: IRange) {
+    const tokens = this.inlineRenderer.tokensOf(this)
+    const range = withEmptiedMark(tokens, selected)
+    const isPlain = isInSubstitution(tokens, range)
     if (isPlain || !writePart(this.partBetween(range.start, range.end))) return super.without(range)
     return joinParts(this.partBetween(0, range.start), this.partBetween(range.end, this.text.length))
   }

@@ -1,5 +1,5 @@
 import { CLASS_NAMES } from '../../config'
-import { authorColor, criticTarget, isAttribution, isCriticComment, noteOf } from '../../review/marks'
+import { authorColor, criticTarget, isAuthorTag, noteOf } from '../../review/marks'
 import type { CriticKind, ICriticToken } from '../../types'
 import { h, type Piece } from '../elements'
 import type { IRenderContext } from '../renderer'
@@ -18,7 +18,11 @@ export function critic(token: ICriticToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const { start, end } = token.range
   const { initials, note } = noteOf(token)
-  const marker = (from: number, to: number) => renderer.marker(context, token, from, to, VN_HIDE)
+  const marker = (from: number, to: number) => {
+    const braces = renderer.marker(context, token, from, to, VN_HIDE)
+    braces.dataset.braces = ''
+    return braces
+  }
   const body = (kind: string, content: Piece[], classes: string[], attributes: Record<string, string | undefined>) =>
     h('span', [VN_INLINE_RULE, 'vn-critic', `vn-critic-${kind}`, ...classes], content, {
       style: initials ? `--critic-author: ${authorColor(initials)}` : undefined,
@@ -52,8 +56,8 @@ function collapsed(
   initials: string | null,
   note: string,
 ): [classes: string[], attributes: Record<string, string | undefined>] {
-  const isTag = isCriticComment(token) && isAttribution(token) && note === '' && initials !== null
-  const label = isTag ? initials : ['💬', initials].filter(Boolean).join(' ')
+  const isTag = isAuthorTag(token)
+  const label = [isTag ? null : '💬', initials].filter(Boolean).join(' ')
   const signature = initials ? `By ${initials}` : undefined
   const title = note ? [initials, note].filter(Boolean).join(': ') : signature
   return [[isTag ? 'vn-critic-tag' : 'vn-critic-note', 'vn-critic-collapsed'], { 'data-label': label, title }]
