@@ -10,10 +10,12 @@ interface IClosingTag {
 
 /**
  * Where the tags of a text end. One without a closing tag is common ("<br>"), and each would search the whole rest for
- * it: so these are listed once.
+ * it: so these are listed once, as far as anybody asks.
  */
 export class HtmlTags {
-  #closing: ReadonlyMap<string, readonly IClosingTag[]> | null = null
+  readonly #closing = new Map<string, IClosingTag[]>()
+  /** Up to where they are listed. */
+  #listed = 0
   #commentEnds: readonly number[] | null = null
 
   constructor(private readonly text: string) {}
@@ -28,19 +30,28 @@ export class HtmlTags {
     OPENING.lastIndex = index
     const [tag = '', name = ''] = OPENING.exec(this.text) ?? []
     if (!tag) return null
-    this.#closing ??= closingTags(this.text)
-    const tags = this.#closing.get(name.toLowerCase()) ?? []
     const end = index + tag.length
-    return tags[firstIndex(tags, ({ start }) => start >= end)]?.end ?? end
+    return this.#closingTag(name.toLowerCase(), end) ?? end
   }
-}
 
-function closingTags(text: string): Map<string, IClosingTag[]> {
-  const tags = new Map<string, IClosingTag[]>()
-  for (const { 0: tag, 1: name = '', index: start } of text.matchAll(CLOSING)) {
-    const same = tags.get(name.toLowerCase()) ?? []
-    tags.set(name.toLowerCase(), same)
-    same.push({ start, end: start + tag.length })
+  /** The end of the first one of a name from a place on. */
+  #closingTag(name: string, from: number): number | undefined {
+    const known = this.#closing.get(name) ?? []
+    const tag = known[firstIndex(known, ({ start }) => start >= from)]
+    if (tag) return tag.end
+    CLOSING.lastIndex = this.#listed
+    while (this.#listed < this.text.length) {
+      const match = CLOSING.exec(this.text)
+      this.#listed = match ? CLOSING.lastIndex : this.text.length
+      if (!match) break
+      const { 0: found, 1: its = '', index: start } = match
+      const key = its.toLowerCase()
+      const same = this.#closing.get(key)
+      const end = start + found.length
+      if (same) same.push({ start, end })
+      else this.#closing.set(key, [{ start, end }])
+      if (key === name && start >= from) return end
+    }
+    return undefined
   }
-  return tags
 }

@@ -11,6 +11,8 @@ export function morph(element: Element, children: DocumentFragment | Element) {
   let end = 0
   while (end < length - start && adopt(old.at(-1 - end)!, fresh.at(-1 - end)!)) end++
 
+  // All at once takes the browser half as long.
+  if (start + end === 0 && children instanceof DocumentFragment) return element.replaceChildren(children)
   const next = end > 0 ? old.at(-end)! : null
   for (const node of old.slice(start, old.length - end)) node.remove()
   for (const node of fresh.slice(start, fresh.length - end)) element.insertBefore(node, next)

@@ -7,12 +7,12 @@ import { RUN_LENGTH } from './runs'
 afterEach(unmountAll)
 
 test.each([100, 5])(
-  'links, formulas and review marks know their place wherever one writes (runs of %i)',
+  'links, formulas, ruby and review marks know their place wherever one writes (runs of %i)',
   async (tokens) => {
     const usual = { ...RUN_LENGTH }
     onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
     Object.assign(RUN_LENGTH, { tokens, characters: 0 })
-    const editor = mount(`|one ${'two [b](c) $x$ {++d++}\nthree '.repeat(20)}`)
+    const editor = mount(`|one ${'two [b](c) $x$ {++d++} <ruby>a<rt>b</rt></ruby>\nthree '.repeat(20)}`)
     const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
     const { below, pick } = choices(tokens)
     for (let step = 0; step < 40; step++) {
@@ -26,6 +26,8 @@ test.each([100, 5])(
         expect(source.slice(placeOf(link, 'start'), placeOf(link, 'end'))).toBe(link.dataset.raw)
       for (const formula of domNode.querySelectorAll<HTMLElement>('.vn-math-render'))
         expect(source.slice(placeOf(formula, 'start') - 1, placeOf(formula, 'end') + 1)).toMatch(/^\$.*\$$/)
+      for (const ruby of domNode.querySelectorAll<HTMLElement>('.vn-ruby-render'))
+        expect(source.slice(placeOf(ruby, 'start') - 6, placeOf(ruby, 'end') + 7)).toMatch(/^<ruby>.*<\/ruby>$/s)
       for (const mark of domNode.querySelectorAll<HTMLElement>('[data-critic-start]'))
         expect(source.slice(placeOf(mark, 'criticStart'))).toMatch(/^\{\+\+/)
     }

@@ -89,7 +89,6 @@ function elementName(tag: string): string {
 
 /** As nearly all ruby is written: words, and what stands above them. */
 const PLAIN_RUBY = /^<ruby>((?:[^<&]|<(rt|rp)>[^<&]*<\/\2>)*)<\/ruby>$/i
-const RUBY_PAIR = /^<ruby>[^<]+<rt>[^<]+<\/rt><\/ruby>$/i
 const RUBY_PIECES = /<(rt|rp)>([^<]*)<\/\1>|[^<]+/gi
 
 function annotatedText(raw: string): Node {
@@ -119,20 +118,37 @@ const LONGEST_BOX = 100
 const needsBox = ({ raw }: IHtmlTagToken, text: string) =>
   raw.length < LONGEST_BOX && text.length > 2 * RUN_LENGTH.characters
 
+/** One short annotation over one short text: together they fit in a line. */
+const RUBY_PAIR = /^<ruby>([^<&\n]{1,20})<rt>([^<&\n]{1,40})<\/rt><\/ruby>$/i
+
+/** Hundreds of them fill the window: the same with as few elements as it takes. */
+function briefPair({ raw, range }: IHtmlTagToken, words: string, annotation: string): Piece[] {
+  return [
+    h('span', [VN_HIDE, CLASS_NAMES.VN_REMOVE, CLASS_NAMES.VN_RUBY_TEXT], [raw]),
+    h('ruby', [CLASS_NAMES.VN_RUBY_RENDER, 'vn-ruby-pair'], [words, h('rt', [], [annotation])], {
+      contenteditable: 'false',
+      'data-start': range.start + '<ruby>'.length,
+      'data-end': range.end - '</ruby>'.length,
+    }),
+  ]
+}
+
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer, block, isBrief } = context
-  const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
+  const state = renderer.getClassName(context, token)
   const box = isBrief && needsBox(token, block.text) ? 'vn-ruby-box' : undefined
-  const pair = box && RUBY_PAIR.test(token.raw) ? 'vn-ruby-pair' : undefined
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box, pair], [annotatedText(token.raw)], {
+  const [, words, annotation] =
+    (box && state === VN_HIDE && !token.highlights?.length && RUBY_PAIR.exec(token.raw)) || []
+  if (words && annotation) return briefPair(token, words, annotation)
+
+  const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,
     'data-end': token.range.end - (token.closeTag ?? '').length,
   })
   const hasText = (token.children ?? []).length > 0
-  return [
-    h('span', [renderer.getClassName(context, token), CLASS_NAMES.VN_RUBY], hasText ? [source, preview] : [source]),
-  ]
+  return [h('span', [state, CLASS_NAMES.VN_RUBY], hasText ? [source, preview] : [source])]
 }
