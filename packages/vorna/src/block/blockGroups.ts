@@ -55,6 +55,7 @@ const MARGIN_DELAY = 100
 const AIMING_FRAMES = 4
 /** Pictures that are still to come push away what stands below them; for so many milliseconds a jump waits for them. */
 const LOADING_TIME = 8000
+const MOVING_KEY = /^(?:Arrow|Page|Home|End)/
 const LOADING = `.${CLASS_NAMES.VN_IMAGE_LOADING}`
 
 /**
@@ -360,13 +361,20 @@ export class BlockGroups {
   aim(node: TreeNode, letter: IPlace['letter'] = null) {
     this.#aimAt(node, letter)
     let frames = 0
+    let lines = this.#lines
     const end = performance.now() + LOADING_TIME
     const wait = () => {
       if (this.#aim?.node !== node) return
       frames += 1
-      // The host may have gone on from there.
-      if (frames === 1) this.#aimAt(node, letter)
-      if (performance.now() < end && this.page.domNode.querySelector(LOADING)) frames = Math.min(frames, 2)
+      // The host may have gone on from there, but lines that break anew must not.
+      if (frames === 1) {
+        this.#followLines()
+        this.#aimAt(node, letter)
+      }
+      // The room beside the lines changes in steps after the window has.
+      const isMoving = lines !== this.#lines || this.page.domNode.querySelector(LOADING)
+      lines = this.#lines
+      if (performance.now() < end && isMoving) frames = Math.min(frames, 2)
       if (frames < AIMING_FRAMES) requestAnimationFrame(wait)
       else this.#aim = null
     }
@@ -374,7 +382,9 @@ export class BlockGroups {
   }
 
   /** The reader goes on by himself. */
-  #leaveAim = () => {
+  #leaveAim = (event: Event) => {
+    // The lines of a window that has just become narrower would take him back with the next frame.
+    if (event instanceof KeyboardEvent && MOVING_KEY.test(event.key)) this.#followLines()
     this.#aim = null
   }
 
@@ -496,7 +506,8 @@ export class BlockGroups {
     if (element.clientWidth === 0 || lines === this.#lines) return
     const isFirst = this.#lines === ''
     this.#lines = lines
-    if (!isFirst) this.#restorePlace()
+    if (this.#aim) this.#keepAim()
+    else if (!isFirst) this.#restorePlace()
   }
 
   /** What the reader sees: given to `showPlace` when the same document was built anew. */

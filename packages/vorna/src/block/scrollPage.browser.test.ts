@@ -124,6 +124,31 @@ it('keeps the reader in place when all lines break anew', async () => {
   expect(read()).toBe(before)
 })
 
+it.for(['a book', 'one paragraph'])(
+  'the end of %s stays in view while the room for its lines still changes',
+  async (kind) => {
+    const editor = mount(kind === 'a book' ? paragraphs(600) : SENTENCE.repeat(300))
+    const { domNode } = editor.vorna
+    const page = pageOf(editor)
+    await surroundings()
+    page.firstContentInDescendant()?.setCursor(0, 0, true)
+    const narrow = async () => {
+      for (let padding = 0; padding < 200; padding += 4) {
+        page.domNode.style.paddingInline = `${padding}px`
+        await nextFrame()
+      }
+    }
+    await Promise.all([narrow(), userEvent.keyboard('{Control>}{End}{/Control}')])
+    await surroundings()
+    const end = document.createRange()
+    end.selectNodeContents(page.lastContentInDescendant()?.domNode as Element)
+    const { bottom } = [...end.getClientRects()].at(-1) as DOMRect
+    const window = domNode.getBoundingClientRect()
+    expect(bottom).toBeLessThanOrEqual(window.bottom)
+    expect(bottom).toBeGreaterThan(window.top)
+  },
+)
+
 it('finds back to where the reader was when the document is shown again', async () => {
   const editor = mount(paragraphs(600))
   const { domNode } = editor.vorna

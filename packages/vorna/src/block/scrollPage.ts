@@ -177,9 +177,9 @@ export class ScrollPage extends Parent<Parent> {
     this.#groups.aim(node)
   }
 
-  /** Keeps a node where it is in the window, until the pictures above it have come. */
-  hold(node: TreeNode) {
-    this.#groups.aim(node)
+  /** Keeps a node, or a letter of it, where it is in the window until what stands above has its height. */
+  hold(node: TreeNode, offset?: number) {
+    this.#groups.aim(node, offset !== undefined && node.isContent() ? { content: node, offset, top: 0 } : null)
   }
 
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */

@@ -69,6 +69,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   else if (block.domNode.clientHeight > scroller.clientHeight) block.domNode.scrollIntoView({ block: 'end' })
   if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
   else block.setCursor(offset, offset, true)
+  scrollPage.hold(block, Math.max(offset - 1, 0))
   return true
 }
 
