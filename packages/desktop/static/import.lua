@@ -161,6 +161,7 @@ local KIND = SOURCE:lower():match('%.(%w+)$')
 -- A formula that stands by itself is a block of its own here.
 local function Para(paragraph)
   local first = paragraph.content[1]
+  if first and first.text == '\u{FDD0}rule\u{FDD1}' then return pandoc.HorizontalRule() end
   -- How older ones mark a picture with words below it.
   if first and first.t == 'Image' and first.title:match('^fig:') and #first.caption > 0 then
     return { pandoc.Para({ first }), pandoc.Para(first.caption) }
@@ -193,7 +194,20 @@ end
 -- What a page of code says of its looks is no language.
 local function CodeBlock(code)
   code.classes = code.classes:filter(function(class) return not class:match('^sourceCode$') and not class:match('^number') end)
-  return code
+  local marked = code.text:gsub('\u{FDD0}code:(%x*)\u{FDD1}', '\1%1\2')
+  if not marked:find('\1') then return code end
+  -- In a Word document, blocks that follow each other are read as one.
+  local blocks = {}
+  local before = marked:match('^[^\1]*')
+  if before ~= '' then table.insert(blocks, pandoc.CodeBlock(before)) end
+  for language, text in marked:gmatch('\1(%x*)\2([^\1]*)') do
+    local fence = '```'
+    while text:find(fence, 1, true) do fence = fence .. '`' end
+    language = language:gsub('%x%x', function(hex) return string.char(tonumber(hex, 16)) end)
+    local lines = { fence .. language, (text:gsub('\n$', '')), fence, '' }
+    table.insert(blocks, pandoc.RawBlock('markdown', table.concat(lines, '\n')))
+  end
+  return blocks
 end
 
 -- With nothing but the tags of a page, its reader leaves out the boxes of tasks.

@@ -18,6 +18,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
 import { setPictureFolder } from '../../src/main/documents/foreignText'
+import { finishOfficeFile } from '../../src/main/documents/officeFile'
 import {
   locatePandoc,
   pandoc,
@@ -27,6 +28,7 @@ import {
   setPandocPathResolver,
   verifyPandocBinary,
 } from '../../src/main/documents/pandoc'
+import { pandocFilter } from '../../src/main/documents/pandocFilter'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
@@ -289,6 +291,18 @@ describe('pandoc', () => {
       expect(String(emitted.pop()?.[2]).slice(-source.length)).toBe(source)
     })
   })
+
+  it.runIf(pandoc.exists())(
+    'reads the languages of code and the lines between scenes back from its own exports',
+    async () => {
+      const text = '```js\na = 1\n\nb\n```\n\n```\nplain\n```\n\n------------\n\nEnd\n'
+      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
+      await pandocMarkdownToFile(text, 'docx', at('own.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
+      writeFileSync(at('own.docx'), finishOfficeFile('docx', readFileSync(at('own.docx'))))
+      await receive(win, 'ov::window::drop', [at('own.docx')])
+      expect(String(emitted.pop()?.[2]).replace(/-{12,}/, '------------')).toBe(text)
+    },
+  )
 
   it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
     mkdirSync(at('50% dönè à'))

@@ -69,11 +69,23 @@ function markTables(
 const SIDES: Readonly<Record<string, string>> = { center: 'c', right: 'r', end: 'r' }
 const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side)
 
+/** Pandoc sees neither the languages of code that were exported here nor the lines between two scenes. */
+const markWords = (xml: string): string =>
+  xml
+    .replace(
+      /<w:bookmarkStart\s[^<>]*w:name="_code_\d+_([\da-f]*)"[^<>]*>/g,
+      (tag, language) => `${tag}<w:r><w:t>${MARKS.join(`code:${language}`)}</w:t></w:r>`,
+    )
+    .replace(
+      /<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g,
+      (picture) => `</w:r><w:r><w:t>${MARKS.join('rule')}</w:t></w:r><w:r>${picture}`,
+    )
+
 function readWord(xml: string): string {
   const tags = /<(\/?w:(?:tbl|tr|tc|p|pPr|jc))(?=[\s/>])[^<>]*>/g
   let isFirst = false
   return markTables(
-    xml,
+    markWords(xml),
     tags,
     'w:tbl',
     (mark) => `<w:r><w:t>${mark}</w:t></w:r>`,

@@ -21,6 +21,7 @@ function finishWord(texts: Texts): Texts {
     [STYLES]: styles.replace(bareStyle, (start: string, _start, id: string) => start + wordLook(id)),
     // A break of its own would leave an empty line at the top of the page.
     [DOCUMENT]: listContents(body)
+      .replace(CODE_MARK, '$2$1')
       .replace(
         new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
         '$1<w:pageBreakBefore />',
@@ -36,6 +37,9 @@ function finishWord(texts: Texts): Texts {
     ),
   }
 }
+
+/** Word takes such a mark into the paragraph that follows it. */
+const CODE_MARK = /(<w:bookmarkStart [^>]*w:name="_code_[^>]*>\s*<w:bookmarkEnd [^>]*>)\s*(<w:p><w:pPr>.*?<\/w:pPr>)/gs
 
 const HEADING =
   /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-3])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs

@@ -187,10 +187,21 @@ function Image(image)
   return image
 end
 
+-- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
+local codes = 0
+local function nameLanguage(code)
+  if FORMAT ~= 'docx' then return code end
+  codes = codes + 1
+  local language = (code.classes[1] or ''):sub(1, 12):gsub('.', function(char) return string.format('%02x', char:byte()) end)
+  local id = 900000 + codes
+  local start = '<w:bookmarkStart w:id="%d" w:name="_code_%d_%s"/><w:bookmarkEnd w:id="%d"/>'
+  return { pandoc.RawBlock('openxml', start:format(id, codes, language, id)), code }
+end
+
 function CodeBlock(code)
   local source = code.text:match('^%s*(.-)%s*$')
   local diagram = DIAGRAMS[(code.classes[1] or '') .. '\\n' .. source]
-  if not diagram then return code end
+  if not diagram then return nameLanguage(code) end
   local image = pandoc.Image({}, '')
   redraw(image, diagram)
   return pandoc.Para({ Image(image) })
