@@ -1,3 +1,5 @@
+import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
+
 const PLACE_KEYS = ['start', 'end', 'criticStart'] as const
 type PlaceKey = (typeof PLACE_KEYS)[number]
 
@@ -29,7 +31,9 @@ export function movePlaces(text: HTMLElement, from: number, by: number) {
     const place = runPlaces.get(run)
     if (!place) continue
     if (place.start >= from) place.start += by
-    else movePlacesIn(run, from - movedBy(place), by)
+    // What has been deleted stood in it. To look through all of those before the caret took longer than the key.
+    else if (place.start + getTextContent(run, PREVIEW_CLASSES).length - Math.min(by, 0) >= from)
+      movePlacesIn(run, from - movedBy(place), by)
   }
 }
 
