@@ -59,6 +59,12 @@ local function Cite(cite)
   return pandoc.RawInline('markdown', '[' .. table.concat(sources, '; ') .. ']')
 end
 
+-- The notes of the text are numbered as they were.
+local function Superscript(raised)
+  local number = #raised.content == 1 and (raised.content[1].text or ''):match('^\u{FDD0}note:(%d+)\u{FDD1}$')
+  return number and pandoc.RawInline('markdown', '[^' .. number .. ']') or nil
+end
+
 local function SmallCaps(text)
   return text.content
 end
@@ -300,6 +306,7 @@ return {
     RawInline = RawInline,
     SmallCaps = SmallCaps,
     Span = Span,
+    Superscript = Superscript,
     Table = Table,
   },
   { Para = Para, Plain = Plain },

@@ -14,6 +14,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
@@ -28,7 +29,7 @@ import {
   setPandocPathResolver,
   verifyPandocBinary,
 } from '../../src/main/documents/pandoc'
-import { pandocFilter } from '../../src/main/documents/pandocFilter'
+import { markSharedNotes, pandocFilter } from '../../src/main/documents/pandocFilter'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
@@ -301,6 +302,25 @@ describe('pandoc', () => {
       writeFileSync(at('own.docx'), finishOfficeFile('docx', readFileSync(at('own.docx'))))
       await receive(win, 'ov::window::drop', [at('own.docx')])
       expect(String(emitted.pop()?.[2]).replace(/-{12,}/, '------------')).toBe(text)
+    },
+  )
+
+  it.runIf(pandoc.exists())(
+    'writes a note once that is cited twice, and equal notes as often as they are there',
+    async () => {
+      const text = markSharedNotes('a[^x] b[^y] c[^x] d[^z]\n\n[^x]: Ibid. 1\n\n[^y]: Ibid.\n\n[^z]: Ibid.\n')
+      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder, sharesNotes: true }))
+      await pandocMarkdownToFile(text, 'docx', at('notes.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
+      const parts = unzipSync(readFileSync(at('notes.docx')))
+      const notes = strFromU8(parts['word/footnotes.xml'] ?? new Uint8Array())
+      expect(notes.match(/Ibid\./g)).toHaveLength(3)
+      expect(notes).not.toMatch(/[\uFDD0\uFDD1]/)
+      const body = strFromU8(parts['word/document.xml'] ?? new Uint8Array())
+      expect(body.match(/<w:footnoteReference /g)).toHaveLength(3)
+      expect(body).toMatch(/NOTEREF _note_0 .*<w:t>1<\/w:t>/)
+      await receive(win, 'ov::window::drop', [at('notes.docx')])
+      const back = 'a[^1] b[^2] c[^1] d[^3]\n\n[^1]: Ibid. 1\n\n[^2]: Ibid.\n\n[^3]: Ibid.\n'
+      expect(emitted.pop()?.[2]).toBe(back)
     },
   )
 

@@ -17,7 +17,7 @@ import { runtime } from '../runtime'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { finishOfficeFile } from './officeFile'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
-import { pandocFilter } from './pandocFilter'
+import { markSharedNotes, pandocFilter } from './pandocFilter'
 import { redrawPictures, registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { confirmReplacement } from './targetPath'
@@ -198,9 +198,11 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     const { text, hasContents } = pandocFormats.listsContents.includes(type)
       ? { text: content, hasContents: false }
       : cutContentsMarker(content)
+    const marked = type === 'docx' && request.footnote ? markSharedNotes(text) : text
+    const sharesNotes = marked !== text
     const run = async (redrawn?: ReadonlyMap<string, DrawnPicture>): Promise<string> => {
-      await writeFile(filter, pandocFilter({ ...request, title, folder, toRedraw, redrawn }))
-      return pandocMarkdownToFile(text, writer, output, {
+      await writeFile(filter, pandocFilter({ ...request, title, folder, toRedraw, redrawn, sharesNotes }))
+      return pandocMarkdownToFile(marked, writer, output, {
         resourcePath: pathname ? dirname(pathname) : undefined,
         extraArgs: [
           ...['-f', dialectOf(text, request), '--lua-filter', filter],

@@ -69,12 +69,19 @@ function markTables(
 const SIDES: Readonly<Record<string, string>> = { center: 'c', right: 'r', end: 'r' }
 const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side)
 
-/** Pandoc sees neither the languages of code that were exported here nor the lines between two scenes. */
+/**
+ * Pandoc does not see the lines between two scenes, nor what is exported here for want of a better place: the languages
+ * of code, and further references to a note.
+ */
 const markWords = (xml: string): string =>
   xml
     .replace(
       /<w:bookmarkStart\s[^<>]*w:name="_code_\d+_([\da-f]*)"[^<>]*>/g,
       (tag, language) => `${tag}<w:r><w:t>${MARKS.join(`code:${language}`)}</w:t></w:r>`,
+    )
+    .replace(
+      /(NOTEREF _note_\d+ [\s\S]{0,600}?<w:t)(?:\s[^<>]*)?>(\d+)<\/w:t>/g,
+      (_, start, number) => `${start}>${MARKS.join(`note:${number}`)}</w:t>`,
     )
     .replace(
       /<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g,

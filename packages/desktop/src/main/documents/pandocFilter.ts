@@ -22,8 +22,25 @@ export interface PictureFolder {
   isElsewhere: boolean
 }
 
+/**
+ * Pandoc gives each reference a note of its own. Where several lead to the same one, a number between two signs at its
+ * start tells so.
+ */
+export function markSharedNotes(markdown: string): string {
+  const counts = new Map<string, number>()
+  for (const [, label = ''] of markdown.matchAll(/\[\^([^\]\s]+)\](?!:)/g))
+    counts.set(label, (counts.get(label) ?? 0) + 1)
+  const shared = [...counts].flatMap(([label, count]) => (count > 1 ? label : []))
+  if (shared.length === 0) return markdown
+  return markdown.replace(/^ {0,3}\[\^([^\]\s]+)\]:[ \t]+(?=[\p{L}\p{N}])/gmu, (start, label) => {
+    const number = shared.indexOf(label)
+    return number < 0 ? start : `${start}\uFDD0${number}\uFDD1 `
+  })
+}
+
 export interface FilterOptions extends Pick<ExportRequest, 'diagrams' | 'title'> {
   folder?: PictureFolder
+  sharesNotes?: boolean
   /** Where pictures are put that the format does not show. */
   toRedraw: string
   /** By their files in that folder. Without them, a document that has such pictures comes out empty. */
@@ -36,7 +53,14 @@ export interface FilterOptions extends Pick<ExportRequest, 'diagrams' | 'title'>
  * that only keeps a bar from ending the cell, columns are as wide as their words need, pictures have the size that they
  * have in the window and fit on the sheet, and diagrams come as the pictures that were drawn of them.
  */
-export function pandocFilter({ diagrams = [], title, folder, toRedraw, redrawn }: FilterOptions): string {
+export function pandocFilter({
+  diagrams = [],
+  title,
+  folder,
+  toRedraw,
+  redrawn,
+  sharesNotes = false,
+}: FilterOptions): string {
   const pictures = folder
     ? `{ path = ${quote(folder.path)}, name = ${quote(folder.name)}, isElsewhere = ${folder.isElsewhere} }`
     : 'nil'
@@ -47,6 +71,7 @@ export function pandocFilter({ diagrams = [], title, folder, toRedraw, redrawn }
     `local REDRAWN = ${redrawn ? tableOf([...redrawn]) : 'nil'}`,
     `local FOLDER = ${pictures}`,
     `local TITLE = ${quote(title)}`,
+    `local HAS_SHARED_NOTES = ${sharesNotes}`,
     FILTER,
   ].join('\n')
 }
@@ -185,6 +210,58 @@ function Image(image)
     image.src = FOLDER.name .. '/' .. name
   end
   return image
+end
+
+local NOTE_MARK = '\\u{FDD0}(%d+)\\u{FDD1}'
+local notes, sharedNotes = 0, {}
+
+-- The later references to a note name the number of the first.
+function Note(note)
+  if FORMAT ~= 'docx' then return nil end
+  local first = note.content[1]
+  local start = first and first.content and first.content[1]
+  local key = start and start.t == 'Str' and start.text:match('^' .. NOTE_MARK .. '$')
+  local known = key and sharedNotes[key]
+  if known then
+    local function run(content)
+      return '<w:r><w:rPr><w:rStyle w:val="FootnoteReference"/></w:rPr>' .. content .. '</w:r>'
+    end
+    local function field(kind) return run('<w:fldChar w:fldCharType="' .. kind .. '"/>') end
+    local question = '<w:instrText xml:space="preserve"> NOTEREF _note_' .. key .. ' \\\\f \\\\h </w:instrText>'
+    local answer = run('<w:t>' .. known .. '</w:t>')
+    return pandoc.RawInline('openxml', field('begin') .. run(question) .. field('separate') .. answer .. field('end'))
+  end
+  notes = notes + 1
+  if not key then return nil end
+  sharedNotes[key] = notes
+  local id = 800000 + notes
+  return {
+    pandoc.RawInline('openxml', '<w:bookmarkStart w:id="' .. id .. '" w:name="_note_' .. key .. '"/>'),
+    note,
+    pandoc.RawInline('openxml', '<w:bookmarkEnd w:id="' .. id .. '"/>')
+  }
+end
+
+-- Also where what looked like a note was none.
+local function takeNoteMarks(blocks)
+  local function clean(inline)
+    inline.text = inline.text:gsub(NOTE_MARK .. ' ?', '')
+    return inline
+  end
+  return pandoc.walk_block(pandoc.Div(blocks), {
+    Code = clean,
+    CodeBlock = clean,
+    Inlines = function(inlines)
+      local done = pandoc.List()
+      for at, inline in ipairs(inlines) do
+        local before = inlines[at - 1]
+        local isMark = inline.t == 'Str' and inline.text:match('^' .. NOTE_MARK .. '$')
+        local isBehind = inline.t == 'Space' and before and before.t == 'Str' and before.text:match('^' .. NOTE_MARK .. '$')
+        if not isMark and not isBehind then done:insert(inline) end
+      end
+      return done
+    end
+  }).content
 end
 
 -- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
@@ -456,6 +533,7 @@ local function centreFormula(paragraph)
 end
 
 function Pandoc(doc)
+  if FORMAT == 'docx' and HAS_SHARED_NOTES then doc.blocks = takeNoteMarks(doc.blocks) end
   if FORMAT == 'rtf' then
     local body = pandoc.walk_block(pandoc.Div(doc.blocks), { Para = centreFormula })
     if PANDOC_VERSION >= '2.17' then body = pandoc.walk_block(body, { Math = drawFormula }) end
