@@ -278,9 +278,10 @@ export class ScrollPage extends Parent<Parent> {
     if (this.#isUpdatingLabels) return
     this.#isUpdatingLabels = true
     try {
-      const literal = label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-      const use = new RegExp(`\\[${literal}\\](?!:)`, 'i')
-      for (const content of this.drawnContents()) if (use.test(content.text)) content.refresh()
+      // No pattern: a label can be longer than one may be.
+      const names = (text: string) => text.toLowerCase().split(`[${label}]`).slice(1)
+      for (const content of this.drawnContents())
+        if (names(content.text).some((rest) => !rest.startsWith(':'))) content.refresh()
     } finally {
       this.#isUpdatingLabels = false
     }

@@ -30,3 +30,12 @@ test('definitions that name each other come to rest', async () => {
   await editor.press('d')
   expect(editor.disagreement()).toBeNull()
 })
+
+test('a label may be as long as a book', async () => {
+  const label = 'a'.repeat(50_000)
+  const editor = mount(`[${label}]\n\n[${label}]: /b|`)
+  await editor.press('x')
+  await nextFrame()
+  // Drawn in several parts.
+  expect(new Set(links(editor))).toEqual(new Set(['/bx']))
+})

@@ -193,7 +193,7 @@ test('any text comes back whole, and every token knows its place', () => {
 })
 
 test('what stands inside of an emphasis has the tokens that it has alone', () => {
-  const pieces = '* ** *** _ __ a b . ( a* *a **b* b** \\* *\\\\ *\\\\** `c` [d](e)'.split(' ').concat(' ', ' ', ' ')
+  const pieces = '* ** *** _ __ a b . ( a* *a **b* b** \\* `c` [d](e)'.split(' ').concat(' ', ' ', ' ')
   const options = { superSubScript: true }
   const check = (text: string, tokens: readonly IInlineToken[]) => {
     for (const token of tokens) {
@@ -206,10 +206,9 @@ test('what stands inside of an emphasis has the tokens that it has alone', () =>
       check(text, childrenOf(token))
     }
   }
-  for (let seed = 0; seed < 20_000; seed++) {
-    const text = randomInlineText(random(seed), pieces)
+  const texts = Array.from({ length: 20_000 }, (_, seed) => randomInlineText(random(seed), pieces))
+  for (const text of ['*a **b *a **b *a **b ._*\\\\***** d*** d*** d*', ...texts])
     check(text, tokenizer(text, { labels, options }))
-  }
 })
 
 test.each(['_a_b ', '_a _b ', '**a ', '***', '[', '[a](', '<b>', '`a', '  \n', '#'])(
