@@ -71,7 +71,7 @@ function startObserver(): IntersectionObserver {
       }
       for (const text of moved) text.leaveSoon()
     },
-    { rootMargin: '10%', scrollMargin: '10%' },
+    { rootMargin: '2%', scrollMargin: '2%' },
   )
 }
 
@@ -174,8 +174,9 @@ export class LongText {
       } else if (!isShown) {
         retextFar(run.element, source)
         run.isStale = true
-      } else if (run.isMarked) {
-        run.isStale = true
+      } else {
+        placeRun(run.element, offset, false)
+        if (run.isMarked) run.isStale = true
       }
     }
     alignRuns(this.#runs.map(({ element }) => element))
