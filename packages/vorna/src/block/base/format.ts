@@ -429,6 +429,14 @@ export abstract class Format extends Content {
     return formatsInRange([...this.inlineRenderer.tokensAt(this, range.end)], range)
   }
 
+  /** Those that hold the whole selection. Each key asks for them: no copy of all tokens. */
+  formatsAround(): IInlineToken[] {
+    const cursor = this.getCursor()
+    if (!cursor) return []
+    const range = { start: cursor.start.offset, end: cursor.end.offset }
+    return formatsInRange(this.inlineRenderer.tokensAt(this, range.end), range).formats
+  }
+
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
     const formats = formatsInRange([...this.inlineRenderer.tokensOf(this)], range)

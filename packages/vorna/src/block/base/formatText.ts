@@ -8,7 +8,7 @@ import { partAtSelection } from './textParts'
 export interface IFormatsInRange {
   /** The inline formats that hold the whole selection. */
   formats: IInlineToken[]
-  tokens: IInlineToken[]
+  tokens: readonly IInlineToken[]
   /** The inline formats that touch the selection. */
   neighbors: IInlineToken[]
 }
@@ -49,7 +49,7 @@ export function tokensAround(tokens: readonly IInlineToken[], start: number, end
 }
 
 /** A token that the selection only touches overlaps it too. */
-export function formatsInRange(tokens: IInlineToken[], { start, end }: IRange): IFormatsInRange {
+export function formatsInRange(tokens: readonly IInlineToken[], { start, end }: IRange): IFormatsInRange {
   const neighbors = tokensAround(tokens, start, end).filter(isInlineFormat)
   const formats = neighbors.filter(({ range }) => range.start <= start && end <= range.end)
   return { formats, tokens, neighbors }

@@ -126,10 +126,11 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
 
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
 function spelledText({ content: { text, parent: block }, start }: IPlace): string {
-  const spelled = text.replace(TEXT_MARKER_REG, (marker, at: number) => {
+  const hideMarker = (marker: string, at: number) => {
     const isTyped = /\d/.test(marker) && at < start && start <= at + marker.length
     return isTyped ? marker : '.'.repeat(marker.length)
-  })
+  }
+  const spelled = text.includes('\n') ? text.replace(TEXT_MARKER_REG, hideMarker) : text
   // Behind a task's box every marker is text.
   if (!block?.isFirstChild() || !block.parent?.is('task-list-item')) return spelled
   return spelled.replace(FIRST_MARKER_REG, (marker) => (start <= marker.length ? marker : '.'.repeat(marker.length)))
