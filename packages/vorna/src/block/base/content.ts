@@ -293,7 +293,10 @@ export abstract class Content extends TreeNode {
     if (!cursor || this.selection.isAt(cursor.anchor, cursor.focus)) return
     this.setCursor(cursor.anchor.offset, cursor.focus.offset)
   }
-  tabHandler(_event: Event) {}
+  /** The page would lead the focus out of the text, and what is typed next would be lost. */
+  tabHandler(event: Event) {
+    event.preventDefault()
+  }
   backspaceHandler(_event: Event) {}
   enterHandler(_event: Event) {}
 

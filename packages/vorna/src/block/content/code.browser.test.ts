@@ -32,6 +32,7 @@ describe('keys in code', () => {
       [code('a |* b'), '*', code('a *|* b')],
       [code('"a|😀"'), '{ArrowRight}{Backspace}', code('"a|"')],
       [code('a|'), '{Enter}{Enter}b', code('a', '', 'b|')],
+      [code('|a'), '{ArrowUp}{Tab}b', code('b|a')],
       [`${code('a|')}\n\nb`, '{Shift>}{Enter}{/Shift}', `${code('a')}\n\n|b`],
       [code('f(a|)'), ')', code('f(a)|')],
       [code('f() {|', '}'), 'a', code('f() {a|', '}')],

@@ -1,5 +1,6 @@
 import { piecesOf, plainRuns } from '../../code/colours'
 import type { ICodeBlockState, IHighlight } from '../../types'
+import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
 import type { Parent } from '../base/parent'
@@ -49,6 +50,11 @@ export class LangInputContent extends Content {
     event.preventDefault()
     event.stopPropagation()
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+  }
+
+  override tabHandler(event: Event) {
+    if (isKeyboardEvent(event) && event.shiftKey) event.preventDefault()
+    else this.enterHandler(event)
   }
 
   /** Some languages are drawn: the block becomes the one that its text is read as. */

@@ -90,6 +90,15 @@ describe('notes', () => {
   )
 })
 
+test.each(['# a|', 'a|\n---', '---|'])('Tab does not lead out of "%s"', async (marked) => {
+  const editor = mount(marked)
+  const button = document.createElement('button')
+  document.body.append(button)
+  await editor.press('{Tab}')
+  expect(document.activeElement).not.toBe(button)
+  button.remove()
+})
+
 test('the caret before a heading has a place in the source', async () => {
   const editor = mount('a\n\n## b|')
   await editor.press('{Home}')
