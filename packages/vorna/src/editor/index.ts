@@ -24,7 +24,7 @@ import {
   type IStateOperation,
   SelectionType,
 } from '../types'
-import { getBlock, isElement, isInputEvent, isKeyboardEvent, namespace } from '../utils'
+import { getBlock, isElement, isInputEvent, isKeyboardEvent, isMouseEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachDragDropImageHandlers } from './dragDropImage'
@@ -155,6 +155,7 @@ export class Editor {
     if (this.selection.holdsOther()) return
     if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
       this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
+    if (event.type === 'click' && isMouseEvent(event)) this.selection.finishClick(event)
 
     const selection = this.selection.getSelection()
     if (!selection?.isSelectionInSameBlock) {

@@ -123,6 +123,9 @@ export class Selection {
   finishExtending(isForward: boolean) {
     this._text.finishExtending(isForward)
   }
+  finishClick(event: MouseEvent) {
+    this._text.finishClick(event)
+  }
 
   /** Commits what the page has selected, unless that is known. */
   follow(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {

@@ -68,6 +68,20 @@ it.each([
   expect(editor.marked()).toBe(`first\n\n${after}`)
 })
 
+it('a click beside a table puts the caret into the row there', async () => {
+  const editor = mount('‸one\n\n| a | b |\n| --- | --- |\n| c | d |', { caret: '‸' })
+  const table = editor.vorna.domNode.querySelector('figure')
+  if (!table) throw new Error('There is no table')
+  table.style.marginInline = '50px'
+  const { domNode } = editor.vorna
+  const { left, top } = domNode.getBoundingClientRect()
+  const { left: x, bottom: y } = table.getBoundingClientRect()
+  await userEvent.click(domNode, { position: { x: x - left - 20, y: y - top - 20 } })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toContain('| x‸c ')
+})
+
 it('End leads before the spaces that break a line', async () => {
   const editor = mount('|one  \ntwo')
   await editor.press('{End}x{Home}{Shift>}{End}{/Shift}y')

@@ -100,17 +100,49 @@ export class TextSelection {
     if (!selection || !anchorNode || !focusNode || !this.vorna.domNode.contains(focusNode)) return
     const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
     if (findContentDOM(focusNode) || (!anchor && !selection.isCollapsed)) return
+    const place = this._textBeside(focusNode, selection.focusOffset, isForward)
+    if (!place) return
+    if (anchor) this.setSelection(anchor, place)
+    else place.block.setCursor(place.offset, place.offset, true)
+  }
+
+  /** The next text on the way. At an end of the document there is none, and the way ends with the last text on it. */
+  private _textBeside(node: Node, offset: number, isForward: boolean): ISelectionEndpoint | null {
     const place = document.createRange()
-    place.setStart(focusNode, selection.focusOffset)
+    place.setStart(node, offset)
     const contents = this.vorna.editor.scrollPage?.drawnContents() ?? []
     const isBehind = (content: Content) => place.comparePoint(content.domNode, 0) >= 0
     const next = isForward ? contents.find(isBehind) : contents.findLast((content) => !isBehind(content))
-    // At an end of the document there is none, and the way ends with the last text on it.
     const block = next ?? contents.at(isForward ? -1 : 0)
-    if (!block) return
-    const offset = isForward === (next !== undefined) ? 0 : block.text.length
-    if (anchor) this.setSelection(anchor, { block, path: block.path, offset })
-    else block.setCursor(offset, offset, true)
+    if (!block) return null
+    return { block, path: block.path, offset: isForward === (next !== undefined) ? 0 : block.text.length }
+  }
+
+  /** Beside a table the mouse leaves the caret, or an end of the selection, on the table's edge, where there is no text. */
+  finishClick({ clientX, clientY }: MouseEvent) {
+    const selection = document.getSelection()
+    const { anchorNode, focusNode } = selection ?? {}
+    const isOnEdge = (node?: Node | null) => getBlock(node)?.is('table') === true
+    if (!selection || !anchorNode || !focusNode || !(isOnEdge(anchorNode) || isOnEdge(focusNode))) return
+    if (selection.isCollapsed && isElement(anchorNode)) return this._enterRow(anchorNode, clientX, clientY)
+    const { anchorOffset, focusOffset } = selection
+    const isForward = selection.direction !== 'backward'
+    const ends = [
+      readEndpoint({ node: anchorNode, offset: anchorOffset }) ?? this._textBeside(anchorNode, anchorOffset, isForward),
+      readEndpoint({ node: focusNode, offset: focusOffset }) ?? this._textBeside(focusNode, focusOffset, !isForward),
+    ] as const
+    if (ends[0] && ends[1]) this.setSelection(ends[0], ends[1])
+  }
+
+  private _enterRow(table: Element, clientX: number, clientY: number) {
+    const { left, right, top, bottom } = table.getBoundingClientRect()
+    const isBefore = clientX < (left + right) / 2
+    const y = Math.min(Math.max(clientY, top + 2), bottom - 2)
+    const edge = document.elementFromPoint(isBefore ? left + 2 : right - 2, y)
+    const cell = getBlock(edge?.closest('.vn-table-cell'))
+    const content = cell?.isParent() ? cell.firstContentInDescendant() : null
+    const offset = isBefore ? 0 : (content?.text.length ?? 0)
+    content?.setCursor(offset, offset, true)
   }
 
   setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
