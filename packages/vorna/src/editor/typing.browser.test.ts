@@ -78,6 +78,8 @@ describe('Control with Backspace or Delete takes the word, and not the syntax be
     ['one ~~*two*~~|', 'one |'],
     ['one <u>two</u>|', 'one |'],
     ['**one**|\n\ntwo', '|\n\ntwo'],
+    ['one **two** |three', 'one |three'],
+    ['one ![](a.png) |two', 'one ![](a.png)|two'],
   ])('%s', async (before, after) => {
     const editor = mount(before)
     await editor.press('{Control>}{Backspace}{/Control}')
@@ -89,6 +91,10 @@ describe('Control with Backspace or Delete takes the word, and not the syntax be
     ['|**one** two', '| two'],
     ['|`one` two', '| two'],
     ['|[one](http://a.b) two', '| two'],
+    ['one| **two** three', 'one| three'],
+    ['one| `two`', 'one|'],
+    ['one| two **three**', 'one| **three**'],
+    ['one| ![](a.png) two', 'one|![](a.png) two'],
   ])('%s', async (before, after) => {
     const editor = mount(before)
     await editor.press('{Control>}{Delete}{/Control}')

@@ -28,8 +28,8 @@ export function aimDeletion(content: Format, event: KeyboardEvent) {
 
 /** Null where the browser's own word will do. */
 function wordBeside(content: Format, offset: number, isForward: boolean): IRange | null {
-  const tokens = tokensAround(content.inlineRenderer.tokensOf(content), offset)
-  if (tokens.some(isImage) || tokens.every(({ type }) => type === 'text')) return null
+  const tokens = content.inlineRenderer.tokensOf(content)
+  if (tokens.every(({ type }) => type === 'text') || tokensAround(tokens, offset).some(isImage)) return null
   const selection = document.getSelection()
   const edge = isForward ? content.text.length : 0
   for (let end = offset; selection && end !== edge; ) {
@@ -37,9 +37,14 @@ function wordBeside(content: Format, offset: number, isForward: boolean): IRange
     // Syntax alone is a word to the browser. Beyond the edge there is another text.
     const next = content.getCursor()?.focus.offset ?? edge
     end = next === end ? edge : next
-    const letters = content.lettersBetween(Math.min(offset, end), Math.max(offset, end))
+    const passed = { start: Math.min(offset, end), end: Math.max(offset, end) }
+    const pictures = tokensAround(tokens, passed.start, passed.end).filter(isImage)
+    const picture = isForward ? pictures[0]?.range.start : pictures.at(-1)?.range.end
+    if (picture !== undefined) return { start: Math.min(offset, picture), end: Math.max(offset, picture) }
+    const letters = content.lettersBetween(passed.start, passed.end)
     const [first] = letters
-    if (first !== undefined) return { start: first, end: (letters.at(-1) ?? first) + 1 }
+    const hasWord = end === edge || letters.some((letter) => content.text[letter]?.trim())
+    if (first !== undefined && hasWord) return { start: first, end: (letters.at(-1) ?? first) + 1 }
   }
   content.setCursor(offset, offset)
   return null
