@@ -13,6 +13,15 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
   const state = renderer.getClassName(context, token)
   const sourceStart = start + token.marker.length
   const sourceEnd = end - token.marker.length
+  const formula = context.block.text.slice(sourceStart, sourceEnd)
+  const range = { 'data-start': sourceStart, 'data-end': sourceEnd }
+  // Hundreds of them fill the window: the same with as few elements as it takes.
+  if (context.isBrief && state === VN_HIDE && !token.highlights?.length && typesetter()) {
+    return [
+      h('span', [VN_HIDE, CLASS_NAMES.VN_REMOVE, VN_MATH_TEXT], [token.raw]),
+      preview(formula, range, context, 'vn-math-alone'),
+    ]
+  }
   const marker = (from: number, to: number) =>
     h('span', [state, VN_MATH_MARKER], renderer.highlight(context, token, from, to))
   const source = renderer.highlight(context, token, sourceStart, sourceEnd)
@@ -21,22 +30,24 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
     h(
       'span',
       [state === VN_HIDE ? state : undefined, VN_MATH],
-      [
-        h('span', [VN_INLINE_RULE, VN_MATH_TEXT], source, { spellcheck: 'false' }),
-        preview(
-          context.block.text.slice(sourceStart, sourceEnd),
-          { 'data-start': sourceStart, 'data-end': sourceEnd },
-          context,
-        ),
-      ],
+      [h('span', [VN_INLINE_RULE, VN_MATH_TEXT], source, { spellcheck: 'false' }), preview(formula, range, context)],
     ),
     marker(sourceEnd, end),
   ]
 }
 
-function preview(formula: string, range: Record<string, number>, context: IRenderContext): HTMLElement {
+function preview(
+  formula: string,
+  range: Record<string, number>,
+  context: IRenderContext,
+  className?: string,
+): HTMLElement {
   const { renderer } = context
-  const element = h('span', [VN_MATH_RENDER], [], { contenteditable: 'false', 'aria-hidden': 'true', ...range })
+  const element = h('span', [VN_MATH_RENDER, className], [], {
+    contenteditable: 'false',
+    'aria-hidden': 'true',
+    ...range,
+  })
   const show = (katex: Typesetter, tex = formula) => element.replaceChildren(typeset(tex, katex, context))
   const fail = (error: unknown) => {
     element.classList.add(VN_MATH_ERROR)
