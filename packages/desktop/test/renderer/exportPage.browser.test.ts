@@ -111,6 +111,29 @@ it('styles paper and screen as the options have it', async () => {
   expect(await getCssForOptions(optionsOf({}, 'styledHtml'))).not.toContain('@media print')
 })
 
+it('breaks long addresses in the tables on paper, and neither numbers nor words beside them', async () => {
+  const address = `https://example.org/${'long'.repeat(40)}`
+  const texts = `| a | b | c | d |\n| - | - | - | - |\n| 12,345.00 | Description | ${'long text '.repeat(50)} | ${address} |\n`
+  const page = await build(texts)
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(await getCssForOptions(optionsOf()))
+  const paper = document.body.appendChild(document.createElement('div'))
+  const rules = [...(sheet.cssRules[0] as CSSMediaRule).cssRules].map(({ cssText }) => cssText)
+  const styles = [...page.querySelectorAll('style')].map(({ textContent }) => textContent)
+  paper.innerHTML = `<style>${[...styles, ...rules].join('\n')}</style>${page.body.innerHTML}`
+  paper.style.width = '640px'
+  const [number, word, , link] = paper.querySelectorAll('td')
+  const linesOf = (cell = document.createElement('td')) => {
+    const range = document.createRange()
+    range.selectNodeContents(cell)
+    return new Set([...range.getClientRects()].map(({ top }) => top)).size
+  }
+  expect([linesOf(number), linesOf(word)]).toEqual([1, 1])
+  expect(linesOf(link)).toBeGreaterThan(1)
+  expect(paper.querySelector('table')?.offsetWidth).toBeLessThanOrEqual(640)
+  paper.remove()
+})
+
 it('exports with Enter as soon as the options come up', async () => {
   const exported: string[] = []
   const listen = ({ type }: ExportOptions) => exported.push(type)

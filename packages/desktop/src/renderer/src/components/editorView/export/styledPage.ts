@@ -7,6 +7,7 @@ import { decodeAnchor, toAnchor } from '../../../store/editor/anchors'
 import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
 import headerFooterCss from './headerFooter.css?raw'
+import { findLongWords } from './longWords'
 
 type HeaderFooter = NonNullable<ExportOptions['header']>
 type PageOptions = Pick<
@@ -41,6 +42,7 @@ export async function exportStyledHTML(
   for (const link of article.querySelectorAll('a[href]'))
     rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
   for (const link of article.querySelectorAll('a[href^="#"]')) rewrite(link, 'href', (href) => findPlace(article, href))
+  for (const table of article.querySelectorAll('table')) findLongWords(table)
   insertContents(article, options)
   if (header || footer) surround(article, options)
   // What a stranger has written runs nowhere, whatever a reader's program makes of it.

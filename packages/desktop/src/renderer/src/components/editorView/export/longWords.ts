@@ -1,0 +1,23 @@
+/** Letters of unbroken words that a row of a table has room for on a small sheet. */
+const ROOM = 45
+
+/**
+ * Paper cuts off what is too wide, so long addresses have to break. Numbers and words of the other columns stay whole:
+ * where all may break, the browser breaks the narrowest first. Marks the cells that may.
+ */
+export function findLongWords(table: HTMLTableElement): void {
+  const cells = [...table.rows].flatMap((row) => [...row.cells])
+  const longest: number[] = []
+  for (const { cellIndex, textContent } of cells) {
+    const words = textContent.split(/\s+/).map(({ length }) => length)
+    longest[cellIndex] = Math.max(longest[cellIndex] ?? 0, ...words)
+  }
+  const columns = longest.map((length, index) => ({ length, index })).sort((one, other) => one.length - other.length)
+  const long = new Set<number>()
+  let room = ROOM
+  for (const [at, { length, index }] of columns.entries()) {
+    if (length > room / (columns.length - at)) long.add(index)
+    else room -= length
+  }
+  for (const cell of cells) if (long.has(cell.cellIndex)) cell.classList.add('long-words')
+}
