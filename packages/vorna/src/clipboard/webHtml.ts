@@ -5,7 +5,7 @@ import { appendAll, replaceWithAll } from '../utils/dom'
 import { mendFormats } from './formatsHtml'
 
 export function mendWebHtml(body: HTMLElement) {
-  for (const math of body.querySelectorAll('math')) writeFormula(math)
+  for (const math of body.querySelectorAll('math, .katex[role="math"]')) writeFormula(math)
   for (const element of body.querySelectorAll('button, select, textarea, svg:not(svg svg)')) element.remove()
   for (const heading of body.querySelectorAll('p[role="heading"]')) {
     const level = Number(heading.getAttribute('aria-level'))
@@ -49,10 +49,11 @@ export function rename(element: Element, name: string) {
   element.replaceWith(renamed)
 }
 
-/** Formulas are drawn several times over, for eyes and for readers, with their source in between. */
+/** Formulas are drawn several times over, for eyes and for readers, with their source in between or beside them. */
 function writeFormula(math: Element) {
   const source =
-    math.querySelector('annotation[encoding="application/x-tex"]')?.textContent ?? math.getAttribute('alttext')
+    math.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
+    math.getAttribute(math.matches('.katex') ? 'aria-label' : 'alttext')
   if (!source?.trim()) return
   const tex = source.trim().replace(/^\{\\displaystyle\s+([\s\S]*)\}$/, '$1')
   const display = math.closest('.katex-display, mjx-container[display="true"]')

@@ -93,7 +93,7 @@ test('highlights code, draws formulas and shows emoji in exported pages', async 
 
 test('draws the formulas that the editor draws, and no prices', () => {
   const shown = ['($x_1$)', '"$y$"; $z$, x$a$-$b$ and $$d$$.', '漢$c$字'].join('\n\n')
-  const texts = [...highlight(shown).matchAll(/<annotation[^>]*>(.*?)</g)].map(([, tex]) => tex)
+  const texts = [...highlight(shown).matchAll(/aria-label="(.*?)"/g)].map(([, tex]) => tex)
   expect(texts).toEqual(['x_1', 'y', 'z', 'a', 'b', 'd', 'c'])
   expect(highlight('It costs 5 $ or 10 $, $5 to $6.\n\n\\$7$')).toBe(
     '<p>It costs 5 $ or 10 $, $5 to $6.</p>\n<p>$7$</p>\n',

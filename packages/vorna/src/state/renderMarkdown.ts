@@ -1,8 +1,9 @@
+import type { KatexOptions } from 'katex'
 import { Marked, type MarkedExtension, Parser } from 'marked'
 import { highlighter } from '../code/highlighter'
-import { typesetter } from '../inlineRenderer/typesetter'
+import { type Typesetter, typesetter } from '../inlineRenderer/typesetter'
 import type { DiagramType, IVornaOptions } from '../types'
-import { firstWordOfInfo } from '../utils/text'
+import { escapeHTML, firstWordOfInfo } from '../utils/text'
 import { cjkEmStrongExtension } from './dialect/cjkEmphasis'
 import { createLexer } from './dialect/createLexer'
 import { criticMarkupExtension } from './dialect/criticMarkup'
@@ -30,9 +31,15 @@ export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}
 /** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. In pieces. */
 export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): Generator<string> {
   const katex = typesetter()
-  const typeset = katex ? { typeset: katex.renderToString } : undefined
-  return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(typeset))
+  const rules = katex ? { typeset: (tex: string, how: KatexOptions) => typeset(katex, tex, how) } : undefined
+  return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(rules))
 }
+
+/** No page keeps MathML here, so the source says what the drawing means: to screen readers, and to whoever reads it back. */
+const typeset = (katex: Typesetter, tex: string, options: KatexOptions): string =>
+  katex
+    .renderToString(tex, { ...options, output: 'html' })
+    .replace('<span class="katex">', () => `<span class="katex" role="math" aria-label="${escapeHTML(tex)}">`)
 
 /** Where footnotes are off, their definitions are text. The lexer would take one of a single word for a link's. */
 const PLAIN_FOOTNOTES: MarkedExtension = {
