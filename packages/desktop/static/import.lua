@@ -78,6 +78,32 @@ local function Span(span)
   return span.content
 end
 
+-- Words that a Word document has marked stand between two signs each.
+local function Str(word)
+  local parts, rest = {}, word.text
+  local before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
+  while tag do
+    if before ~= '' then table.insert(parts, pandoc.Str(before)) end
+    table.insert(parts, pandoc.RawInline('html', '<' .. tag .. '>'))
+    rest = after
+    before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
+  end
+  if #parts == 0 then return nil end
+  if rest ~= '' then table.insert(parts, pandoc.Str(rest)) end
+  return parts
+end
+
+-- Pages draw a formula beside what it means.
+local function Formula(span)
+  local isBlock = span.classes:includes('katex-display')
+  if not isBlock and not span.classes:includes('katex') then return nil end
+  local label = span.attributes.role == 'math' and span.attributes['aria-label']
+  local formula = label and pandoc.Math('InlineMath', label)
+  pandoc.walk_inline(span, { Math = function(math) formula = formula or math end })
+  if formula and isBlock then formula.mathtype = 'DisplayMath' end
+  return formula or nil
+end
+
 local function Math(math)
   -- For references, which lead nowhere here.
   math.text = math.text:gsub('\\label%b{}%s*', '')
@@ -219,12 +245,22 @@ end
 -- With nothing but the tags of a page, its reader leaves out the boxes of tasks.
 local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
 local box = function(tag) return tag:match('%schecked') and '☒' or '☐' end
-local function readTasks(doc)
+-- The style of one that was exported here says that its texts keep their lines.
+local KEEPS_LINES = '%.markdown%-body p,[^{}]*{%s*white%-space: pre%-wrap'
+local function readPage(doc)
   if KIND ~= 'html' or PANDOC_VERSION < '2.17' then return doc end
   local file = assert(io.open(SOURCE, 'rb'))
   local page = file:read('a')
   file:close()
-  return page:match(BOX) and pandoc.read((page:gsub(BOX, box)), 'html') or doc
+  if page:match(BOX) then doc = pandoc.read((page:gsub(BOX, box)), 'html') end
+  if not page:match(KEEPS_LINES) then return doc end
+  local matter = doc.blocks[1]
+  if matter and matter.t == 'CodeBlock' and matter.classes[1] == 'front-matter' then
+    doc.blocks[1] = pandoc.RawBlock('markdown', '---\n' .. matter.text .. '\n---\n')
+    doc.meta = pandoc.Meta({})
+  end
+  doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), { SoftBreak = pandoc.LineBreak }).content
+  return doc
 end
 
 -- The pages of a book come with their tags.
@@ -240,6 +276,64 @@ local function Plain(plain)
     plain.content[2] = pandoc.Space()
     return plain
   end
+end
+
+-- A Word document has all paragraphs of a list side by side. The first word of some says that they go on with an item.
+local MORE = '^\u{FDD0}more\u{FDD1}'
+local function takeMore(block)
+  if block.t == 'CodeBlock' then
+    local isMore = block.text:match(MORE) ~= nil
+    block.text = block.text:gsub(MORE, '')
+    return isMore
+  end
+  local content = (block.t == 'Para' or block.t == 'Plain') and block.content
+  local word = content and content[1] and content[1].text
+  if not word or not word:match(MORE) then return false end
+  content[1] = pandoc.Str((word:gsub(MORE, '')))
+  block.content = content
+  return true
+end
+
+-- Tells as well whether the blocks go on with what stands before them.
+local function joinItems(blocks)
+  local done, items, goesOn, isMore = pandoc.List(), nil, false, false
+  local function readItems(list)
+    local found = pandoc.List()
+    for _, item in ipairs(list.content) do
+      local content, isPart = joinItems(item)
+      local before = found[#found] or items and items[#items]
+      if isPart and before then
+        before:extend(content)
+        goesOn = true
+      else
+        found:insert(content)
+      end
+    end
+    if #found > 0 and items and goesOn and done[#done].t == list.t then
+      items:extend(found)
+    elseif #found > 0 then
+      done:insert(list)
+      items = found
+    end
+    goesOn = goesOn and #found == 0
+    done[#done].content = items
+  end
+  for at, block in ipairs(blocks) do
+    if block.t == 'BulletList' or block.t == 'OrderedList' then
+      readItems(block)
+    else
+      local isPart
+      if block.t == 'BlockQuote' or block.t == 'Div' then
+        block.content, isPart = joinItems(block.content)
+      else
+        isPart = takeMore(block)
+      end
+      isMore = isMore or at == 1 and isPart
+      done:insert(block)
+      items = nil
+    end
+  end
+  return done, isMore
 end
 
 -- Pages have their notes at the end, where numbers in the text lead, and lists that only machines read.
@@ -293,7 +387,13 @@ end
 
 -- Tables come first: what is left of paragraphs then stands in the text itself.
 return {
-  { Pandoc = function(doc) return findNotes(readTasks(doc)) end },
+  {
+    Pandoc = function(doc)
+      if KIND == 'docx' then doc.blocks = (joinItems(doc.blocks)) end
+      return findNotes(readPage(doc))
+    end
+  },
+  { Span = Formula },
   {
     Cite = Cite,
     CodeBlock = CodeBlock,
@@ -306,6 +406,7 @@ return {
     RawInline = RawInline,
     SmallCaps = SmallCaps,
     Span = Span,
+    Str = Str,
     Superscript = Superscript,
     Table = Table,
   },

@@ -306,6 +306,35 @@ describe('pandoc', () => {
   )
 
   it.runIf(pandoc.exists())(
+    'reads items of several paragraphs and marked words back from a Word document',
+    async () => {
+      const code = '    ```js\n    a\n    ```\n\n    ```\n    b\n    ```\n\n'
+      const nested = '    1.  one\n\n        more\n\n    2.  two\n\n    > quoted\n\n'
+      const text = `-   a\n\n    **more**\n\n${code}${nested}-   <mark>b **c**</mark> d\n\n1.  e\n2.  f\n`
+      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
+      await pandocMarkdownToFile(text, 'docx', at('items.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
+      writeFileSync(at('items.docx'), finishOfficeFile('docx', readFileSync(at('items.docx'))))
+      await receive(win, 'ov::window::drop', [at('items.docx')])
+      expect(emitted.pop()?.[2]).toBe(text)
+    },
+  )
+
+  it.runIf(pandoc.exists())('reads formulas, lines and front matter of pages', async () => {
+    const drawn = '<span class="katex-html" aria-hidden="true">x2</span>'
+    const math = '<math><semantics><mi>y</mi><annotation encoding="application/x-tex">y</annotation></semantics></math>'
+    const formulas = [
+      `<p>a\n<span class="katex" role="math" aria-label="x^2">${drawn}</span></p>`,
+      `<p>b <span class="katex"><span class="katex-mathml">${math}</span>${drawn}</span></p>`,
+      `<span class="katex-display"><span class="katex" role="math" aria-label="\\frac a b">${drawn}</span></span>`,
+    ]
+    const style = '<style>.markdown-body p,\nli {\n  white-space: pre-wrap;\n}</style>'
+    file('page.html', `${style}<pre class="front-matter">\ntitle: T\n</pre>${formulas.join('')}`)
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    const text = '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\n$$\n\\frac a b\n$$\n'
+    expect(emitted.pop()?.[2]).toBe(text)
+  })
+
+  it.runIf(pandoc.exists())(
     'writes a note once that is cited twice, and equal notes as often as they are there',
     async () => {
       const text = markSharedNotes('a[^x] b[^y] c[^x] d[^z]\n\n[^x]: Ibid. 1\n\n[^y]: Ibid.\n\n[^z]: Ibid.\n')

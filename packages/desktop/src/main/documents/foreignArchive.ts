@@ -69,30 +69,56 @@ function markTables(
 const SIDES: Readonly<Record<string, string>> = { center: 'c', right: 'r', end: 'r' }
 const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side)
 
+const mark = (text: string): string => `<w:r><w:t>${MARKS.join(text)}</w:t></w:r>`
+
+/** Paragraphs that go on with an item are numbered by signs that nobody sees. */
+function markFurtherParagraphs(xml: string, numbering: string): string {
+  const styles = numbering.split('<w:abstractNum ').flatMap((style) => {
+    const isBlank = /^[^<>]*>(?:(?!<\/w:lvl>)[\s\S]){0,2000}?<w:lvlText w:val="\s+"/.test(style)
+    return isBlank ? attribute(` ${style}`, 'w:abstractNumId') : []
+  })
+  const lists = numbering.matchAll(/<w:num w:numId="(\d+)"[^<>]*>\s*<w:abstractNumId w:val="(\d+)"/g)
+  const blank = new Set([...lists].flatMap(([, list, style = '']) => (styles.includes(style) ? list : [])))
+  if (blank.size === 0) return xml
+  return xml.replace(/<w:pPr>((?:(?!<\/?w:pPr>)[\s\S]){0,2000})<\/w:pPr>/g, (properties, content) => {
+    const [, list = ''] = /<w:numId w:val="(\d+)"/.exec(content) ?? []
+    return blank.has(list) ? properties + mark('more') : properties
+  })
+}
+
+/** Pandoc does not see which words are marked. Several runs in a row are one mark. */
+const markHighlights = (xml: string): string =>
+  xml
+    .replace(
+      /<w:r(?:\s[^<>]*)?>\s*<w:rPr>((?:(?!<\/?w:rPr>)[\s\S]){0,2000})<\/w:rPr>(?:(?!<\/?w:r[\s>])[\s\S])*<\/w:r>/g,
+      (run, look) => {
+        const isMarked = /<w:highlight w:val="(?!none")|<w:rStyle w:val="Marked"/.test(look)
+        return isMarked ? mark('mark') + run.replace(/<w:highlight [^<>]*>/, '') + mark('/mark') : run
+      },
+    )
+    .replaceAll(mark('/mark') + mark('mark'), '')
+
 /**
  * Pandoc does not see the lines between two scenes, nor what is exported here for want of a better place: the languages
  * of code, and further references to a note.
  */
 const markWords = (xml: string): string =>
-  xml
+  markHighlights(xml)
     .replace(
       /<w:bookmarkStart\s[^<>]*w:name="_code_\d+_([\da-f]*)"[^<>]*>/g,
-      (tag, language) => `${tag}<w:r><w:t>${MARKS.join(`code:${language}`)}</w:t></w:r>`,
+      (tag, language) => tag + mark(`code:${language}`),
     )
     .replace(
       /(NOTEREF _note_\d+ [\s\S]{0,600}?<w:t)(?:\s[^<>]*)?>(\d+)<\/w:t>/g,
       (_, start, number) => `${start}>${MARKS.join(`note:${number}`)}</w:t>`,
     )
-    .replace(
-      /<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g,
-      (picture) => `</w:r><w:r><w:t>${MARKS.join('rule')}</w:t></w:r><w:r>${picture}`,
-    )
+    .replace(/<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g, (picture) => `</w:r>${mark('rule')}<w:r>${picture}`)
 
-function readWord(xml: string): string {
+function readWord(xml: string, numbering: string): string {
   const tags = /<(\/?w:(?:tbl|tr|tc|p|pPr|jc))(?=[\s/>])[^<>]*>/g
   let isFirst = false
   return markTables(
-    markWords(xml),
+    markFurtherParagraphs(markWords(xml), numbering),
     tags,
     'w:tbl',
     (mark) => `<w:r><w:t>${mark}</w:t></w:r>`,
@@ -141,7 +167,7 @@ const readPage = (page: string): string =>
   page.replace(/<a\s[^<>]*>/g, (tag) => tag.replace(/\s(?:epub:type|role)="(?:doc-)?noteref"/g, ''))
 const hasNoteBoxes = (page: string): boolean => /<aside\s[^<>]*(?:foot|rear|end)note/.test(page)
 
-const READERS: Readonly<Record<string, { part: RegExp; read: (text: string) => string }>> = {
+const READERS: Readonly<Record<string, { part: RegExp; read: (text: string, numbering: string) => string }>> = {
   '.docx': { part: /^word\/document\d*\.xml$/, read: readWord },
   '.odt': { part: /^content\.xml$/, read: readOpenDocument },
   '.epub': { part: /\.x?html?$/i, read: readPage },
@@ -167,7 +193,8 @@ export async function readableArchive(path: string): Promise<Uint8Array | null> 
     reader.part.test(name) ? [[name, strFromU8(part)] as const] : [],
   )
   if (reader.read === readPage && texts.some(([, text]) => hasNoteBoxes(text))) return null
-  const changed = new Map(texts.map(([name, text]) => [name, reader.read(text)]))
+  const numbering = strFromU8(files['word/numbering.xml'] ?? new Uint8Array())
+  const changed = new Map(texts.map(([name, text]) => [name, reader.read(text, numbering)]))
   if (texts.every(([name, text]) => changed.get(name) === text)) return null
   const archive: Zippable = {}
   for (const [name, part] of Object.entries(files)) {
