@@ -240,10 +240,12 @@ export class Vorna {
 
   undo() {
     this.flush()
+    this.ui.hideOffers()
     this.editor.history.undo()
   }
   redo() {
     this.flush()
+    this.ui.hideOffers()
     this.editor.history.redo()
   }
   getHistory(): IHistorySnapshot {

@@ -26,6 +26,14 @@ test('after Escape Tab leads through the boxes and buttons behind the caret and 
   expect(editor.disagreement()).toBeNull()
 })
 
+test('a command after Escape ends the way out: Tab leads on in what it has made', async () => {
+  const editor = mount('|a|')
+  await editor.press('{Escape}')
+  editor.vorna.format('link')
+  await editor.press('{Tab}b')
+  expect(editor.marked()).toBe('[a]()b|')
+})
+
 test('who writes on at a box writes at the caret', async () => {
   const editor = mount('a|\n\n- [ ] b')
   await editor.press('{Escape}{Tab}')

@@ -20,9 +20,12 @@ const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}, ${WITH_TOOLS}
 export function watchWayOut(vorna: Vorna) {
   const { domNode, eventCenter } = vorna
   let isOpen = false
-  eventCenter.attachDOMEvent(domNode, 'mousedown', () => {
+  const close = () => {
     isOpen = false
-  })
+  }
+  eventCenter.attachDOMEvent(domNode, 'mousedown', close)
+  // The host's commands have keys that are not heard here.
+  eventCenter.subscribe('selection-change', close)
   return {
     leavesText(event: KeyboardEvent): boolean {
       const { key } = event

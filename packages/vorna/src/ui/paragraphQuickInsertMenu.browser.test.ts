@@ -39,6 +39,16 @@ it.each([
   expect(isOpen(editor)).toBe(false)
 })
 
+it('goes with the slash that is taken back', async () => {
+  const editor = mount('one|')
+  await editor.press('{Enter}/')
+  expect(isOpen(editor)).toBe(true)
+  editor.vorna.undo()
+  expect(isOpen(editor)).toBe(false)
+  await editor.press('/')
+  expect(isOpen(editor)).toBe(true)
+})
+
 it('makes a block in one step, with its hint and without the caret leaving the text', async () => {
   const editor = mount('one|')
   await editor.press('{Enter}/')

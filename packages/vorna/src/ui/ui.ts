@@ -35,6 +35,11 @@ export class Ui {
     for (const tool of [...this.shownFloat, ...this.shownButton]) tool.hide()
   }
 
+  /** What they offer is for what was typed, which undoing takes away. Enter would choose it all the same. */
+  hideOffers() {
+    for (const tool of [...this.shownFloat]) if (tool.capturesContentKeydown) tool.hide()
+  }
+
   /**
    * The open tools come first on the road of a key: true when it was theirs, and nothing else sees it then. Escape
    * closes them all. A key that an input method is using is its own.
