@@ -235,6 +235,8 @@ function inColumnsAbove(above: readonly ILine[], written: string): string {
     const own = prefixOf(model.text ?? model.written)
     // A line that only continues a paragraph may stand anywhere.
     if (!own.marker && own.indent.length < usual.indent.length) continue
+    // What belongs to an item stands in the same quotes.
+    if (marks(usual.indent) !== marks(line.indent)) continue
     if (usual.indent === line.indent) return joined(own.indent, line, usual, own)
     if (inItem === null && usual.marker && widthOf(usual) === line.indent.length) {
       inItem = joined(indentBehind(own, line.marker !== ''), line, usual, own)

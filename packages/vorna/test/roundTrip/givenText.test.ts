@@ -121,6 +121,14 @@ test('a list that has to be laid out anew leaves the quote below it alone', () =
   expect(given(`1) a\n1) b\n    - c\n${quote}`).after(edited).text).toContain(quote)
 })
 
+test.each([
+  ['a\n', '> a\n'],
+  ['> a\n', '> 1. a\n'],
+])('what becomes quoted below a list leaves the table below it alone: %j, %j', (text, quoted) => {
+  const around = (text: string) => `- b\n\n${text}\n| c | d |\n|---|---|\n| e | f |\n`
+  expect(given(around(text)).after(rewrite(around(quoted))).text).toBe(around(quoted))
+})
+
 test('a line break in an item leaves the items around it alone', () => {
   const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
   const after = before.after(rewrite('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
