@@ -29,6 +29,13 @@ function listen(editor: TestEditor) {
   return () => seen.splice(0)
 }
 
+it('a click on the label of a note brings the caret into the note', async () => {
+  const editor = mount('a[^1]|\n\n[^1]: b', { footnote: true })
+  await userEvent.click(find(editor, '.vn-footnote-input'))
+  await editor.press('x')
+  expect(editor.marked()).toBe('a[^1]\n\n[^1]: x|b')
+})
+
 describe('links', () => {
   it('open their tools while their syntax is hidden', async () => {
     const editor = mount('first|\n\nsee [the page](https://a.b/c) and https://dd.ee/f')

@@ -34,6 +34,8 @@ export class Footnote extends ContainerBlock {
     const element = super.draw()
     const label = createDomNode('span', { classList: [CLASS_NAMES.VN_FOOTNOTE_INPUT] })
     label.textContent = this.meta.identifier
+    // A caret in the label would take no letters.
+    label.addEventListener('click', () => this.firstContentInDescendant()?.setCursor(0, 0))
     const backlink = createDomNode('i', { classList: [CLASS_NAMES.VN_FOOTNOTE_BACKLINK] })
     backlink.textContent = '\u21a9\ufe0e'
     backlink.addEventListener('click', (event) => {
