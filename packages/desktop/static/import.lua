@@ -4,6 +4,7 @@
 -- Not every pandoc can take paths apart by itself.
 local FOLDER, FOLDER_NAME = PANDOC_SCRIPT_FILE:match('^(.*[/\\]([^/\\]+)[/\\])')
 local SOURCE_FOLDER = SOURCE:match('^.*[/\\]')
+local KIND = SOURCE:lower():match('%.(%w+)$')
 local count = 0
 
 -- What no address can hold as it is. "%s" would find half a letter where the system counts other bytes as blanks.
@@ -80,7 +81,9 @@ end
 
 -- Words that a Word document has marked stand between two signs each.
 local function Str(word)
-  local parts, rest = {}, word.text
+  if not word.text:find('\u{FDD0}', 1, true) then return nil end
+  -- Lists in cells stay as they were read.
+  local parts, rest = {}, (word.text:gsub('\u{FDD0}more\u{FDD1}', ''))
   local before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
   while tag do
     if before ~= '' then table.insert(parts, pandoc.Str(before)) end
@@ -88,16 +91,21 @@ local function Str(word)
     rest = after
     before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
   end
-  if #parts == 0 then return nil end
   if rest ~= '' then table.insert(parts, pandoc.Str(rest)) end
   return parts
 end
 
--- Pages draw a formula beside what it means.
+local WORDS = { Str = true, Space = true, SoftBreak = true }
+
+-- Pages draw a formula beside what it means, or leave it to a program to draw what they say.
 local function Formula(span)
-  local isBlock = span.classes:includes('katex-display')
-  if not isBlock and not span.classes:includes('katex') then return nil end
+  local isSource = span.classes:includes('math')
+  local isBlock = span.classes:includes(isSource and 'display' or 'katex-display')
+  if not isBlock and not isSource and not span.classes:includes('katex') then return nil end
   local label = span.attributes.role == 'math' and span.attributes['aria-label']
+  if isSource and not span.content:find_if(function(inline) return not WORDS[inline.t] end) then
+    label = pandoc.utils.stringify(span)
+  end
   local formula = label and pandoc.Math('InlineMath', label)
   pandoc.walk_inline(span, { Math = function(math) formula = formula or math end })
   if formula and isBlock then formula.mathtype = 'DisplayMath' end
@@ -157,6 +165,13 @@ local function takeMark(cells)
   return unmarked, mark or ''
 end
 
+local function isSame(one, other)
+  for at, cell in ipairs(one) do
+    if pandoc.utils.stringify(cell) ~= pandoc.utils.stringify(other[at]) then return false end
+  end
+  return true
+end
+
 local function isBlank(row)
   for _, cell in ipairs(row) do
     if pandoc.utils.stringify(cell) ~= '' then return false end
@@ -173,6 +188,8 @@ local function Table(cells)
   if mark:match('^h') and isBlank(simple.headers) and #simple.rows > 0 then
     simple.headers = table.remove(simple.rows, 1)
   end
+  -- LaTeX has a second head for the pages that follow.
+  if KIND == 'tex' and simple.rows[1] and isSame(simple.headers, simple.rows[1]) then table.remove(simple.rows, 1) end
   for at = 1, #simple.aligns do
     simple.aligns[at] = SIDES[mark:gsub('^h', ''):sub(at, at)] or simple.aligns[at]
   end
@@ -187,8 +204,6 @@ local function Table(cells)
 end
 
 local BLANKS = { SoftBreak = true, LineBreak = true, Space = true }
-
-local KIND = SOURCE:lower():match('%.(%w+)$')
 
 -- A formula that stands by itself is a block of its own here.
 local function Para(paragraph)
@@ -247,12 +262,13 @@ local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
 local box = function(tag) return tag:match('%schecked') and '☒' or '☐' end
 -- The style of one that was exported here says that its texts keep their lines.
 local KEEPS_LINES = '%.markdown%-body p,[^{}]*{%s*white%-space: pre%-wrap'
+local READER = 'html+tex_math_single_backslash'
 local function readPage(doc)
   if KIND ~= 'html' or PANDOC_VERSION < '2.17' then return doc end
   local file = assert(io.open(SOURCE, 'rb'))
   local page = file:read('a')
   file:close()
-  if page:match(BOX) then doc = pandoc.read((page:gsub(BOX, box)), 'html') end
+  if page:match(BOX) then doc = pandoc.read((page:gsub(BOX, box)), READER) end
   if not page:match(KEEPS_LINES) then return doc end
   local matter = doc.blocks[1]
   if matter and matter.t == 'CodeBlock' and matter.classes[1] == 'front-matter' then
@@ -294,6 +310,13 @@ local function takeMore(block)
   return true
 end
 
+-- Pandoc reads the words above a table twice.
+local function isCaption(block, cells)
+  local caption = cells.caption.long
+  local words = caption and pandoc.utils.stringify(pandoc.Div(caption)) or ''
+  return words ~= '' and block and pandoc.utils.stringify(block) == words
+end
+
 -- Tells as well whether the blocks go on with what stands before them.
 local function joinItems(blocks)
   local done, items, goesOn, isMore = pandoc.List(), nil, false, false
@@ -329,6 +352,7 @@ local function joinItems(blocks)
         isPart = takeMore(block)
       end
       isMore = isMore or at == 1 and isPart
+      if block.t == 'Table' and isCaption(done[#done], block) then done:remove() end
       done:insert(block)
       items = nil
     end

@@ -319,18 +319,31 @@ describe('pandoc', () => {
     },
   )
 
+  it.runIf(pandoc.exists())('reads neither the words above a table nor its head twice', async () => {
+    const table = '|   a |\n|----:|\n|   1 |\n\nWords\n'
+    for (const [name, type] of [
+      ['table.docx', 'docx'],
+      ['table.tex', 'latex'],
+    ] as const) {
+      await pandocMarkdownToFile(table.replace('Words', ': Words'), type, at(name))
+      await receive(win, 'ov::window::drop', [at(name)])
+      expect(emitted.pop()?.[2]).toBe(table)
+    }
+  })
+
   it.runIf(pandoc.exists())('reads formulas, lines and front matter of pages', async () => {
     const drawn = '<span class="katex-html" aria-hidden="true">x2</span>'
     const math = '<math><semantics><mi>y</mi><annotation encoding="application/x-tex">y</annotation></semantics></math>'
     const formulas = [
       `<p>a\n<span class="katex" role="math" aria-label="x^2">${drawn}</span></p>`,
       `<p>b <span class="katex"><span class="katex-mathml">${math}</span>${drawn}</span></p>`,
+      '<p>c <span class="math inline">a_1</span> \\(d\\) <code>\\(e\\)</code></p>',
       `<span class="katex-display"><span class="katex" role="math" aria-label="\\frac a b">${drawn}</span></span>`,
     ]
     const style = '<style>.markdown-body p,\nli {\n  white-space: pre-wrap;\n}</style>'
     file('page.html', `${style}<pre class="front-matter">\ntitle: T\n</pre>${formulas.join('')}`)
     await receive(win, 'ov::window::drop', [at('page.html')])
-    const text = '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\n$$\n\\frac a b\n$$\n'
+    const text = '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\nc $a_1$ $d$ `\\(e\\)`\n\n$$\n\\frac a b\n$$\n'
     expect(emitted.pop()?.[2]).toBe(text)
   })
 

@@ -18,8 +18,8 @@ const DIALECT = [
   '-escaped_line_breaks-definition_lists-implicit_figures-citations-superscript-subscript-raw_tex-raw_attribute-header_attributes',
   '-link_attributes-fenced_code_attributes-inline_code_attributes-bracketed_spans-native_spans-fenced_divs-native_divs',
 ].join('')
-/** Pandoc takes a file whose ending it does not know for Markdown. */
-const READERS: Readonly<Record<string, string>> = { '.rest': 'rst' }
+/** Pandoc takes a file whose ending it does not know for Markdown, and formulas of pages for words. */
+const READERS: Readonly<Record<string, string>> = { '.rest': 'rst', '.html': 'html+tex_math_single_backslash' }
 
 /** Bytes of pictures that a text can hold without becoming slow. */
 const MOST_WITHIN = 8_000_000
