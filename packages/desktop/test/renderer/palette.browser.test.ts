@@ -44,6 +44,21 @@ const choices = (run: (id: string) => void): PaletteCommand => ({
   executeSubcommand: async (id) => run(id),
 })
 
+test('a click beside the palette closes it, and what is typed next reaches the text', async () => {
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  text.focus()
+  mount(CommandPalette)
+  bus.emit(
+    'show-command-palette',
+    choices(() => {}),
+  )
+  await expect.poll(rows).toHaveLength(3)
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 2 }, force: true })
+  await userEvent.keyboard('a')
+  expect([$('dialog')?.matches('[open]'), text.textContent]).toEqual([false, 'a'])
+})
+
 test('the palette runs what is typed, and gives the focus back', async () => {
   const events: unknown[] = []
   bus.on('editor-focus', () => events.push('editor-focus'))
