@@ -184,7 +184,22 @@ const isAlone = ({ previousElementSibling, nextElementSibling, parentNode }: Ele
   !nextElementSibling &&
   [...(parentNode?.childNodes ?? [])].every((node) => isBlank(node) || node instanceof Element)
 
-function joinList(list: Element) {
+/** Where the kind of list changes with the level, word processors begin a new one, in as many lists as it is deep. */
+function unwrapList(wrapper: Element): Element {
+  let list = wrapper
+  let depth = 0
+  while (list.childElementCount === 1 && isList(list.firstElementChild)) {
+    list = list.firstElementChild
+    depth++
+  }
+  if (depth === 0) return list
+  list.setAttribute('data-indent', String(depth))
+  wrapper.replaceWith(list)
+  return list
+}
+
+function joinList(outer: Element) {
+  const list = unwrapList(outer)
   const { parentElement: wrapper } = list
   if (wrapper?.localName === 'div' && isAlone(list)) wrapper.replaceWith(list)
   let target = list.previousElementSibling
@@ -198,7 +213,10 @@ function joinList(list: Element) {
     }
     target = inner
   }
-  if (target.localName !== list.localName) return
+  if (target.localName !== list.localName) {
+    if (target !== list.previousElementSibling) target.after(list)
+    return
+  }
   appendAll(target, list.childNodes)
   list.remove()
 }
