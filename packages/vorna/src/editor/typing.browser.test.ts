@@ -80,6 +80,10 @@ describe('Control with Backspace or Delete takes the word, and not the syntax be
     ['**one**|\n\ntwo', '|\n\ntwo'],
     ['one **two** |three', 'one |three'],
     ['one ![](a.png) |two', 'one ![](a.png)|two'],
+    // In an address or a tag it is the word in there.
+    ['one [two](http://a.b/c|) three', 'one [two](http://a.b/|) three'],
+    ['one [two](http|://a.b) three', 'one [two](|://a.b) three'],
+    ['one <span class="a b|">two</span>', 'one <span class="a |">two</span>'],
   ])('%s', async (before, after) => {
     const editor = mount(before)
     await editor.press('{Control>}{Backspace}{/Control}')

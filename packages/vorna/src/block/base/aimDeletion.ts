@@ -5,7 +5,7 @@ import { passMarks } from '../../review/passMarks'
 import type { IInlineToken, IRange } from '../../types'
 import { isImage } from './breakText'
 import type { Format } from './format'
-import { tokensAround } from './formatText'
+import { syntaxOf, tokensAround } from './formatText'
 
 export function aimDeletion(content: Format, event: KeyboardEvent) {
   const cursor = content.getCursor()
@@ -29,7 +29,12 @@ export function aimDeletion(content: Format, event: KeyboardEvent) {
 /** Null where the browser's own word will do. */
 function wordBeside(content: Format, offset: number, isForward: boolean): IRange | null {
   const tokens = content.inlineRenderer.tokensOf(content)
-  if (tokens.every(({ type }) => type === 'text') || tokensAround(tokens, offset).some(isImage)) return null
+  const around = tokensAround(tokens, offset)
+  if (tokens.every(({ type }) => type === 'text') || around.some(isImage)) return null
+  // Whoever edits an address or a tag means the words in there.
+  const open = around.flatMap(syntaxOf).find(({ start, end }) => start < offset && offset < end)
+  const ahead = open && (isForward ? content.text.slice(offset, open.end) : content.text.slice(open.start, offset))
+  if (ahead && /[\p{L}\p{N}]/u.test(ahead)) return null
   const selection = document.getSelection()
   const edge = isForward ? content.text.length : 0
   for (let end = offset; selection && end !== edge; ) {
