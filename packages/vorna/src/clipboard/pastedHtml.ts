@@ -6,7 +6,7 @@ import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
 import { sanitizeToPage } from '../utils'
-import { appendAll } from '../utils/dom'
+import { appendAll, replaceWithAll } from '../utils/dom'
 import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
 import { mapPieces } from './pagePieces'
@@ -45,6 +45,8 @@ export async function normalizePastedHTML(
   if (isLong) await nextTask()
   const clean = (page: HTMLElement) => sanitizeToPage(page.innerHTML, PREVIEW_PROFILE)
   const body = isLong ? joinPages(await mapPieces(source, clean)) : clean(source)
+  // Their addresses led to places that no other document has.
+  for (const link of body.querySelectorAll('a:not([href])')) replaceWithAll(link, link.childNodes)
   for (const table of body.querySelectorAll('table')) {
     if (unwrapLayout(table)) continue
     expandTableColspans(table)
