@@ -391,11 +391,24 @@ local function findNotes(doc)
   end
   body = pandoc.walk_block(body, { Div = take })
   if not next(notes) then return doc end
+  -- Another reference to a note has its number, which is known where all notes are found here.
+  local count, numbers, hasOthers = 0, {}, false
+  pandoc.walk_block(body, { Note = function() hasOthers = true end })
   doc.blocks = pandoc.walk_block(body, {
-    Link = function(link) return notes[link.target] and pandoc.Note(notes[link.target]) or nil end
+    Link = function(link)
+      local note, number = notes[link.target], numbers[link.target]
+      if not note then return nil end
+      if number and not hasOthers then return pandoc.RawInline('markdown', '[^' .. number .. ']') end
+      count = count + 1
+      numbers[link.target] = count
+      return pandoc.Note(note)
+    end
   }).content
   doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), {
-    Superscript = function(raised) return #raised.content == 1 and raised.content[1].t == 'Note' and raised.content or nil end
+    Superscript = function(raised)
+      local kind = #raised.content == 1 and raised.content[1].t
+      return (kind == 'Note' or kind == 'RawInline') and raised.content or nil
+    end
   }).content
   return doc
 end

@@ -14,7 +14,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { strFromU8, unzipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
@@ -316,8 +316,25 @@ describe('pandoc', () => {
       writeFileSync(at('items.docx'), finishOfficeFile('docx', readFileSync(at('items.docx'))))
       await receive(win, 'ov::window::drop', [at('items.docx')])
       expect(emitted.pop()?.[2]).toBe(text)
+
+      // As another program saves it.
+      const parts = unzipSync(readFileSync(at('items.docx')))
+      const numbering = strFromU8(parts['word/numbering.xml'] ?? new Uint8Array()).replaceAll('val=" "', 'val="\uF020"')
+      writeFileSync(at('saved.docx'), zipSync({ ...parts, 'word/numbering.xml': strToU8(numbering) }))
+      await receive(win, 'ov::window::drop', [at('saved.docx')])
+      expect(emitted.pop()?.[2]).toBe(text)
     },
   )
+
+  it.runIf(pandoc.exists())('writes a note of a page once, however often it is cited', async () => {
+    const cite = (note: string) => `<sup><a href="#${note}">1</a></sup>`
+    const notes = '<section class="footnotes"><ol><li id="x"><p>X</p></li><li id="y"><p>Y</p></li></ol></section>'
+    const table = `<table><tr><td>c${cite('x')}</td></tr></table>`
+    file('cited.html', `<p>a${cite('x')} b${cite('y')}</p>${table}<p><b>d${cite('y')}</b></p>${notes}`)
+    await receive(win, 'ov::window::drop', [at('cited.html')])
+    const references = String(emitted.pop()?.[2]).match(/\w\[\^\d\]|\[\^\d\]: \w/g)
+    expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', '[^1]: X', '[^2]: Y'])
+  })
 
   it.runIf(pandoc.exists())('reads neither the words above a table nor its head twice', async () => {
     const table = '|   a |\n|----:|\n|   1 |\n\nWords\n'

@@ -71,10 +71,10 @@ const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side
 
 const mark = (text: string): string => `<w:r><w:t>${MARKS.join(text)}</w:t></w:r>`
 
-/** Paragraphs that go on with an item are numbered by signs that nobody sees. */
+/** Paragraphs that go on with an item are numbered by signs that nobody sees: blanks, also as fonts of signs have them. */
 function markFurtherParagraphs(xml: string, numbering: string): string {
   const styles = numbering.split('<w:abstractNum ').flatMap((style) => {
-    const isBlank = /^[^<>]*>(?:(?!<\/w:lvl>)[\s\S]){0,2000}?<w:lvlText w:val="\s+"/.test(style)
+    const isBlank = /^[^<>]*>(?:(?!<\/w:lvl>)[\s\S]){0,2000}?<w:lvlText w:val="[\s\uF020]+"/.test(style)
     return isBlank ? attribute(` ${style}`, 'w:abstractNumId') : []
   })
   const lists = numbering.matchAll(/<w:num w:numId="(\d+)"[^<>]*>\s*<w:abstractNumId w:val="(\d+)"/g)
