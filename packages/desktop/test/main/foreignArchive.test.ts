@@ -17,3 +17,16 @@ it.each([
   expect(performance.now() - start).toBeLessThan(3000)
   rmSync(folder, { recursive: true })
 })
+
+it('a Word document of a hundred thousand kinds of lists does not hold them either', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'archive-'))
+  const path = join(folder, 'a.docx')
+  const kind = (_: unknown, id: number) =>
+    `<w:abstractNum w:abstractNumId="${id}"><w:lvlText w:val=" "/></w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="9${id}"/></w:num>`
+  const numbering = Array.from({ length: 100_000 }, kind).join('')
+  writeFileSync(path, zipSync({ 'word/document.xml': strToU8('<w:p/>'), 'word/numbering.xml': strToU8(numbering) }))
+  const start = performance.now()
+  expect(await readableArchive(path)).toBeNull()
+  expect(performance.now() - start).toBeLessThan(3000)
+  rmSync(folder, { recursive: true })
+})

@@ -73,12 +73,13 @@ const mark = (text: string): string => `<w:r><w:t>${MARKS.join(text)}</w:t></w:r
 
 /** Paragraphs that go on with an item are numbered by signs that nobody sees: blanks, also as fonts of signs have them. */
 function markFurtherParagraphs(xml: string, numbering: string): string {
-  const styles = numbering.split('<w:abstractNum ').flatMap((style) => {
+  const blankStyles = numbering.split('<w:abstractNum ').flatMap((style) => {
     const isBlank = /^[^<>]*>(?:(?!<\/w:lvl>)[\s\S]){0,2000}?<w:lvlText w:val="[\s\uF020]+"/.test(style)
     return isBlank ? attribute(` ${style}`, 'w:abstractNumId') : []
   })
+  const styles = new Set(blankStyles)
   const lists = numbering.matchAll(/<w:num w:numId="(\d+)"[^<>]*>\s*<w:abstractNumId w:val="(\d+)"/g)
-  const blank = new Set([...lists].flatMap(([, list, style = '']) => (styles.includes(style) ? list : [])))
+  const blank = new Set([...lists].flatMap(([, list, style = '']) => (styles.has(style) ? list : [])))
   if (blank.size === 0) return xml
   return xml.replace(/<w:pPr>((?:(?!<\/?w:pPr>)[\s\S]){0,2000})<\/w:pPr>/g, (properties, content) => {
     const [, list = ''] = /<w:numId w:val="(\d+)"/.exec(content) ?? []
@@ -173,6 +174,8 @@ const READERS: Readonly<Record<string, { part: RegExp; read: (text: string, numb
   '.epub': { part: /\.x?html?$/i, read: readPage },
 }
 
+const NUMBERING = 'word/numbering.xml'
+
 /** Null where pandoc needs no help. */
 export async function readableArchive(path: string): Promise<Uint8Array | null> {
   const reader = READERS[extname(path).toLowerCase()]
@@ -183,7 +186,7 @@ export async function readableArchive(path: string): Promise<Uint8Array | null> 
   unzipSync(data, {
     filter: ({ name, originalSize }) => {
       size += originalSize
-      if (reader.part.test(name)) textSize += originalSize
+      if (reader.part.test(name) || name === NUMBERING) textSize += originalSize
       return false
     },
   })
@@ -193,7 +196,7 @@ export async function readableArchive(path: string): Promise<Uint8Array | null> 
     reader.part.test(name) ? [[name, strFromU8(part)] as const] : [],
   )
   if (reader.read === readPage && texts.some(([, text]) => hasNoteBoxes(text))) return null
-  const numbering = strFromU8(files['word/numbering.xml'] ?? new Uint8Array())
+  const numbering = strFromU8(files[NUMBERING] ?? new Uint8Array())
   const changed = new Map(texts.map(([name, text]) => [name, reader.read(text, numbering)]))
   if (texts.every(([name, text]) => changed.get(name) === text)) return null
   const archive: Zippable = {}
