@@ -113,3 +113,45 @@ describe('Control with Backspace or Delete takes the word, and not the syntax be
     expect(editor.marked()).toBe('one **|{--two--}{>>AB<<}**')
   })
 })
+
+describe('Control with an arrow goes by the words that are seen', () => {
+  it.each([
+    ['one **two**|', '{ArrowLeft}', 'one **|two**'],
+    ['one **two**|', '{ArrowLeft}{ArrowLeft}', '|one **two**'],
+    ['|**one** two', '{ArrowRight}', '**one|** two'],
+    ['|**one** two', '{ArrowRight}{ArrowRight}', '**one** two|'],
+    ['one [two](http://a.b)|', '{ArrowLeft}', 'one [|two](http://a.b)'],
+    ['one [two](http://a.b/c|)', '{ArrowLeft}', 'one [two](http://a.b/|c)'],
+    ['one **two**|', '{Shift>}{ArrowLeft}{/Shift}x', 'one x|'],
+    ['one **two**|', '{Shift>}{ArrowLeft}{/Shift}{Delete}', 'one |'],
+    ['one ![](a.png) |**two**', '{ArrowLeft}{ArrowLeft}', 'one |![](a.png) **two**'],
+  ])('%s %s', async (before, keys, after) => {
+    const editor = mount(before)
+    await editor.press(`{Control>}${keys}{/Control}`.replace(/(x|\{Delete\})\{\/Control\}/, '{/Control}$1'))
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+
+  it.each([
+    'one **two *three*** `four five` $x^2 + y$ six',
+    '**one** ![](a.png) [two three](http://a.b/c "d") ![](b.png)',
+    'a :smile: b <u>c</u><br>d <!-- e --> H~2~O, x^2^ ~~f~~',
+    '{++one two++}{>>AB<<} three {~~four~>five~~} {==six==}{>>note<<}',
+    '**שלום** עולם *טוב*',
+    '[^1] <http://a.b/c> http://d.e/f <ruby>漢<rt>kan</rt></ruby> ** *',
+  ])('and gets through "%s" both ways', async (text) => {
+    const editor = mount(`${text}‸`, { caret: '‸', footnote: true })
+    const offset = () => editor.vorna.getSelection()?.focus.offset ?? Number.NaN
+    for (const [key, end] of [
+      ['ArrowLeft', 0],
+      ['ArrowRight', text.length],
+    ] as const) {
+      while (offset() !== end) {
+        const before = offset()
+        await editor.press(`{Control>}{${key}}{/Control}`)
+        if (end === 0) expect(offset()).toBeLessThan(before)
+        else expect(offset()).toBeGreaterThan(before)
+      }
+    }
+  })
+})

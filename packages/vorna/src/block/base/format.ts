@@ -4,6 +4,7 @@ import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import { selectInPage } from '../../selection/textSelection'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
 import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
@@ -25,6 +26,7 @@ import {
 import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
+import { wordBeside } from './wordBeside'
 
 export type { IFormatsInRange }
 
@@ -227,7 +229,7 @@ export abstract class Format extends Content {
     return isStep
   }
 
-  /** The page's steps by words end at an image. */
+  /** The page's steps by words end at an image, and at syntax. */
   override arrowHandler(event: Event) {
     const isSideways = isKeyboardEvent(event) && /Left|Right/.test(event.key)
     if (isSideways && !event.metaKey && this._passMarks(event)) return
@@ -235,10 +237,15 @@ export abstract class Format extends Content {
     const cursor = isByWord ? this.getCursor() : null
     const isForward = isByWord && (event.key === 'ArrowRight') !== this.isRTL
     const step = cursor && this.stepFrom(cursor.focus.offset, isForward)
+    const word = cursor && step === null ? wordBeside(this, cursor.focus.offset, isForward) : null
     if (!isByWord) this._passPreview(event)
-    if (!cursor || step === null || !isByWord) return super.arrowHandler(event)
+    if (!cursor || !isByWord || (step === null && !word)) return super.arrowHandler(event)
     event.preventDefault()
-    this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
+    if (step !== null) this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
+    if (!word) return
+    // As if the page had moved it: the text follows when the key is released.
+    const focus = { ...cursor.focus, block: this, path: this.path, offset: isForward ? word.end : word.start }
+    selectInPage(event.shiftKey ? { ...focus, offset: cursor.anchor.offset } : focus, focus)
   }
 
   /** To the page the picture below a formula's source is a step of its own, and the key would seem to do nothing. */
