@@ -146,3 +146,34 @@ it('finds and replaces by keys, far from the window too', async () => {
   await write(application, '{End}!')
   expect(await application.save(file)).toContain('apple cake!')
 })
+
+it('shows the caret that undo brings back at the far end of long lists', async () => {
+  const items = Array.from({ length: 3000 }, (_, index) => `- item ${index} of the list`)
+  items[1500] += '\n  - nested'
+  items[1800] += '\n- [ ] a task\n- [x] done'
+  const application = await open(`# List\n\n${items.join('\n')}\n\nEnd.\n`)
+  await write(application, '{Ctrl+End}a')
+  for (const share of [0.5, 0.9, 0.3]) {
+    await application.evaluate(`(() => {
+      const view = document.querySelector('.vn-editor')
+      view.scrollTop = view.scrollHeight * ${share}
+      return new Promise((done) => setTimeout(done, 100))
+    })()`)
+  }
+  await write(application, '{Ctrl+F}item 1500 ')
+  await application.until(() =>
+    application.evaluate('document.querySelector(".search-result")?.textContent === "1 / 1"'),
+  )
+  await write(application, '{Escape}b{Enter}c')
+  await application.until(async () => {
+    await application.press('Control+Z')
+    return (await beforeCaret(application)) === 'End.'
+  })
+  await application.evaluate('new Promise((done) => setTimeout(done, 300))')
+  const isSeen = `(() => {
+    const { top, bottom } = getSelection().getRangeAt(0).getClientRects()[0]
+    const view = document.querySelector('.vn-editor').getBoundingClientRect()
+    return top >= view.top && bottom <= view.bottom
+  })()`
+  expect(await application.evaluate(isSeen)).toBe(true)
+})

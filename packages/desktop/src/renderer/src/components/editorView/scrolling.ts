@@ -106,7 +106,17 @@ export function followCaret(engine: Vorna, change: ISelectionChange, isTypewrite
   const highest = Math.max(CARET_MARGIN, top)
   const below = Math.max(y - (bottom - CARET_MARGIN), (findPreviewEnd(engine) ?? 0) - bottom)
   const distance = Math.min(Math.max(0, below), y - highest)
-  if (distance !== 0) domNode.scrollTop += distance / domNode.currentCSSZoom
+  if (distance === 0) return
+  domNode.scrollTop += distance / domNode.currentCSSZoom
+  if (Math.abs(distance) > bottom - top && getSelection()?.isCollapsed) holdCaret(engine, y - distance)
+}
+
+/** What is drawn around a far place is not as high as it was estimated, at once and with the next frames. */
+function holdCaret({ domNode, editor }: Vorna, wanted: number): void {
+  editor.scrollPage?.settle()
+  domNode.scrollTop += ((getCursorY() ?? wanted) - wanted) / domNode.currentCSSZoom
+  const { focusBlock, focus } = editor.selection
+  if (focusBlock && focus) editor.scrollPage?.hold(focusBlock, Math.max(focus.offset - 1, 0))
 }
 
 /** What a formula or a diagram looks like hangs below its source, and should be seen while that is typed. */
