@@ -79,19 +79,28 @@ local function Span(span)
   return span.content
 end
 
--- Words that a Word document has marked stand between two signs each.
+-- What the file says and pandoc does not see stands between two signs in the text: cuts it there. Each piece has the mark
+-- that stood before it.
+local function cutAtMarks(text, kind)
+  local pieces, mark, start = {}, nil, 1
+  for stop, found, after in text:gmatch('()\u{FDD0}(' .. kind .. ')\u{FDD1}()') do
+    table.insert(pieces, { mark = mark, text = text:sub(start, stop - 1) })
+    mark, start = found, after
+  end
+  table.insert(pieces, { mark = mark, text = text:sub(start) })
+  return pieces
+end
+
+-- Words that a Word document has marked.
 local function Str(word)
   if not word.text:find('\u{FDD0}', 1, true) then return nil end
   -- Lists in cells stay as they were read.
-  local parts, rest = {}, (word.text:gsub('\u{FDD0}more\u{FDD1}', ''))
-  local before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
-  while tag do
-    if before ~= '' then table.insert(parts, pandoc.Str(before)) end
-    table.insert(parts, pandoc.RawInline('html', '<' .. tag .. '>'))
-    rest = after
-    before, tag, after = rest:match('^(.-)\u{FDD0}(/?mark)\u{FDD1}(.*)$')
+  local text = word.text:gsub('\u{FDD0}more\u{FDD1}', '')
+  local parts = {}
+  for _, piece in ipairs(cutAtMarks(text, '/?mark')) do
+    if piece.mark then table.insert(parts, pandoc.RawInline('html', '<' .. piece.mark .. '>')) end
+    if piece.text ~= '' then table.insert(parts, pandoc.Str(piece.text)) end
   end
-  if rest ~= '' then table.insert(parts, pandoc.Str(rest)) end
   return parts
 end
 
@@ -189,7 +198,8 @@ local function Table(cells)
     simple.headers = table.remove(simple.rows, 1)
   end
   -- LaTeX has a second head for the pages that follow.
-  if KIND == 'tex' and simple.rows[1] and isSame(simple.headers, simple.rows[1]) then table.remove(simple.rows, 1) end
+  local hasHead = KIND == 'tex' and not isBlank(simple.headers)
+  if hasHead and simple.rows[1] and isSame(simple.headers, simple.rows[1]) then table.remove(simple.rows, 1) end
   for at = 1, #simple.aligns do
     simple.aligns[at] = SIDES[mark:gsub('^h', ''):sub(at, at)] or simple.aligns[at]
   end
@@ -241,18 +251,20 @@ end
 -- What a page of code says of its looks is no language.
 local function CodeBlock(code)
   code.classes = code.classes:filter(function(class) return not class:match('^sourceCode$') and not class:match('^number') end)
-  local marked = code.text:gsub('\u{FDD0}code:(%x*)\u{FDD1}', '\1%1\2')
-  if not marked:find('\1') then return code end
+  local pieces = cutAtMarks(code.text, 'code:%x*')
+  if #pieces == 1 then return code end
   -- In a Word document, blocks that follow each other are read as one.
   local blocks = {}
-  local before = marked:match('^[^\1]*')
-  if before ~= '' then table.insert(blocks, pandoc.CodeBlock(before)) end
-  for language, text in marked:gmatch('\1(%x*)\2([^\1]*)') do
-    local fence = '```'
-    while text:find(fence, 1, true) do fence = fence .. '`' end
-    language = language:gsub('%x%x', function(hex) return string.char(tonumber(hex, 16)) end)
-    local lines = { fence .. language, (text:gsub('\n$', '')), fence, '' }
-    table.insert(blocks, pandoc.RawBlock('markdown', table.concat(lines, '\n')))
+  for _, piece in ipairs(pieces) do
+    if piece.mark then
+      local fence = '```'
+      while piece.text:find(fence, 1, true) do fence = fence .. '`' end
+      local language = piece.mark:match(':(.*)'):gsub('%x%x', function(hex) return string.char(tonumber(hex, 16)) end)
+      local lines = { fence .. language, (piece.text:gsub('\n$', '')), fence, '' }
+      table.insert(blocks, pandoc.RawBlock('markdown', table.concat(lines, '\n')))
+    elseif piece.text ~= '' then
+      table.insert(blocks, pandoc.CodeBlock(piece.text))
+    end
   end
   return blocks
 end

@@ -348,6 +348,15 @@ describe('pandoc', () => {
     }
   })
 
+  it.runIf(pandoc.exists())('loses neither the first row of a table without a head nor any sign in code', async () => {
+    file('plain.tex', '\\begin{tabular}{ll}\na & b \\\\\nc & d \\\\\n\\end{tabular}\n')
+    await receive(win, 'ov::window::drop', [at('plain.tex')])
+    expect(emitted.pop()?.[2]).toMatch(/\| a +\| b +\|\n\| c +\| d +\|\n$/)
+    file('signs.rst', '::\n\n  a\u0001b\n')
+    await receive(win, 'ov::window::drop', [at('signs.rst')])
+    expect(emitted.pop()?.[2]).toBe('    a\u0001b\n')
+  })
+
   it.runIf(pandoc.exists())('reads formulas, lines and front matter of pages', async () => {
     const drawn = '<span class="katex-html" aria-hidden="true">x2</span>'
     const math = '<math><semantics><mi>y</mi><annotation encoding="application/x-tex">y</annotation></semantics></math>'

@@ -7,6 +7,7 @@ import { readableArchive } from '../../src/main/documents/foreignArchive'
 
 it.each([
   ['a.docx', 'word/document.xml', '<w:tbl>'.repeat(9_000_000)],
+  ['a.docx', 'word/document.xml', `<w:bookmarkStart ${'w:name="_code_1_"'.repeat(60_000)}`],
   ['a.odt', 'content.xml', '<style:style x>'.repeat(6_000_000)],
 ])('%s of a few kilobytes does not hold the windows while its tables are looked for', async (name, part, text) => {
   const folder = mkdtempSync(join(tmpdir(), 'archive-'))

@@ -105,10 +105,10 @@ const markHighlights = (xml: string): string =>
  */
 const markWords = (xml: string): string =>
   markHighlights(xml)
-    .replace(
-      /<w:bookmarkStart\s[^<>]*w:name="_code_\d+_([\da-f]*)"[^<>]*>/g,
-      (tag, language) => tag + mark(`code:${language}`),
-    )
+    .replace(/<w:bookmarkStart\s[^<>]*>/g, (tag) => {
+      const [, language] = /^_code_\d+_([\da-f]*)$/.exec(attribute(tag, 'w:name')) ?? []
+      return language === undefined ? tag : tag + mark(`code:${language}`)
+    })
     .replace(
       /(NOTEREF _note_\d+ [\s\S]{0,600}?<w:t)(?:\s[^<>]*)?>(\d+)<\/w:t>/g,
       (_, start, number) => `${start}>${MARKS.join(`note:${number}`)}</w:t>`,
