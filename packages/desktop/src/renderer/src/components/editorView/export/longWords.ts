@@ -8,10 +8,8 @@ const ROOM = 45
 export function findLongWords(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells])
   const longest: number[] = []
-  for (const { cellIndex, textContent } of cells) {
-    const words = textContent.split(/\s+/).map(({ length }) => length)
-    longest[cellIndex] = Math.max(longest[cellIndex] ?? 0, ...words)
-  }
+  for (const { cellIndex, textContent } of cells)
+    for (const { length } of textContent.split(/\s+/)) longest[cellIndex] = Math.max(longest[cellIndex] ?? 0, length)
   const columns = longest.map((length, index) => ({ length, index })).sort((one, other) => one.length - other.length)
   const long = new Set<number>()
   let room = ROOM
