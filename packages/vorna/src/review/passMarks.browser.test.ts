@@ -22,6 +22,7 @@ it.each([
   ['{==a==}{>>AB: |<<}', '{Backspace}', '{==a==}{>>AB:|<<}'],
   ['a{++x++}{>>AB<<}|', '{Backspace}', 'a|'],
   ['a{++x|++}{>>AB<<} b', '{Backspace}', 'a| b'],
+  ['a{++e\u0301|++}{>>AB<<} b', '{Backspace}', 'a{++e|++}{>>AB<<} b'],
   ['a{++|new|++}{>>AB<<} b', '{Delete}', 'a| b'],
   ['a {++new++}{>>AB<<}|', '{Control>}{Backspace}{/Control}', 'a |'],
   ['a\n\n{++|new++}{>>AB<<}', '{Backspace}', 'a|{++new++}{>>AB<<}'],

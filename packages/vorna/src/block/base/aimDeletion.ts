@@ -3,6 +3,7 @@ import { isOsx } from '../../config'
 import { body, collectCritics, span, within } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import type { IInlineToken, IRange } from '../../types'
+import { deletedLength } from './breakText'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
 import { wordBeside } from './wordBeside'
@@ -27,10 +28,9 @@ export function aimDeletion(content: Format, event: KeyboardEvent) {
 }
 
 function letterBeside(text: string, offset: number, isForward: boolean): IRange {
-  const near = isForward ? text.slice(offset, offset + 64) : text.slice(Math.max(0, offset - 64), offset)
-  const letters = [...new Intl.Segmenter().segment(near)]
-  const { length } = (isForward ? letters[0] : letters.at(-1))?.segment ?? ''
-  return isForward ? { start: offset, end: offset + length } : { start: offset - length, end: offset }
+  if (!isForward) return { start: offset - deletedLength(text.slice(0, offset)), end: offset }
+  const letter = new Intl.Segmenter().segment(text.slice(offset, offset + 64)).containing(0)
+  return { start: offset, end: offset + (letter?.segment.length ?? 0) }
 }
 
 /** A mark of which nothing is left goes with its braces and its signature. */

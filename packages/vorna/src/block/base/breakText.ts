@@ -54,8 +54,8 @@ export function deleteBackward(content: Format, event: Event) {
   }
 }
 
-/** What one press deletes: an emoji whole, of other characters one code point, as the page does. */
-function deletedLength(text: string): number {
+/** What one Backspace deletes: an emoji whole, of other characters one code point, as the page does. */
+export function deletedLength(text: string): number {
   const [cluster = ''] = [...new Intl.Segmenter().segment(text.slice(-32))].slice(-1).map(({ segment }) => segment)
   const isEmoji = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u.test(cluster)
   return isEmoji ? cluster.length : ([...cluster].at(-1) ?? '').length
