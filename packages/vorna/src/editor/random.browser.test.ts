@@ -1,8 +1,7 @@
-import { afterEach, it, onTestFinished } from 'vitest'
+import { afterEach, it } from 'vitest'
 import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, unmountAll } from '../../test/support/editor'
-import { RUN_LENGTH } from '../inlineRenderer/runs'
+import { mount, nextFrame, setRunLength, unmountAll } from '../../test/support/editor'
 import type { IBlockState, IHistorySnapshot } from '../types'
 
 afterEach(unmountAll)
@@ -81,9 +80,7 @@ it.each([
 ])(
   'tree, state, Markdown and page agree whatever is done (%i, in runs of %i)',
   async (seed, tokens, documents) => {
-    const usual = { ...RUN_LENGTH }
-    onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-    Object.assign(RUN_LENGTH, tokens === 1 ? { tokens, characters: 0, letters: 4 } : { tokens })
+    setRunLength(tokens === 1 ? { tokens, characters: 0, letters: 4 } : { tokens })
     await play(seed, documents, 100)
   },
   120_000,

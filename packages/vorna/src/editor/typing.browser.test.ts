@@ -69,39 +69,44 @@ describe('a text that ends with a web address, deleted whole', () => {
   })
 })
 
-describe('Control with Backspace or Delete takes the word, and not the syntax beside it', () => {
-  it.each([
-    ['one **two**|', 'one |'],
-    ['one **two three**|', 'one **two** |'],
-    ['one `two`|', 'one |'],
-    ['one [two](http://a.b)|', 'one |'],
-    ['one ~~*two*~~|', 'one |'],
-    ['one <u>two</u>|', 'one |'],
-    ['**one**|\n\ntwo', '|\n\ntwo'],
-    ['one **two** |three', 'one |three'],
-    ['one ![](a.png) |two', 'one ![](a.png)|two'],
-    // In an address or a tag it is the word in there.
-    ['one [two](http://a.b/c|) three', 'one [two](http://a.b/|) three'],
-    ['one [two](http|://a.b) three', 'one [two](|://a.b) three'],
-    ['one <span class="a b|">two</span>', 'one <span class="a |">two</span>'],
-  ])('%s', async (before, after) => {
-    const editor = mount(before)
-    await editor.press('{Control>}{Backspace}{/Control}')
-    expect(editor.marked()).toBe(after)
-    expect(editor.disagreement()).toBeNull()
-  })
+const control = (keys: string) => `{Control>}${keys}{/Control}`
 
+describe('Control goes by the words that are seen, and not by the syntax beside them', () => {
   it.each([
-    ['|**one** two', '| two'],
-    ['|`one` two', '| two'],
-    ['|[one](http://a.b) two', '| two'],
-    ['one| **two** three', 'one| three'],
-    ['one| `two`', 'one|'],
-    ['one| two **three**', 'one| **three**'],
-    ['one| ![](a.png) two', 'one|![](a.png) two'],
-  ])('%s', async (before, after) => {
+    ['one **two**|', control('{Backspace}'), 'one |'],
+    ['one **two three**|', control('{Backspace}'), 'one **two** |'],
+    ['one `two`|', control('{Backspace}'), 'one |'],
+    ['one [two](http://a.b)|', control('{Backspace}'), 'one |'],
+    ['one ~~*two*~~|', control('{Backspace}'), 'one |'],
+    ['one <u>two</u>|', control('{Backspace}'), 'one |'],
+    ['**one**|\n\ntwo', control('{Backspace}'), '|\n\ntwo'],
+    ['one **two** |three', control('{Backspace}'), 'one |three'],
+    ['one ![](a.png) |two', control('{Backspace}'), 'one ![](a.png)|two'],
+    // In an address or a tag it is the word in there.
+    ['one [two](http://a.b/c|) three', control('{Backspace}'), 'one [two](http://a.b/|) three'],
+    ['one [two](http|://a.b) three', control('{Backspace}'), 'one [two](|://a.b) three'],
+    ['one <span class="a b|">two</span>', control('{Backspace}'), 'one <span class="a |">two</span>'],
+
+    ['|**one** two', control('{Delete}'), '| two'],
+    ['|`one` two', control('{Delete}'), '| two'],
+    ['|[one](http://a.b) two', control('{Delete}'), '| two'],
+    ['one| **two** three', control('{Delete}'), 'one| three'],
+    ['one| `two`', control('{Delete}'), 'one|'],
+    ['one| two **three**', control('{Delete}'), 'one| **three**'],
+    ['one| ![](a.png) two', control('{Delete}'), 'one|![](a.png) two'],
+
+    ['one **two**|', control('{ArrowLeft}'), 'one **|two**'],
+    ['one **two**|', control('{ArrowLeft}{ArrowLeft}'), '|one **two**'],
+    ['|**one** two', control('{ArrowRight}'), '**one|** two'],
+    ['|**one** two', control('{ArrowRight}{ArrowRight}'), '**one** two|'],
+    ['one [two](http://a.b)|', control('{ArrowLeft}'), 'one [|two](http://a.b)'],
+    ['one [two](http://a.b/c|)', control('{ArrowLeft}'), 'one [two](http://a.b/|c)'],
+    ['one ![](a.png) |**two**', control('{ArrowLeft}{ArrowLeft}'), 'one |![](a.png) **two**'],
+    ['one **two**|', `${control('{Shift>}{ArrowLeft}{/Shift}')}x`, 'one x|'],
+    ['one **two**|', `${control('{Shift>}{ArrowLeft}{/Shift}')}{Delete}`, 'one |'],
+  ])('%s %s', async (before, keys, after) => {
     const editor = mount(before)
-    await editor.press('{Control>}{Delete}{/Control}')
+    await editor.press(keys)
     expect(editor.marked()).toBe(after)
     expect(editor.disagreement()).toBeNull()
   })
@@ -109,27 +114,8 @@ describe('Control with Backspace or Delete takes the word, and not the syntax be
   it('also while suggesting', async () => {
     const editor = mount('one **two**|')
     editor.vorna.setSuggestMode('AB')
-    await editor.press('{Control>}{Backspace}{/Control}')
+    await editor.press(control('{Backspace}'))
     expect(editor.marked()).toBe('one **|{--two--}{>>AB<<}**')
-  })
-})
-
-describe('Control with an arrow goes by the words that are seen', () => {
-  it.each([
-    ['one **two**|', '{ArrowLeft}', 'one **|two**'],
-    ['one **two**|', '{ArrowLeft}{ArrowLeft}', '|one **two**'],
-    ['|**one** two', '{ArrowRight}', '**one|** two'],
-    ['|**one** two', '{ArrowRight}{ArrowRight}', '**one** two|'],
-    ['one [two](http://a.b)|', '{ArrowLeft}', 'one [|two](http://a.b)'],
-    ['one [two](http://a.b/c|)', '{ArrowLeft}', 'one [two](http://a.b/|c)'],
-    ['one **two**|', '{Shift>}{ArrowLeft}{/Shift}x', 'one x|'],
-    ['one **two**|', '{Shift>}{ArrowLeft}{/Shift}{Delete}', 'one |'],
-    ['one ![](a.png) |**two**', '{ArrowLeft}{ArrowLeft}', 'one |![](a.png) **two**'],
-  ])('%s %s', async (before, keys, after) => {
-    const editor = mount(before)
-    await editor.press(`{Control>}${keys}{/Control}`.replace(/(x|\{Delete\})\{\/Control\}/, '{/Control}$1'))
-    expect(editor.marked()).toBe(after)
-    expect(editor.disagreement()).toBeNull()
   })
 
   it.each([
@@ -139,7 +125,7 @@ describe('Control with an arrow goes by the words that are seen', () => {
     '{++one two++}{>>AB<<} three {~~four~>five~~} {==six==}{>>note<<}',
     '**שלום** עולם *טוב*',
     '[^1] <http://a.b/c> http://d.e/f <ruby>漢<rt>kan</rt></ruby> ** *',
-  ])('and gets through "%s" both ways', async (text) => {
+  ])('its arrows get through "%s" both ways', async (text) => {
     const editor = mount(`${text}‸`, { caret: '‸', footnote: true })
     const offset = () => editor.vorna.getSelection()?.focus.offset ?? Number.NaN
     for (const [key, end] of [
@@ -148,7 +134,7 @@ describe('Control with an arrow goes by the words that are seen', () => {
     ] as const) {
       while (offset() !== end) {
         const before = offset()
-        await editor.press(`{Control>}{${key}}{/Control}`)
+        await editor.press(control(`{${key}}`))
         if (end === 0) expect(offset()).toBeLessThan(before)
         else expect(offset()).toBeGreaterThan(before)
       }

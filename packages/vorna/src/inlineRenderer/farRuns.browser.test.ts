@@ -1,8 +1,7 @@
-import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { cdp, page } from 'vitest/browser'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
-import { RUN_LENGTH } from './runs'
+import { mount, nextFrame, setRunLength, type TestEditor, unmountAll } from '../../test/support/editor'
 
 // The browser finds no text at a point outside the window.
 beforeAll(() => page.viewport(800, 600))
@@ -11,9 +10,7 @@ afterEach(unmountAll)
 const PIECES = ['**a** ', 'word ', '`c d` ', '[link](to/b) ', 'some *longer* words, ', '$x$ ', '~~s~~-', 'end\n']
 
 function mountLong(seed: number, length: number): TestEditor {
-  const usual = { ...RUN_LENGTH }
-  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-  Object.assign(RUN_LENGTH, { tokens: 5, characters: 0, letters: 6 })
+  setRunLength({ tokens: 5, characters: 0, letters: 6 })
   const { pick } = choices(seed)
   return mount(`|first ${Array.from({ length }, () => pick(PIECES)).join('')}last`)
 }
@@ -83,9 +80,7 @@ function wordAt(height: number): number {
 }
 
 it('the same words stay at the top of the window when lines break anew', async () => {
-  const usual = { ...RUN_LENGTH }
-  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-  Object.assign(RUN_LENGTH, { tokens: 20, characters: 0 })
+  setRunLength({ tokens: 20, characters: 0 })
   const editor = mount(`|${Array.from({ length: 3000 }, (_, index) => `[${index + 1000}](b)`).join(' ')}`)
   const { vorna } = editor
   const { style } = vorna.domNode

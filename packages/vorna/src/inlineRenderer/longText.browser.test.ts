@@ -1,6 +1,5 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
-import { RUN_LENGTH } from './runs'
+import { afterEach, expect, test, vi } from 'vitest'
+import { mount, setRunLength, type TestEditor, unmountAll } from '../../test/support/editor'
 import { loadTypesetter } from './typesetter'
 
 afterEach(unmountAll)
@@ -147,12 +146,8 @@ test.each([
   '<u class="x">a *b* |c `d` e</u> {++f *g* h `i`++}{>>AB<<}',
   '# *a `b` c **d** e `f`* |g',
 ])('a format around many others looks as it does around few: %s', (text) => {
-  const usual = RUN_LENGTH.tokens
-  onTestFinished(() => {
-    RUN_LENGTH.tokens = usual
-  })
   const inOne = mount(text).vorna.domNode.querySelector('.vn-content')
-  RUN_LENGTH.tokens = 1
+  setRunLength({ tokens: 1 })
   const inRuns = mount(text).vorna.domNode.querySelector('.vn-content')
   expect(inRuns?.querySelectorAll('.vn-run').length).toBeGreaterThan(2)
   expect(inRuns && looks(inRuns)).toEqual(inOne && looks(inOne))

@@ -52,7 +52,7 @@ let observer: IntersectionObserver | null = null
 
 /** A little before they can be seen. The elements of a document scroll inside the page. */
 function startObserver(): IntersectionObserver {
-  // It tells of them when their source has been seen for a frame. The less is drawn for that, the less a key costs.
+  // The observer alone would tell of them only after their source has been seen for a frame.
   document.addEventListener('scroll', () => revealWindow(document), { capture: true, passive: true })
   return new IntersectionObserver(
     (entries) => {
@@ -71,6 +71,7 @@ function startObserver(): IntersectionObserver {
       }
       for (const text of moved) text.leaveSoon()
     },
+    // What is drawn beyond the window costs the browser as much at each key as what is seen.
     { rootMargin: '2%', scrollMargin: '2%' },
   )
 }

@@ -1,17 +1,14 @@
-import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+import { mount, nextFrame, setRunLength, unmountAll } from '../../test/support/editor'
 import { placeOf } from './places'
-import { RUN_LENGTH } from './runs'
 
 afterEach(unmountAll)
 
 test.each([100, 5])(
   'links, formulas, ruby and review marks know their place wherever one writes (runs of %i)',
   async (tokens) => {
-    const usual = { ...RUN_LENGTH }
-    onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-    Object.assign(RUN_LENGTH, { tokens, characters: 0 })
+    setRunLength({ tokens, characters: 0 })
     const editor = mount(`|one ${'two [b](c) $x$ {++d++} <ruby>a<rt>b</rt></ruby>\nthree '.repeat(20)}`)
     const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
     const { below, pick } = choices(tokens)

@@ -1,16 +1,9 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { mount, unmountAll } from '../../test/support/editor'
+import { mount, setRunLength, unmountAll } from '../../test/support/editor'
 import { mouse } from '../../test/support/mouse'
-import { RUN_LENGTH } from '../inlineRenderer/runs'
 
-const usual = RUN_LENGTH.tokens
-beforeEach(() => {
-  RUN_LENGTH.tokens = 1
-})
-afterEach(() => {
-  RUN_LENGTH.tokens = usual
-  unmountAll()
-})
+beforeEach(() => setRunLength({ tokens: 1 }))
+afterEach(unmountAll)
 
 it.each([
   ['**a** [b](c)\nd|', '{ArrowUp}{End}x', '**a** [b](c)x|\nd'],

@@ -341,9 +341,10 @@ function legalPosition(block: Content, offset: number): IPagePosition {
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 
-const offersFormats = (block: Content): block is Format => 'formatsAround' in block
+const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
 
-const formatsAround = (block: Content): IInlineToken[] => (offersFormats(block) ? block.formatsAround() : [])
+const formatsAround = (block: Content): IInlineToken[] =>
+  offersFormats(block) ? block.getFormatsInRange().formats : []
 
 /** Negative when a stands before b in the document. A code block's language stands before its code, as "meta" before "text". */
 export function comparePaths(a: JSONPath, b: JSONPath): number {

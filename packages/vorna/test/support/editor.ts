@@ -8,8 +8,10 @@
  * The caret is a "|" in the Markdown; two of them are a selection. Texts that hold one of their own take
  * another character.
  */
+import { onTestFinished } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
+import { RUN_LENGTH } from '../../src/inlineRenderer/runs'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
 import type { ILineColumn, IVornaOptions } from '../../src/types'
@@ -34,6 +36,13 @@ export function mount(text = '|', { caret = '|', ...options }: IMountOptions = {
 export function unmountAll() {
   for (const editor of mounted) editor.destroy()
   mounted.clear()
+}
+
+/** Until the test ends. Small ones have a short text drawn in runs, as a very long one is. */
+export function setRunLength(length: Partial<typeof RUN_LENGTH>) {
+  const usual = { ...RUN_LENGTH }
+  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
+  Object.assign(RUN_LENGTH, length)
 }
 
 export const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))

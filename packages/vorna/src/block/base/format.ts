@@ -233,16 +233,21 @@ export abstract class Format extends Content {
   override arrowHandler(event: Event) {
     const isSideways = isKeyboardEvent(event) && /Left|Right/.test(event.key)
     if (isSideways && !event.metaKey && this._passMarks(event)) return
-    const isByWord = isSideways && (isOsx ? event.altKey : event.ctrlKey)
-    const cursor = isByWord ? this.getCursor() : null
-    const isForward = isByWord && (event.key === 'ArrowRight') !== this.isRTL
-    const step = cursor && this.stepFrom(cursor.focus.offset, isForward)
-    const word = cursor && step === null ? wordBeside(this, cursor.focus.offset, isForward) : null
-    if (!isByWord) this._passPreview(event)
-    if (!cursor || !isByWord || (step === null && !word)) return super.arrowHandler(event)
-    event.preventDefault()
-    if (step !== null) this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
+    if (!isSideways || !(isOsx ? event.altKey : event.ctrlKey)) {
+      this._passPreview(event)
+      return super.arrowHandler(event)
+    }
+    const cursor = this.getCursor()
+    if (!cursor) return
+    const isForward = (event.key === 'ArrowRight') !== this.isRTL
+    const step = this.stepFrom(cursor.focus.offset, isForward)
+    if (step !== null) {
+      event.preventDefault()
+      return this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
+    }
+    const word = wordBeside(this, cursor.focus.offset, isForward)
     if (!word) return
+    event.preventDefault()
     // As if the page had moved it: the text follows when the key is released.
     const focus = { ...cursor.focus, block: this, path: this.path, offset: isForward ? word.end : word.start }
     selectInPage(event.shiftKey ? { ...focus, offset: cursor.anchor.offset } : focus, focus)
@@ -433,20 +438,12 @@ export abstract class Format extends Content {
   getFormatsInRange(cursor: IContentCursor | null = this.getCursor()): IFormatsInRange {
     if (!cursor) return { formats: [], tokens: [], neighbors: [] }
     const range = { start: cursor.start.offset, end: cursor.end.offset }
-    return formatsInRange([...this.inlineRenderer.tokensAt(this, range.end)], range)
-  }
-
-  /** Those that hold the whole selection. Each key asks for them: no copy of all tokens. */
-  formatsAround(): IInlineToken[] {
-    const cursor = this.getCursor()
-    if (!cursor) return []
-    const range = { start: cursor.start.offset, end: cursor.end.offset }
-    return formatsInRange(this.inlineRenderer.tokensAt(this, range.end), range).formats
+    return formatsInRange(this.inlineRenderer.tokensAt(this, range.end), range)
   }
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
-    const formats = formatsInRange([...this.inlineRenderer.tokensOf(this)], range)
+    const formats = formatsInRange(this.inlineRenderer.tokensOf(this), range)
     // Known tokens: to read a very long text anew would take longer than the rest of the key.
     const read = (text: string) => this.inlineRenderer.tokensOf(this, text)
     const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type, read)

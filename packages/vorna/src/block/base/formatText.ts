@@ -8,6 +8,7 @@ import { partAtSelection } from './textParts'
 export interface IFormatsInRange {
   /** The inline formats that hold the whole selection. */
   formats: IInlineToken[]
+  /** The text's own list: each key asks for it, and a copy of a very long one takes its time. */
   tokens: readonly IInlineToken[]
   /** The inline formats that touch the selection. */
   neighbors: IInlineToken[]

@@ -203,7 +203,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     for (const side of ['prev', 'next'] as const) {
       let near = child[side] as Child | null
       for (let lines = 0; near && lines < LONG.around; near = near[side] as Child | null) {
-        if (this.#stretchOf.has(near)) this.#show(near)
+        this.#show(near)
         lines += Math.max(Math.floor(this.expectSize(near).lines), 1)
       }
     }
