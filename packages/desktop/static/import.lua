@@ -60,10 +60,11 @@ local function Cite(cite)
   return pandoc.RawInline('markdown', '[' .. table.concat(sources, '; ') .. ']')
 end
 
--- The notes of the text are numbered as they were.
+-- Notes, and further references to them, are raised anyway.
 local function Superscript(raised)
-  local number = #raised.content == 1 and (raised.content[1].text or ''):match('^\u{FDD0}note:(%d+)\u{FDD1}$')
-  return number and pandoc.RawInline('markdown', '[^' .. number .. ']') or nil
+  local only = #raised.content == 1 and raised.content[1]
+  local isNote = only and (only.t == 'Note' or only.t == 'RawInline' and only.text:match('^%[%^%d+%]$'))
+  return isNote and only or nil
 end
 
 local function SmallCaps(text)
@@ -91,14 +92,15 @@ local function cutAtMarks(text, kind)
   return pieces
 end
 
--- Words that a Word document has marked.
+-- Tags and references to notes stand there as they are written here.
 local function Str(word)
   if not word.text:find('\u{FDD0}', 1, true) then return nil end
-  -- Lists in cells stay as they were read.
-  local text = word.text:gsub('\u{FDD0}more\u{FDD1}', '')
+  -- Lists in cells stay as they were read, and what is no code any more has no language.
+  local text = word.text:gsub('\u{FDD0}more\u{FDD1}', ''):gsub('\u{FDD0}code:%x*\u{FDD1}', '')
   local parts = {}
-  for _, piece in ipairs(cutAtMarks(text, '/?mark')) do
-    if piece.mark then table.insert(parts, pandoc.RawInline('html', '<' .. piece.mark .. '>')) end
+  for _, piece in ipairs(cutAtMarks(text, '[<%[][^>%]]+[>%]]')) do
+    local format = piece.mark and piece.mark:match('^<') and 'html' or 'markdown'
+    if piece.mark then table.insert(parts, pandoc.RawInline(format, piece.mark)) end
     if piece.text ~= '' then table.insert(parts, pandoc.Str(piece.text)) end
   end
   return parts
@@ -218,7 +220,6 @@ local BLANKS = { SoftBreak = true, LineBreak = true, Space = true }
 -- A formula that stands by itself is a block of its own here.
 local function Para(paragraph)
   local first = paragraph.content[1]
-  if first and first.text == '\u{FDD0}rule\u{FDD1}' then return pandoc.HorizontalRule() end
   -- How older ones mark a picture with words below it.
   if first and first.t == 'Image' and first.title:match('^fig:') and #first.caption > 0 then
     return { pandoc.Para({ first }), pandoc.Para(first.caption) }
@@ -236,6 +237,9 @@ local function Para(paragraph)
     if inline.t == 'Math' and inline.mathtype == 'DisplayMath' then
       endText()
       table.insert(blocks, pandoc.RawBlock('markdown', '$$\n' .. inline.text:match('^%s*(.-)%s*$') .. '\n$$\n'))
+    elseif inline.t == 'RawInline' and inline.text == '<hr>' then
+      endText()
+      table.insert(blocks, pandoc.HorizontalRule())
     elseif #text > 0 or not BLANKS[inline.t] then
       table.insert(text, inline)
     end
@@ -414,12 +418,6 @@ local function findNotes(doc)
       count = count + 1
       numbers[link.target] = count
       return pandoc.Note(note)
-    end
-  }).content
-  doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), {
-    Superscript = function(raised)
-      local kind = #raised.content == 1 and raised.content[1].t
-      return (kind == 'Note' or kind == 'RawInline') and raised.content or nil
     end
   }).content
   return doc

@@ -326,6 +326,21 @@ describe('pandoc', () => {
     },
   )
 
+  it.runIf(pandoc.exists())('reads the words around a line between scenes, and those that were code once', async () => {
+    await pandocMarkdownToFile('One\n\nTwo\n', 'docx', at('words.docx'))
+    const parts = unzipSync(readFileSync(at('words.docx')))
+    const line = '<w:r><w:pict><v:rect style="width:0" o:hr="t"/></w:pict></w:r>'
+    const body = strFromU8(parts['word/document.xml'] ?? new Uint8Array())
+      .replace(/<w:r>(?=<w:t[^>]*>One)/, `${line}<w:r><w:rPr><w:b/></w:rPr>`)
+      .replace(
+        /<w:r>(?=<w:t[^>]*>Two)/,
+        '<w:bookmarkStart w:id="9" w:name="_code_1_6a73"/><w:bookmarkEnd w:id="9"/><w:r>',
+      )
+    writeFileSync(at('words.docx'), zipSync({ ...parts, 'word/document.xml': strToU8(body) }))
+    await receive(win, 'ov::window::drop', [at('words.docx')])
+    expect(String(emitted.pop()?.[2]).replace(/-{3,}/, '---')).toBe('---\n\n**One**\n\nTwo\n')
+  })
+
   it.runIf(pandoc.exists())('writes a note of a page once, however often it is cited', async () => {
     const cite = (note: string) => `<sup><a href="#${note}">1</a></sup>`
     const notes = '<section class="footnotes"><ol><li id="x"><p>X</p></li><li id="y"><p>Y</p></li></ol></section>'

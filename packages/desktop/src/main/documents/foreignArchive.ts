@@ -70,6 +70,7 @@ const SIDES: Readonly<Record<string, string>> = { center: 'c', right: 'r', end: 
 const setSide = ({ rows }: Table, side = '-') => rows.at(-1)?.splice(-1, 1, side)
 
 const mark = (text: string): string => `<w:r><w:t>${MARKS.join(text)}</w:t></w:r>`
+const markTag = (name: string): string => mark(`&lt;${name}&gt;`)
 
 /** Paragraphs that go on with an item are numbered by signs that nobody sees: blanks, also as fonts of signs have them. */
 function markFurtherParagraphs(xml: string, numbering: string): string {
@@ -94,10 +95,10 @@ const markHighlights = (xml: string): string =>
       /<w:r(?:\s[^<>]*)?>\s*<w:rPr>((?:(?!<\/?w:rPr>)[\s\S]){0,2000})<\/w:rPr>(?:(?!<\/?w:r[\s>])[\s\S])*<\/w:r>/g,
       (run, look) => {
         const isMarked = /<w:highlight w:val="(?!none")|<w:rStyle w:val="Marked"/.test(look)
-        return isMarked ? mark('mark') + run.replace(/<w:highlight [^<>]*>/, '') + mark('/mark') : run
+        return isMarked ? markTag('mark') + run.replace(/<w:highlight [^<>]*>/, '') + markTag('/mark') : run
       },
     )
-    .replaceAll(mark('/mark') + mark('mark'), '')
+    .replaceAll(markTag('/mark') + markTag('mark'), '')
 
 /**
  * Pandoc does not see the lines between two scenes, nor what is exported here for want of a better place: the languages
@@ -111,9 +112,9 @@ const markWords = (xml: string): string =>
     })
     .replace(
       /(NOTEREF _note_\d+ [\s\S]{0,600}?<w:t)(?:\s[^<>]*)?>(\d+)<\/w:t>/g,
-      (_, start, number) => `${start}>${MARKS.join(`note:${number}`)}</w:t>`,
+      (_, start, number) => `${start}>${MARKS.join(`[^${number}]`)}</w:t>`,
     )
-    .replace(/<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g, (picture) => `</w:r>${mark('rule')}<w:r>${picture}`)
+    .replace(/<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g, (picture) => `</w:r>${markTag('hr')}<w:r>${picture}`)
 
 function readWord(xml: string, numbering: string): string {
   const tags = /<(\/?w:(?:tbl|tr|tc|p|pPr|jc))(?=[\s/>])[^<>]*>/g
