@@ -114,7 +114,9 @@ local function Formula(span)
   local isBlock = span.classes:includes(isSource and 'display' or 'katex-display')
   if not isBlock and not isSource and not span.classes:includes('katex') then return nil end
   local label = span.attributes.role == 'math' and span.attributes['aria-label']
-  if isSource and not span.content:find_if(function(inline) return not WORDS[inline.t] end) then
+  if isSource and span.content:find_if(function(inline) return inline.t == 'Str' end) then
+    -- Words around formulas, or with a look of their own, are no source.
+    if span.content:find_if(function(inline) return not WORDS[inline.t] end) then return nil end
     label = pandoc.utils.stringify(span)
   end
   local formula = label and pandoc.Math('InlineMath', label)

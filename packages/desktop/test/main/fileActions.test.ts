@@ -379,12 +379,14 @@ describe('pandoc', () => {
       `<p>a\n<span class="katex" role="math" aria-label="x^2">${drawn}</span></p>`,
       `<p>b <span class="katex"><span class="katex-mathml">${math}</span>${drawn}</span></p>`,
       '<p>c <span class="math inline">a_1</span> \\(d\\) <code>\\(e\\)</code></p>',
+      '<p>d <span class="math">if \\(f\\) holds</span></p>',
       `<span class="katex-display"><span class="katex" role="math" aria-label="\\frac a b">${drawn}</span></span>`,
     ]
     const style = '<style>.markdown-body p,\nli {\n  white-space: pre-wrap;\n}</style>'
     file('page.html', `${style}<pre class="front-matter">\ntitle: T\n</pre>${formulas.join('')}`)
     await receive(win, 'ov::window::drop', [at('page.html')])
-    const text = '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\nc $a_1$ $d$ `\\(e\\)`\n\n$$\n\\frac a b\n$$\n'
+    const text =
+      '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\nc $a_1$ $d$ `\\(e\\)`\n\nd if $f$ holds\n\n$$\n\\frac a b\n$$\n'
     expect(emitted.pop()?.[2]).toBe(text)
   })
 
