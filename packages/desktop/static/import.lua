@@ -378,6 +378,11 @@ local function joinItems(blocks)
   return done, isMore
 end
 
+-- Numbers, letters and daggers, also in brackets. Other words that lead to a note belong to the text.
+local function isNoteSign(words)
+  return utf8.len(words) <= 3 or words:match('^%p*%w?[%divxlc]*%p*$') ~= nil
+end
+
 -- Pages have their notes at the end, where numbers in the text lead, and lists that only machines read.
 local function findNotes(doc)
   local blocks, isHidden = {}, false
@@ -416,10 +421,17 @@ local function findNotes(doc)
     Link = function(link)
       local note, number = notes[link.target], numbers[link.target]
       if not note then return nil end
-      if number and not hasOthers then return pandoc.RawInline('markdown', '[^' .. number .. ']') end
-      count = count + 1
-      numbers[link.target] = count
-      return pandoc.Note(note)
+      local reference
+      if number and not hasOthers then
+        reference = pandoc.RawInline('markdown', '[^' .. number .. ']')
+      else
+        count = count + 1
+        numbers[link.target] = count
+        reference = pandoc.Note(note)
+      end
+      if isNoteSign(pandoc.utils.stringify(link)) then return reference end
+      table.insert(link.content, reference)
+      return link.content
     end
   }).content
   return doc

@@ -345,10 +345,13 @@ describe('pandoc', () => {
     const cite = (note: string) => `<sup><a href="#${note}">1</a></sup>`
     const notes = '<section class="footnotes"><ol><li id="x"><p>X</p></li><li id="y"><p>Y</p></li></ol></section>'
     const table = `<table><tr><td>c${cite('x')}</td></tr></table>`
-    file('cited.html', `<p>a${cite('x')} b${cite('y')}</p>${table}<p><b>d${cite('y')}</b></p>${notes}`)
+    file(
+      'cited.html',
+      `<p>a${cite('x')} b${cite('y')}</p>${table}<p><b>d${cite('y')}</b> <a href="#x">as said</a></p>${notes}`,
+    )
     await receive(win, 'ov::window::drop', [at('cited.html')])
     const references = String(emitted.pop()?.[2]).match(/\w\[\^\d\]|\[\^\d\]: \w/g)
-    expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', '[^1]: X', '[^2]: Y'])
+    expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', 'd[^1]', '[^1]: X', '[^2]: Y'])
   })
 
   it.runIf(pandoc.exists())('reads neither the words above a table nor its head twice', async () => {
