@@ -280,16 +280,17 @@ describe('pandoc', () => {
 
   describe.runIf(pandoc.exists())('brings back from', () => {
     const table = '| a   |  b  |   c |\n|-----|:---:|----:|\n| 1   |  2  |   3 |\n'
-    it.each([
+    it.each<[type: string, what: string, source: string, text?: string]>([
       ['docx', 'columns', table],
       ['odt', 'columns', table],
       ['odt', 'formulas', 'inline $a + b$ here\n'],
+      ['odt', 'sections', '<div id="columns">\n\none\n\ntwo\n\n</div>\n\nthree\n', 'one\n\ntwo\n\nthree\n'],
       ['epub', 'notes', 'one[^1] two[^2]\n\n[^1]: first *note*\n\n[^2]: second\n'],
-    ])('%s its %s', async (type, _, source) => {
+    ])('%s its %s', async (type, _, source, text = source) => {
       await pandocMarkdownToFile(source, type, at(`back.${type}`))
       await receive(win, 'ov::window::drop', [at(`back.${type}`)])
       // Books begin with a date.
-      expect(String(emitted.pop()?.[2]).slice(-source.length)).toBe(source)
+      expect(String(emitted.pop()?.[2]).slice(-text.length)).toBe(text)
     })
   })
 

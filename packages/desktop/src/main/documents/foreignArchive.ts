@@ -160,8 +160,8 @@ function readOpenDocument(xml: string): string {
       table.start ??= end
     },
   )
-  // It leaves out the rows in them.
-  return marked.replace(/<\/?table:table-header-rows(?=[\s/>])[^<>]*>/g, '')
+  // It leaves out the rows and the paragraphs in them.
+  return marked.replace(/<\/?(?:table:table-header-rows|text:section)(?=[\s/>])[^<>]*>/g, '')
 }
 
 /** Pandoc knows notes in boxes of their own. Those in a list at the end are found by the links to them, if it leaves them. */
