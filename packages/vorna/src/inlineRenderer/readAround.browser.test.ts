@@ -7,6 +7,7 @@ import { readAround } from './readAround'
 import { retype } from './retype'
 import { tokenizer } from './tokenizer'
 
+const slashes = (count: number) => '\\'.repeat(count)
 /** What most texts are made of: only few of them hold what is broken. */
 const WRITTEN = [
   ...['Lorem', 'ipsum,', '**a**', '*b c*', '_a_', '`a`', '``a``', '$x$', ':smile:', '[a](b)', '![a](b.png)'],
@@ -14,6 +15,7 @@ const WRITTEN = [
   ...['é中', '"a"', '(a)', '[a]', 'a:', '5 * 3', '**a `b` c**', '*a **b** c*', '**a *b* `c` *d* e**', '😀.'],
   ...['<u><b>a</b></u>', 'a<br>a<br>b', '<i>a', 'b</i>', 'a<b', '**a <br> <i>b</i>**'],
   ...['**Lorem ipsum `a` dolor, sit**', '*Lorem [ipsum](a) **dolor** sit, amet*', '\n', ' \n'],
+  ...[slashes(8), `a${slashes(7)}b`, `${slashes(6)}*a*${slashes(9)}*b*`, `*\\*${slashes(8)}*x*`, '\\a', '#m@a.bc'],
 ]
 const TYPED = [
   ...[' ', '*', '**', '_', '`', '$', ':', '[', ']', '(', ')', '<', '>', 'a', '1', '.', '\n', '  \n', '~', '\\', '{++'],
@@ -57,4 +59,21 @@ test('whatever is typed, deleted or pasted, reading around it gives the tokens t
     }
   }
   expect(count).toBeGreaterThan(30_000)
+})
+
+test.each([
+  ['behind', 0],
+  ['in the middle of', 10],
+])('a word %s a run of backslashes is read without the others', (_, behind) => {
+  let text = `a ${slashes(20)}`
+  const tokens = tokenizer(text)
+  const [, , escaped] = tokens
+  for (const word of ['x', 'xy', 'x']) {
+    const next = `a ${slashes(20 - behind)}${word}${slashes(behind)}`
+    const change = changeBetween(text, next)
+    expect(retype(text, tokens, next, change) || readAround(text, tokens, next, change, {})).not.toBeNull()
+    expect(plain(tokens)).toBe(plain(tokenizer(next)))
+    text = next
+  }
+  expect(tokens[2]).toBe(escaped)
 })

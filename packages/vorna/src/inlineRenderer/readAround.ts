@@ -18,7 +18,7 @@ const WHOLE = /^ {0,3}(?:#+\s+)?(?:\[[^\]]*\]:|`{3}|\$\$|[*_-]{3})/
 const RIVAL = /[`[<$:{]/
 /** Goes on up to the next blank. */
 const ADDRESS = /www\.|https?:/i
-/** Begins what holds tags, but no blanks. */
+/** Begins what holds tags and escaped signs, but no blanks. */
 const OVER_TAGS = /[\^:]|www\./i
 const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
 
@@ -36,8 +36,8 @@ export function readAround(
 ): boolean | null {
   if (settings.hasBeginRules !== false && (WHOLE.test(known) || WHOLE.test(text))) return null
   if (RIVAL.test(known) !== RIVAL.test(text)) return null
-  const hasBorderAtTags = !OVER_TAGS.test(text)
-  return readList({ known, text, change, settings, hasBorderAtTags }, tokens, { start: 0, end: known.length }, 0)
+  const hasCloseBorders = !OVER_TAGS.test(text)
+  return readList({ known, text, change, settings, hasCloseBorders }, tokens, { start: 0, end: known.length }, 0)
 }
 
 interface IEdit {
@@ -45,8 +45,8 @@ interface IEdit {
   text: string
   change: IChange
   settings: ITokenizerSettings
-  /** Whether the text can be read in two parts behind a tag. */
-  hasBorderAtTags: boolean
+  /** Whether the text can be read in two parts behind a tag, and within a run of backslashes. */
+  hasCloseBorders: boolean
 }
 
 /** `whole` is the place of the tokens in the known text. */
@@ -59,8 +59,9 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   /** Between words a text can be read in two parts. */
   const isBorder = (index: number) => {
     const place = tokens[index]!.range.start
-    const isBehindTag = edit.hasBorderAtTags && tokens[index - 1]?.type === 'html_tag'
+    const isBehindTag = edit.hasCloseBorders && tokens[index - 1]?.type === 'html_tag'
     if (isBehindTag && /[a-z\d]/i.test(known.charAt(place))) return true
+    if (depth === 0 && edit.hasCloseBorders && isBetweenBackslashes(tokens, index)) return true
     return /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
   }
   while (first > 0 && !isBorder(first)) first--
@@ -86,6 +87,13 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   moveFrom(tokens, next, growth)
   return typesOf(replace(tokens, first, next, fresh)) === typesOf(fresh)
 }
+
+/** Whether an escaped backslash ends before a token, and another begins with it. */
+const isBetweenBackslashes = (tokens: readonly IInlineToken[], index: number) =>
+  tokens[index]?.type === 'backlash' &&
+  tokens[index + 1]?.raw.startsWith('\\') === true &&
+  tokens[index - 1]?.raw === '\\' &&
+  tokens[index - 2]?.type === 'backlash'
 
 const closingTag = (name: string) => new RegExp(`</${name} *>`, 'i')
 
@@ -120,8 +128,8 @@ function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: n
   const { marker, backlash, range } = format
   const whole = { start: range.start + marker.length, end: range.end - marker.length - backlash.length }
   if (depth === MAX_DEPTH || change.start < whole.start + 2 || change.end > whole.end - 2) return false
-  // Which marks belong together depends on the characters beside them.
-  if (/[*_]/.test(known.slice(change.start - 2, change.end + 2))) return false
+  // Which marks belong together depends on the characters beside them, and beside the backslashes before them.
+  if (/[*_\\]/.test(known.slice(change.start - 2, change.end + 2))) return false
   // An address at its end would go on behind it.
   const last = text.slice(whole.start, whole.end + change.growth)
   if (ADDRESS.test(last.slice(Math.max(last.lastIndexOf(' '), last.lastIndexOf('\n')) + 1))) return false
@@ -183,7 +191,8 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
       return token.children.every(isClosed)
     case 'strong':
     case 'em':
-      return holdsClosed(token.children)
+      // Behind backslashes a mark may end it only as long as no better one follows.
+      return token.backlash === '' && holdsClosed(token.children)
     case 'link':
       return !/[()\\]/.test(token.hrefAndTitle) && !OPENER.test(token.hrefAndTitle) && holdsClosed(token.children)
     case 'image':
@@ -201,9 +210,10 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
     case 'emoji':
     case 'super_sub_script':
     case 'html_escape':
-    case 'auto_link_extension':
     case 'header':
       return !OPENER.test(token.raw.slice(1))
+    case 'auto_link_extension':
+      return !OPENER.test(token.raw)
     case 'backlash':
     case 'soft_line_break':
     case 'hard_line_break':

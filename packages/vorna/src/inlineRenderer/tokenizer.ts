@@ -117,7 +117,8 @@ export function tokenizePart(
   { hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings,
   depth: number,
 ): IInlineToken[] | null {
-  const from = Math.max(start - 1, 0)
+  // One of two backslashes would escape what follows.
+  const from = text.charAt(start - 1) === '\\' ? start : Math.max(start - 1, 0)
   const scan = createScan(text.slice(from, end + 1), offset + from, inlineRules, labels, options, depth)
   scan.index = scan.pendingIndex = start - from
   scan.hasTail &&= end === text.length
