@@ -2,6 +2,7 @@ import './fakeBridge'
 import { afterEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createApp } from 'vue'
+import { FACE_TO_DATA_URI } from '../../../vorna/src/state/mathFonts'
 import { bus, type ExportOptions } from '../../src/renderer/src/bus'
 import {
   escapeNames,
@@ -186,4 +187,15 @@ it('puts up one page to be printed, which the window does not show, and takes it
   expect(getComputedStyle(document.body).color).not.toBe('rgb(255, 0, 0)')
   printer.clearup()
   expect(document.querySelector('article.print-container')).toBeNull()
+})
+
+it('prints formulas with their fonts, which no text of the window has asked for', async () => {
+  const printer = new MarkdownPrint()
+  const font = FACE_TO_DATA_URI['KaTeX_Main|normal|normal']
+  const html = `<style>@font-face{font-family:"On paper";src:url(${font})} p{font-family:"On paper"}</style><p>text</p>`
+  await printer.renderMarkdown(html, 'ltr')
+  expect([...document.fonts].filter(({ family }) => family.includes('On paper')).map(({ status }) => status)).toEqual([
+    'loaded',
+  ])
+  printer.clearup()
 })

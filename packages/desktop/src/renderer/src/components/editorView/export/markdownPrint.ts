@@ -16,7 +16,7 @@ export class MarkdownPrint {
     for (const style of container.querySelectorAll('style')) style.media = 'print'
     document.body.append(container)
     this.container = container
-    await loaded(container.querySelectorAll('img'))
+    await loaded(container)
   }
 
   clearup(): void {
@@ -25,12 +25,26 @@ export class MarkdownPrint {
   }
 }
 
-/** A picture that cannot be had does not hold up the others. */
-async function loaded(images: Iterable<HTMLImageElement>): Promise<void> {
+/** What cannot be had does not hold up the others. */
+async function loaded(container: HTMLElement): Promise<void> {
   const limit = new Promise((done) => setTimeout(done, LOADING_LIMIT))
-  const pictures = Array.from(images, (image) => {
+  const pictures = Array.from(container.querySelectorAll('img'), (image) => {
     image.loading = 'eager'
-    return image.decode().catch(() => {})
+    return image.decode()
   })
-  await Promise.race([Promise.all(pictures), limit])
+  await Promise.race([Promise.allSettled([...pictures, ...loadFonts(container)]), limit])
 }
+
+/** The browser fetches fonts for what the window shows, and paper waits for none: its words would be blank. */
+function loadFonts(container: HTMLElement): Array<Promise<unknown>> {
+  const rules = Array.from(container.querySelectorAll('style'), ({ sheet }) => [...(sheet?.cssRules ?? [])]).flat()
+  const faces = rules.filter((rule) => rule instanceof CSSFontFaceRule)
+  const families = new Set(faces.map(({ style }) => nameOf(style.getPropertyValue('font-family'))))
+  const style = document.createElement('style')
+  style.textContent = faces.map(({ cssText }) => cssText).join('\n')
+  container.append(style)
+  return [...document.fonts].filter(({ family }) => families.has(nameOf(family))).map((face) => face.load())
+}
+
+/** Some lists have it in quotes. */
+const nameOf = (family: string): string => family.replace(/["']/g, '')
