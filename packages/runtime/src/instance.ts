@@ -104,7 +104,7 @@ async function removeStale(path: string): Promise<void> {
     closeSync(openSync(guard, 'wx'))
   } catch {
     try {
-      if (Date.now() - statSync(guard).mtimeMs > REPLACING_TAKES) unlinkSync(guard)
+      if (Math.abs(Date.now() - statSync(guard).mtimeMs) > REPLACING_TAKES) unlinkSync(guard)
     } catch {
       // The other starter has just finished.
     }

@@ -102,7 +102,7 @@ export class PageWindow extends EventEmitter implements Win {
   #isBlocked = false
   #pretendsFocus = false
   #blurTimer: NodeJS.Timeout | undefined
-  #heldBackAt = 0
+  #heldBackAt = Number.NEGATIVE_INFINITY
   /** One at a time has the focus lent. */
   #focusedWork: Promise<unknown> = Promise.resolve()
 
@@ -162,7 +162,7 @@ export class PageWindow extends EventEmitter implements Win {
     })
     session.on('Page.windowOpen', ({ url }) => this.emit('new-window-request', url))
     session.on('Page.frameRequestedNavigation', ({ url, reason, frameId }) => {
-      if (frameId === session.targetId) this.#wish = { url, isReload: reason === 'reload', at: Date.now() }
+      if (frameId === session.targetId) this.#wish = { url, isReload: reason === 'reload', at: performance.now() }
     })
     session.on('Page.navigatedWithinDocument', () => {
       this.#wish = null
@@ -404,7 +404,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.#frame.refresh().catch(ignoreGone)
     }
     if (isFocused) change()
-    else this.#blurTimer = setTimeout(change, Date.now() - this.#heldBackAt < 1000 ? 500 : 50)
+    else this.#blurTimer = setTimeout(change, performance.now() - this.#heldBackAt < 1000 ? 500 : 50)
   }
 
   #greetHost(contextId: number): void {
@@ -519,8 +519,8 @@ export class PageWindow extends EventEmitter implements Win {
       this.#isBlocked = true
       return
     }
-    this.#heldBackAt = Date.now()
-    const wish = this.#wish && Date.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
+    this.#heldBackAt = performance.now()
+    const wish = this.#wish && performance.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
     this.#wish = null
     // A window of the layer's own has nobody to ask.
     const accept = !this.#pageAddress || this.#loads > 0 || wish?.isReload === true
@@ -549,7 +549,7 @@ export class PageWindow extends EventEmitter implements Win {
 
   #ping(): void {
     if (this.#isBlocked) return
-    const now = Date.now()
+    const now = performance.now()
     if (this.#pinged) {
       if (!this.isHanging && now - this.#pinged > HANGS_AFTER) {
         this.isHanging = true

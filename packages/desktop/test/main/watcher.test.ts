@@ -127,7 +127,10 @@ it('a change that nobody was told of yet, when the document is about to be writt
   // A save that was on its way decides nothing. Whoever saves after that has, and the own save is no news.
   expect(await watcher.tellMissedChange(win, path)).toBe(true)
   await delay(1000)
+  // Nor does a clock that was set back meanwhile.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  vi.useRealTimers()
   await writeFile(path, 'mine')
   watcher.ignoreChangedEvent(win.id, path)
   expect(await watcher.tellMissedChange(win, path)).toBe(false)

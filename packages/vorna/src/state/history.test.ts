@@ -78,6 +78,15 @@ describe('a step', () => {
       (writer) => writer.type('a').wait(600).type('b').wait(600).type('c'),
       ['ab', ''],
     ],
+    [
+      'ends when the clock is set back',
+      (writer) => {
+        writer.type('a')
+        vi.setSystemTime(1)
+        writer.type('b').wait(1500).type('c')
+      },
+      ['ab', 'a', ''],
+    ],
     ['ends before white space', (writer) => writer.type('one two'), ['one', '']],
     ['ends where typing turns into deleting', (writer) => writer.type('abc').backspace(), ['abc', '']],
   ])('%s', (_, write, documents) => {

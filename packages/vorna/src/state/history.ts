@@ -84,7 +84,7 @@ export class History {
     let operation = JSONState.invert(op, prevState)
     let selection = previous
     const now = Date.now()
-    const isOpen = this.#isContinued || this._lastRecorded + this._options.delay > now
+    const isOpen = this.#isContinued || Math.abs(now - this._lastRecorded) < this._options.delay
     const open = isOpen ? this._stack.undo.pop() : undefined
     if (open) {
       operation = JSONState.compose(operation, open.operation)

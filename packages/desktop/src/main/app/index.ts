@@ -37,7 +37,7 @@ export class App {
   private _defaultAppAsked = false
   /** Windows take a moment to open; what is asked for meanwhile must find them. */
   private opening: Promise<void> = Promise.resolve()
-  private browserEndedAt = 0
+  private browserEndedAt = Number.NEGATIVE_INFINITY
   private isEnding = false
 
   constructor(
@@ -241,8 +241,8 @@ export class App {
     const message = 'The browser that draws the windows has ended unexpectedly.'
     log.error(message)
     this._windowManager.dropAll()
-    const sinceLast = Date.now() - this.browserEndedAt
-    this.browserEndedAt = Date.now()
+    const sinceLast = performance.now() - this.browserEndedAt
+    this.browserEndedAt = performance.now()
     if (sinceLast < CRASH_LOOP) throw new Error(`${message} It does not stay when started anew.`)
     await this.restoreWindows()
     for (const { nativeWindow } of this._windowManager.getEditors())

@@ -13,13 +13,13 @@ const keyOf = (win: Win, tabId: string): string => `${win.id} ${tabId}`
 
 /** The tab gets a new path. Its page may have sent a save to the old one before it hears of that. */
 export function rememberMove(win: Win, tabId: string, from: string, to: string): void {
-  moves.set(keyOf(win, tabId), { from, to, time: Date.now() })
+  moves.set(keyOf(win, tabId), { from, to, time: performance.now() })
 }
 
 /** The path that a save of the tab is meant for. */
 export function followMove(win: Win, tabId: string, path: string): string {
   const move = moves.get(keyOf(win, tabId))
   if (move?.from !== path) return path
-  const isCrossing = Date.now() - move.time < CROSSING_TIME
+  const isCrossing = performance.now() - move.time < CROSSING_TIME
   return isCrossing || (!existsSync(path) && existsSync(move.to)) ? move.to : path
 }

@@ -13,7 +13,7 @@ export class SpellerThread {
   private readonly waiting = new Map<number, (words: string[]) => void>()
   private lastId = 0
   isOver = false
-  private readonly begin = Date.now()
+  private readonly begin = performance.now()
   private hasAnswered = false
 
   constructor(language: string, files: DictionaryFiles) {
@@ -35,7 +35,7 @@ export class SpellerThread {
 
   /** Another one may do better: at once where this one has stopped at a word, and not at its dictionary. */
   get isReplaceable(): boolean {
-    return this.isOver && (this.hasAnswered || Date.now() - this.begin > REST)
+    return this.isOver && (this.hasAnswered || performance.now() - this.begin > REST)
   }
 
   /** The misspelled ones. */

@@ -355,8 +355,8 @@ export class Watcher {
       }
       if (this.isEcho(entry, pathname, stats)) return false
       const isTold = describe(stats) === entry.seen
-      const { toldAt = 0 } = entry
-      if (isTold && Date.now() - toldAt >= CROSSING_TIME) return false
+      const { toldAt = Number.NEGATIVE_INFINITY } = entry
+      if (isTold && performance.now() - toldAt >= CROSSING_TIME) return false
       // What is told a second time is the same text.
       if (isTold) entry.digest = undefined
       const isNews = await this.change(entry, pathname)
@@ -482,7 +482,7 @@ export class Watcher {
 
   private send(entry: WatchEntry, change: WatcherChange): void {
     if (entry.isDisposed) return
-    entry.toldAt = Date.now()
+    entry.toldAt = performance.now()
     if (entry.type === 'file') push(entry.win, 'ov::update-file', change)
     else entry.treeReports.add(change)
   }

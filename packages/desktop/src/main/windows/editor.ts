@@ -76,7 +76,7 @@ export class EditorWindow extends BaseWindow {
   private lastOpening: Promise<unknown> = Promise.resolve()
   private isHanging = false
   private hasCrashed = false
-  private closeAskedAt = 0
+  private closeAskedAt = Number.NEGATIVE_INFINITY
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
   /** Nothing was asked for, so the page begins with an empty document. */
@@ -155,7 +155,7 @@ export class EditorWindow extends BaseWindow {
       this.isHanging = true
       log.warn(`The page of window ${win.id} does not answer.`)
       // Somebody who has asked for the close already needs no second question.
-      if (Date.now() - this.closeAskedAt < SILENCE) emitInternal('window-close-by-id', win.id)
+      if (performance.now() - this.closeAskedAt < SILENCE) emitInternal('window-close-by-id', win.id)
       else this.pageHangs(win).catch(ignoreClosed)
     })
     win.on('responsive', () => {
@@ -189,7 +189,7 @@ export class EditorWindow extends BaseWindow {
       if (this.hasCrashed || this.isHanging || this.lifecycle !== WindowLifecycle.READY)
         emitInternal('window-close-by-id', win.id)
       else {
-        this.closeAskedAt = Date.now()
+        this.closeAskedAt = performance.now()
         push(win, 'ov::ask-for-close')
       }
     })

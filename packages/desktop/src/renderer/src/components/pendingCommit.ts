@@ -20,9 +20,9 @@ export class PendingCommit {
   schedule(isUrgent: boolean): void {
     const delay = isUrgent ? 0 : Math.min(this.#cost / COMMIT_SHARE, LONGEST_DELAY)
     if (this.#timer === undefined) {
-      this.#since = Date.now()
+      this.#since = performance.now()
       this.#timer = setTimeout(() => this.flush(), delay)
-    } else if (Date.now() - this.#since > delay / 2) {
+    } else if (performance.now() - this.#since > delay / 2) {
       // Right behind a key's frame there is most time until the next key, which would have to wait.
       requestAnimationFrame(() => setTimeout(() => this.flush()))
     }

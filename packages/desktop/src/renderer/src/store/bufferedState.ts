@@ -137,7 +137,7 @@ export function debouncedSendBufferedState({ textAtRiskSince }: { textAtRiskSinc
       latest = Number.POSITIVE_INFINITY
       sendOrLog()
     },
-    Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - Date.now()),
+    Math.min(BUFFERED_STATE_DEBOUNCE_MS, latest - performance.now()),
   )
 }
 

@@ -11,8 +11,8 @@ export function createSuggestGuard() {
   const lastBlockedNotice = new Map<string, number>()
 
   function showSuggestBlocked(reason: SuggestBlockedReason | 'source-mode'): void {
-    const now = Date.now()
-    if (now - (lastBlockedNotice.get(reason) ?? 0) < QUIET_TIME) return
+    const now = performance.now()
+    if (now - (lastBlockedNotice.get(reason) ?? Number.NEGATIVE_INFINITY) < QUIET_TIME) return
     lastBlockedNotice.set(reason, now)
     const title = t('review.suggest.title')
     notification.notify({ title, type: 'warning', message: t(`review.suggest.blocked.${reason}`) }).catch(() => {})

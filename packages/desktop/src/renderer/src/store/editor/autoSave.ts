@@ -71,8 +71,9 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
       requestSave('ov::response-file-save', tab, true)
     }
     const isAnswered = (tab: IFileState) => !isOnItsWay(tab) || tab.notifications.some(({ style }) => style === 'crit')
-    const end = Date.now() + ANSWER_PATIENCE
-    while (!waiting.every(isAnswered) && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 10))
+    const end = performance.now() + ANSWER_PATIENCE
+    while (!waiting.every(isAnswered) && performance.now() < end)
+      await new Promise((resolve) => setTimeout(resolve, 10))
   }
 
   /** Restarts the tab's wait. */

@@ -124,7 +124,7 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
       tab.isSaved = isBlank || markdown === onDisk
     }
     scheduleAutoSave(tab)
-    debouncedSendBufferedState(markdown === previous ? {} : { textAtRiskSince: commit.since ?? Date.now() })
+    debouncedSendBufferedState(markdown === previous ? {} : { textAtRiskSince: commit.since ?? performance.now() })
   }
 
   /**

@@ -45,7 +45,7 @@ export function createSaveRequest(
     for (const [index, notice] of tab.notifications.entries())
       if (notice.isHidden) tab.notifications[index] = { ...notice, isHidden: false }
   const sent = { tabId: tab.id, pathname, markdown, options, closesTab, isAutomatic }
-  sentTexts.set(id, { ...sent, isWritten: false, sentAt: Date.now() })
+  sentTexts.set(id, { ...sent, isWritten: false, sentAt: performance.now() })
   const request = { id, tabId: tab.id, filename, pathname, markdown, options, isContested }
   return { ...request, ...(defaultPath !== undefined && { defaultPath }) }
 }
@@ -66,7 +66,7 @@ export const ANSWER_PATIENCE = 3000
 /** Somebody has just saved the tab as it is now. */
 export function isBeingWritten({ id, pathname, markdown }: IFileState): boolean {
   const latest = [...sentTexts.values()].findLast(({ tabId }) => tabId === id)
-  if (!latest || latest.closesTab || Date.now() - latest.sentAt > ANSWER_PATIENCE) return false
+  if (!latest || latest.closesTab || performance.now() - latest.sentAt > ANSWER_PATIENCE) return false
   return pathname !== '' && latest.pathname === pathname && latest.markdown === markdown
 }
 
