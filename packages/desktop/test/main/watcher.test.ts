@@ -136,6 +136,16 @@ it('a change that nobody was told of yet, when the document is about to be writt
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
 })
 
+it('a change after which the file has its old length and time', async () => {
+  const path = file('same.md', 'mine')
+  utimesSync(path, 1, 1)
+  const win = openWindow()
+  watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+  writeFileSync(path, 'ours')
+  utimesSync(path, 1, 1)
+  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+})
+
 it('a change that nobody was told of yet, when the document gets another name', async () => {
   const [first, second] = [file('first.md'), file('second.md')]
   const win = openWindow()

@@ -7,6 +7,7 @@ import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
 import { sanitizeToPage } from '../utils'
 import { appendAll, replaceWithAll } from '../utils/dom'
+import { parsePage } from '../utils/foreignPage'
 import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
 import { mapPieces } from './pagePieces'
@@ -21,8 +22,6 @@ export const LONG_PAGE = 500_000
 /** The titles that one paste asks for. */
 const MAX_TITLES = 20
 
-const parse = (html: string): HTMLElement => new DOMParser().parseFromString(html, 'text/html').body
-
 export interface INormalizeOptions {
   /** A link that shows its own address stays one, although its page has no title. */
   preserveBareUrlLinks?: boolean
@@ -34,7 +33,7 @@ export async function normalizePastedHTML(
   { preserveBareUrlLinks = false }: INormalizeOptions = {},
 ): Promise<HTMLElement> {
   const isLong = html.length > LONG_PAGE
-  const source = parse(withoutDeepNesting(html))
+  const source = parsePage(withoutDeepNesting(html))
   if (isLong) await nextTask()
   mendOfficeHtml(source)
   gatherCode(source)
@@ -63,7 +62,7 @@ export async function normalizePastedHTML(
   return body
 }
 
-function joinPages([first = parse(''), ...others]: readonly HTMLElement[]): HTMLElement {
+function joinPages([first = parsePage(''), ...others]: readonly HTMLElement[]): HTMLElement {
   for (const { childNodes } of others) appendAll(first, childNodes)
   return first
 }
@@ -88,5 +87,5 @@ function escapeMarks(title: string): string {
 /** The source of one table and nothing else. */
 export function isStandaloneTableHtml(text: string): boolean {
   const source = text.trim()
-  return /^<table\b/i.test(source) && /<\/table>$/i.test(source) && parse(source).childElementCount === 1
+  return /^<table\b/i.test(source) && /<\/table>$/i.test(source) && parsePage(source).childElementCount === 1
 }

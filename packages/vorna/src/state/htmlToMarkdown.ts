@@ -1,6 +1,7 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
 import { replaceWithAll } from '../utils/dom'
+import { parsePage } from '../utils/foreignPage'
 import { withoutDeepNesting } from './deepHtml'
 import { wrapCode } from './htmlCode'
 import { addTableRules, isWrittenTable } from './htmlTables'
@@ -20,7 +21,7 @@ export class HtmlToMarkdown {
   }
 
   generate(html: string): string {
-    return this.convert(new DOMParser().parseFromString(withoutDeepNesting(html), 'text/html').body)
+    return this.convert(parsePage(withoutDeepNesting(html)))
   }
 
   /** Changes the page on the way. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { normalizePastedHTML } from '../clipboard/pastedHtml'
 import { EXPORT_PROFILE, PREVIEW_PROFILE } from '../config'
 import { getImageSrc } from '../inlineRenderer/images'
 import { holdData } from '../state/heldData'
@@ -44,6 +45,17 @@ test.each(['span', 'details><summary', 'ruby>a<rt'])(
     expect(page.querySelector(Array(120).fill('*').join('>'))).toBeNull()
   },
 )
+
+test('a form that gives its fields for what a page is asked for ends, and takes nothing with it', async () => {
+  const names = ['parentNode', 'parentElement', 'style', 'closest', 'getAttribute', 'children', 'before', 'nodeType']
+  const fields = names.map((name) => `<input name="${name}"><input id="${name}">`).join('')
+  const form = `<form style="columns: 2">${fields}<p style="columns: 2">in it</p></form>`
+  const html = `<p>first</p>${form}<template>${form}</template><img name="body" src="a"><p>last</p>`
+  const words = /first[\s\S]*in it[\s\S]*last/
+  expect(sanitize(html, PREVIEW_PROFILE)).toMatch(words)
+  expect([...sanitizeInPieces(html, EXPORT_PROFILE)].join('')).toMatch(words)
+  expect((await normalizePastedHTML(html)).innerHTML).toMatch(words)
+})
 
 const drawing = (content: string) =>
   `data:image/svg+xml;base64,${btoa(`<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`)}`

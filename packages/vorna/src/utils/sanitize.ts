@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import type { SanitizerProfile } from '../config'
 import { holdsEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
+import { dropMisleadingNames, parsePage } from './foreignPage'
 import { escapeHTML } from './text'
 
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
@@ -116,6 +117,8 @@ function isTooDeep({ parentNode }: Node): boolean {
 // There is nothing to clean outside a page.
 if (DOMPurify.isSupported) {
   DOMPurify.addHook('beforeSanitizeElements', (node) => {
+    if (node instanceof HTMLBodyElement) dropMisleadingNames(node)
+    if (node instanceof HTMLTemplateElement) dropMisleadingNames(node.content)
     if (node instanceof Element && isTooDeep(node)) node.replaceWith(node.textContent)
   })
   DOMPurify.addHook('uponSanitizeAttribute', (element, attribute) => {
@@ -155,7 +158,7 @@ const PIECE = 20
 
 /** The same markup as from `sanitize`, in pieces: for a whole book, whose cleaning gives way in between. */
 export function* sanitizeInPieces(html: string, profile: SanitizerProfile): Generator<string> {
-  const { body } = new DOMParser().parseFromString(readable(html), 'text/html')
+  const body = parsePage(readable(html))
   // The parser leaves out the space before the first element.
   yield /^[\r\n\t ]*/.exec(html)?.[0] ?? ''
   while (body.firstChild) {

@@ -6,13 +6,20 @@ export interface FileStamp {
   ino: number
   size: number
   mtimeMs: number
+  /** Tells a change also where another program gives the file back its old time. */
+  ctimeMs: number
   /** Of its bytes: a file that was only touched, or was given the same bytes once more, has not changed. */
   digest: string
 }
 
-export const createStamp = ({ ino, size, mtimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
+export const createStamp = ({ ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
   ino,
   size,
   mtimeMs,
+  ctimeMs,
   digest: createHash('sha1').update(bytes).digest('base64'),
 })
+
+/** Two equal ones are the same state of a file. */
+export const describeState = ({ ino, size, mtimeMs, ctimeMs }: Omit<FileStamp, 'digest'>): string =>
+  `${ino} ${size} ${mtimeMs} ${ctimeMs}`

@@ -37,7 +37,7 @@ import {
 import { hostname, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { createStamp, type FileStamp } from './fileStamp'
+import { createStamp, describeState, type FileStamp } from './fileStamp'
 
 /** Follows links to the end; the last one may point at a file that is not there yet. */
 async function behindLinks(path: string): Promise<string> {
@@ -99,7 +99,7 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
       await file.close()
     }
     try {
-      await takePlace(temporary, target, lastLook)
+      stamp.ctimeMs = await takePlace(temporary, target, lastLook)
     } catch (error) {
       // A file that is mounted by itself stays where it is.
       if (!old || !['EBUSY', 'EXDEV'].includes(String(errorCode(error)))) throw error
@@ -155,16 +155,12 @@ async function keepAside(path: string, bytes: Uint8Array): Promise<void> {
 /** What another program writes during the look is looked at, too: nothing may come between the look and the change. */
 async function lookUntilStill(target: string, look: () => Promise<void>): Promise<void> {
   for (let before: string | undefined; ; ) {
-    const now = describeState(target)
+    const stats = statSync(target, { throwIfNoEntry: false })
+    const now = stats ? describeState(stats) : ''
     if (now === before) return
     before = now
     await look()
   }
-}
-
-function describeState(path: string): string {
-  const stats = statSync(path, { throwIfNoEntry: false })
-  return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : ''
 }
 
 /** At once, so that nobody else gets at the file meanwhile. */
@@ -257,11 +253,14 @@ function passes(error: unknown, waited: number): boolean {
   return process.platform === 'win32' && isBusy && waited < 1000
 }
 
-async function takePlace(temporary: string, target: string, lastLook?: () => Promise<void>): Promise<void> {
+/** Answers when that was: it counts as a change of the file. */
+async function takePlace(temporary: string, target: string, lastLook?: () => Promise<void>): Promise<number> {
   for (let wait = 10; ; wait *= 2) {
     if (lastLook) await lookUntilStill(target, lastLook)
     try {
-      return renameSync(temporary, target)
+      renameSync(temporary, target)
+      // Another program may have removed it already.
+      return statSync(target, { throwIfNoEntry: false })?.ctimeMs ?? 0
     } catch (error) {
       if (!passes(error, wait)) throw error
     }

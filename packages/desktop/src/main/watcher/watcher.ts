@@ -9,7 +9,7 @@ import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
 import { processFlags } from '../environment'
 import { loadMarkdownFile } from '../filesystem'
-import type { FileStamp } from '../filesystem/fileStamp'
+import { describeState, type FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { Turns } from '../filesystem/turns'
 import { getWrittenStamp } from '../filesystem/writeFile'
@@ -72,8 +72,6 @@ interface WatchEntry {
   close: () => void
 }
 
-const describe = ({ ino, size, mtimeMs }: Omit<FileStamp, 'digest'>): string => `${ino} ${size} ${mtimeMs}`
-
 /** Undefined without a file. Fails when the disk does not answer, which is no removal. */
 const findFile = (path: string): Promise<Stats | undefined> =>
   stat(path).catch((error) => {
@@ -83,7 +81,7 @@ const findFile = (path: string): Promise<Stats | undefined> =>
 
 const describeFile = (path: string): Promise<string | undefined> =>
   findFile(path).then(
-    (stats) => (stats ? describe(stats) : ''),
+    (stats) => (stats ? describeState(stats) : ''),
     () => undefined,
   )
 
@@ -112,7 +110,7 @@ export class Watcher {
     const known = read ?? this.saved.get(win.id)?.get(pathname)
     const entry: WatchEntry = {
       // Whatever the file becomes after its text was read or written here is news, also before the watch began.
-      ...(type === 'file' && known && { seen: describe(known), digest: known.digest, told: known }),
+      ...(type === 'file' && known && { seen: describeState(known), digest: known.digest, told: known }),
       win,
       pathname,
       type,
@@ -302,7 +300,7 @@ export class Watcher {
     if (!stamp) return
     this.savedBy(windowId).set(pathname, stamp)
     for (const entry of this.documentEntries(windowId, pathname)) {
-      entry.seen = describe(stamp)
+      entry.seen = describeState(stamp)
       entry.digest = stamp.digest
       entry.told = stamp
       entry.isUnread = false
@@ -345,7 +343,7 @@ export class Watcher {
         return true
       }
       if (entry?.seen === undefined || !stats?.isFile()) return false
-      if (entry.isUnread && describe(stats) === entry.seen) {
+      if (entry.isUnread && describeState(stats) === entry.seen) {
         const isReadable = await this.load(pathname).then(
           () => true,
           () => false,
@@ -354,7 +352,7 @@ export class Watcher {
         return isReadable ? this.change(entry, pathname) : isAutomatic
       }
       if (this.isEcho(entry, pathname, stats)) return false
-      const isTold = describe(stats) === entry.seen
+      const isTold = describeState(stats) === entry.seen
       const { toldAt = Number.NEGATIVE_INFINITY } = entry
       if (isTold && performance.now() - toldAt >= CROSSING_TIME) return false
       // What is told a second time is the same text.
@@ -392,7 +390,7 @@ export class Watcher {
 
   private isEcho({ type, win }: WatchEntry, pathname: string, stats: Stats): boolean {
     const stamp = type === 'file' ? this.saved.get(win.id)?.get(pathname) : undefined
-    return stamp?.ino === stats.ino && stamp.size === stats.size && stamp.mtimeMs === stats.mtimeMs
+    return stamp !== undefined && describeState(stamp) === describeState(stats)
   }
 
   private load(pathname: string): Promise<RawDocument> {
@@ -409,7 +407,7 @@ export class Watcher {
   private async add(entry: WatchEntry, pathname: string, isScanned: boolean): Promise<void> {
     const stats = await stat(pathname).catch(() => undefined)
     if (!stats) return
-    entry.seen = describe(stats)
+    entry.seen = describeState(stats)
     if (this.isEcho(entry, pathname, stats)) return
     // The tree needs the text of new files only, and a folder may hold thousands of old ones.
     const isNew = isScanned || stats.ctimeMs >= entry.started
@@ -443,7 +441,7 @@ export class Watcher {
     try {
       const stats = await stat(pathname)
       if (this.isEcho(entry, pathname, stats)) return false
-      entry.seen = describe(stats)
+      entry.seen = describeState(stats)
       const data = entry.type === 'file' ? await this.load(pathname) : undefined
       // The window has saved it meanwhile.
       if (this.isEcho(entry, pathname, stats)) return false
