@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type Dirent, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { type BufferedState, type BufferedTabState, LONG_TEXT, type SentBufferedState } from '../common/records'
 import { applyChange } from '../common/textChange'
@@ -143,7 +144,7 @@ export class EditorBufferStore {
     push(win, 'ov::show-notification', {
       title: t(isProtected ? 'error.textsProtected' : 'error.textsUnprotected'),
       type: isProtected ? 'primary' : 'error',
-      message: error instanceof Error ? error.message : '',
+      message: error instanceof Error ? escapeHtml(error.message) : '',
       time: 20_000,
     })
   }

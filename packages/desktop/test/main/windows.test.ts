@@ -116,9 +116,11 @@ describe('an editor window', () => {
   it('tells of a file that cannot be read, and opens the others', async () => {
     const { editor, win } = await openEditor()
     win.emit('ready')
-    editor.openTabsFromPaths([at('none.md'), at('a.md')])
+    editor.openTabsFromPaths([at('<img src=https:a.bc>.md'), at('a.md')])
     await expect.poll(() => tabs(win)).toEqual([['a.md', false]])
-    expect(win.received('ov::show-notification')).toMatchObject([[{ title: 'Cannot open tab', type: 'error' }]])
+    expect(win.received('ov::show-notification')).toMatchObject([
+      [{ title: 'Cannot open tab', type: 'error', message: expect.stringContaining('&lt;img src=https:a.bc&gt;.md') }],
+    ])
   })
 
   it('scores files by folder and neighbours', async () => {

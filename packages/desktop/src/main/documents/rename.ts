@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { isDirectory2 } from '../filesystem'
 import { t } from '../i18n'
@@ -40,7 +41,7 @@ function changePath(win: Win, id: string, from: string, to: string): Promise<voi
     } catch (error) {
       const stack = error instanceof Error ? error.stack : String(error)
       log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
-      const message = error instanceof Error ? error.message : String(error)
+      const message = escapeHtml(error instanceof Error ? error.message : String(error))
       push(win, 'ov::show-notification', { title: t('dialog.saveFailure'), type: 'error', message })
       return
     }

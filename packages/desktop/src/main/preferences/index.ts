@@ -1,6 +1,8 @@
 /** The user's preferences: stored, checked, and announced to whoever follows them. */
+
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
 import { PREFERENCES_FILE_NAME, type Preferences, preferenceSchema } from '../../common/preferences'
 import type { LineEnding } from '../../common/records'
 import { locatePandoc, pandoc, pandocWriteDefaultReferenceDocx, promptForPandoc } from '../documents/pandoc'
@@ -139,7 +141,7 @@ export class Preference {
       await runtime.shell.openPath(path)
     } catch (error) {
       log.error('Failed to create reference docx:', error)
-      const message = error instanceof Error ? error.message : String(error)
+      const message = escapeHtml(error instanceof Error ? error.message : String(error))
       push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'error', message })
     }
   }

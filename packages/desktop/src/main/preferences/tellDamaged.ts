@@ -1,3 +1,4 @@
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { t } from '../i18n'
 import { push } from '../ipc'
@@ -12,7 +13,7 @@ export function tellDamaged(win: Win, file: SettingsFile): void {
   push(win, 'ov::show-notification', {
     title: t('error.settingsDamaged'),
     type: 'warning',
-    message: t('error.settingsDamagedDetail', { path: file.damaged }),
+    message: t('error.settingsDamagedDetail', { path: escapeHtml(file.damaged) }),
     time: 20_000,
   })
 }

@@ -4,6 +4,7 @@ import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { type FSWatcher, watch } from 'chokidar'
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
@@ -488,6 +489,7 @@ export class Watcher {
   private reportFailure({ win, isDisposed }: WatchEntry, error: unknown): void {
     // A file that has gone meanwhile is reported as removed.
     if (isDisposed || !(error instanceof Error) || ('code' in error && error.code === 'ENOENT')) return
-    push(win, 'ov::show-notification', { title: t('dialog.watchFailure'), type: 'error', message: error.message })
+    const message = escapeHtml(error.message)
+    push(win, 'ov::show-notification', { title: t('dialog.watchFailure'), type: 'error', message })
   }
 }

@@ -7,6 +7,7 @@ import { existsSync, realpathSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { escape as escapeHtml } from 'es-toolkit'
 import type { Win, WindowOptions } from 'runtime'
 import {
   type BufferedRestoreWarning,
@@ -57,7 +58,8 @@ function realPath(path: string): string {
     return path
   }
 }
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+/** Names a file, and notices may hold HTML. */
+const messageOf = (error: unknown): string => escapeHtml(error instanceof Error ? error.message : String(error))
 
 export class EditorWindow extends BaseWindow {
   override type = WindowType.EDITOR
@@ -522,7 +524,7 @@ export class EditorWindow extends BaseWindow {
       push(this.nativeWindow, 'ov::show-notification', {
         title: t('error.textsUnreadable'),
         type: 'warning',
-        message: t('error.textsUnreadableDetail', { path: kept.keptAs }),
+        message: t('error.textsUnreadableDetail', { path: escapeHtml(kept.keptAs) }),
         time: 0,
       })
       return kept.state
@@ -560,7 +562,7 @@ export class EditorWindow extends BaseWindow {
           this.missingFiles.add(tab.pathname)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
           push(this.nativeWindow, 'ov::show-notification', {
-            title: t('dialog.fileMissing', { name: tab.filename }),
+            title: t('dialog.fileMissing', { name: escapeHtml(tab.filename) }),
             type: 'error',
             message: messageOf(error),
           })
