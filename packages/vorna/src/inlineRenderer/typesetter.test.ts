@@ -4,6 +4,7 @@ import { loadTypesetter } from './typesetter'
 const large: Record<string, string> = {
   'macros that write much': `\\def\\a{${'x'.repeat(1000)}}${'\\a '.repeat(900)}`,
   'a row of thousands of columns': `\\begin{matrix}${'&'.repeat(5000)}\\end{matrix}`,
+  'thousands of rows': `\\begin{matrix}${'a\\\\'.repeat(5000)}\\end{matrix}`,
   'thousands of scripts': 'x^2'.repeat(3000),
   'a word of an endless text': `\\verb|${'x'.repeat(90_000)}|`,
   'thousands of levels': '{'.repeat(9000) + '}'.repeat(9000),

@@ -8,10 +8,10 @@ export interface Typesetter {
 }
 
 /**
- * Nothing ends a formula that is being typeset, and a few macros can ask for any amount of work. Five pages of formula
- * stay below both.
+ * Nothing ends a formula that is being typeset, and a few macros can ask for any amount of work. Each word becomes some
+ * ten elements, so this many hold the window up for a second. Two pages of formula stay below both.
  */
-const MAX_WORDS = 20_000
+const MAX_WORDS = 8000
 /** A single word can be as long, and letters of it are joined one by one. */
 const MAX_LENGTH = 40_000
 /** Fractions, scripts, columns: laying out a line of them takes the square of their number. */

@@ -110,11 +110,14 @@ test.each(['mask', 'clip-path', 'marker-end'])('nor one that stands in the docum
   expect(sanitize(build(2), PREVIEW_PROFILE)).toContain('url(#s1)')
 })
 
-test('only the outermost columns of a document are laid out as such', () => {
-  const html = sanitize('<div style="columns: 2; color: red">'.repeat(20), PREVIEW_PROFILE)
-  expect(html.match(/columns/g)).toHaveLength(1)
-  expect(html.match(/color/g)).toHaveLength(20)
-})
+test.each(['columns: 2', 'column-count: 2', 'column-width: 1px'])(
+  'only the outermost columns of a document are laid out as such: %s',
+  (columns) => {
+    const html = sanitize(`<div style="${columns}; color: red">`.repeat(20), PREVIEW_PROFILE)
+    expect(html.match(/column/g)).toHaveLength(1)
+    expect(html.match(/color/g)).toHaveLength(20)
+  },
+)
 
 test('the cells of a table cover no more places than can be laid out', () => {
   const count = (html: string) => sanitize(`<table><tr>${html}</table>`, PREVIEW_PROFILE).match(/span=/g)?.length

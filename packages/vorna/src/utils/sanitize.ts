@@ -98,7 +98,8 @@ function coversTooMuch(element: Element, name: string): boolean {
 
 /** Columns within columns are laid out again for each of them, at every level. */
 function dropNestedColumns(element: HTMLElement | SVGElement) {
-  const hasColumns = ({ style }: HTMLElement | SVGElement) => style.columns !== '' && style.columns !== 'auto'
+  const hasColumns = ({ style: { columnCount, columnWidth } }: HTMLElement | SVGElement) =>
+    [columnCount, columnWidth].some((value) => value !== '' && value !== 'auto')
   if (!hasColumns(element)) return
   for (let outer = element.parentElement; outer; outer = outer.parentElement)
     if (hasColumns(outer)) return void element.style.removeProperty('columns')
