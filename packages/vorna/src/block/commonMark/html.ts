@@ -6,7 +6,7 @@ import { sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
-import { SourcePreview } from '../extra/sourcePreview'
+import { isSelected, SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
 export class HTMLBlock extends SourceFigure<HTMLContainer> {
@@ -68,9 +68,15 @@ export class HTMLPreview extends SourcePreview {
 
   protected override draw(): HTMLElement {
     const element = super.draw()
+    // The browser gives up an older selection only after the click in it, and leaves no caret.
+    let wasSelected = false
+    element.addEventListener('mousedown', ({ shiftKey }) => {
+      wasSelected = !shiftKey && isSelected(element)
+    })
     element.addEventListener('click', (event) => {
       const isAnswered = event.target instanceof Element && event.target.closest(ANSWERS_CLICKS)
-      if (!isAnswered && getSelection()?.type !== 'Range') this.openSource(event)
+      const hasSelected = getSelection()?.type === 'Range' && !wasSelected
+      if (!isAnswered && !hasSelected) this.openSource(event)
     })
     return element
   }

@@ -27,6 +27,18 @@ test('a click on a formula takes the keys from a selected image', async () => {
   expect(vorna.getMarkdown()).toContain('yx^2')
 })
 
+test.each([
+  ['in selected HTML opens its source', '.vn-html-preview', 'a[^1]\n\ny<p>b</p>\n\n[^1]: c\n'],
+  ['on the way back from a note leaves the selection', '.vn-footnote-backlink', 'a[^1]y\n'],
+])('a click %s, where the next letter goes', async (_, clicked, expected) => {
+  const { vorna } = mount('a[^1]\n\n<p>b</p>\n\n[^1]: c\n', { footnote: true })
+  vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(5, 5)
+  await userEvent.keyboard('{Control>}{Shift>}{End}{/Shift}{/Control}')
+  await userEvent.click(vorna.domNode.querySelector(clicked) ?? document.body)
+  await userEvent.keyboard('y')
+  expect(vorna.getMarkdown()).toBe(expected)
+})
+
 test('a formula that is opened moves nothing below it, and is tinted within selected text', async () => {
   const { vorna } = mount('a $x$ b\n\n$$\n\\frac{\\frac{1}{2}}{\\frac{3}{4}}\n$$\n\nbelow\n')
   const find = (selector: string) => vorna.domNode.querySelector<HTMLElement>(selector) ?? document.body

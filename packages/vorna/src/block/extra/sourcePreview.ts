@@ -69,7 +69,7 @@ export abstract class SourcePreview extends TreeNode {
   }
 }
 
-function isSelected(element: HTMLElement): boolean {
+export function isSelected(element: HTMLElement): boolean {
   const selection = getSelection()
   return selection?.type === 'Range' && selection.containsNode(element, true)
 }

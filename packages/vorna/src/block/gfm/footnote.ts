@@ -38,6 +38,8 @@ export class Footnote extends ContainerBlock {
     label.addEventListener('click', () => this.firstContentInDescendant()?.setCursor(0, 0))
     const backlink = createDomNode('i', { classList: [CLASS_NAMES.VN_FOOTNOTE_BACKLINK] })
     backlink.textContent = '\u21a9\ufe0e'
+    // Nor would one in the sign: it stays where it is.
+    backlink.addEventListener('mousedown', (event) => event.preventDefault())
     backlink.addEventListener('click', (event) => {
       event.preventDefault()
       event.stopPropagation()
