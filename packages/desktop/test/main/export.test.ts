@@ -175,6 +175,30 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
   expect(readFileSync(at('x.wiki'), 'utf8')).toContain('b &#124; <code>c &#124; &lt;d</code>')
 })
 
+it.skipIf(spawnSync('pandoc', ['--version']).error)(
+  'exports neither what acts nor files that are no pictures',
+  async () => {
+    writeFileSync(at('key'), 'SECRET')
+    const content = [
+      ...['```{=mediawiki}\nCODE\n```', '`INLINE`{=mediawiki}', '![PICTURE](key)', '[LINK](javascript:a())'],
+      ...[
+        '<script>ACTS</script>',
+        '<kbd onclick="ACTS">KEY</kbd> <span onclick="ACTS">SPAN</span>',
+        '# HEAD {onclick=ACTS}',
+      ],
+      ...['<img src="key" onerror="ACTS">', '<a href="java&#115;cript:ACTS">TAG</a>'],
+    ].join('\n\n')
+    answers.save.push(at('x.wiki'), at('x.rtf'))
+    await send({ type: 'mediawiki', content, pathname: at('n.md') })
+    const wiki = readFileSync(at('x.wiki'), 'utf8')
+    expect(wiki).not.toMatch(/ACTS|javascript|SECRET/)
+    expect(wiki.match(/[A-Z]{3,}/g)).toEqual(['CODE', 'INLINE', 'PICTURE', 'LINK', 'KEY', 'SPAN', 'HEAD', 'TAG'])
+    expect(wiki).toContain('<code>INLINE</code>')
+    await send({ type: 'rtf', content, pathname: at('n.md') })
+    expect(readFileSync(at('x.rtf'), 'utf8')).not.toContain(Buffer.from('SECRET').toString('hex'))
+  },
+)
+
 /** 4000 by 100 pixels. */
 const WIDE_PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAD6AAAABkAQAAAAC6NfLkAAAAR0lEQVR42u3BMQEAAADCoPVPbQZ/oAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAOAzw7QAAXVBgigAAAAASUVORK5CYII='
@@ -275,7 +299,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives formats that show few
   const asked = drawPictures()
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="96" height="9"/>'
   writeFileSync(at('ä b.svg'), svg)
-  writeFileSync(at('odd.webp'), 'odd')
+  writeFileSync(at('odd.webp'), 'RIFF    WEBP odd')
   const inData = `data:image/svg+xml;base64,${Buffer.from(`${svg} `).toString('base64')}`
   const content = `![](ä%20b.svg) ![](${inData}) <img src="ä b.svg" width="48"> ![](odd.webp) ![](gone.png)\n`
   answers.save.push(at('x.rtf'), at('x.tex'), at('x.epub'))
@@ -317,8 +341,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   drawPictures()
   const source = 'a "b"\\n\n  ü'
   mkdirSync(at('notes'))
-  writeFileSync(at('notes/ä b.png'), 'beside')
-  writeFileSync(at('notes/scan'), 'of no type')
+  writeFileSync(at('notes/ä b.png'), 'GIF8 beside')
+  writeFileSync(at('notes/scan'), 'GIF8 of no type')
   const request: Partial<ExportRequest> = {
     content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) ![](scan) [^1]`,
     pathname: at('notes/n.md'),
@@ -332,8 +356,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   expect(pictures.map((path) => readFileSync(at(`${path}`), 'latin1'))).toEqual([
     '\x89PNG\r\n\x1a\n',
     '\x89PNG\r\n\x1a\n',
-    'beside',
-    'of no type',
+    'GIF8 beside',
+    'GIF8 of no type',
   ])
   await send({ ...request, type: 'latex' })
   expect(readFileSync(at('notes/x.tex'), 'utf8')).toContain('{ä b.png}')

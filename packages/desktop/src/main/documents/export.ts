@@ -137,10 +137,10 @@ async function print(page: string): Promise<Uint8Array> {
 /**
  * How documents are written here, as far as it differs from pandoc's own Markdown: there, quotes and dashes would
  * become others, "\\name" would vanish, a name with a full stop would be a list, "[Notes]" would lose its brackets, and
- * a picture would repeat its words.
+ * a picture would repeat its words. Code in "{=openxml}" would become a part of the Word document that may start programs.
  */
 const DIALECT = [
-  'markdown-smart-raw_tex-latex_macros-example_lists-definition_lists-line_blocks-pandoc_title_block',
+  'markdown-smart-raw_tex-raw_attribute-latex_macros-example_lists-definition_lists-line_blocks-pandoc_title_block',
   '-implicit_figures-implicit_header_references-citations-inline_notes-fenced_divs-table_captions',
   '-simple_tables-multiline_tables-grid_tables-blank_before_header-blank_before_blockquote',
   '+lists_without_preceding_blankline+hard_line_breaks+gfm_auto_identifiers+emoji+autolink_bare_uris',

@@ -124,6 +124,24 @@ local function sizeOf(data)
   end
 end
 
+-- What pictures begin with. Of a stranger's document, an image could lead to any file of this machine, which would go
+-- along unseen to whoever gets the export.
+local BEGINNINGS = {
+  '^\\x89PNG', '^\\xff\\xd8', '^GIF8', '^RIFF....WEBP', '^....ftyp[ahm][vei]', '^BM........', '^\\0\\0\\1\\0',
+  '^II%*\\0', '^MM\\0%*', '^\\xd7\\xcd\\xc6\\x9a', '^\\1\\0\\0\\0' .. ('.'):rep(36) .. ' EMF'
+}
+local function isPicture(data)
+  for _, beginning in ipairs(BEGINNINGS) do
+    if data:match(beginning) then return true end
+  end
+  return data:match('<svg[%s>]') or FORMAT == 'latex' and data:match('^%%PDF')
+end
+
+local function isOtherFile(address)
+  local isThere, _, data = pcall(pandoc.mediabag.fetch, address)
+  return isThere and data and not isPicture(data)
+end
+
 local function save(data, folder, name)
   local file = assert(io.open(folder .. '/' .. name, 'wb'))
   file:write(data)
@@ -195,7 +213,53 @@ local function fit(image, data)
   image.attributes.width = string.format('%.2fin', shown / 96)
 end
 
+local function isScript(address)
+  return address:gsub('[%c%s]', ''):lower():match('^%a*script:') ~= nil
+end
+
+function Link(link)
+  return isScript(link.target) and pandoc.Span(link.content) or nil
+end
+
+local ACTIVE = { script = true, style = true, iframe = true, object = true, embed = true, base = true, meta = true, link = true }
+
+local function readCodes(text)
+  local function read(base)
+    return function(code) return utf8.char(math.min(tonumber(code, base), 0x7f)) end
+  end
+  local names = { ['&colon;'] = ':', ['&tab;'] = '', ['&newline;'] = '' }
+  return text:gsub('&#x0*(%x%x?%x?%x?);?', read(16)):gsub('&#0*(%d%d?%d?%d?);?', read(10)):gsub('&%a+;', names)
+end
+
+-- Some formats take tags as they are written. Those that do something lose that.
+local function dropActive(raw)
+  -- Images are read below.
+  if raw.format ~= 'html' or raw.text:match('^<img%s') then return nil end
+  if ACTIVE[raw.text:lower():match('^%s*<(%a+)')] then return {} end
+  raw.text = raw.text:gsub('<(/?)(%a[%w:-]*)([^>]*)>', function(start, name, rest)
+    if ACTIVE[name:lower()] then return '' end
+    local attributes = readCodes(rest:lower())
+    local acts = attributes:match('[%s/"\\']on%a+%s*=') or attributes:gsub('[%c%s]', ''):match('["\\'=]%a*script:')
+    return acts and '<' .. start .. name .. (rest:match('/$') or '') .. '>' or nil
+  end)
+  return raw
+end
+RawBlock, RawInline = dropActive, dropActive
+
+local function dropHandlers(element)
+  local handlers = {}
+  for name in pairs(element.attributes) do
+    if name:lower():match('^on') then table.insert(handlers, name) end
+  end
+  for _, name in ipairs(handlers) do element.attributes[name] = nil end
+  return element
+end
+
 function Image(image)
+  if not image.src:match('^data:') and isOtherFile(image.src) then
+    io.stderr:write('Could not fetch resource ' .. image.src .. ': image is not one\\n')
+    return pandoc.Span(image.caption)
+  end
   -- Other formats find files by themselves, and most can name the pictures of the web.
   local isFound = not FOLDER or FORMAT ~= 'latex' and image.src:match('^%a[%w+.-]+:')
   if not HAS_SHEETS and not image.src:match('^data:') and isFound then return image end
@@ -540,6 +604,16 @@ function Pandoc(doc)
     doc.blocks = body.content
   end
   if isWaiting then return pandoc.Pandoc({}) end
+  if KNOWS_HTML then
+    local visit = {}
+    for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Image', 'Link', 'Span' }) do visit[kind] = dropHandlers end
+    doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), visit).content
+  end
+  -- Books bring these files along.
+  for _, name in ipairs({ 'cover-image', 'css', 'stylesheet' }) do
+    local file = doc.meta[name] and pandoc.utils.stringify(doc.meta[name]) or ''
+    if not file:match('%.css$') and isOtherFile(file) then doc.meta[name] = nil end
+  end
   -- A reader lists its books by their titles.
   if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
   -- The marker is still there where pandoc's own table of contents would be empty, or at another place.
