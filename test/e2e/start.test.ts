@@ -110,8 +110,8 @@ describe('the application', () => {
   it('starts with other things where its own files and folders belong', async () => {
     const pipes = ['dataCenter.json', 'recently-used-documents.json', 'window-state.json', 'custom-dictionary.txt']
     for (const name of pipes) execFileSync('mkfifo', [at(`data/${name}`)])
-    for (const name of ['logs', 'editorStates', 'screenshot']) writeFileSync(at(`data/${name}`), '')
-    mkdirSync(at('data/preferences.json'))
+    for (const name of ['logs', 'editorStates', 'screenshot', 'browser']) writeFileSync(at(`data/${name}`), '')
+    for (const name of ['preferences.json', 'instance.sock']) mkdirSync(at(`data/${name}`))
     const application = await startApplication({ args: ['notes.md'], cwd: folder, userData: at('data') })
     await shows(application, '# Notes\nFirst')
     await application.until(() => application.evaluate(`document.body.textContent.includes('preferences.json.')`))

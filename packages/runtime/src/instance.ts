@@ -8,6 +8,7 @@ import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { moveAside } from './moveAside'
 
 export interface SecondLaunch {
   argv: string[]
@@ -97,6 +98,11 @@ function isAnswered(path: string): Promise<boolean> {
   })
 }
 
+function clear(path: string): void {
+  if (lstatSync(path).isDirectory()) moveAside(path)
+  else unlinkSync(path)
+}
+
 /** Only one starter at a time may remove a socket, and only after it has seen itself that it is stale. */
 async function removeStale(path: string): Promise<void> {
   const guard = `${path}.guard`
@@ -104,7 +110,7 @@ async function removeStale(path: string): Promise<void> {
     closeSync(openSync(guard, 'wx'))
   } catch {
     try {
-      if (Math.abs(Date.now() - statSync(guard).mtimeMs) > REPLACING_TAKES) unlinkSync(guard)
+      if (Math.abs(Date.now() - statSync(guard).mtimeMs) > REPLACING_TAKES) clear(guard)
     } catch {
       // The other starter has just finished.
     }
@@ -115,7 +121,7 @@ async function removeStale(path: string): Promise<void> {
     if (await isAnswered(path)) return
     await sleep(30)
     if (await isAnswered(path)) return
-    unlinkSync(path)
+    clear(path)
   } catch {
     // It has gone by itself.
   } finally {

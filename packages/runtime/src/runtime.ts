@@ -16,6 +16,7 @@ import { folderId, takeLock } from './instance'
 import { Channels } from './ipc'
 import { makeMessageFolder } from './longMessages'
 import { LiveMenu } from './menu'
+import { clearForFolder } from './moveAside'
 import { printPage } from './printPage'
 import { placeInMiddle, readScreens } from './screens'
 import { shell } from './shell'
@@ -77,6 +78,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     const ownPlace = ownFolder(path)
     const profile = ownPlace ? join(ownPlace, `folivane-${folderId(o.userData)}`) : join(o.userData, 'browser')
     if (!o.headless) requireDisplay()
+    clearForFolder(profile)
     this.#isHeadless = o.headless ?? false
     this.#appName = o.appName
     const { backgroundColor = '#ffffff', isDark: isWantedDark = false, ...bounds } = o.firstWindow ?? {}
