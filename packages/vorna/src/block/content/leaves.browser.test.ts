@@ -76,6 +76,7 @@ describe('headings', () => {
     ['a|b\n---', '{Enter}', 'a\n---\n\n|b'],
     ['a|b\n---', '{Shift>}{Enter}{/Shift}', 'a\n|b\n---'],
     ['|ab\n---', '{Enter}', '\n\n|ab\n---'],
+    ['|ab\n---', '{Shift>}{Enter}{/Shift}', '\n\n|ab\n---'],
     ['|ab\n---', '{Backspace}', '|ab'],
   ])
 })

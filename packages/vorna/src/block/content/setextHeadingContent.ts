@@ -28,8 +28,10 @@ export class SetextHeadingContent extends Format {
 
   override enterHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
-    if (event.shiftKey) return this.shiftEnterHandler(event)
-    if (this.text !== '') return this._isCaretAt(0) ? insertParagraphBefore(this, event) : super.enterHandler(event)
+    if (this.text !== '') {
+      if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
+      return event.shiftKey ? this.shiftEnterHandler(event) : super.enterHandler(event)
+    }
     event.preventDefault()
     event.stopPropagation()
     this.convertToParagraph(true)
