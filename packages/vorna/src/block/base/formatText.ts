@@ -133,6 +133,29 @@ function addFormat(selected: ISelectedText, type: string): ISelectedText {
   return open && close ? insertAround(selected, open, close) : selected
 }
 
+const isSource = (type: string) => type === 'inline_code' || type === 'inline_math'
+
+/** In code, a formula or an address no format can begin. */
+function isPlainAt(token: IInlineToken, { start, end }: IRange): boolean {
+  const plain = isSource(token.type) ? [token.range] : syntaxOf(token)
+  return plain.some((range) => range.start < start && end < range.end)
+}
+
+/** The selection lies where no format can begin, so the whole gets it. */
+function addAround(selected: ISelectedText, token: IInlineToken, type: string): ISelectedText {
+  const { text } = selected
+  const { end } = token.range
+  if (type === 'image') return addFormat({ text, start: end, end }, type)
+  if (isSource(type) && !isSource(token.type)) return selected
+  // Code becomes a formula, and the other way round.
+  const old = isSource(type) ? syntaxOf(token) : []
+  const [inside, whole] = [cut(selected, old), cut({ text, ...token.range }, old)]
+  const formatted = addFormat(whole, type)
+  if (type === 'link') return formatted
+  const moved = formatted.start - whole.start
+  return { text: formatted.text, start: inside.start + moved, end: inside.end + moved }
+}
+
 /**
  * Takes a format off when the selection lies inside it, else puts it around the selection, taking apart what
  * overlaps or touches it. "clear" takes every format off that it meets.
@@ -145,13 +168,14 @@ export function toggleFormat(
 ): ISelectedText {
   const isOfType = (token: IInlineToken) => (token.type === 'html_tag' ? token.tag === type : token.type === type)
   const around = type === 'clear' ? neighbors : formats.filter(isOfType)
+  const plainAround = formats.find((token) => isPlainAt(token, selected))
+  if (plainAround && around.length === 0 && type !== 'clear') return addAround(selected, plainAround, type)
   // Code shows the marks in it as they stand: half a format is none.
-  const isSource = type === 'inline_code' || type === 'inline_math'
   const isCut = ({ range }: IInlineToken) =>
     (range.start < selected.start && selected.start < range.end && range.end < selected.end) ||
     (selected.start < range.start && range.start < selected.end && selected.end < range.end)
   const removed =
-    around.length > 0 ? around : neighbors.filter((token) => isOfType(token) || (isSource && isCut(token)))
+    around.length > 0 ? around : neighbors.filter((token) => isOfType(token) || (isSource(type) && isCut(token)))
   const plain = cut(selected, removed.flatMap(syntaxOf))
   if (type === 'clear' || around.length > 0) return plain
   return addFormat(partAtSelection(withoutOuterSpace(plain), read), type)
