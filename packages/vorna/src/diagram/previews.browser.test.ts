@@ -85,6 +85,24 @@ describe('a diagram', () => {
     await expect.poll(() => last?.domNode.querySelector('svg')).not.toBeNull()
   })
 
+  test('does not move the text below when it comes, and needs no more room the next time', async () => {
+    const source = `${fence('sequence', 'Ada->Bob: how high')}\n\nbelow`
+    const shown = mount(source)
+    const bottom = ({ vorna }: TestEditor) =>
+      vorna.editor.scrollPage?.lastContentInDescendant()?.domNode.getBoundingClientRect().bottom
+    const before = bottom(shown)
+    await expect.poll(() => previewOf(shown).querySelector('svg')).not.toBeNull()
+    await nextFrame()
+    expect(bottom(shown)).toBe(before)
+    const height = previewOf(shown).querySelector('svg')?.getBoundingClientRect().height ?? 0
+    expect(previewOf(shown).offsetHeight).toBeGreaterThan(height + 20)
+
+    unmountAll()
+    const again = previewOf(mount(source))
+    expect(again.textContent).toBe('Loading...')
+    expect(again.offsetHeight).toBeLessThan(height + 20)
+  })
+
   test('of PlantUML asks only the server that was set', async () => {
     const offline = previewOf(mount(fence('plantuml', 'A -> B')))
     await expect.poll(() => offline.querySelector('[data-role="plantuml-offline"]')).not.toBeNull()

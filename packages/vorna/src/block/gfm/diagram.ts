@@ -1,4 +1,5 @@
 import { renderDiagram } from '../../diagram'
+import { reserveRoom, returnRoom } from '../../diagram/roomToDraw'
 import { whenNear } from '../../diagram/whenNear'
 import type { IDiagramState } from '../../types'
 import { namespace } from '../../utils/logger'
@@ -134,6 +135,7 @@ export class DiagramPreview extends SourcePreview {
       debug.error(message)
       if (code === this.#code) this.#showError(message)
     }
+    await returnRoom(target, code)
   }
 
   /** Beside the drawing of the source before, so that nothing jumps at each key. */
@@ -141,6 +143,7 @@ export class DiagramPreview extends SourcePreview {
     if (this.domNode.querySelector(':scope > .vn-diagram-loading')) return
     // What has a source is not called empty.
     this.domNode.querySelector(':scope > .vn-empty')?.remove()
+    if (!this.domNode.hasChildNodes()) reserveRoom(this.domNode, this.#code)
     const notice = createDomNode('div', { classList: ['vn-diagram-loading'] })
     notice.textContent = this.vorna.i18n.t('Loading...')
     this.domNode.prepend(notice)
