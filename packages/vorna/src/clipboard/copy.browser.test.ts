@@ -56,3 +56,16 @@ test('the kind of a copy decides what is written', () => {
   expect(copyAs(CopyType.COPY_AS_RICH)).toEqual({ text: '**b**', html: '<p><strong>b</strong></p>\n' })
   expect(copyAs(CopyType.COPY_CODE_CONTENT)).toEqual({ text: 'let a < b', html: '' })
 })
+
+test('other programs find the pictures of a rich text', () => {
+  const markdown = '![a](b%20c.png) <img src="../d.png"> ![e](https://f.org/g.png) ![h](data:image/png;base64,AAAA)'
+  const editor = mount(`|${markdown}|`)
+  const { clipboard } = editor.vorna.editor
+  clipboard.copyType = CopyType.COPY_AS_RICH
+  const sources = () => Array.from(copy(editor).html.matchAll(/ src="(.*?)"/g), ([, source]) => source)
+  const elsewhere = ['https://f.org/g.png', 'data:image/png;base64,AAAA']
+  expect(sources()).toEqual(['b%20c.png', '../d.png', ...elsewhere])
+  globalThis.DIRNAME = '/home/ada #1'
+  expect(sources()).toEqual(['file:///home/ada%20%231/b%20c.png', 'file:///home/d.png', ...elsewhere])
+  globalThis.DIRNAME = ''
+})

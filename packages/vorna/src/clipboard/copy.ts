@@ -1,4 +1,5 @@
 import { EXPORT_PROFILE } from '../config'
+import { getImageSrc } from '../inlineRenderer/images'
 import { giveData } from '../state/heldData'
 import { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'
 import { ExportMarkdown } from '../state/stateToMarkdown'
@@ -25,6 +26,17 @@ function rendered({ vorna }: Clipboard, text: string): IClipboardPayload {
       return getClipBoardHtml(text, buildHtmlOptions(vorna.options))
     },
   }
+}
+
+/** Who is given the text does not know the folder from which the document names its pictures. */
+function withWholeAddresses(html: string): string {
+  if (!html.includes('<img')) return html
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const picture of body.querySelectorAll('img')) {
+    const address = URL.parse(getImageSrc(picture.getAttribute('src') ?? '').src)
+    if (address?.protocol === 'file:' && !address.host) picture.setAttribute('src', address.href)
+  }
+  return body.innerHTML
 }
 
 /** By the writer's own settings, whatever those of the document are. */
@@ -75,7 +87,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
       // That of one cell is no table, but HTML was asked for.
       return write(sanitize(rendered(hub, payload.text).html, EXPORT_PROFILE))
     case CopyType.COPY_AS_RICH:
-      return write(payload.text, payload.html)
+      return write(payload.text, withWholeAddresses(payload.html))
     default:
       return write(payload.text)
   }
