@@ -48,3 +48,20 @@ test('what was undone at once comes back as it was', () => {
   forms.restore('tab', '# A\n\nb\n\nc\n')
   expect(forms.restore('tab', steps[1]!)).toBe(last)
 })
+
+test('many steps that are taken back at once and made again lead to the same texts', () => {
+  const layOut = ({ given, written }: { given: string; written: string }) =>
+    GivenText.of(given, written, (text) => [{ name: 'paragraph', text: text.replace(/\n+/g, '\n') }])
+  const forms = new GivenForms(layOut)
+  const items = ['- a', '- b', '- c']
+  const write = () => `${items.join('\n\n')}\n`
+  forms.give('tab', '- a\n- b\n\n- c')
+  forms.compare(write)
+  const steps = Array.from({ length: 100 }, (_, index) => {
+    if (index % 3 === 2) items.splice(1, 1)
+    else items.splice(index % items.length, 0, `- ${index}`)
+    return { written: write(), given: forms.restore('tab', write()) }
+  })
+  for (const index of [70, 20, 21, 99, 50, 5, 98, 0, 99])
+    expect(forms.restore('tab', steps[index]!.written)).toBe(steps[index]!.given)
+})

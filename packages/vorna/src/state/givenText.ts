@@ -176,8 +176,6 @@ export class GivenText {
     readonly written: string,
     private readonly read: Read,
     body = textOf(lines),
-    /** Whether the edit that led here left each line in its place: then taking it back leads to the same text. */
-    readonly isInPlace = false,
   ) {
     this.#body = body
     const end = lines.reduce((left, line) => left - writtenSize(line), written.length)
@@ -254,7 +252,7 @@ export class GivenText {
     for (const line of old.slice(end)) lines.push(line)
     const isRight = settle(lines, start, changedEnd, this.read)
     const body = this.#body.slice(0, textStart) + textOf(lines.slice(start, changedEnd)) + this.#body.slice(textEnd)
-    return new GivenText(lines, written, this.read, isRight ? body : undefined, isRight && old.length === lines.length)
+    return new GivenText(lines, written, this.read, isRight ? body : undefined)
   }
 }
 

@@ -55,7 +55,6 @@ test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
     const edited = markdown.replace('word', word)
     const text = given(markdown).after(rewrite(edited))
     expect(text.text).toBe(edited)
-    expect(text.isInPlace).toBe(true)
     expect(text.after(rewrite(markdown)).text).toBe(markdown)
   }
 })

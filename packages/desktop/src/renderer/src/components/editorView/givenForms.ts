@@ -1,14 +1,10 @@
 import type { GivenText } from 'vorna'
+import { type IForm, TextVersions } from './textVersions'
 
 /** More would be kept than anybody undoes. */
 const MAX_FORMS = 8
 
 const lineEndsOf = (text: string): string => /\n*$/.exec(text)?.[0] ?? ''
-
-interface IForm {
-  given: string
-  written: string
-}
 
 /**
  * The engine writes every document in one layout. A tab shall hold its own as it was given: as long as nobody has
@@ -23,11 +19,8 @@ export class GivenForms {
   /** The last known text of the shown tab, whose layout later ones take over. */
   #shown: IForm | null = null
   #layout: GivenText | null = null
-  /**
-   * Texts that the shown tab had before edits that moved lines, and before it went back to a known one: another way
-   * to the same text, such as undo or redo, may lay it out otherwise.
-   */
-  #moved: IForm[] = []
+  /** By tab. Another way to the same text, such as several steps of undo at once, may lay it out otherwise. */
+  #versions = new Map<string, TextVersions>()
 
   /** `layOut` compares a text with what the engine writes for it. */
   constructor(private readonly layOut: (form: IForm) => GivenText | null = () => null) {}
@@ -44,7 +37,6 @@ export class GivenForms {
   add(id: string, given: string, written: string): void {
     this.#latest = null
     this.#show({ given, written })
-    this.#moved = []
     const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
     if (given !== written) others.push({ given, written })
     this.#byTab.set(id, others.slice(-MAX_FORMS))
@@ -60,9 +52,10 @@ export class GivenForms {
 
   restore(id: string, written: string): string {
     if (this.#latest?.id === id) return this.#latest.text
-    const known = [...(this.#byTab.get(id) ?? []), ...this.#moved].find((form) => form.written === written)
-    if (!known) return this.#withEnd(id, this.#inLayout(id, written))
-    if (known.written !== this.#layout?.written) this.#remember(id)
+    const text = this.#withEnd(id, this.#inLayout(id, written))
+    const given = this.#byTab.get(id)?.find((form) => form.written === written)
+    const known = given ?? this.#versions.get(id)?.find(written)
+    if (!known || known.given === text) return text
     this.#show(known)
     return known.given
   }
@@ -70,18 +63,18 @@ export class GivenForms {
   #inLayout(id: string, written: string): string {
     if (!this.#shown || this.#shown.given === this.#shown.written) return written
     const before = this.#layout ?? this.layOut(this.#shown)
-    const next = before?.after(written)
-    if (!before || !next) return written
-    if (!next.isInPlace) this.#remember(id)
-    this.#layout = next
-    return next.text
+    if (!before) return written
+    if (before.written !== written) {
+      if (this.#layout) this.#remember(id, this.#layout)
+      this.#layout = before.after(written)
+    }
+    return (this.#layout ?? before).text
   }
 
-  /** The shown text, before it becomes another one. */
-  #remember(id: string): void {
-    if (!this.#layout) return
-    const form = { given: this.#withEnd(id, this.#layout.text), written: this.#layout.written }
-    this.#moved = [...this.#moved.slice(1 - MAX_FORMS), form]
+  #remember(id: string, { text, written }: GivenText): void {
+    const versions = this.#versions.get(id) ?? new TextVersions()
+    this.#versions.set(id, versions)
+    versions.add({ given: this.#withEnd(id, text), written })
   }
 
   #withEnd(id: string, written: string): string {
@@ -95,6 +88,7 @@ export class GivenForms {
     for (const id of this.#ends.keys()) {
       if (openTabs.has(id)) continue
       this.#byTab.delete(id)
+      this.#versions.delete(id)
       this.#ends.delete(id)
     }
   }
