@@ -48,8 +48,20 @@ local function Figure(figure)
   return blocks
 end
 
+local function fromHex(text)
+  return (text:gsub('%x%x', function(hex) return string.char(tonumber(hex, 16)) end))
+end
+
+local TITLE = '^\u{FDD0}title:(%x*)\u{FDD1}'
 local function Link(link)
   link.attr = pandoc.Attr()
+  local first = link.content[1]
+  local title = first and first.t == 'Str' and first.text:match(TITLE)
+  if title then
+    link.title = fromHex(title)
+    local words = first.text:gsub(TITLE, '')
+    link.content[1] = pandoc.Str(words)
+  end
   return link
 end
 
@@ -96,7 +108,7 @@ end
 local function Str(word)
   if not word.text:find('\u{FDD0}', 1, true) then return nil end
   -- Lists in cells stay as they were read, and what is no code any more has no language.
-  local text = word.text:gsub('\u{FDD0}more\u{FDD1}', ''):gsub('\u{FDD0}code:%x*\u{FDD1}', '')
+  local text = word.text:gsub('\u{FDD0}more\u{FDD1}', ''):gsub('\u{FDD0}%a+:%x*\u{FDD1}', '')
   local parts = {}
   for _, piece in ipairs(cutAtMarks(text, '[<%[][^>%]]+[>%]]')) do
     local format = piece.mark and piece.mark:match('^<') and 'html' or 'markdown'
@@ -265,7 +277,7 @@ local function CodeBlock(code)
     if piece.mark then
       local fence = '```'
       while piece.text:find(fence, 1, true) do fence = fence .. '`' end
-      local language = piece.mark:match(':(.*)'):gsub('%x%x', function(hex) return string.char(tonumber(hex, 16)) end)
+      local language = fromHex(piece.mark:match(':(.*)'))
       local lines = { fence .. language, (piece.text:gsub('\n$', '')), fence, '' }
       table.insert(blocks, pandoc.RawBlock('markdown', table.concat(lines, '\n')))
     elseif piece.text ~= '' then
@@ -378,9 +390,19 @@ local function joinItems(blocks)
   return done, isMore
 end
 
--- Numbers, letters and daggers, also in brackets. Other words that lead to a note belong to the text.
+local function isLetter(code)
+  local isLatin = code < 0x80 and string.char(code):match('%a') ~= nil
+  return isLatin or code >= 0xC0 and code < 0x2000 or code >= 0x2E80
+end
+
+-- Numbers, single letters and daggers, also in brackets. Other words that lead to a note belong to the text.
 local function isNoteSign(words)
-  return utf8.len(words) <= 3 or words:match('^%p*%w?[%divxlc]*%p*$') ~= nil
+  local sign, letters = words:gsub('[!-/:-@[-`{-~]', ''), 0
+  for _, code in utf8.codes(sign) do
+    if isLetter(code) then letters = letters + 1 end
+  end
+  local isRoman = sign:match('^l?x?[lc]?x*i?[vx]?i*$') or sign:match('^L?X?[LC]?X*I?[VX]?I*$')
+  return isRoman ~= nil or letters <= 1 and not sign:match(' ')
 end
 
 -- Pages have their notes at the end, where numbers in the text lead, and lists that only machines read.
@@ -454,14 +476,13 @@ return {
       return findNotes(readPage(doc))
     end
   },
-  { Span = Formula },
+  { Link = Link, Span = Formula },
   {
     Cite = Cite,
     CodeBlock = CodeBlock,
     Div = Div,
     Figure = Figure,
     Image = Image,
-    Link = Link,
     Math = Math,
     Meta = Meta,
     RawInline = RawInline,

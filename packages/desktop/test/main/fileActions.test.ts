@@ -327,6 +327,28 @@ describe('pandoc', () => {
     },
   )
 
+  it.runIf(pandoc.exists())('reads the titles of links and the keys back from a Word document', async () => {
+    const text =
+      '[a **b**](https://a.org "It\'s <a> & b") [c](#d "e") <kbd>Ctrl</kbd>+<kbd>C</kbd> <mark>F</mark>\n\n# d\n'
+    writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
+    await pandocMarkdownToFile(text, 'docx', at('keys.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
+    writeFileSync(at('keys.docx'), finishOfficeFile('docx', readFileSync(at('keys.docx'))))
+    const parts = unzipSync(readFileSync(at('keys.docx')))
+    expect(strFromU8(parts['word/document.xml'] ?? new Uint8Array())).not.toContain('_title_')
+    await receive(win, 'ov::window::drop', [at('keys.docx')])
+    expect(emitted.pop()?.[2]).toBe(text)
+  })
+
+  it.runIf(pandoc.exists())('tells the sign of a note from the words that lead to it', async () => {
+    const signs = ['12', '[a]', '†', '**', 'iv', 'XII', '3b']
+    const words = ['Ada', 'us', 'für', 'mix', 'ill', 'all', '注释', 'Li']
+    const links = [...signs, ...words].map((sign) => `<a href="#x">${sign}</a>`).join(' ')
+    file('signs.html', `<p>${links}</p><section class="footnotes"><ol><li id="x"><p>X</p></li></ol></section>`)
+    await receive(win, 'ov::window::drop', [at('signs.html')])
+    const [line = ''] = String(emitted.pop()?.[2]).split('\n')
+    expect(line).toBe([...signs.map(() => '[^1]'), ...words.map((word) => `${word}[^1]`)].join(' '))
+  })
+
   it.runIf(pandoc.exists())('reads the words around a line between scenes, and those that were code once', async () => {
     await pandocMarkdownToFile('One\n\nTwo\n', 'docx', at('words.docx'))
     const parts = unzipSync(readFileSync(at('words.docx')))

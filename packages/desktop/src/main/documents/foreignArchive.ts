@@ -4,6 +4,7 @@
  */
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { unescape as unescapeXml } from 'es-toolkit'
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 
 /** Bytes of all parts together. What is larger is read as it is. */
@@ -88,24 +89,34 @@ function markFurtherParagraphs(xml: string, numbering: string): string {
   })
 }
 
-/** Pandoc does not see which words are marked. Several runs in a row are one mark. */
-const markHighlights = (xml: string): string =>
-  xml
-    .replace(
-      /<w:r(?:\s[^<>]*)?>\s*<w:rPr>((?:(?!<\/?w:rPr>)[\s\S]){0,2000})<\/w:rPr>(?:(?!<\/?w:r[\s>])[\s\S])*<\/w:r>/g,
-      (run, look) => {
-        const isMarked = /<w:highlight w:val="(?!none")|<w:rStyle w:val="Marked"/.test(look)
-        return isMarked ? markTag('mark') + run.replace(/<w:highlight [^<>]*>/, '') + markTag('/mark') : run
-      },
-    )
-    .replaceAll(markTag('/mark') + markTag('mark'), '')
+const LOOKS = {
+  mark: /<w:highlight w:val="(?!none")|<w:rStyle w:val="Marked"/,
+  kbd: /<w:rStyle w:val="HTMLKeyboard"/,
+}
+
+/** Pandoc does not see which words are marked, or keys. Several runs in a row are one. */
+function markLooks(xml: string): string {
+  const marked = xml.replace(
+    /<w:r(?:\s[^<>]*)?>\s*<w:rPr>((?:(?!<\/?w:rPr>)[\s\S]){0,2000})<\/w:rPr>(?:(?!<\/?w:r[\s>])[\s\S])*<\/w:r>/g,
+    (run, look) =>
+      Object.entries(LOOKS).reduce(
+        (inside, [tag, sign]) => (sign.test(look) ? markTag(tag) + inside + markTag(`/${tag}`) : inside),
+        run.replace(/<w:highlight [^<>]*>/, ''),
+      ),
+  )
+  return Object.keys(LOOKS).reduce((text, tag) => text.replaceAll(markTag(`/${tag}`) + markTag(tag), ''), marked)
+}
 
 /**
- * Pandoc does not see the lines between two scenes, nor what is exported here for want of a better place: the languages
+ * Pandoc does not see the titles of links and the lines between two scenes, nor what is exported here for want of a better place: the languages
  * of code, and further references to a note.
  */
 const markWords = (xml: string): string =>
-  markHighlights(xml)
+  markLooks(xml)
+    .replace(/<w:hyperlink\s[^<>]*>/g, (tag) => {
+      const title = unescapeXml(attribute(tag, 'w:tooltip'))
+      return title ? tag + mark(`title:${Buffer.from(title).toString('hex')}`) : tag
+    })
     .replace(/<w:bookmarkStart\s[^<>]*>/g, (tag) => {
       const [, language] = /^_code_\d+_([\da-f]*)$/.exec(attribute(tag, 'w:name')) ?? []
       return language === undefined ? tag : tag + mark(`code:${language}`)

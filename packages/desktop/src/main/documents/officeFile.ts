@@ -1,9 +1,12 @@
 /** What pandoc leaves undone in the files of word processors. */
+import { escape as escapeXml } from 'es-toolkit'
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 import type { ExportType } from '../../common/records'
 
 /** Looks that the filter asks for by name, of which pandoc writes the name only. In a template they may have their own. */
 const MARKED = 'Marked'
+/** Word's own name. */
+const KEY = 'HTMLKeyboard'
 const SMALL = /^Table(\d+)pt$/
 
 type Texts = Readonly<Record<string, string>>
@@ -22,6 +25,10 @@ function finishWord(texts: Texts): Texts {
     // A break of its own would leave an empty line at the top of the page.
     [DOCUMENT]: listContents(body)
       .replace(CODE_MARK, '$2$1')
+      .replace(TITLE_MARK, (_, link: string, title: string) => {
+        const text = escapeXml(Buffer.from(title, 'hex').toString())
+        return `${link} w:tooltip="${text}">`
+      })
       .replace(
         new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
         '$1<w:pageBreakBefore />',
@@ -40,6 +47,8 @@ function finishWord(texts: Texts): Texts {
 
 /** Word takes such a mark into the paragraph that follows it. */
 const CODE_MARK = /(<w:bookmarkStart [^>]*w:name="_code_[^>]*>\s*<w:bookmarkEnd [^>]*>)\s*(<w:p><w:pPr>.*?<\/w:pPr>)/gs
+
+const TITLE_MARK = /(<w:hyperlink [^>]*)>\s*<w:bookmarkStart [^>]*w:name="_title_([\da-f]*)"[^>]*>/g
 
 const HEADING =
   /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-3])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs
@@ -65,6 +74,11 @@ const WORD_MARGINS = '<w:left w:w="40" w:type="dxa" /><w:right w:w="40" w:type="
 function wordLook(style: string): string {
   // Word has its highlighter for text only, not for styles.
   if (style === MARKED) return '<w:rPr><w:shd w:val="clear" w:color="auto" w:fill="FFFF00" /></w:rPr>'
+  if (style === KEY) {
+    const font = '<w:rFonts w:ascii="Courier New" w:hAnsi="Courier New" w:cs="Courier New" />'
+    const frame = '<w:bdr w:val="single" w:sz="4" w:space="0" w:color="A0A0A0" />'
+    return `<w:rPr>${font}<w:sz w:val="20" /><w:szCs w:val="20" />${frame}</w:rPr>`
+  }
   const points = Number(SMALL.exec(style)?.[1])
   if (!points) return ''
   const size = `w:val="${points * 2}"`

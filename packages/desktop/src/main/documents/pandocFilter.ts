@@ -108,6 +108,13 @@ local FORMATS = {
   s = pandoc.Strikeout
 }
 
+-- The others know no keys, or HTML.
+if FORMAT == 'docx' then
+  function FORMATS.kbd(content)
+    return pandoc.Span(content, pandoc.Attr('', {}, { ['custom-style'] = 'HTML Keyboard' }))
+  end
+end
+
 -- Width and height, where the file begins with them.
 local function sizeOf(data)
   if data:sub(2, 4) == 'PNG' and #data >= 24 then return string.unpack('>I4I4', data, 17) end
@@ -328,12 +335,24 @@ local function takeNoteMarks(blocks)
   }).content
 end
 
+local function toHex(text)
+  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
+end
+
+-- Pandoc leaves out the title, which Word shows at the link. Whoever finishes the file finds it here.
+function Link(link)
+  if FORMAT ~= 'docx' or link.title == '' then return nil end
+  local mark = '<w:bookmarkStart w:id="0" w:name="_title_' .. toHex(link.title) .. '"/>'
+  table.insert(link.content, 1, pandoc.RawInline('openxml', mark))
+  return link
+end
+
 -- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
 local codes = 0
 local function nameLanguage(code)
   if FORMAT ~= 'docx' then return code end
   codes = codes + 1
-  local language = (code.classes[1] or ''):sub(1, 12):gsub('.', function(char) return string.format('%02x', char:byte()) end)
+  local language = toHex((code.classes[1] or ''):sub(1, 12))
   local id = 900000 + codes
   local start = '<w:bookmarkStart w:id="%d" w:name="_code_%d_%s"/><w:bookmarkEnd w:id="%d"/>'
   return { pandoc.RawBlock('openxml', start:format(id, codes, language, id)), code }
