@@ -59,6 +59,25 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each([
+  ['code', '`', '`'],
+  ['an address', '[b](', ')'],
+  ['a definition', '[b]: c', ' "d"'],
+])('thousands of marks on one letter of %s stand in several elements', async (_, before, after) => {
+  const marks = '\u0301'.repeat(5000)
+  const editor = mount(`|e ${before}a${marks}${after}`.replace('e [b]:', '[b]:'))
+  const { markdown } = editor
+  const walker = document.createTreeWalker(editor.vorna.domNode, NodeFilter.SHOW_TEXT)
+  const lengths: number[] = []
+  while (walker.nextNode()) lengths.push(walker.currentNode.nodeValue?.length ?? 0)
+  expect(Math.max(...lengths)).toBeLessThan(1000)
+  await editor.press('{Control>}{End}{/Control}{ArrowLeft}{Backspace}{ArrowLeft}x')
+  expect(editor.markdown).not.toBe(markdown)
+  expect(editor.disagreement()).toBeNull()
+  for (let step = 0; step < 3; step++) editor.vorna.undo()
+  expect(editor.markdown).toBe(markdown)
+})
+
 const LONG = `${'**a** `b` $c$ '.repeat(4000)}end`
 
 test('a very long text opens with what fills the window, and is all there soon after', async () => {

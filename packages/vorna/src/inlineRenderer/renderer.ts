@@ -20,6 +20,7 @@ import {
   referenceLink,
 } from './renderers/links'
 import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './renderers/text'
+import { MANY_MARKS, MARKS } from './runs'
 
 /** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
 export type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE
@@ -39,6 +40,13 @@ export interface IRenderContext {
   cursor: IRenderCursor
   /** In a very long text the browser's work at each key grows with the elements: those that nothing needs are left out. */
   isBrief: boolean
+}
+
+/** Marks of which thousands stand on one letter, each some hundred in an element of their own: see `runs.ts`. */
+function letters(text: string): Piece[] {
+  if (text.length < 1000 || !MANY_MARKS.test(text)) return [text]
+  const pieces = text.match(new RegExp(`[^]{1,${MARKS}}`, 'gu')) ?? []
+  return pieces.map((piece) => h('span', ['vn-marks'], [piece]))
 }
 
 /**
@@ -157,11 +165,12 @@ export class Renderer {
     for (const highlight of token.highlights ?? []) {
       const part = union({ start, end }, highlight)
       if (!part) continue
-      if (part.start > index) pieces.push(block.text.slice(index, part.start))
-      pieces.push(h('span', [this.getHighlightClassName(part.active)], [block.text.slice(part.start, part.end)]))
+      if (part.start > index) pieces.push(...letters(block.text.slice(index, part.start)))
+      const marked = letters(block.text.slice(part.start, part.end))
+      pieces.push(h('span', [this.getHighlightClassName(part.active)], marked))
       index = part.end
     }
-    if (index < end) pieces.push(block.text.slice(index, end))
+    if (index < end) pieces.push(...letters(block.text.slice(index, end)))
     return pieces
   }
 

@@ -12,7 +12,7 @@ const LETTERS = 20
 export const ONE_LETTER = /^.?\p{M}{100}/su
 /** So many of them are a run. */
 export const MARKS = 300
-const MANY_MARKS = /\p{M}{1000}/u
+export const MANY_MARKS = /\p{M}{1000}/u
 
 function childrenOf(token: IInlineToken): readonly IInlineToken[] {
   if (!('children' in token) || !token.children) return []
