@@ -224,8 +224,17 @@ local function isScript(address)
   return address:gsub('[%c%s]', ''):lower():match('^%a*script:') ~= nil
 end
 
+local function toHex(text)
+  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
+end
+
 function Link(link)
-  return isScript(link.target) and pandoc.Span(link.content) or nil
+  if isScript(link.target) then return pandoc.Span(link.content) end
+  if FORMAT ~= 'docx' or link.title == '' then return nil end
+  -- Word shows the title, but pandoc leaves it out. Whoever finishes the file finds it here.
+  local mark = '<w:bookmarkStart w:id="0" w:name="_title_' .. toHex(link.title) .. '"/>'
+  table.insert(link.content, 1, pandoc.RawInline('openxml', mark))
+  return link
 end
 
 local ACTIVE = { script = true, style = true, iframe = true, object = true, embed = true, base = true, meta = true, link = true }
@@ -333,18 +342,6 @@ local function takeNoteMarks(blocks)
       return done
     end
   }).content
-end
-
-local function toHex(text)
-  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
-end
-
--- Pandoc leaves out the title, which Word shows at the link. Whoever finishes the file finds it here.
-function Link(link)
-  if FORMAT ~= 'docx' or link.title == '' then return nil end
-  local mark = '<w:bookmarkStart w:id="0" w:name="_title_' .. toHex(link.title) .. '"/>'
-  table.insert(link.content, 1, pandoc.RawInline('openxml', mark))
-  return link
 end
 
 -- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
