@@ -100,7 +100,9 @@ describe('renaming and moving', () => {
     await rename('a.md', 'b.md')
     await rename('a.md', 'folder.md')
     expect(asked.map(({ options }) => 'message' in options && options.message)).toEqual(['File exists b.md'])
-    expect(win.sent).toMatchObject([['ov::show-notification', { message: `"${at('folder.md')}" is a folder.` }]])
+    expect(win.sent).toMatchObject([
+      ['ov::show-notification', { message: `&quot;${at('folder.md')}&quot; is a folder.` }],
+    ])
     expect(readFileSync(at('b.md'), 'utf8')).toBe('b.md')
     answers.message.push(0)
     await rename('a.md', 'b.md')
