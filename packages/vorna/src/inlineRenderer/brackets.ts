@@ -1,5 +1,4 @@
-/** Square brackets, the ends of lines, which no destination crosses, and each ")" that can end one. */
-const SIGNS = /[[\]\n\r\u2028\u2029]|(?<!\\)(?:\\\\)*\)/g
+import { isEscaped } from '../utils/text'
 
 interface IReference {
   end: number
@@ -19,35 +18,48 @@ export class Brackets {
 
   constructor(text: string) {
     /** What a text that goes on up to the bracket that was read last finds from there. */
-    let ahead: { link: boolean; reference: IReference | null } = { link: false, reference: null }
+    let link = false
+    let reference: IReference | null = null
     /** The same for one that goes on behind the next "]": so it passes over a pair. */
-    let behindPair = ahead
+    let linkBehind = false
+    let referenceBehind: IReference | null = null
     let closing = -1
     let isBeforeClosing = false
     let hasImageEnd = false
     let hasParenthesis = false
-    for (const { 0: sign, index } of [...text.matchAll(SIGNS)].reverse()) {
-      if (sign === '[') {
-        const { link, reference } = ahead
-        if (link) this.links.add(index)
-        if (reference) this.references.set(index, isBeforeClosing ? { ...reference, isNamed: true } : reference)
-        if (hasImageEnd && text.charAt(index - 1) === '!') this.images.add(index - 1)
-        ahead = behindPair
-        isBeforeClosing = false
-      } else if (sign === ']') {
-        const hasDestination = hasParenthesis && text.charAt(index + 1) === '('
-        const hasLabel = closing >= 0 && text.charAt(index + 1) === '['
-        behindPair = ahead
-        ahead = {
-          link: hasDestination || (isBeforeClosing && ahead.link),
-          reference: { end: hasLabel ? closing + 1 : index + 1, isNamed: hasLabel },
+    // No list of matches: a text can have tens of thousands.
+    for (let index = text.length - 1; index >= 0; index--) {
+      switch (text.charAt(index)) {
+        case '[':
+          if (link) this.links.add(index)
+          if (reference) this.references.set(index, isBeforeClosing ? { end: reference.end, isNamed: true } : reference)
+          if (hasImageEnd && text.charAt(index - 1) === '!') this.images.add(index - 1)
+          link = linkBehind
+          reference = referenceBehind
+          isBeforeClosing = false
+          break
+        case ']': {
+          const hasDestination = hasParenthesis && text.charAt(index + 1) === '('
+          const hasLabel = closing >= 0 && text.charAt(index + 1) === '['
+          linkBehind = link
+          referenceBehind = reference
+          link = hasDestination || (isBeforeClosing && link)
+          reference = { end: hasLabel ? closing + 1 : index + 1, isNamed: hasLabel }
+          closing = index
+          isBeforeClosing = true
+          hasImageEnd ||= hasDestination
+          break
         }
-        closing = index
-        isBeforeClosing = true
-        hasImageEnd ||= hasDestination
-      } else {
-        hasParenthesis = sign.endsWith(')')
-        if (!hasParenthesis) hasImageEnd = false
+        case ')':
+          hasParenthesis ||= !isEscaped(text, index)
+          break
+        // No destination crosses the end of a line.
+        case '\n':
+        case '\r':
+        case '\u2028':
+        case '\u2029':
+          hasParenthesis = false
+          hasImageEnd = false
       }
     }
   }

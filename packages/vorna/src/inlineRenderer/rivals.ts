@@ -1,4 +1,3 @@
-import type { IRange } from '../types'
 import { isEscaped } from '../utils/text'
 import { Brackets } from './brackets'
 import { CodeSpans } from './codeSpans'
@@ -41,13 +40,24 @@ const SIGNS: Record<Exclude<InlineRule, keyof typeof endRules>, ISigns> = {
   critic_highlight: { opens: '{', closes: '==}' },
 }
 
-/** Where one that others give way to may begin. Blanks begin one in texts of several lines only, letters an address. */
-const BEGINNING = /(?=[`![<&:~${\n]|www\.|http)/g
-const BEGINNING_OR_BLANK = /(?=[`![<&:~${\n ]|www\.|http)/g
+/** The characters with which one that others give way to may begin, but for blanks and addresses. */
+const BEGINNINGS = new Set('`![<&:~${\n')
+const ADDRESS = /www\.|http|@/
+/** What one may end with that is no address. */
+const ENDING = /[`)\]>;:~$}\n]/
 
 type RuleSet = Partial<InlineRules>
 type RuleName = keyof typeof SIGNS
-const NONE: readonly number[] = []
+
+/** What is known of the constructs of some rules in one text. */
+interface IKnown {
+  /** The lengths of those that begin at a place. */
+  lengths: Map<number, readonly number[]>
+  /** Where nothing begins: most places. */
+  silent: Uint8Array
+  /** What the last candidate gave way to. Those behind it often want to end at the same place. */
+  winner: { from: number; index: number; end: number } | null
+}
 
 const rulesByOpener = new WeakMap<RuleSet, Map<string, readonly RuleName[]>>()
 function rulesFor(character: string, rules: RuleSet): readonly RuleName[] {
@@ -68,21 +78,20 @@ function rulesFor(character: string, rules: RuleSet): readonly RuleName[] {
  * paragraph full of markers takes quadratic time.
  */
 export class Rivals {
-  private readonly reaches = new Map<RuleSet, Map<number, readonly number[]>>()
-  /** Where nothing begins: most places. */
-  private readonly silent = new Map<RuleSet, Uint8Array>()
-  /** What the last candidate gave way to. Those behind it often want to end at the same place. */
-  private readonly winners = new Map<RuleSet, { from: number; index: number; end: number }>()
+  private readonly known = new Map<RuleSet, IKnown>()
   private readonly lastIndexes = new Map<string | RegExp, number>()
-  /** Nothing begins between them. */
-  #silence: IRange = { start: 0, end: 0 }
+  /** Nothing begins between these two. */
+  #silenceStart = 0
+  #silenceEnd = 0
+  /** Behind the last place where one can end. */
+  #lastEnd: number | null = null
   #brackets: Brackets | null = null
   readonly tags: HtmlTags
-  readonly #codeSpans: CodeSpans
+  readonly codeSpans: CodeSpans
 
   constructor(private readonly text: string) {
     this.tags = new HtmlTags(text)
-    this.#codeSpans = new CodeSpans(text)
+    this.codeSpans = new CodeSpans(text)
   }
 
   /** Whether a rule can match where its opening character stands, as far as a glance tells. */
@@ -114,73 +123,88 @@ export class Rivals {
    */
   lowerPriority(from: number, length: number, rules: RuleSet): boolean {
     const end = from + length
-    const known = this.winners.get(rules)
-    if (known && from >= known.from && from <= known.index && end > known.index && end < known.end) return false
+    this.#lastEnd ??= this.findLastEnd()
+    if (end >= this.#lastEnd) return true
+    const known = this.knownOf(rules)
+    const { winner } = known
+    if (winner && from >= winner.from && from <= winner.index && end > winner.index && end < winner.end) return false
     /** The last characters of constructs inside: a closing delimiter opens nothing. */
     let closers: Set<number> | null = null
     /** Those of constructs that are none for this candidate, but may be some for a later one. */
     let others: Set<number> | null = null
     for (let index = this.nextBeginning(from); index < end; index = this.nextBeginning(index + 1)) {
-      const reaches = this.reachesAt(index, rules)
-      if (reaches === NONE) continue
+      if (known.silent[index]) continue
+      const lengths = known.lengths.get(index) ?? this.measure(index, rules, known)
+      if (lengths.length === 0) continue
       const isNone = closers?.has(index) || isEscaped(this.text, index, from)
-      for (const reach of reaches) {
+      for (const length of lengths) {
         if (isNone) {
           others ??= new Set()
-          others.add(index + reach - 1)
-        } else if (index + reach > end) {
-          if (!others?.has(index)) this.winners.set(rules, { from, index, end: index + reach })
+          others.add(index + length - 1)
+        } else if (index + length > end) {
+          if (!others?.has(index)) known.winner = { from, index, end: index + length }
           return false
         } else {
           closers ??= new Set()
-          closers.add(index + reach - 1)
+          closers.add(index + length - 1)
         }
       }
     }
     return true
   }
 
+  private findLastEnd(): number {
+    const { text } = this
+    if (ADDRESS.test(text)) return text.length
+    if (!ENDING.test(text)) return 0
+    let end = text.length
+    while (!ENDING.test(text.charAt(end - 1))) end--
+    return end
+  }
+
+  /** Where the next one may begin: most places open nothing. */
   private nextBeginning(index: number): number {
-    const { start, end } = this.#silence
-    if (start <= index && index < end) return end
+    if (this.#silenceStart <= index && index < this.#silenceEnd) return this.#silenceEnd
     if (this.lastIndexOf('@') > index) return index
-    const beginning = this.lastIndexOf('\n') > index ? BEGINNING_OR_BLANK : BEGINNING
-    beginning.lastIndex = index
-    const next = beginning.test(this.text) ? beginning.lastIndex : this.text.length
-    this.#silence = { start: index, end: next }
+    const { text } = this
+    const lastLineEnd = this.lastIndexOf('\n')
+    let next = index
+    for (; next < text.length; next++) {
+      const char = text.charAt(next)
+      if (BEGINNINGS.has(char) || (char === ' ' && next < lastLineEnd)) break
+      if ((char === 'w' || char === 'h') && this.mayBeAddress(next)) break
+    }
+    this.#silenceStart = index
+    this.#silenceEnd = next
     return next
   }
 
-  private reachesAt(index: number, rules: RuleSet): readonly number[] {
-    let silent = this.silent.get(rules)
-    if (!silent) {
-      silent = new Uint8Array(this.text.length)
-      this.silent.set(rules, silent)
-      this.reaches.set(rules, new Map())
+  private knownOf(rules: RuleSet): IKnown {
+    let known = this.known.get(rules)
+    if (!known) {
+      known = { lengths: new Map(), silent: new Uint8Array(this.text.length), winner: null }
+      this.known.set(rules, known)
     }
-    if (silent[index]) return NONE
-    const known = this.reaches.get(rules)
-    const reaches = known?.get(index) ?? this.measure(index, rules)
-    if (reaches === NONE) silent[index] = 1
-    else known?.set(index, reaches)
-    return reaches
+    return known
   }
 
-  private measure(index: number, rules: RuleSet): readonly number[] {
-    let reaches = NONE
+  private measure(index: number, rules: RuleSet, known: IKnown): readonly number[] {
+    const lengths: number[] = []
     let rest: string | undefined
     for (const name of rulesFor(this.text.charAt(index), rules)) {
       if (!this.mayMatch(name, index)) continue
       rest ??= this.text.slice(index)
       const length = this.knownLength(name, index) ?? inlineRules[name].exec(rest)?.[0].length
-      if (length) reaches = [...reaches, length]
+      if (length) lengths.push(length)
     }
-    return reaches
+    if (lengths.length > 0) known.lengths.set(index, lengths)
+    else known.silent[index] = 1
+    return lengths
   }
 
   /** What the rule would find, where that is listed already or told with less work. */
   private knownLength(rule: RuleName, index: number): number | null {
-    if (rule === 'inline_code') return this.#codeSpans.length(index)
+    if (rule === 'inline_code') return this.codeSpans.at(index)?.length ?? 0
     if (rule === 'html_tag') return (this.tags.end(index) ?? index) - index
     if (rule === 'reference_link') return (this.brackets.references.get(index)?.end ?? index) - index
     return null

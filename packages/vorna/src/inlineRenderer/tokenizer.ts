@@ -208,7 +208,11 @@ function push(scan: IScan, length: number, fields: TokenFields): true {
   const { text, offset, index, tokens } = scan
   const range = { start: offset + index, end: offset + index + length }
   // Copying the fields takes several times as long, and a long text has tens of thousands of tokens.
-  tokens.push(Object.assign(fields, { raw: text.slice(index, index + length), range, parent: tokens }))
+  const token = fields as IInlineToken
+  token.raw = text.slice(index, index + length)
+  token.range = range
+  token.parent = tokens
+  tokens.push(token)
   scan.index = scan.pendingIndex = index + length
   return true
 }
@@ -304,14 +308,13 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
 
   tryChunks(scan, rest) {
     const type = CHUNKS[rest.charAt(0)]
+    if (type === 'inline_code') return pushCode(scan)
     const match = type && scan.rivals.mayMatch(type, scan.index) && scan.rules[type].exec(rest)
     if (!match) return false
     const { marker = '', content = '', backlash = '' } = match.groups ?? {}
     const { length } = match[0]
     if (!isLengthEven(backlash)) return false
     switch (type) {
-      case 'inline_code':
-        return push(scan, length, { type, marker, content })
       case 'inline_math':
         return push(scan, length, { type, marker, content, backlash })
       case 'del':
@@ -514,6 +517,15 @@ function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] 
   return handlers
 }
 const NO_HANDLERS: readonly Handler[] = []
+
+function pushCode(scan: IScan): boolean {
+  const { text, index, rivals } = scan
+  const span = rivals.codeSpans.at(index)
+  if (!span) return false
+  const { marker, length } = span
+  const content = text.slice(index + marker.length, index + length - marker.length)
+  return push(scan, length, { type: 'inline_code', marker, content })
+}
 
 function pushCritic(scan: IScan, kind: CriticKind, { 0: raw, groups = {} }: RegExpExecArray): true {
   const { openMarker = '', content = '', separator, newContent, closeMarker = '' } = groups
