@@ -119,6 +119,15 @@ test.each(['columns: 2', 'column-count: 2', 'column-width: 1px'])(
   },
 )
 
+test.each([
+  ['i style="filter: blur(1px)"', /blur/g, 3],
+  ['i style="backdrop-filter: blur(1px)"', /blur/g, 3],
+  ['i style="-webkit-box-reflect: below"', /below/g, 3],
+  ['fieldset', /<fieldset/g, 10],
+])('what is drawn or laid out again for each around it comes to an end: %s', (tag, part, most) => {
+  expect(sanitize(`<${tag}>`.repeat(50), PREVIEW_PROFILE).match(part)).toHaveLength(most)
+})
+
 test('the cells of a table cover no more places than can be laid out', () => {
   const count = (html: string) => sanitize(`<table><tr>${html}</table>`, PREVIEW_PROFILE).match(/span=/g)?.length
   expect(count('<td colspan="3" rowspan="2">a</td>'.repeat(1000))).toBe(2000)

@@ -13,21 +13,24 @@ export function escapeInBlockHtml(html: string): string {
   )
 }
 
-/** Of each kind of tag that one can be in another. */
-const MOST_FOLDED = 100
+/** How many can be in one another. */
+const MOST_BOXES: Readonly<Record<string, number>> = { details: 100, summary: 100, fieldset: 10 }
 
-/** Boxes that unfold, in each other a thousand times: the browser needs minutes to read that, so it gets other tags. */
-function endFolding(html: string): string {
-  const depths: Record<string, number> = { details: 0, summary: 0 }
-  return html.replace(/<(\/?)(details|summary)(?=[\s/>])/gi, (tag, end: string, name: string) => {
+/**
+ * Boxes in each other, those that unfold a thousand times: the browser needs minutes to read or to lay out that, so it
+ * gets other tags.
+ */
+function endBoxes(html: string): string {
+  const depths: Record<string, number> = {}
+  return html.replace(/<(\/?)(details|summary|fieldset)(?=[\s/>])/gi, (tag, end: string, name: string) => {
     const kind = name.toLowerCase()
     const depth = Math.max(0, (depths[kind] ?? 0) + (end ? -1 : 1))
     depths[kind] = depth
-    return depth > MOST_FOLDED && !end ? '<span' : tag
+    return depth > (MOST_BOXES[kind] ?? 0) && !end ? '<span' : tag
   })
 }
 
-const readable = (html: string): string => endFolding(escapeInBlockHtml(html))
+const readable = (html: string): string => endBoxes(escapeInBlockHtml(html))
 
 /**
  * Whether a file lies in a folder that another machine shares. Windows would log in there with the user's name before
@@ -96,13 +99,23 @@ function coversTooMuch(element: Element, name: string): boolean {
   return sum > MOST_COVERED
 }
 
-/** Columns within columns are laid out again for each of them, at every level. */
-function dropNestedColumns(element: HTMLElement | SVGElement) {
-  const hasColumns = ({ style: { columnCount, columnWidth } }: HTMLElement | SVGElement) =>
-    [columnCount, columnWidth].some((value) => value !== '' && value !== 'auto')
-  if (!hasColumns(element)) return
-  for (let outer = element.parentElement; outer; outer = outer.parentElement)
-    if (hasColumns(outer)) return void element.style.removeProperty('columns')
+/** What is laid out or drawn anew for each of its kind around it, and how many may be in one another. */
+const NESTED = [
+  { names: ['columns', 'column-count', 'column-width'], most: 1 },
+  { names: ['filter'], most: 3 },
+  { names: ['backdrop-filter'], most: 3 },
+  { names: ['-webkit-box-reflect'], most: 3 },
+]
+
+function dropNested(element: HTMLElement | SVGElement) {
+  for (const { names, most } of NESTED) {
+    const isSet = ({ style }: HTMLElement | SVGElement) =>
+      names.some((name) => !['', 'auto', 'none'].includes(style.getPropertyValue(name)))
+    if (!isSet(element)) continue
+    let count = 1
+    for (let outer = element.parentElement; outer; outer = outer.parentElement) if (isSet(outer)) count++
+    if (count > most) for (const name of names) element.style.removeProperty(name)
+  }
 }
 
 /** Elements within elements. Pages and drawings of people stay far below. */
@@ -126,7 +139,7 @@ if (DOMPurify.isSupported) {
     if (attribute.attrName === 'style') {
       const { style } = element as HTMLElement | SVGElement
       dropWideShadows(style)
-      dropNestedColumns(element as HTMLElement | SVGElement)
+      dropNested(element as HTMLElement | SVGElement)
       attribute.attrValue = element.getAttribute('style') ?? ''
     }
     const { attrName, attrValue } = attribute
