@@ -191,6 +191,27 @@ it('keeps the caret of each tab in source mode', async () => {
   expect(await application.shownText()).toBe('one\nlas!t')
 })
 
+it('takes back what was typed before and in source mode, also after a look at another tab', async () => {
+  const application = await open({ 'one.md': 'one\n', 'two.md': 'two\n' })
+  const isShown = (text: string) => application.until(async () => (await application.shownText()) === text)
+  await isShown('one')
+  await application.type('a')
+  await application.press('Control+E')
+  await isInSource(application)
+  await application.type('b')
+  await application.click(tab(2))
+  await isShown('two')
+  await application.click(tab(1))
+  await isShown('abone')
+  await application.press('Control+E')
+  await hasFocus(application)
+  for (const text of ['aone', 'one']) {
+    await application.press('Control+Z')
+    await isShown(text)
+  }
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+})
+
 it('carries text and caret into source mode and back, as one undo step', async () => {
   const text = '# Title\n\n- first **item** here\n- second\n'
   const application = await open({ 'list.md': text })

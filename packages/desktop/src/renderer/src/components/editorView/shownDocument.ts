@@ -117,6 +117,10 @@ export class ShownDocument {
     const { engine, tabId: id } = this
     const tab = this.editor.tabs.find((candidate) => candidate.id === id)
     if (!tab) return
+    if (this.#follow(tab.markdown)) {
+      const { markdown } = tab
+      this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
+    }
     engineHistoryByTab.set(id, engine.getHistory())
     const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
     this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor, ownPlace: this.notePlace() })
@@ -321,14 +325,18 @@ export class ShownDocument {
 
   /** Before the engine is asked for the document: it gets what was typed into the plain text over it. */
   catchUp(): void {
-    const { engine, editor } = this
-    editor.flushActiveEditor()
-    const markdown = editor.currentFile?.markdown ?? ''
-    if (!this.isCovered || markdown === this.#coveredText) return
+    this.editor.flushActiveEditor()
+    if (this.#follow(this.editor.currentFile?.markdown ?? '')) this.#contentsChanged()
+  }
+
+  /** What was done in the plain text so far is one undo step. Answers whether it was anything. */
+  #follow(markdown: string): boolean {
+    const { engine } = this
+    if (!this.isCovered || markdown === this.#coveredText) return false
     engine.replaceContent(markdown, this.#coveredSelection)
     this.#givenForms.add(this.tabId, holdData(markdown), engine.getShortMarkdown())
     this.#coveredText = markdown
-    this.#contentsChanged()
+    return true
   }
 
   uncover(): void {
