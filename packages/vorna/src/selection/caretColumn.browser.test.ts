@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { mount, unmountAll } from '../../test/support/editor'
 
 afterEach(() => {
@@ -107,6 +107,14 @@ it.each(['- ', '> ', '> - '])('Page Down goes on through texts behind "%s"', asy
   expect(first).toBeGreaterThan(1)
   await editor.press('{PageDown}')
   expect(place()).toBeGreaterThan(first + 1)
+})
+
+it('Page Down does not look for text all over a window full of formulas', async () => {
+  const editor = mount(`|a\n\n${'$$\nx\n$$\n\n'.repeat(60)}b`)
+  const looks = vi.spyOn(document, 'elementFromPoint')
+  await editor.press('{PageDown}')
+  expect(looks.mock.calls.length).toBeLessThan(1000)
+  looks.mockRestore()
 })
 
 /** A caret where a line wraps has a place on either line. */

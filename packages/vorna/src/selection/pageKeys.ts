@@ -1,3 +1,4 @@
+import type { ScrollPage } from '../block/scrollPage'
 import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../types'
 import { findScrollContainer } from '../utils'
@@ -39,7 +40,7 @@ export function movePage({ editor, domNode }: Vorna, event: KeyboardEvent): bool
   // At either end of the document the caret goes the rest of the way by itself.
   const middle = caret.top + caret.height / 2 + direction * (distance - scrolled)
   const y = Math.min(Math.max(middle, window.top + lineHeight), window.bottom - lineHeight)
-  const focus = endpointNear(domNode, left, y)
+  const focus = endpointNear(scrollPage, left, y)
   if (focus && event.shiftKey) selection.setSelection(live.anchor, focus)
   else focus?.block.setCursor(focus.offset, focus.offset, true)
   return true
@@ -74,10 +75,18 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
 }
 
 /** The text at a point, or on the nearest line: there may be a picture or a gap. */
-function endpointNear(domNode: HTMLElement, x: number, y: number): ISelectionEndpoint | null {
-  const { height, right } = domNode.getBoundingClientRect()
-  for (let distance = 0; distance < height; distance += 8) {
+function endpointNear(page: ScrollPage, x: number, y: number): ISelectionEndpoint | null {
+  const { height, right } = page.vorna.domNode.getBoundingClientRect()
+  const endpoint = endpointOnLine(x, y, right)
+  if (endpoint) return endpoint
+  // Formulas and diagrams can fill the window: to look at each place of it takes seconds.
+  const texts = page
+    .drawnContents()
+    .filter((content) => content.domNode.checkVisibility({ opacityProperty: true }))
+    .map((content) => content.domNode.getBoundingClientRect())
+  for (let distance = 8; distance < height; distance += 8) {
     for (const at of [y + distance, y - distance]) {
+      if (!texts.some(({ top, bottom }) => top <= at && at <= bottom)) continue
       const endpoint = endpointOnLine(x, at, right)
       if (endpoint) return endpoint
     }
