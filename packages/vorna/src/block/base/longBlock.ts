@@ -23,6 +23,11 @@ export const LONG = {
 /** How far beyond the window they stay, in window heights. */
 const KEPT_MARGIN = 3
 
+/** Children that never leave the page. */
+const kept = new WeakSet<TreeNode>()
+/** A list has thousands of items, and hardly one of them is long itself. */
+const NO_STRETCHES = new Map<TreeNode, never>()
+
 /** What a far child takes: known once it was shown, and expected in lines before. */
 export interface IExpectedSize {
   pixels: number
@@ -46,9 +51,7 @@ interface IStretch<Child> extends IExpectedSize {
  * and look at each of them at every key.
  */
 export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlock<Child> {
-  #stretchOf = new Map<TreeNode, IStretch<Child>>()
-  /** They never leave the page. */
-  #kept = new WeakSet<TreeNode>()
+  #stretchOf: Map<TreeNode, IStretch<Child>> = NO_STRETCHES
   /** That came into the page one by one since it was last seen what is far. */
   #added = 0
   #frame: number | null = null
@@ -81,7 +84,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     // Each of many counts as a line, however high it is.
     const sizes = isMany ? [] : children.map((child) => this.expectSize(child).lines)
     if (!isMany && sum(sizes) < LONG.lines) return super.drawChildren()
-    for (const child of this.childrenToKeep(children)) this.#kept.add(child)
+    for (const child of this.childrenToKeep(children)) kept.add(child)
     const elements: HTMLElement[] = []
     let far: Child[] = []
     const close = () => {
@@ -91,7 +94,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     const [start, end] = isMany ? [LONG.ends, children.length - LONG.ends] : middleOf(sizes)
     let lines = 0
     for (const [index, child] of children.entries()) {
-      if (index < start || index >= end || this.#kept.has(child)) {
+      if (index < start || index >= end || kept.has(child)) {
         close()
         elements.push(child.domNode)
         continue
@@ -135,6 +138,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     })
     element[BLOCK_DOM_PROPERTY] = this
     const stretch: IStretch<Child> = { element, children, pixels: pixels ?? 0, lines: 0 }
+    if (this.#stretchOf === NO_STRETCHES) this.#stretchOf = new Map()
     for (const child of children) {
       this.#stretchOf.set(child, stretch)
       if (pixels === undefined) this.#grow(stretch, child)
@@ -193,7 +197,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
 
   /** For good. */
   protected keep(child: Child) {
-    this.#kept.add(child)
+    kept.add(child)
     this.#show(child)
   }
 
@@ -237,7 +241,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     this.#added = 0
     // It has grown long in the page.
     if (this.#stretchOf.size === 0 && this.length() >= this.longFrom)
-      for (const child of this.childrenToKeep([...this.children])) this.#kept.add(child)
+      for (const child of this.childrenToKeep([...this.children])) kept.add(child)
     // All reads of the layout come before the first write.
     const far = this.#farRuns()
     const shown = new Set([...this.#stretchOf.values()].filter(({ element }) => near.has(element)))
@@ -265,7 +269,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     for (const child of children.slice(LONG.ends / 5, -LONG.ends / 5)) {
       const { top, bottom } = child.domNode.getBoundingClientRect()
       const isNear = bottom > -KEPT_MARGIN * innerHeight && top < (1 + KEPT_MARGIN) * innerHeight
-      if (isNear || child.active || this.#kept.has(child) || isHeld(child)) continue
+      if (isNear || child.active || kept.has(child) || isHeld(child)) continue
       const run = runs.at(-1)
       const isNext = run && last && this.children.after(last) === child && run.children.length < LONG.stretch
       if (!isNext) start = top

@@ -36,6 +36,20 @@ it('has elements only near the window, and the reader keeps his place in it', as
   expect(read()).toBe(before)
 })
 
+it.each(['- ', '- [ ] ', '> '])(
+  'of thousands of paragraphs behind "%s" only those near the window have elements',
+  async (marker) => {
+    const indent = marker === '> ' ? marker : '  '
+    const editor = mount(marker + Array.from({ length: 2000 }, (_, at) => `a${at}`).join(`\n${indent}\n${indent}`))
+    await frames()
+    expect(editor.vorna.domNode.querySelectorAll('p').length).toBeLessThan(300)
+    const last = pageOf(editor).lastContentInDescendant()
+    last?.setCursor(1, 1, true)
+    await editor.press('x')
+    expect(editor.markdown).toContain('ax1999')
+  },
+)
+
 it('is edited anywhere, near and far, and numbers its headings as if all of them were in the page', async () => {
   const editor = mount(quote(600))
   const next = random(5)

@@ -1,13 +1,8 @@
 import type { IBlockQuoteState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedSize, LongBlock } from '../base/longBlock'
-import type { Parent } from '../base/parent'
-import { extentOf } from '../extent'
-import { countFor, numberingOf } from '../numbering'
-import { createBlock } from '../registry'
+import { LongContainer } from '../base/longContainer'
 
-/** It can hold a whole book. */
-export class BlockQuote extends LongBlock<Parent> {
+export class BlockQuote extends LongContainer {
   static override blockName = 'block-quote'
 
   static create(vorna: Vorna, state: IBlockQuoteState): BlockQuote {
@@ -19,20 +14,6 @@ export class BlockQuote extends LongBlock<Parent> {
   }
   override get classList() {
     return ['vn-block-quote']
-  }
-
-  protected readonly farTagName = 'div'
-  protected expectSize(child: Parent): IExpectedSize {
-    return { lines: extentOf(child.peekState()).lines, pixels: 0 }
-  }
-  protected override fitFar(element: HTMLElement, size: string, children: readonly Parent[]) {
-    super.fitFar(element, size, children)
-    countFor(element, numberingOf(children.map((child) => child.peekState())))
-  }
-  protected tellPlace() {}
-
-  protected override build({ children }: IBlockQuoteState) {
-    for (const child of children) this.append(createBlock(this.vorna, child))
   }
 
   override getState(): IBlockQuoteState {

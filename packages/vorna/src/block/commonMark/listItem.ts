@@ -1,9 +1,9 @@
 import { CLASS_NAMES } from '../../config'
 import type { IListItemState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { ContainerBlock } from '../base/containerQueryBlock'
+import { LongContainer } from '../base/longContainer'
 
-export class ListItem extends ContainerBlock {
+export class ListItem extends LongContainer {
   static override blockName = 'list-item'
 
   static create(vorna: Vorna, state: IListItemState): ListItem {

@@ -1,14 +1,14 @@
 import { CLASS_NAMES } from '../../config'
 import type { ITaskListItemState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { ContainerBlock } from '../base/containerQueryBlock'
+import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { loadBlock } from '../registry'
 
 let lastName = 0
 
-export class TaskListItem extends ContainerBlock {
+export class TaskListItem extends LongContainer {
   static override blockName = 'task-list-item'
 
   static create(vorna: Vorna, state: ITaskListItemState): TaskListItem {
