@@ -16,6 +16,14 @@ const WRITTEN = [
   ...['<u><b>a</b></u>', 'a<br>a<br>b', '<i>a', 'b</i>', 'a<b', '**a <br> <i>b</i>**'],
   ...['**Lorem ipsum `a` dolor, sit**', '*Lorem [ipsum](a) **dolor** sit, amet*', '\n', ' \n'],
   ...[slashes(8), `a${slashes(7)}b`, `${slashes(6)}*a*${slashes(9)}*b*`, `*\\*${slashes(8)}*x*`, '\\a', '#m@a.bc'],
+  ...['{++Lorem *ipsum* dolor, `a` sit++}', '{==a [b](c) d==}{>>a<<}', '{~~a *b* c~>d `e` f~~}', 'x^2^', 'H~2~O'],
+  ...[
+    '[Lorem *ipsum* dolor `a` sit](b)',
+    '<u>Lorem *ipsum* dolor `a` sit</u>',
+    '[a][a]',
+    '[a]',
+    '<u><b>a</b></u><i>b c</i><u><b>a</b></u>',
+  ],
 ]
 const TYPED = [
   ...[' ', '*', '**', '_', '`', '$', ':', '[', ']', '(', ')', '<', '>', 'a', '1', '.', '\n', '  \n', '~', '\\', '{++'],
@@ -76,4 +84,26 @@ test.each([
     text = next
   }
   expect(tokens[2]).toBe(escaped)
+})
+
+/** The first of them. */
+function innermost([token]: readonly IInlineToken[]): IInlineToken | undefined {
+  return token && 'children' in token && token.children?.length ? innermost(token.children) : token
+}
+
+test.each([
+  ['inserted words', '{++*a* `b` words| and *c*++}'],
+  ['the words of a link', '[*a* `b` words| and *c*](d)'],
+  ['a tag', '<u>*a* `b` words| and *c*</u>'],
+  ['tags side by side', '<u><b>a</b></u><u><b>x|y</b></u><u><b>a</b></u>'],
+  ['superscripts', 'x^2^ x^2^ y| x^2^'],
+  ['links that name a definition', '[a] [a] words| and [a][a]'],
+])('what is typed in or beside %s is read alone', (_, marked) => {
+  const [text, next] = [marked.replace('|', ''), marked.replace('|', '1')]
+  const settings = { labels: LABELS }
+  const tokens = tokenizer(text, settings)
+  const first = innermost(tokens)
+  expect(readAround(text, tokens, next, changeBetween(text, next), settings)).toBe(true)
+  expect(plain(tokens)).toBe(plain(tokenizer(next, settings)))
+  expect(innermost(tokens)).toBe(first)
 })

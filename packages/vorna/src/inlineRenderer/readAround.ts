@@ -60,8 +60,10 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   const isBorder = (index: number) => {
     const place = tokens[index]!.range.start
     const isBehindTag = edit.hasCloseBorders && tokens[index - 1]?.type === 'html_tag'
-    if (isBehindTag && /[a-z\d]/i.test(known.charAt(place))) return true
+    if (isBehindTag && /[a-z\d<]/i.test(known.charAt(place))) return true
     if (depth === 0 && edit.hasCloseBorders && isBetweenBackslashes(tokens, index)) return true
+    // Superscripts hold no blanks.
+    if (tokens[index - 1]?.type === 'super_sub_script' && /\s/.test(known.charAt(place))) return true
     return /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
   }
   while (first > 0 && !isBorder(first)) first--
@@ -81,7 +83,7 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   if (depth > 0 && syntaxOf(known.slice(start, end)) !== syntaxOf(text.slice(start, end + growth))) return null
   const part = { start: start - whole.start, end: end + growth - whole.start }
   // Brackets before it could find that end.
-  if (/^[^[\]]*\]/.test(text.slice(end + growth))) return null
+  if (/^[^[\]]*\]/.test(text.slice(end + growth, whole.end + growth))) return null
   const fresh = tokenizePart(text.slice(whole.start, whole.end + growth), whole.start, part, settings, depth)
   if (!fresh?.every(isClosed)) return null
   moveFrom(tokens, next, growth)
@@ -124,20 +126,69 @@ function closesEarlierTag({ known, text, change: { growth } }: IEdit, start: num
 function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: number): boolean {
   const { change, known, text } = edit
   const format = tokens[index]
-  if (format?.type !== 'strong' && format?.type !== 'em' && format?.type !== 'del') return false
-  const { marker, backlash, range } = format
-  const whole = { start: range.start + marker.length, end: range.end - marker.length - backlash.length }
-  if (depth === MAX_DEPTH || change.start < whole.start + 2 || change.end > whole.end - 2) return false
+  const whole = format && contentOf(format)
+  if (!whole || depth === MAX_DEPTH || change.start < whole.start + 2 || change.end > whole.end - 2) return false
   // Which marks belong together depends on the characters beside them, and beside the backslashes before them.
-  if (/[*_\\]/.test(known.slice(change.start - 2, change.end + 2))) return false
-  // An address at its end would go on behind it.
-  const last = text.slice(whole.start, whole.end + change.growth)
-  if (ADDRESS.test(last.slice(Math.max(last.lastIndexOf(' '), last.lastIndexOf('\n')) + 1))) return false
-  if (readList(edit, format.children, whole, depth + 1) === null) return false
+  if (whole.borders.test(known.slice(change.start - 2, change.end + 2))) return false
+  if (format.type === 'html_tag' && isInTag(known, change.start)) return false
+  const content = text.slice(whole.start, whole.end + change.growth)
+  // An address at its start may begin before it, one at its end go on behind it.
+  if (/^\S*@/.test(content)) return false
+  if (ADDRESS.test(content.slice(Math.max(content.lastIndexOf(' '), content.lastIndexOf('\n')) + 1))) return false
+  if (readList(edit, whole.children, whole, depth + 1) === null) return false
+  const { range } = format
   const end = range.end + change.growth
-  tokens[index] = { ...format, raw: text.slice(range.start, end), range: { start: range.start, end } }
+  const changed = { ...format, raw: text.slice(range.start, end), range: { start: range.start, end } }
+  if (changed.type === 'link') changed.anchor = content
+  if (changed.type === 'critic' || changed.type === 'html_tag') changed.content = content
+  tokens[index] = changed
   moveFrom(tokens, index + 1, change.growth)
   return true
+}
+
+interface IFormatContent extends IRange {
+  children: IInlineToken[]
+  /** Beside these a change can move an end of the format. */
+  borders: RegExp
+}
+
+/** What a format stands around; null where that is not read as any other text. */
+function contentOf(token: IInlineToken): IFormatContent | null {
+  const { start, end } = token.range
+  switch (token.type) {
+    case 'strong':
+    case 'em':
+    case 'del': {
+      const { marker, backlash, children } = token
+      const range = { start: start + marker.length, end: end - marker.length - backlash.length }
+      return { ...range, children, borders: /[*_\\]/ }
+    }
+    case 'critic': {
+      const { openMarker, closeMarker, children } = token
+      if (token.kind === 'comment' || token.separator !== undefined) return null
+      const range = { start: start + openMarker.length, end: end - closeMarker.length }
+      return { ...range, children, borders: /[*_\\+={}-]/ }
+    }
+    case 'link':
+      return {
+        start: start + 1,
+        end: start + 1 + token.anchor.length,
+        children: token.children,
+        borders: /[*_\\[\]()]/,
+      }
+    case 'html_tag': {
+      const { openTag, closeTag, children = [] } = token
+      if (!closeTag) return null
+      return { start: start + openTag.length, end: end - closeTag.length, children, borders: /[*_\\<>]/ }
+    }
+    default:
+      return null
+  }
+}
+
+function isInTag(text: string, place: number): boolean {
+  const tag = text.lastIndexOf('<', place - 1)
+  return tag >= 0 && !text.slice(tag, place).includes('>')
 }
 
 const syntaxOf = (text: string) => text.replace(NO_SYNTAX, '')
@@ -188,13 +239,17 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
           (among[index + 1]?.raw.startsWith('<') ? '<' : ''),
       )
     case 'del':
-      return token.children.every(isClosed)
+      // Behind a brace it may begin replaced words.
+      return !among[index - 1]?.raw.endsWith('{') && token.children.every(isClosed)
     case 'strong':
     case 'em':
       // Behind backslashes a mark may end it only as long as no better one follows.
       return token.backlash === '' && holdsClosed(token.children)
     case 'link':
       return !/[()\\]/.test(token.hrefAndTitle) && !OPENER.test(token.hrefAndTitle) && holdsClosed(token.children)
+    case 'reference_link':
+      // With what stands behind it, it may become another link.
+      return !/^[[(]/.test(among[index + 1]?.raw ?? '') && !OPENER.test(token.label) && holdsClosed(token.children)
     case 'image':
       return !/[()\\]/.test(token.srcAndTitle) && !OPENER.test(token.srcAndTitle) && !OPENER.test(token.alt)
     case 'footnote_identifier':
@@ -203,7 +258,8 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
     case 'inline_math':
       return !OPENER.test(token.content)
     case 'critic':
-      return !OPENER.test(token.content) && !OPENER.test(token.newContent ?? '')
+      if (token.kind === 'comment') return !OPENER.test(token.content)
+      return holdsClosed(token.children) && holdsClosed(token.newChildren ?? [])
     case 'html_tag':
       // Whether one that is not closed could be is asked of what is read anew.
       return !OPENER.test(token.openTag.slice(1)) && holdsClosed(token.children ?? [])
@@ -223,9 +279,11 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
   }
 }
 
-/** The "~~" that ends deleted words could begin others: then the format around them would give way. */
+const isSubstitution = (token: IInlineToken) => token.type === 'critic' && token.kind === 'substitution'
+
+/** The "~~" that ends deleted or replaced words could begin others: then the format around them would give way. */
 function holdsClosed(children: readonly IInlineToken[]): boolean {
-  return children.every(isClosed) && !children.some(({ type }) => type === 'del')
+  return children.every(isClosed) && !children.some((token) => token.type === 'del' || isSubstitution(token))
 }
 
 function moveFrom(tokens: readonly IInlineToken[], start: number, by: number) {
