@@ -19,7 +19,7 @@ import {
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { placeRun } from './places'
-import { cutRuns, looksSame, RUN_LENGTH } from './runs'
+import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 
 /** Characters that fill the window before anything is known about it. */
 const FIRST_CHARACTERS = 4000
@@ -310,7 +310,8 @@ export class LongText {
    * height is known: to lay it out takes longer than the rest of the key.
    */
   #runsElsewhere(text: string, tokens: readonly IInlineToken[], from: number, to: number): IRun[] {
-    if (to - from <= 2 * RUN_LENGTH.tokens) return []
+    const isMany = to - from > 2 * RUN_LENGTH.tokens
+    if (!isMany && weighAll(tokens.slice(from, to)) <= 2 * RUN_LENGTH.tokens) return []
     const texts = latest.flatMap((known) => known.deref() ?? [])
     latest = [this, ...texts.filter((known) => known !== this)].slice(0, MAX_LATEST).map((known) => new WeakRef(known))
     for (const runs of texts.flatMap((known) => [known.#gone, known.#runs])) {

@@ -5,6 +5,11 @@ import { tokenizer } from './tokenizer'
 beforeEach(() => vi.stubGlobal('innerHeight', 800))
 afterEach(() => vi.unstubAllGlobals())
 
+function fillWith(piece: string) {
+  const tokens = tokenizer(piece.repeat(2000))
+  return { last: tokens.findIndex(windowFiller({ fontSize: 16, lineHeight: 1.6 })), count: tokens.length }
+}
+
 it.each([
   '*word* ',
   '![a](b.png) ',
@@ -13,9 +18,13 @@ it.each([
   '<b>word</b> ',
   '<br>',
   '<ruby>a<rt>b</rt></ruby> ',
+  '{>>a<<}',
 ])('a text of %j fills the window before it ends', (piece) => {
-  const tokens = tokenizer(piece.repeat(2000))
-  const last = tokens.findIndex(windowFiller({ fontSize: 16, lineHeight: 1.6 }))
+  const { last, count } = fillWith(piece)
   expect(last).toBeGreaterThan(0)
-  expect(last).toBeLessThan(tokens.length - 1)
+  expect(last).toBeLessThan(count - 1)
+})
+
+it('pictures fill it alike whether they lead somewhere or not', () => {
+  expect(fillWith('[![a](b.png)](c) ')).toEqual(fillWith('![a](b.png) '))
 })

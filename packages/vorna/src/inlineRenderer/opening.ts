@@ -15,6 +15,7 @@ const PAUSE = 50
 const LINE = 100
 /** Pictures that are still to come. */
 const PICTURE = 10
+const BADGE = 3
 
 /** What stands there with its beginning only. */
 export interface IBegun {
@@ -41,14 +42,20 @@ export const opensNow = () => isOpening
 const isPicture = (token: IInlineToken) =>
   token.type === 'image' || token.type === 'reference_image' || (token.type === 'html_tag' && token.tag === 'img')
 
-/** In letters. Annotations stand above theirs. */
+/** In letters. */
 function roomOf(token: IInlineToken): number {
   if (token.type === 'emoji') return 2
   if (isPicture(token)) return PICTURE
-  // Shown as it is written.
-  if (token.type === 'html_tag' && !token.children?.length) return token.raw.length
-  if (token.type !== 'html_tag' || !/^r(?:uby|t|p)$/i.test(token.tag)) return tokensToPlainText([token]).length
-  return /^ruby$/i.test(token.tag) ? sumBy(token.children ?? [], roomOf) : 0
+  // A badge stands for it.
+  if (token.type === 'critic' && token.kind === 'comment') return BADGE
+  if (!('children' in token) || !token.children?.length) {
+    // Shown as it is written.
+    return token.type === 'html_tag' ? token.raw.length : tokensToPlainText([token]).length
+  }
+  // Annotations stand above their text.
+  if (token.type === 'html_tag' && /^r[tp]$/i.test(token.tag)) return 0
+  const rest = token.type === 'critic' ? (token.newChildren ?? []) : []
+  return sumBy([...token.children, ...rest], roomOf)
 }
 
 /**

@@ -30,7 +30,7 @@ function weigh(token: IInlineToken): number {
   return weighAll(childrenOf(token))
 }
 
-function weighAll(tokens: readonly IInlineToken[]): number {
+export function weighAll(tokens: readonly IInlineToken[]): number {
   let weight = 0
   for (const token of tokens) weight += weigh(token)
   return Math.max(weight, 1)
