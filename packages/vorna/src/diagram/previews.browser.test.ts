@@ -85,22 +85,29 @@ describe('a diagram', () => {
     await expect.poll(() => last?.domNode.querySelector('svg')).not.toBeNull()
   })
 
-  test('does not move the text below when it comes, and needs no more room the next time', async () => {
-    const source = `${fence('sequence', 'Ada->Bob: how high')}\n\nbelow`
-    const shown = mount(source)
+  test('does not move the text below under a reader when it comes, and needs no more room the next time', async () => {
     const bottom = ({ vorna }: TestEditor) =>
-      vorna.editor.scrollPage?.lastContentInDescendant()?.domNode.getBoundingClientRect().bottom
-    const before = bottom(shown)
-    await expect.poll(() => previewOf(shown).querySelector('svg')).not.toBeNull()
-    await nextFrame()
-    expect(bottom(shown)).toBe(before)
-    const height = previewOf(shown).querySelector('svg')?.getBoundingClientRect().height ?? 0
-    expect(previewOf(shown).offsetHeight).toBeGreaterThan(height + 20)
+      vorna.editor.scrollPage?.lastContentInDescendant()?.domNode.getBoundingClientRect().bottom ?? 0
+    const draw = async (source: string, isRead: boolean) => {
+      const shown = mount(`${fence('sequence', source)}\n\nbelow`)
+      const before = bottom(shown)
+      if (isRead) document.body.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+      await expect.poll(() => previewOf(shown).querySelector('svg')).not.toBeNull()
+      await nextFrame()
+      const height = previewOf(shown).querySelector('svg')?.getBoundingClientRect().height ?? 0
+      return { height, moved: bottom(shown) - before, spare: previewOf(shown).offsetHeight - height }
+    }
+    const read = await draw('Ada->Bob: how high', true)
+    expect(read.moved).toBe(0)
+    expect(read.spare).toBeGreaterThan(20)
+    const opened = await draw('Ada->Bob: how low', false)
+    expect(opened.moved).toBeLessThan(-20)
+    expect(opened.spare).toBeLessThan(20)
 
     unmountAll()
-    const again = previewOf(mount(source))
+    const again = previewOf(mount(`${fence('sequence', 'Ada->Bob: how high')}\n\nbelow`))
     expect(again.textContent).toBe('Loading...')
-    expect(again.offsetHeight).toBeLessThan(height + 20)
+    expect(again.offsetHeight).toBeLessThan(read.height + 20)
   })
 
   test('of PlantUML asks only the server that was set', async () => {

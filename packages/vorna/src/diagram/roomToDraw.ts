@@ -1,6 +1,7 @@
 /**
- * The text below a drawing that is still to come is being read meanwhile. So the drawing gets the room that it took the
- * last time, at first that of most drawings. What it does not need it gives back when nobody sees it.
+ * A drawing that is still to come gets the room that it took the last time, at first that of most drawings. What it does
+ * not need it gives back at once, but where somebody reads or writes on meanwhile, only when nobody sees it: the text
+ * below stays in its place.
  */
 
 import { findScrollContainer } from '../utils/dom'
@@ -8,11 +9,18 @@ import { findScrollContainer } from '../utils/dom'
 /** By source, in pixels of the page at its own size. */
 const heights = new Map<string, number>()
 
+/** Ends with the first sign that somebody is at work since the room was reserved. */
+const rests = new WeakMap<HTMLElement, AbortController>()
+
 const heightOf = (element: HTMLElement) => element.getBoundingClientRect().height / element.currentCSSZoom
 
 export function reserveRoom(preview: HTMLElement, source: string) {
   const height = heights.get(source)
   preview.style.setProperty('--vn-room', height ? `${height}px` : '14em')
+  const rest = new AbortController()
+  rests.set(preview, rest)
+  for (const sign of ['beforeinput', 'pointerdown', 'wheel'])
+    document.addEventListener(sign, () => rest.abort(), { capture: true, passive: true, signal: rest.signal })
 }
 
 /** After the drawing has arrived. */
@@ -26,8 +34,11 @@ export async function returnRoom(preview: HTMLElement, source: string) {
   preview.style.removeProperty('--vn-room')
   const height = heightOf(preview)
   if (height) heights.set(source, height)
-  if (height < reserved) keepUntilAway(preview, reserved)
-  else holdTextBelow(preview, height - reserved)
+  const rest = rests.get(preview)
+  const isAtWork = rest?.signal.aborted
+  rest?.abort()
+  if (height > reserved) holdTextBelow(preview, height - reserved)
+  else if (isAtWork) keepUntilAway(preview, reserved)
 }
 
 function keepUntilAway(preview: HTMLElement, height: number) {
