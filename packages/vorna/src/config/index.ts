@@ -88,8 +88,8 @@ export const isWin = /win32|wow32|win64|wow64/i.test(userAgent)
 export const PREVIEW_PROFILE: SanitizerProfile = {
   // A dialog or popover that a button opens lies over the whole window.
   FORBID_ATTR: ['contenteditable', 'popover', 'popovertarget', 'popovertargetaction', 'command', 'commandfor'],
-  // A sheet applies to the whole window, not only to the text that it came with.
-  FORBID_TAGS: ['style'],
+  // A sheet applies to the whole window, not only to the text that it came with. Hundreds of moving texts hold it up.
+  FORBID_TAGS: ['style', 'marquee'],
   ALLOW_DATA_ATTR: false,
   USE_PROFILES: { html: true, svg: true, svgFilters: true, mathMl: false },
   RETURN_TRUSTED_TYPE: false,

@@ -128,6 +128,10 @@ test.each([
   expect(sanitize(`<${tag}>`.repeat(50), PREVIEW_PROFILE).match(part)).toHaveLength(most)
 })
 
+test('a text that would move stands still', () => {
+  expect(sanitize('<marquee>a <b>b</b></marquee>', PREVIEW_PROFILE)).toBe('a <b>b</b>')
+})
+
 test('the cells of a table cover no more places than can be laid out', () => {
   const count = (html: string) => sanitize(`<table><tr>${html}</table>`, PREVIEW_PROFILE).match(/span=/g)?.length
   expect(count('<td colspan="3" rowspan="2">a</td>'.repeat(1000))).toBe(2000)
