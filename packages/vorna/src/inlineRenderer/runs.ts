@@ -19,20 +19,23 @@ function childrenOf(token: IInlineToken): readonly IInlineToken[] {
   return token.type === 'critic' && token.newChildren ? [...token.children, ...token.newChildren] : token.children
 }
 
-/** How many pieces a token is drawn with that hold no others. */
-function weigh(token: IInlineToken): number {
+/** How many pieces a token is drawn with that hold no others. Nobody counts on where it is more than `enough`. */
+function weigh(token: IInlineToken, enough?: number): number {
   if (token.part) return token.part.weight
   if (token.type === 'text') {
     const { length } = token.raw
     if (ONE_LETTER.test(token.raw)) return (length * RUN_LENGTH.tokens) / MARKS
     return length > RUN_LENGTH.letters / 2 ? Math.max(length / LETTERS, 1) : 1
   }
-  return weighAll(childrenOf(token))
+  return weighAll(childrenOf(token), enough)
 }
 
-export function weighAll(tokens: readonly IInlineToken[]): number {
+export function weighAll(tokens: readonly IInlineToken[], enough = Number.POSITIVE_INFINITY): number {
   let weight = 0
-  for (const token of tokens) weight += weigh(token)
+  for (const token of tokens) {
+    weight += weigh(token)
+    if (weight > enough) break
+  }
   return Math.max(weight, 1)
 }
 
@@ -69,8 +72,10 @@ function canSplit(token: IInlineToken): token is INestingToken {
   return token.type !== 'html_tag' || !/^ruby$/i.test(token.tag)
 }
 
-const isLongFormat = (token: IInlineToken): token is INestingToken =>
-  token.raw.length > 2 * RUN_LENGTH.tokens && canSplit(token) && weigh(token) > 2 * RUN_LENGTH.tokens
+function isLongFormat(token: IInlineToken): token is INestingToken {
+  const usual = 2 * RUN_LENGTH.tokens
+  return token.raw.length > usual && canSplit(token) && weigh(token, usual) > usual
+}
 
 const isLongText = (token: IInlineToken): token is ITextToken =>
   token.type === 'text' && token.raw.length > 2 * RUN_LENGTH.letters
