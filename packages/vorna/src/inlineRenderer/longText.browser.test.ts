@@ -144,6 +144,23 @@ test.each([
   for (const [index, place] of places(400).entries()) expect(Math.abs(place - short[index]!)).toBeLessThan(1)
 })
 
+test.each(['{End}', '{Shift>}{End}{/Shift}{Delete}', '{Control>}{ArrowRight}{ArrowRight}{ArrowRight}{/Control}'])(
+  'ruby near the caret takes keys as it does in a short text (%s)',
+  async (keys) => {
+    const line = 'c d <ruby>a<rt>b</rt></ruby>\n'
+    const written = async (count: number) => {
+      const editor = mount(`${line.repeat(count)}c| d <ruby>a<rt>b</rt></ruby>\n${line.repeat(count)}d`)
+      expect(
+        document.getSelection()?.focusNode?.parentElement?.closest('.vn-content')?.querySelector('rt'),
+      ).toBeTruthy()
+      await editor.press(`${keys}x`)
+      expect(editor.disagreement()).toBeNull()
+      return editor.marked().slice(line.length * count, line.length * (count + 2))
+    }
+    expect(await written(400)).toBe(await written(2))
+  },
+)
+
 /** Each letter with the elements around it that say how it looks. */
 function looks(content: Element): string[] {
   const letters: string[] = []

@@ -19,6 +19,7 @@ import {
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { placeRun } from './places'
+import { spellOutPairs } from './renderers/rubyPair'
 import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 
 /** Characters that fill the window before anything is known about it. */
@@ -169,7 +170,11 @@ export class LongText {
         const isMarked = sought[index] || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.isLast === isLast
         enterFlow(run.element)
-        if (!isSame) morph(run.element, draw(own))
+        if (!isSame) {
+          const fresh = draw(own)
+          if (run.element.dataset.syntax) spellOutPairs(fresh)
+          morph(run.element, fresh)
+        }
         placeRun(run.element, offset, !isSame)
         Object.assign(run, { isStale: false, isMarked, isLast })
       } else if (!isShown) {

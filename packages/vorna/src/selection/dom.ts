@@ -6,6 +6,7 @@
  */
 import { CLASS_NAMES } from '../config'
 import { revealWindow } from '../inlineRenderer/farRuns'
+import { sourceOfPair } from '../inlineRenderer/renderers/rubyPair'
 import type { IFloatReference } from '../types'
 import { isContentDOM, isElement } from '../utils'
 import { isRun, textOfRun } from './runTexts'
@@ -42,6 +43,8 @@ export function getTextContent(node: Node, excluded: readonly string[] = []): st
 }
 
 function readText(node: Element, excluded: readonly string[]): string {
+  const source = sourceOfPair(node)
+  if (source !== null) return source
   if (excluded.some((name) => node.classList.contains(name))) return ''
   if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
   // Most elements hold neither, and long code is read at each key.
@@ -66,9 +69,9 @@ export function getOffsetOfParagraph(node: Node, content: Node): number {
 export function getOffsetOfPosition({ node, offset }: IPagePosition, content: Node): number {
   const element = isElement(node) ? node : node.parentElement
 
-  // A preview has no text of its own: whatever lies in it lies where it stands.
+  // A preview has no text of its own: whatever lies in it lies behind its source.
   const preview = element?.closest(PREVIEW_SELECTOR)
-  if (preview && content.contains(preview)) return getOffsetOfParagraph(preview, content)
+  if (preview && content.contains(preview)) return getOffsetOfParagraph(preview, content) + lengthOf(preview)
 
   // An image is one character wide to the caret: a position in it is before or after the place of its picture.
   const image = element?.closest(IMAGE_SELECTOR)
@@ -83,7 +86,10 @@ export function getOffsetOfPosition({ node, offset }: IPagePosition, content: No
 
   if (!isElement(node)) return getOffsetOfParagraph(node, content) + offset
   let text = getOffsetOfParagraph(node, content)
-  for (let index = 0; index < offset; index++) {
+  // The page stands before ruby, and so behind its source: also where nothing but the ruby knows that.
+  const next = node.childNodes[offset]
+  const end = isElement(next) && sourceOfPair(next) !== null ? offset + 1 : offset
+  for (let index = 0; index < end; index++) {
     const child = node.childNodes[index]
     if (child) text += lengthOf(child)
   }

@@ -1,3 +1,4 @@
+import { spellOutPairs } from '../inlineRenderer/renderers/rubyPair'
 import { RUN_LENGTH } from '../inlineRenderer/runs'
 import { isElement } from '../utils'
 
@@ -23,11 +24,15 @@ export function layOutSyntaxNear(node: EventTarget | null | undefined, isWriting
     if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? state : `near-${state}`
     else if (dataset.syntax) delete dataset.syntax
   }
+  for (const near of runs.slice(Math.max(at - beside, 0), at + beside + 1)) spellOutPairs(near)
 }
 
-/** Where a caret is put: the next key tells whether it is to move. */
-export function layOutSyntaxAt(node: Node) {
-  if (!runAt(node)?.dataset.syntax) layOutSyntaxNear(node, true)
+/** Where a caret is put: the next key tells whether it is to move. Answers whether there may be other nodes now. */
+export function layOutSyntaxAt(node: Node): boolean {
+  const run = runAt(node)
+  if (!run || run.dataset.syntax) return false
+  layOutSyntaxNear(node, true)
+  return true
 }
 
 function runAt(node: EventTarget | null | undefined): HTMLElement | null {

@@ -334,10 +334,10 @@ function withoutBreak({ focus, direction }: ISelection, released: EventTarget | 
 function legalPosition(block: Content, offset: number): IPagePosition {
   let position = getNodeAndOffset(block.domNode, offset)
   revealRun(position.node)
-  layOutSyntaxAt(position.node)
+  const hasSyntax = layOutSyntaxAt(position.node)
   showLinesAround(position.node)
   // Lines of code that were far have other nodes now.
-  if (!position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
+  if (hasSyntax || !position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 

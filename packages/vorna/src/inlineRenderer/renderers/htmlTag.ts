@@ -7,6 +7,7 @@ import type { IRenderContext } from '../renderer'
 import { RUN_LENGTH } from '../runs'
 import { isSafeAttribute } from '../sanitizeHyperlink'
 import { linkData } from './links'
+import { rubyPair } from './rubyPair'
 
 const { VN_GRAY, VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_HTML } = CLASS_NAMES
 
@@ -121,18 +122,6 @@ const needsBox = ({ raw }: IHtmlTagToken, text: string) =>
 /** One short annotation over one short text: together they fit in a line. */
 const RUBY_PAIR = /^<ruby>([^<&\n]{1,20})<rt>([^<&\n]{1,40})<\/rt><\/ruby>$/i
 
-/** Hundreds of them fill the window: the same with as few elements as it takes. */
-function briefPair({ raw, range }: IHtmlTagToken, words: string, annotation: string): Piece[] {
-  return [
-    h('span', [VN_HIDE, CLASS_NAMES.VN_REMOVE, CLASS_NAMES.VN_RUBY_TEXT], [raw]),
-    h('ruby', [CLASS_NAMES.VN_RUBY_RENDER, 'vn-ruby-pair'], [words, h('rt', [], [annotation])], {
-      contenteditable: 'false',
-      'data-start': range.start + '<ruby>'.length,
-      'data-end': range.end - '</ruby>'.length,
-    }),
-  ]
-}
-
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer, block, isBrief } = context
@@ -140,7 +129,7 @@ function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const box = isBrief && needsBox(token, block.text) ? 'vn-ruby-box' : undefined
   const [, words, annotation] =
     (box && state === VN_HIDE && !token.highlights?.length && RUBY_PAIR.exec(token.raw)) || []
-  if (words && annotation) return briefPair(token, words, annotation)
+  if (words && annotation) return [rubyPair(token.raw, token.range.start, words, annotation)]
 
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
   const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
