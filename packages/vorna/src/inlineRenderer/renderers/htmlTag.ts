@@ -76,7 +76,9 @@ function keepInLine({ style }: HTMLElement) {
   dropWideShadows(style)
 }
 
-const elementNames = new Map<string, string>()
+/** The first question to the sanitiser takes as long as the rest of a key: of these the answer is known. */
+const EVERYDAY_TAGS = ['b', 'i', 'u', 's', 'em', 'strong', 'sub', 'sup', 'kbd', 'mark', 'small', 'span', 'rt', 'rp']
+const elementNames = new Map(EVERYDAY_TAGS.map((name) => [name, name]))
 /** A span stands for what would break the line, could not show its text, or is not safe. */
 function elementName(tag: string): string {
   const name = tag.toLowerCase()
