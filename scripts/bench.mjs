@@ -14,6 +14,7 @@ const parts = {
   markdown: 'packages/vorna/bench/markdown.ts',
   typing: 'packages/vorna/bench/typing.ts',
   shapes: 'packages/vorna/bench/shapes.ts',
+  edits: 'packages/vorna/bench/edits.ts',
   pastes: 'packages/vorna/bench/pastes.ts',
   start: 'packages/desktop/bench/start.ts',
 }

@@ -19,7 +19,7 @@ const numbered = (piece: (index: number) => string, separator = ' ') => {
 const row = (size: number, cell: string) => `|${cell.repeat(size / cell.length / 2)}\n`
 
 /** Ends in a text in which a key can be typed. */
-const SHAPES: Readonly<Record<string, (size: number) => string>> = {
+export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'plain paragraph': repeat('lorem ipsum dolor '),
   'one word': repeat('lorem'),
   'log without empty lines': numbered((index) => `2026-01-02 12:00:${index} INFO service: request ${index} ok`, '\n'),
@@ -70,6 +70,9 @@ const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'emoji of several characters': repeat('\u{1f468}\u200d\u{1f469}\u200d\u{1f467} '),
   'English and Hebrew in turn': repeat('abc \u05e9\u05dc\u05d5\u05dd '),
   'Arabic without spaces': repeat('\u0628\u0633\u0645'),
+  'many formats': repeat(
+    'Lorem *ipsum* **dolor** `sit` [amet](b), $x$ <ruby>a<rt>b</rt></ruby> and _so_ on, https://a.bc too. ',
+  ),
   'Chinese without spaces': repeat('编辑器保存每一个字符。'),
 }
 

@@ -12,6 +12,7 @@ interface IBenchEditor {
   goToMiddle(): void
   /** Puts the caret into the longest text, at a share of its length. */
   goTo(share: number): void
+  undo?(): void
   /** The whole Markdown after an edit. */
   read(): string
 }
@@ -26,6 +27,7 @@ export interface IBench {
   goTo(share: number): Promise<void>
   /** What another program has copied, at the caret. */
   paste(copied: Readonly<Record<string, string>>): Promise<void>
+  undo(): Promise<void>
   /** Milliseconds from each key event to the end of the frame that shows it. */
   keys: number[]
   read(): { milliseconds: number; length: number }
@@ -75,6 +77,7 @@ function openVorna(markdown: string): IBenchEditor {
       longest.setCursor(offset, offset, true)
       document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
     },
+    undo: () => vorna.undo(),
     read: () => vorna.getMarkdown(),
   }
 }
@@ -129,6 +132,10 @@ window.bench = {
     const before = editor?.read()
     target?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
     while (editor?.read() === before) await painted()
+  },
+  async undo() {
+    editor?.undo?.()
+    await painted()
   },
   read() {
     const start = performance.now()

@@ -5,6 +5,7 @@ import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { changeBetween, sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
+import { shiftedEscapes } from './escapes'
 import { LongText } from './longText'
 import { opensNow, windowFiller } from './opening'
 import { readAround } from './readAround'
@@ -183,20 +184,28 @@ export class InlineRenderer {
     const known = comparable.find((reading) => reading.text === text)
     if (known) return known.tokens
     const last = text.length > RUN_LENGTH.characters ? comparable.at(-1) : undefined
-    const isAlike = last ? this._become(last, block, text) : null
-    if (last && isAlike !== null) {
-      last.before = { text: last.text, isAlike }
-      last.text = text
-      return last.tokens
-    }
+    if (last && this._become(last, block, text)) return last.tokens
     const tokens = this._beginningOf(block, text)?.read() ?? this._tokenizer(block, [], text)
     this._beginnings.delete(block)
     this._remember(block, text, tokens)
     return tokens
   }
 
-  /** Makes known tokens those of another text; null where it is to be read anew. */
-  private _become({ text: known, tokens }: IReading, block: Content, text: string): boolean | null {
+  /** Makes a reading that of another text; false where that is to be read anew. */
+  private _become(reading: IReading, block: Content, text: string): boolean {
+    const before = reading.text
+    let isAlike = true
+    for (const next of [...shiftedEscapes(before, text), text]) {
+      const isNextAlike = this._readChange(reading, block, next)
+      if (isNextAlike === null) return false
+      isAlike &&= isNextAlike
+      reading.text = next
+    }
+    reading.before = { text: before, isAlike }
+    return true
+  }
+
+  private _readChange({ text: known, tokens }: IReading, block: Content, text: string): boolean | null {
     const change = changeBetween(known, text)
     const { start, end, growth } = change
     if (Math.max(end, end + growth) - start > RUN_LENGTH.characters) return null

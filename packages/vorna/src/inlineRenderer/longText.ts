@@ -271,6 +271,12 @@ export class LongText {
   #arrange(text: string, tokens: readonly IInlineToken[]) {
     const before = this.#tokens
     const { start, end } = sameEnds(before, tokens, looksSame)
+    const between = withFirstChange(before, tokens, start, before.length - end)
+    if (between) {
+      this.#arrange(text, between)
+      this.#arrange(text, tokens)
+      return
+    }
     const growth = tokens.length - before.length
     const first = this.#runs.findIndex((run) => run.end > start)
     const head = first < 0 ? this.#runs : this.#runs.slice(0, first)
@@ -347,4 +353,28 @@ export class LongText {
     observer.observe(element)
     return run
   }
+}
+
+/** More tokens are hardly new at the place of one change. */
+const MOST_CHANGED = 10
+
+/**
+ * Where the tokens differ in two places far apart from those before, what stands between is the same: the text is divided
+ * anew for one change after the other. Gives the tokens with the first one only.
+ */
+function withFirstChange(
+  before: readonly IInlineToken[],
+  tokens: readonly IInlineToken[],
+  start: number,
+  end: number,
+): IInlineToken[] | null {
+  const far = 2 * RUN_LENGTH.tokens
+  if (end - start <= 2 * far) return null
+  const changed = tokens.slice(start, start + MOST_CHANGED)
+  for (let old = start; old < start + MOST_CHANGED; old++) {
+    const index = start + changed.indexOf(before[old]!)
+    if (index >= start && before[old + far] === tokens[index + far])
+      return [...tokens.slice(0, index), ...before.slice(old)]
+  }
+  return null
 }

@@ -3,6 +3,7 @@ import { choices } from '../../test/support/choices'
 import { HTML_PIECES, random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
 import { changeBetween } from '../utils/ranges'
+import { shiftedEscapes } from './escapes'
 import { readAround } from './readAround'
 import { retype } from './retype'
 import { tokenizer } from './tokenizer'
@@ -106,4 +107,28 @@ test.each([
   expect(readAround(text, tokens, next, changeBetween(text, next), settings)).toBe(true)
   expect(plain(tokens)).toBe(plain(tokenizer(next, settings)))
   expect(innermost(tokens)).toBe(first)
+})
+
+test('what shifts the pairs in a run of backslashes leaves the tokens behind it', () => {
+  const read = (split: number, word: string) => `a ${slashes(split)}${word}${slashes(400 - split)} b`
+  let text = read(200, '')
+  const tokens = tokenizer(text)
+  const behind = tokens[300]!
+  for (const next of [read(201, 'x'), read(201, 'xy'), read(201, ''), read(199, '*'), read(199, '')]) {
+    for (const step of [...shiftedEscapes(text, next), next]) {
+      const change = changeBetween(text, step)
+      expect(retype(text, tokens, step, change) || readAround(text, tokens, step, change, {})).not.toBeNull()
+      text = step
+    }
+    expect(plain(tokens)).toBe(plain(tokenizer(next)))
+    expect(tokens).toContain(behind)
+  }
+})
+
+test('an escaped bracket can end what a bracket far before it begins', () => {
+  const text = '*a *[a]b*www.a.bc* c* \\* '
+  const next = `${text}\\](b)`
+  const tokens = tokenizer(text)
+  const isRead = readAround(text, tokens, next, changeBetween(text, next), {}) !== null
+  expect(plain(isRead ? tokens : tokenizer(next))).toBe(plain(tokenizer(next)))
 })

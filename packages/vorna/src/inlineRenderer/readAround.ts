@@ -20,6 +20,8 @@ const RIVAL = /[`[<$:{]/
 const ADDRESS = /www\.|https?:/i
 /** Begins what holds tags and escaped signs, but no blanks. */
 const OVER_TAGS = /[\^:]|www\./i
+/** With the backslash that is left over at the end of a run of them. A bracket before an address may end a link. */
+const ESCAPED = /^(?:\\\\(?!\S)|(?!\]\().)/
 const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
 
 /**
@@ -235,7 +237,7 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
   switch (token.type) {
     case 'text':
       return !OPENER.test(
-        (among[index - 1]?.type === 'backlash' ? token.raw.slice(1) : token.raw) +
+        (among[index - 1]?.type === 'backlash' ? token.raw.replace(ESCAPED, '') : token.raw) +
           (among[index + 1]?.raw.startsWith('<') ? '<' : ''),
       )
     case 'del':

@@ -137,9 +137,11 @@ export function looksSame(a: IInlineToken, b: IInlineToken): boolean {
 
 /** Whether syntax of a token shows while the caret is at an offset: that of a whole format stands at its two ends. */
 export function showsSyntaxAt(token: IInlineToken, offset: number): boolean {
-  const touches = ({ range }: IInlineToken) => range.start <= offset && offset <= range.end
-  if (touches(token)) return true
-  if (!token.part || !touches(token.part.whole)) return false
+  if (touches(token, offset)) return true
+  // A key asks this of each token.
+  if (!token.part || !touches(token.part.whole, offset)) return false
   const { isFirst, isLast } = token.part
   return isFirst || isLast || childrenOf(token).some((child) => child.part && showsSyntaxAt(child, offset))
 }
+
+const touches = ({ range }: IInlineToken, offset: number) => range.start <= offset && offset <= range.end
