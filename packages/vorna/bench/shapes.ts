@@ -57,7 +57,12 @@ export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'short paragraphs': repeat('a\n\n'),
   'long list': repeat('- a\n'),
   'deep list': (size) => numbered((index) => `${'  '.repeat(index % 40)}- a`, '\n')(size),
+  'item of many paragraphs': (size) => `- a\n${'\n  a\n'.repeat(size / 5)}`,
   'long quote': repeat('> a\n>\n'),
+  'linked pictures': repeat('[![a](b.png)](c) '),
+  'links that name one definition': (size) => `${repeat('[a] ')(size)}\n\n[a]: b`,
+  'inserted words of many formats': (size) => `{++${repeat('*a* b ')(size)}++}`,
+  'XML of one line': repeat('<item id="1"><name>a</name></item>'),
   'used link definitions': (size) =>
     `${numbered((index) => `[a${index}]: b`, '\n')(size / 2)}\n\n${numbered((index) => `[a${index}]`)(size / 2)}`,
   'emphasis in emphasis': (size) => `${'*a **b '.repeat(size / 12)}c${'** d*'.repeat(size / 12)}`,
