@@ -270,3 +270,16 @@ test('where a narrow window folds it, it opens for who asks, and collapsing it t
   })
   expect(states).toEqual([true, false, true, false, false, true, true, false, false])
 })
+
+test('a field that goes away under the keys leaves them to the text', async () => {
+  const layout = useLayoutStore()
+  const leave = vi.fn()
+  bus.on('editor-focus', leave)
+  for (const change of [{ showSideBar: false }, { rightColumn: 'toc' }] as const) {
+    layout.SET_LAYOUT({ showSideBar: true, rightColumn: 'search' })
+    await expect.poll(() => document.activeElement?.matches('.side-bar-search input')).toBe(true)
+    leave.mockClear()
+    layout.SET_LAYOUT(change)
+    await expect.poll(() => leave.mock.calls.length).toBe(1)
+  }
+})
