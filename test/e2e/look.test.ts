@@ -133,6 +133,21 @@ describe('the window', () => {
     expect(faint).toEqual({})
   })
 
+  it('takes what the user says of an element by its name alone', async () => {
+    const names = ['h1', 'p', 'strong', 'em', 'p a', 'p code', 'blockquote', 'li', 'td']
+    const customCss = names.map((name) => `${name} { color: rgb(1, 2, 3) }`).join('\n')
+    const application = await start({ theme: 'dracula', followSystemTheme: false, customCss })
+    await shownText(application, '.vn-code-block')
+    const colour = (name: string) => `getComputedStyle(document.querySelector('.vn-container ${name}')).color`
+    const others = () =>
+      application.evaluate<string[]>(
+        `[${names.map((name) => `['${name}', ${colour(name)}]`)}].filter(([, colour]) => colour !== 'rgb(1, 2, 3)')`,
+      )
+    await application.until(() => application.evaluate("document.getElementById('custom-styles') !== null"))
+    expect(await others()).toEqual([])
+    await application.quit()
+  })
+
   it('follows the system from light to dark while it is open', async () => {
     const application = await start({ theme: 'folivane-day' })
     await shownText(application, '.vn-footnote')
