@@ -3,8 +3,11 @@ import type { IBlockState } from '../types'
 /** Deeper than anybody writes, and far from what overflows the stack of a writer or a page. */
 export const MAX_DEPTH = 200
 
+/** A line that begins with so many markers of quotes and items, or more. */
+export const markersInARow = (count: number) => `^(?:[ \\t]*(?:>|(?:[*+-]|\\d{1,9}[.)])(?=[ \\t]))){${count},}`
+
 // Such lines can stand in code, where they are harmless, so only those count that the lexer itself cannot take.
-const DEEP_LINE = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){1000}/m
+const DEEP_LINE = new RegExp(markersInARow(1000), 'm')
 const DEEP_INDENT = /^[ \t]{1000,}(?:[*+-]|\d{1,9}[.)])[ \t]/m
 
 /**

@@ -48,6 +48,8 @@ describe('typed text becomes the block that it spells', () => {
     ['in\n1986. Then|', '{Shift>}{Enter}{/Shift}- a', 'in\n1986. Then\n\n- a|'],
     ['a|', '{Shift>}{Enter}{/Shift}14. b', 'a\n\n14. b|'],
     ['words|\n--- Ada', 'x', 'wordsx|\n--- Ada'],
+    ['a\n1. \n1. \nb|', 'x', 'a\n1. \n1. \nbx|'],
+    ['a|\nb', '{Shift>}{Enter}{/Shift}* ', 'a\n\n* |b'],
     ['a|\n14. b\n--- c\n===', 'x', 'ax|\n14. b\n--- c\n==='],
   ])
 
@@ -69,12 +71,15 @@ describe('typed text becomes the block that it spells', () => {
     ['- a\n- |', '- b', '- a\n- - b|'],
   ])
 
-  test('not thousands of quotes in each other, which could not be read again', async () => {
-    const text = `${'>'.repeat(2000)} a`
-    const editor = mount(`|${text}`)
-    await editor.press('b{Backspace}')
-    expect(editor.marked()).toBe(`|${text}`)
-  })
+  test.each(['', '<div>\n'])(
+    'not thousands of quotes in each other, which could not be read again: %j',
+    async (before) => {
+      const text = `${before}${'>'.repeat(2000)} a`
+      const editor = mount(`|${text}`)
+      await editor.press('b{Backspace}')
+      expect(editor.marked()).toBe(`|${text}`)
+    },
+  )
 
   // What was put in for text that never came does not go to the next line.
   testKeys([

@@ -1,6 +1,6 @@
 /** Text that spells a block becomes that block as it is typed. */
 import typingConversions from '../../data/typing-conversions.json'
-import { MAX_DEPTH } from '../../state/plainParagraphs'
+import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
@@ -40,10 +40,11 @@ const NOTE_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
 const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
 
 /**
- * What looks like a marker inside a paragraph, but is text there: the number in "in\n1986. Then", the dashes in
- * "a saying\n--- Ada".
+ * What looks like a marker inside a paragraph, but is text there: the number in "in\n1986. Then", one with nothing
+ * behind it, the dashes in "a saying\n--- Ada".
  */
-const TEXT_MARKER_REG = /(?<=\n) {0,3}(?:(?!1[.)])\d{1,9}[.)] {1,4}|(?:-{3,}|={3,})(?= .*[^\s=-]))/g
+const TEXT_MARKER_REG =
+  /(?<=\n) {0,3}(?:(?!1[.)])\d{1,9}[.)] {1,4}|(?:[*+]|1[.)]) {1,4}(?=\n)|(?:-{3,}|={3,})(?= .*[^\s=-]))/g
 
 /** What begins a block, with the space behind it. */
 const FIRST_MARKER_REG = /^ {0,3}(?:#{1,6}(?=\s|$)|>|(?:[*+-]|\d{1,9}[.)])(?= )) */
@@ -87,14 +88,14 @@ export function convertTypedText(content: Format) {
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
 }
 
-const MARKERS_REG = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t])))+/
+/** Few texts have a line that is worth counting, and this runs at each key. */
+const MANY_MARKERS_REG = new RegExp(markersInARow(MAX_DEPTH / 4), 'gm')
 
 /** Thousands of markers in a row are no document: with that many quotes in each other it could not be read again. */
 function spellsTooDeep(content: Format): boolean {
-  const [markers = ''] = MARKERS_REG.exec(content.text) ?? []
-  // Few texts are worth counting, and this runs at each key.
-  if (markers.length <= MAX_DEPTH / 2) return false
-  return (markers.match(/[>*+.)-]/g)?.length ?? 0) + content.path.length / 2 > MAX_DEPTH
+  const countOf = (markers: string) => markers.match(/[>*+.)-]/g)?.length ?? 0
+  const lines = content.text.match(MANY_MARKERS_REG)
+  return lines?.some((markers) => countOf(markers) + content.path.length / 2 > MAX_DEPTH) ?? false
 }
 
 /**
@@ -127,7 +128,7 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
 function spelledText({ content: { text, parent: block }, start }: IPlace): string {
   const hideMarker = (marker: string, at: number) => {
-    const isTyped = /\d/.test(marker) && at < start && start <= at + marker.length
+    const isTyped = marker.endsWith(' ') && at < start && start <= at + marker.length
     return isTyped ? marker : '.'.repeat(marker.length)
   }
   const spelled = text.includes('\n') ? text.replace(TEXT_MARKER_REG, hideMarker) : text
