@@ -292,8 +292,13 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
   await application.drag(tab(2), { x: 300, y: 300 })
   expect((await tabs(application)).slice(0, 3)).toEqual([second, first, third])
 
+  // What is selected, the button would also paste.
+  const text = await application.shownText()
+  await application.press('Control+a')
+  await application.press('End')
   await application.click(tab(1), undefined, { button: 'middle' })
   await application.until(async () => (await tabs(application)).length === 11)
+  expect(await application.shownText()).toBe(text)
   expect((await tabs(application))[0]).toBe(first)
 
   const isInView = () =>

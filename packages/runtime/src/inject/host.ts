@@ -159,11 +159,22 @@ function start(tell: (message: FromHost) => void): void {
     true,
   )
   for (const type of ['click', 'auxclick', 'submit']) addEventListener(type, keepPage, true)
+  addEventListener('mouseup', pasteInTextOnly)
   // The main process decides whether the window closes: the question reaches it, never the user.
   addEventListener('beforeunload', (event) => {
     event.preventDefault()
     event.returnValue = 'x'
   })
+}
+
+/**
+ * On Linux the middle button pastes what was selected last. The browser does so wherever it is released, at the caret:
+ * a tab that is closed with it would write into the text.
+ */
+function pasteInTextOnly(event: MouseEvent): void {
+  const { button, target } = event
+  const isText = target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+  if (button === 1 && !isText) event.preventDefault()
 }
 
 /**
