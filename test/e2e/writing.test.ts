@@ -177,3 +177,21 @@ it('shows the caret that undo brings back at the far end of long lists', async (
   })()`
   expect(await application.evaluate(isSeen)).toBe(true)
 })
+
+it('writes where a click has led: above a table with all selected, and twice on rendered HTML', async () => {
+  const application = await open('one\n\n| a |\n| - |\n\n<p>two</p>\n')
+  const above = await application.evaluate<{ x: number; y: number }>(`(() => {
+    const { x, y } = document.querySelector('.vn-editor figure').getBoundingClientRect()
+    return { x: x + 5, y: y - 4 }
+  })()`)
+  await application.press('Control+Home')
+  await application.press('Control+a')
+  await application.press('Control+a')
+  await application.holdMouse('press', above)
+  await application.holdMouse('release', above)
+  await application.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))')
+  await application.type('x')
+  await application.click('.vn-html-preview', undefined, { count: 2 })
+  await application.type('y')
+  expect(await application.save(file)).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
+})

@@ -188,7 +188,8 @@ export class Editor {
     // A click into the selected text gives the selection up, but only afterwards.
     if (event.type === 'click')
       requestAnimationFrame(() => {
-        if (this.selection.getSelection()?.isSelectionInSameBlock) this._route(event)
+        // Beside a table there is no text to be in yet.
+        if (this.selection.getSelection()?.isSelectionInSameBlock !== false) this._route(event)
       })
   }
 

@@ -24,6 +24,17 @@ it.each([
 })
 
 it.each([
+  ['one\n\n# two', 'onex|\n\n# two'],
+  ['one\n\n- [ ] two', 'onex|\n\n- [ ] two'],
+])('a double click behind a line leaves the next block alone: %j', async (before, after) => {
+  const editor = mount(before)
+  await userEvent.dblClick(content(editor, 0), { position: { x: 200, y: 8 } })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe(after)
+})
+
+it.each([
   ['one|\n\n**two** three', 'strong', 2, 'one\n\n**x|** three'],
   ['one|\n\n<kbd>two</kbd> three', 'kbd', 2, 'one\n\n<kbd>x|</kbd> three'],
   ['[one|](https://example.com/one)\n\n**two** three', 'strong', 2, '[one](https://example.com/one)\n\n**x|** three'],

@@ -276,11 +276,10 @@ export class TextSelection {
   private _listenSelectActions() {
     const { eventCenter, domNode } = this.vorna
     const release = ({ detail, target }: MouseEvent) => {
-      const isParagraph = detail > 2
-      const selection = this._isSelecting || isParagraph ? this.getSelection() : null
+      if (detail > 1) leaveBreak(target)
+      const selection = this._isSelecting ? this.getSelection() : null
       this._isSelecting = false
-      if (!selection || selection.isSelectionInSameBlock) return
-      this.setSelection(selection.anchor, isParagraph ? withoutBreak(selection, target) : selection.focus)
+      if (selection && !selection.isSelectionInSameBlock) this.setSelection(selection.anchor, selection.focus)
     }
     eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
       const { shiftKey } = event
@@ -324,11 +323,21 @@ export function readEndpoint(position: IPagePosition): ISelectionEndpoint | null
   return { offset: getOffsetOfPosition(position, element), block, path: block.path }
 }
 
-/** A triple click takes the break behind the text along: what is typed then would pull up the next block. */
-function withoutBreak({ focus, direction }: ISelection, released: EventTarget | null): ISelectionEndpoint {
-  const block = isElement(released) ? getBlock(findContentDOM(released)) : null
-  const isBehind = direction === SelectionDirection.FORWARD && focus.offset === 0 && block !== focus.block
-  return isBehind && block?.isContent() ? { offset: block.text.length, block, path: block.path } : focus
+/**
+ * A triple click takes the break behind the text along, and a double click behind a line takes nothing else: what is
+ * typed then would pull up the next block, or go nowhere where that begins with a check box.
+ */
+function leaveBreak(released: EventTarget | null) {
+  const selection = document.getSelection()
+  if (!selection?.anchorNode || !selection.focusNode || selection.isCollapsed) return
+  const anchor = readEndpoint({ node: selection.anchorNode, offset: selection.anchorOffset })
+  const under = isElement(released) ? getBlock(findContentDOM(released)) : null
+  const block = under?.isContent() ? under : anchor?.block
+  if (!anchor || !block) return
+  const text = document.createRange()
+  text.selectNodeContents(block.domNode)
+  const isBehind = text.comparePoint(selection.focusNode, selection.focusOffset) > 0
+  if (isBehind) selectInPage(anchor, { block, offset: block.text.length, path: block.path })
 }
 
 function legalPosition(block: Content, offset: number): IPagePosition {

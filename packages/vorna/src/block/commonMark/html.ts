@@ -2,7 +2,7 @@ import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
 import { finishLater, opensNow } from '../../inlineRenderer/opening'
 import type { IHtmlBlockState } from '../../types'
-import { sanitize } from '../../utils'
+import { isElement, sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
@@ -70,11 +70,13 @@ export class HTMLPreview extends SourcePreview {
     const element = super.draw()
     // The browser gives up an older selection only after the click in it, and leaves no caret.
     let wasSelected = false
-    element.addEventListener('mousedown', ({ shiftKey }) => {
-      wasSelected = !shiftKey && isSelected(element)
+    element.addEventListener('mousedown', (event) => {
+      wasSelected = !event.shiftKey && isSelected(element)
+      // Whoever unfolds something while writing goes on writing.
+      if (isElement(event.target) && event.target.closest('summary')) event.preventDefault()
     })
     element.addEventListener('click', (event) => {
-      const isAnswered = event.target instanceof Element && event.target.closest(ANSWERS_CLICKS)
+      const isAnswered = isElement(event.target) && event.target.closest(ANSWERS_CLICKS)
       const hasSelected = getSelection()?.type === 'Range' && !wasSelected
       if (!isAnswered && !hasSelected) this.openSource(event)
     })

@@ -39,6 +39,15 @@ test.each([
   expect(vorna.getMarkdown()).toBe(expected)
 })
 
+test('a click that unfolds something in HTML leaves the caret in the text', async () => {
+  const { vorna } = mount('a\n\n<details><summary>b</summary>c</details>\n')
+  vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(1, 1)
+  await userEvent.click(vorna.domNode.querySelector('summary') ?? document.body)
+  expect(vorna.domNode.querySelector('details')?.open).toBe(true)
+  await userEvent.keyboard('y')
+  expect(vorna.getMarkdown()).toContain('ay\n')
+})
+
 test('a formula that is opened moves nothing below it, and is tinted within selected text', async () => {
   const { vorna } = mount('a $x$ b\n\n$$\n\\frac{\\frac{1}{2}}{\\frac{3}{4}}\n$$\n\nbelow\n')
   const find = (selector: string) => vorna.domNode.querySelector<HTMLElement>(selector) ?? document.body

@@ -23,6 +23,8 @@ export abstract class SourcePreview extends TreeNode {
     element.addEventListener('mousedown', (event) => {
       // The right button would put the caret into the drawing, where no key does anything.
       if (event.button === 2 && !isSelected(element)) this.openSource(event)
+      // The first click has opened the source: the second one would select a word of the drawing that it replaces.
+      else if (event.detail > 1 && !element.contains(getSelection()?.anchorNode ?? null)) event.preventDefault()
     })
     this.update()
     return element
