@@ -136,7 +136,7 @@ describe('the window', () => {
   it('takes what the user says of an element by its name alone', async () => {
     const names = ['h1', 'p', 'strong', 'em', 'p a', 'p code', 'blockquote', 'li', 'td']
     const customCss = names.map((name) => `${name} { color: rgb(1, 2, 3) }`).join('\n')
-    const application = await start({ theme: 'dracula', followSystemTheme: false, customCss })
+    const application = await start({ theme: 'ulysses', followSystemTheme: false, customCss })
     await shownText(application, '.vn-code-block')
     const colour = (name: string) => `getComputedStyle(document.querySelector('.vn-container ${name}')).color`
     const others = () =>
