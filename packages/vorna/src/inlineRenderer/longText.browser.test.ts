@@ -140,6 +140,11 @@ test.each<[string, (editor: TestEditor) => unknown, string]>([
 
 test.each([
   ['formulas', 'So $x$, ($f$) or $a+b$ and עברית $y$ של. ', '.mathnormal'],
+  [
+    'fractions, roots and matrices',
+    String.raw`$\frac{a_1}{b^2}$ $\sqrt{\frac{a}{b}}$ $\hat x$ $\begin{pmatrix}a&b\\c&d\end{pmatrix}$ `,
+    '.mathnormal',
+  ],
   ['ruby', 'A <ruby>letter<rt>up</rt></ruby> and <ruby>漢<rt>かん</rt></ruby><ruby>字<rt>じ</rt></ruby> too. ', 'ruby'],
 ])('%s stand where they do in a short text', async (_, piece, selector) => {
   await loadTypesetter()
@@ -175,6 +180,16 @@ test.each(['{End}', '{Shift>}{End}{/Shift}{Delete}', '{Control>}{ArrowRight}{Arr
     expect(await written(400)).toBe(await written(2))
   },
 )
+
+test('a key in a long insertion draws what stands around it', async () => {
+  const half = '*a* b '.repeat(2000)
+  const editor = mount(`{++${half}wo|rd ${half}++}`)
+  const output = vi.spyOn(editor.vorna.editor.inlineRenderer.renderer, 'output')
+  await editor.press('x')
+  expect(output.mock.calls.length).toBeLessThan(5)
+  expect(editor.markdown).toBe(`{++${half}woxrd ${half}++}\n`)
+  expect(editor.disagreement()).toBeNull()
+})
 
 /** Each letter with the elements around it that say how it looks. */
 function looks(content: Element): string[] {

@@ -3,6 +3,7 @@ import type { IInlineMathToken } from '../../types'
 import { h, type Piece, parseHtml } from '../elements'
 import type { IRenderContext } from '../renderer'
 import { loadTypesetter, type Typesetter, typesetter } from '../typesetter'
+import { boxStacks } from './mathStacks'
 
 const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
 
@@ -77,7 +78,10 @@ function typeset(formula: string, katex: Typesetter, { renderer, isBrief }: IRen
   if (known) return known.cloneNode(true)
   // What is there for screen readers alone would double the elements, and they hear the source.
   const formulaNodes = parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
-  if (isBrief) joinBoxes(formulaNodes)
+  if (isBrief) {
+    joinBoxes(formulaNodes)
+    boxStacks(formulaNodes)
+  }
   loadMathMap.set(key, formulaNodes)
   return formulaNodes.cloneNode(true)
 }
