@@ -129,7 +129,10 @@ export function looksSame(a: IInlineToken, b: IInlineToken): boolean {
   if (!a.part || !b.part) return a.part === b.part
   if (a.part.isFirst !== b.part.isFirst || a.part.isLast !== b.part.isLast) return false
   // Links and tags carry their whole source.
-  const lookOf = ({ whole }: ITokenPart) => ('marker' in whole && whole.type !== 'link' ? whole.marker : whole.raw)
+  const lookOf = ({ whole }: ITokenPart) => {
+    if (whole.type === 'critic') return whole.openMarker
+    return 'marker' in whole && whole.type !== 'link' ? whole.marker : whole.raw
+  }
   if (lookOf(a.part) !== lookOf(b.part)) return false
   const others = childrenOf(b)
   return childrenOf(a).every((child, index) => !child.part || looksSame(child, others[index] ?? b))
