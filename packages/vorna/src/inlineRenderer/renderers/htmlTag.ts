@@ -98,11 +98,11 @@ function annotatedText(raw: string): Node {
   const plain = PLAIN_RUBY.exec(raw)?.[1]
   // To parse and sanitise it takes longer than all else.
   if (plain !== undefined) {
-    const pieces = plain.matchAll(RUBY_PIECES)
+    const pieces = [...plain.matchAll(RUBY_PIECES)]
     return h(
       'ruby',
-      [],
-      Array.from(pieces, ([text, tag, words = '']) => (tag ? h(tag.toLowerCase(), [], [words]) : text)),
+      [pieces.some(([piece]) => piece.length > RUN_LENGTH.characters) ? 'vn-ruby-endless' : undefined],
+      pieces.map(([text, tag, words = '']) => (tag ? h(tag.toLowerCase(), [], [words]) : text)),
     )
   }
   const annotated = parseHtml(sanitize(raw, PREVIEW_PROFILE))
