@@ -330,6 +330,8 @@ export class LongText {
       let end = to
       for (const run of runs.toReversed()) {
         const source = getTextContent(run.element, PREVIEW_CLASSES)
+        // One that was never filled would fit anywhere, and bring its height along.
+        if (source === '') break
         const place = (tokens[end - 1]?.range.end ?? 0) - source.length
         const start = firstIndex(tokens, ({ range }) => range.start >= place)
         if (start <= from || tokens[start]?.range.start !== place || !text.startsWith(source, place)) break
