@@ -67,3 +67,16 @@ test('a letter in a very long line leaves all but one of its plain stretches as 
     expect(code.parts.flatMap(({ runs }) => runs).reduce((sum, { length }) => sum + length, 0)).toBe(text.length)
   }
 })
+
+test('a line has fewer colours while it is endless', () => {
+  const code = new CodeParts()
+  const coloured = (text: string) => {
+    code.write(text)
+    code.read((text) => [{ length: text.length, kind: { className: 'token', outer: null, path: '/token' } }])
+    const runs = code.parts.flatMap(({ runs }) => runs)
+    expect(runs.reduce((sum, { length }) => sum + length, 0)).toBe(text.length)
+    return runs[0]?.length
+  }
+  const text = '('.repeat(20_000)
+  expect([text, `${text}(`, text].map(coloured)).toEqual([3000, 600, 3000])
+})

@@ -15,6 +15,10 @@ export interface ICodePart {
 const LINES = 25
 /** Characters of a part, unless a single line has more: that is coloured only so far. Each colour is an element. */
 const LENGTH = 3000
+/** What is coloured of a line without end: a key has the browser lay out all of it, and each element makes that longer. */
+const ENDLESS_LINE = 20_000
+const START_LENGTH = 600
+const colouredLength = ({ length }: string) => (length > ENDLESS_LINE ? START_LENGTH : LENGTH)
 /** Characters that are read at once: some milliseconds with the slowest grammars. */
 const STRETCH = 3000
 
@@ -91,7 +95,7 @@ export class CodeParts {
 }
 
 function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun[]): ICodePart[] {
-  const texts = parts.map(({ text }) => text.slice(0, LENGTH))
+  const texts = parts.map(({ text }) => text.slice(0, colouredLength(text)))
   const divided = divideRuns(
     readRuns(texts.join('')),
     texts.map(({ length }) => length),
@@ -108,8 +112,9 @@ function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun
 
 /** What has no colours, since its line is too long. */
 function restOf({ text, runs }: Pick<ICodePart, 'text' | 'runs'>): IRun[] {
-  if (text.length <= LENGTH) return []
-  return inStretches(divideRuns(runs, [LENGTH, text.length - LENGTH])[1] ?? [])
+  const coloured = colouredLength(text)
+  if (text.length <= coloured) return []
+  return inStretches(divideRuns(runs, [coloured, text.length - coloured])[1] ?? [])
 }
 
 function looksSame(a: readonly IRun[], b: readonly IRun[]): boolean {
@@ -141,7 +146,7 @@ function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
   const isOpen = replaced.at(-1)?.isOpen ?? false
   return pieces.map((piece, index) => {
     const runs = divided[index] ?? []
-    const [coloured = []] = divideRuns(runs, [LENGTH])
+    const [coloured = []] = divideRuns(runs, [colouredLength(piece.text)])
     return { ...piece, runs: [...coloured, ...restOf({ ...piece, runs })], isRead: false, isOpen }
   })
 }

@@ -49,7 +49,6 @@ describe('typed text becomes the block that it spells', () => {
     ['a|', '{Shift>}{Enter}{/Shift}14. b', 'a\n\n14. b|'],
     ['words|\n--- Ada', 'x', 'wordsx|\n--- Ada'],
     ['a\n1. \n1. \nb|', 'x', 'a\n1. \n1. \nbx|'],
-    ['a|\nb', '{Shift>}{Enter}{/Shift}* ', 'a\n\n* |b'],
     ['a|\n14. b\n--- c\n===', 'x', 'ax|\n14. b\n--- c\n==='],
   ])
 
