@@ -68,8 +68,14 @@ function withoutEmptied(before: string, after: string): string {
   return text.replace('\uE000', '')
 }
 
+/** Of a format that reaches over an end of the edit it stays. */
+const SYNTAX = /[*~`$]+|<\/?u>|!?\[|\]\([^)]*\)/g
+const withoutSyntax = (text: string) => withoutBlanks(text.replace(SYNTAX, ''))
+
 /** What the accepted text may become when the same is typed there; null for an edit of the marks themselves. */
 function typedInto(text: string, { at, removed, inserted }: IEditRegion): string[] | null {
+  // A key beside hidden syntax takes the letter behind it.
+  if (!inserted && /^[*~`$<>[\])]$/.test(removed)) return null
   const end = at + removed.length
   const marked = accepted(`${text.slice(0, at)}\uE000${removed}\uE000${text.slice(end)}`)
   const [before, between, after = ''] = marked.split('\uE000')
@@ -100,7 +106,8 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
       const edited = typedInto(text, region)
       if (edited !== null) {
         seen.compared++
-        expect(edited.map(withoutBlanks), told).toContain(withoutBlanks(accepted(result.text)))
+        const compared = region.removed.search(SYNTAX) < 0 ? withoutBlanks : withoutSyntax
+        expect(edited.map(compared), told).toContain(compared(accepted(result.text)))
       }
       text = result.text
     }

@@ -21,6 +21,13 @@ test.each([
   ['held| that', ' f', 'held{++ f|++}{>>AB<<} that'],
   ['a |that| b', '', 'a |{--that--}{>>AB<<} b'],
   ['a |that| b', 'this', 'a {~~that~>this|~~}{>>AB<<} b'],
+  // Over the edge of a format, which the other words keep
+  ['a |b **c| d** e', '', 'a |{--b --}{>>AB<<}**{--c--}{>>AB<<} d** e'],
+  ['a |b **c d|** e', '', 'a |{--b --}{>>AB<<}**{--c d--}{>>AB<<}** e'],
+  ['a **b |c** d| e', 'x', 'a **b {~~c~>x|~~}{>>AB<<}**{-- d--}{>>AB<<} e'],
+  ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
+  ['a **bc**| d', '', 'a **b|{--c--}{>>AB<<}** d'],
+  ['a **{--b--}{>>AB<<}| c** d', '', 'a|{-- --}{>>AB<<}**{--b--}{>>AB<<} c** d'],
   // One's own marks
   ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
   ['a{++b++}|{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],

@@ -2,9 +2,11 @@
  * Suggest mode: an edit of formatted text becomes a review mark signed by the reviewer, or is refused. Pure,
  * apart from the guard, which keeps out what no mark can express.
  */
+
+import { flattenTokens, syntaxOf } from '../block/base/formatText'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import type { ICriticToken, IInlineToken, ISelection, SuggestBlockedReason } from '../types'
+import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
 import type { Vorna } from '../vorna'
 import { resolveAllCritics } from './decide'
 import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './marks'
@@ -65,12 +67,16 @@ export function suggestEdit(
   const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
   const tokens = read(old)
-  const reviewer = { marks: collectCritics(tokens), initials, direction }
+  const reviewer = { tokens, marks: collectCritics(tokens), initials, direction }
   const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), reviewer)
   const originalOf = (text: string, tokens = read(text)) => resolveAllCritics(text, 'reject', 'all', tokens)
-  const result = record(region)
+  const isKey = inserted === '' && charactersOf(removed).length === 1
+  const caretBefore = direction === 'backward' ? at + removed.length : at
+  const result = record((isKey && beyondSyntax(old, caretBefore, tokens, direction)) || region)
   if (result.blocked) return result
   const original = originalOf(old, tokens)
+  const parted = partedEdit(old, region, tokens, reviewer)
+  if (parted && originalOf(parted.text) === original) return parted
   if (originalOf(result.text) === original) return result
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
@@ -89,7 +95,53 @@ export function suggestEdit(
 /** Where others have written marks between two blanks, one of them may go: nobody sees it. */
 const withoutDoubleBlanks = (text: string): string => text.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
 
+/** The syntax in a range of formats that reach out of it. */
+function cutSyntax(tokens: readonly IInlineToken[], { start, end }: IRange): IRange[] {
+  const isReached = ({ range }: { range: IRange }) => range.start < end && start < range.end
+  return tokens
+    .filter((token) => isReached(token) && !within(token.range.start, token.range.end, { start, end }))
+    .flatMap((token) => [
+      ...syntaxOf(token).filter((range) => isReached({ range })),
+      ...cutSyntax(('children' in token && token.children) || [], { start, end }),
+    ])
+    .sort((a, b) => a.start - b.start)
+}
+
+/**
+ * An edit over the edge of a format, as marks on both sides of it. One mark around a single marker would take the
+ * format from the words that stay, and leave the other marker among them.
+ */
+function partedEdit(
+  old: string,
+  { at, removed, inserted }: IEditRegion,
+  tokens: readonly IInlineToken[],
+  { marks, initials, direction }: IReviewer,
+): ISuggestion | null {
+  const end = at + removed.length
+  const syntax = cutSyntax(tokens, { start: at, end })
+  // Who takes a part of a marker edits the source.
+  const isSource = syntax.some((range) => !within(range.start, range.end, { start: at, end }))
+  if (syntax.length === 0 || isSource || marks.some(({ range }) => range.start < end && at < range.end)) return null
+  const starts = [at, ...syntax.map((range) => range.end)]
+  const words = starts
+    .map((start, index) => ({ start, end: syntax[index]?.start ?? end }))
+    .filter((range) => range.start < range.end)
+  const [first] = words
+  if (!first) return null
+
+  const tag = `{>>${initials}<<}`
+  let text = old
+  for (const range of words.toReversed()) {
+    const gone = old.slice(range.start, range.end)
+    const mark = inserted && range === first ? `{~~${gone}~>${inserted}~~}` : `{--${gone}--}`
+    text = text.slice(0, range.start) + mark + tag + text.slice(range.end)
+  }
+  if (inserted) return suggestion(text, first.end + '{~~~>'.length + inserted.length)
+  return suggestion(text, direction === 'backward' ? first.start : text.length - (old.length - end))
+}
+
 interface IReviewer {
+  tokens: readonly IInlineToken[]
   /** Those in the text already. */
   marks: readonly ICriticToken[]
   initials: string
@@ -143,7 +195,7 @@ function editMarks(
   reviewer: IReviewer,
   asTyped: ISuggestion,
 ): SuggestResult {
-  const { marks, initials, direction } = reviewer
+  const { tokens, marks, initials, direction } = reviewer
   const hi = lo + removed.length
   const [only] = hit
   const isOwnComment = hit.length === 1 && only?.kind === 'comment' && authorOf(only) === initials
@@ -162,7 +214,16 @@ function editMarks(
 
   const isInSpan = within(lo, hi, span(target))
   if (inserted === '' && isInSpan && !isInBody && !isInNewSide) {
-    if (isOwn && target.kind === 'deletion') return growDeletion(old, target, direction, `{>>${initials}<<}`, marks)
+    if (isOwn && target.kind === 'deletion') {
+      const next = beyondSyntax(
+        old,
+        direction === 'backward' ? span(target).start : span(target).end,
+        tokens,
+        direction,
+      )
+      if (next) return recordEdit(old, next, asTyped, reviewer)
+      return growDeletion(old, target, direction, `{>>${initials}<<}`, marks)
+    }
     if (isOwn && target.kind === 'addition' && target.content !== '') {
       const isLeaving = direction === 'backward' ? hi <= body(target).start : lo >= body(target).end
       if (!isLeaving) return trimAddition(old, target, direction)
@@ -200,6 +261,28 @@ function liveNeighbour(
   const at = isBackward ? start - removed.length : end
   const isPlain = removed !== '' && !marks.some((other) => within(at, at + 1, span(other)))
   return isPlain ? { at, removed, inserted: '' } : null
+}
+
+/** The next character where the edge of a format stands between: the format stays, so no mark reaches over it. */
+function beyondSyntax(
+  text: string,
+  caret: number,
+  tokens: readonly IInlineToken[],
+  direction: DeletionDirection,
+): IEditRegion | null {
+  const isBackward = direction === 'backward'
+  const syntax = flattenTokens(tokens)
+    .filter(({ type }) => type !== 'critic' && type !== 'image')
+    .flatMap(syntaxOf)
+  const behind = (edge: number): number => {
+    const beside = syntax.find((range) => range.start < range.end && edge === (isBackward ? range.end : range.start))
+    return beside ? behind(isBackward ? beside.start : beside.end) : edge
+  }
+  const edge = behind(caret)
+  const removed = isBackward
+    ? (charactersOf(text.slice(0, edge).slice(-NEAR)).at(-1) ?? '')
+    : (charactersOf(text.slice(edge, edge + NEAR))[0] ?? '')
+  return edge === caret || !removed ? null : { at: isBackward ? edge - removed.length : edge, removed, inserted: '' }
 }
 
 /** Deleting on from one's own deletion takes in the next live character. */
