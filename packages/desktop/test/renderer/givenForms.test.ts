@@ -65,3 +65,15 @@ test('many steps that are taken back at once and made again lead to the same tex
   for (const index of [70, 20, 21, 99, 50, 5, 98, 0, 99])
     expect(forms.restore('tab', steps[index]!.written)).toBe(steps[index]!.given)
 })
+
+test('what is typed again after another program has laid out the text anew leaves that layout', () => {
+  const layOut = ({ given, written }: { given: string; written: string }) =>
+    GivenText.of(given, written, (text) => [{ name: 'paragraph', text: text.replace(/\n+/g, '\n') }])
+  const forms = new GivenForms(layOut)
+  const type = (words: string) => forms.restore('tab', `# A\n\nb\n\n${words}\n`)
+  forms.give('tab', '# A\nb\n\nc')
+  forms.compare(() => '# A\n\nb\n\nc\n')
+  for (const words of ['cd', 'cde', 'cd', 'c']) type(words)
+  forms.add('tab', '# A\n\n\nb\n\nc', '# A\n\nb\n\nc\n')
+  expect(type('cd')).toBe('# A\n\n\nb\n\ncd')
+})

@@ -21,6 +21,8 @@ export class GivenForms {
   #layout: GivenText | null = null
   /** By tab. Another way to the same text, such as several steps of undo at once, may lay it out otherwise. */
   #versions = new Map<string, TextVersions>()
+  /** By tab, what it last got from here. */
+  #restored = new Map<string, string>()
 
   /** `layOut` compares a text with what the engine writes for it. */
   constructor(private readonly layOut: (form: IForm) => GivenText | null = () => null) {}
@@ -36,6 +38,8 @@ export class GivenForms {
 
   add(id: string, given: string, written: string): void {
     this.#latest = null
+    // Whoever has changed the text elsewhere may have laid it out anew: older versions would bring the old layout back.
+    if (given !== this.#restored.get(id)) this.#versions.delete(id)
     this.#show({ given, written })
     const others = (this.#byTab.get(id) ?? []).filter((form) => form.written !== written)
     if (given !== written) others.push({ given, written })
@@ -51,6 +55,12 @@ export class GivenForms {
   }
 
   restore(id: string, written: string): string {
+    const text = this.#find(id, written)
+    this.#restored.set(id, text)
+    return text
+  }
+
+  #find(id: string, written: string): string {
     if (this.#latest?.id === id) return this.#latest.text
     const text = this.#withEnd(id, this.#inLayout(id, written))
     const given = this.#byTab.get(id)?.find((form) => form.written === written)
@@ -89,6 +99,7 @@ export class GivenForms {
       if (openTabs.has(id)) continue
       this.#byTab.delete(id)
       this.#versions.delete(id)
+      this.#restored.delete(id)
       this.#ends.delete(id)
     }
   }
