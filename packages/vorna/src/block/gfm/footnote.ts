@@ -2,11 +2,11 @@ import { CLASS_NAMES } from '../../config'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { LongContainer } from '../base/longContainer'
+import { ContainerBlock } from '../base/containerQueryBlock'
 import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
 
-export class Footnote extends LongContainer {
+export class Footnote extends ContainerBlock {
   static override blockName = 'footnote'
 
   static create(vorna: Vorna, state: IFootnoteState): Footnote {
