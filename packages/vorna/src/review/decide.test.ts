@@ -76,3 +76,8 @@ test.each([
   const { text: commented, caret } = insertCriticComment(text, start, end, 'AB', tokenizer(text))
   expect(`${commented.slice(0, caret)}|${commented.slice(caret)}`).toBe(result)
 })
+
+test('words struck over the edge of a format leave it around the others', () => {
+  const text = 'at {--dawn, --}{>>AB<<}**{--nobody--}{>>AB<<} but he** saw'
+  expect(resolveAllCritics(text, 'accept', 'all', tokenizer(text))).toBe('at **but he** saw')
+})

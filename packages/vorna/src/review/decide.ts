@@ -53,8 +53,8 @@ export function join(before: string, after: string): [before: string, after: str
   return [before, after]
 }
 
-const OPENING = /(?:^|[\s(])(?:\*{1,3}|_{1,3}|~~)$/
-const CLOSING = /^(?:\*{1,3}|_{1,3}|~~)(?:$|[\s.,;:!?)\]])/
+const OPENING = /(?:^|[\s(}])(?:\*{1,3}|_{1,3}|~~)$/
+const CLOSING = /^(?:\*{1,3}|_{1,3}|~~)(?:$|[\s.,;:!?)\]{])/
 
 /** Emphasis neither begins nor ends with a space. Only accepted text is changed for it: rejecting gives back what was. */
 function joinDecided(decision: Decision, gone: string, ...sides: [before: string, after: string]) {
