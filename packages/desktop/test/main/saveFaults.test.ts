@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -244,6 +245,19 @@ describe('writing', () => {
     expect([...leftovers(folder), ...leftovers(tmpdir())].filter((name) => name.includes(`-${process.pid}-`))).toEqual(
       [],
     )
+  })
+
+  it('ends also where the disk gives the file another time at each look', async () => {
+    const path = join(folder, 'restless.md')
+    writeFileSync(path, 'known')
+    let seconds = 0
+    const lastLook = async () => {
+      seconds += 1
+      if (seconds > 1000) throw new Error('endless')
+      utimesSync(path, seconds, seconds)
+    }
+    await writeFile(path, 'mine', undefined, undefined, lastLook)
+    expect(readFileSync(path, 'utf8')).toBe('mine')
   })
 
   it('one path happens in order, with one last text', async () => {

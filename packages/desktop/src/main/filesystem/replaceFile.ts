@@ -152,9 +152,13 @@ async function keepAside(path: string, bytes: Uint8Array): Promise<void> {
   }
 }
 
+/** Some disks give a file another time whenever they are asked. It can be saved all the same. */
+const MOST_LOOKS = 20
+
 /** What another program writes during the look is looked at, too: nothing may come between the look and the change. */
 async function lookUntilStill(target: string, look: () => Promise<void>): Promise<void> {
-  for (let before: string | undefined; ; ) {
+  let before: string | undefined
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
     const stats = statSync(target, { throwIfNoEntry: false })
     const now = stats ? describeState(stats) : ''
     if (now === before) return
