@@ -1,4 +1,4 @@
-import { changeBetween } from 'vorna'
+import { commonEnds } from '../../util/commonEnds'
 
 /** A text as it was given, and what the engine writes for it. */
 export interface IForm {
@@ -23,12 +23,12 @@ const MAX_LENGTH = 20_000_000
 const MARGIN = 20
 
 function stepBack(text: string, before: string): IStep {
-  const change = changeBetween(text, before)
-  const start = Math.max(0, change.start - MARGIN)
-  const end = Math.min(text.length, change.end + MARGIN)
+  const { head, tail } = commonEnds(text, before)
+  const start = Math.max(0, head - MARGIN)
+  const rest = Math.max(0, tail - MARGIN)
   // By itself a part would keep the whole text in memory.
-  const words = ` ${before.slice(start, end + change.growth)}`.slice(1)
-  return { start, end, words, length: before.length }
+  const words = ` ${before.slice(start, before.length - rest)}`.slice(1)
+  return { start, end: text.length - rest, words, length: before.length }
 }
 
 const sizeOf = ({ given, written }: Record<keyof IForm, IStep>) => given.words.length + written.words.length
