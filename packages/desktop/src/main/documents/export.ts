@@ -14,6 +14,7 @@ import { t } from '../i18n'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { tellFailure } from '../tellFailure'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { finishOfficeFile } from './officeFile'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
@@ -80,12 +81,7 @@ async function write(win: Win, request: ExportRequest, format: Format, filePath:
   } catch (error) {
     log.error('Error while exporting:', error)
     const reason = error instanceof Error ? error.message : ''
-    const message = reason || `Error happened when export ${filePath}`
-    push(win, 'ov::show-notification', {
-      title: t('dialog.exportFailure'),
-      type: 'error',
-      message: escapeHtml(message),
-    })
+    tellFailure(win, t('dialog.exportFailure'), reason || `Error happened when export ${filePath}`)
   } finally {
     clearTimeout(patience)
   }

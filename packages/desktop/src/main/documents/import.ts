@@ -8,6 +8,7 @@ import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { tellFailure } from '../tellFailure'
 import { readForeignText } from './foreignText'
 import { openFileOrFolder, tellRefused } from './open'
 import { noticePandocNotFound, pandoc } from './pandoc'
@@ -42,8 +43,7 @@ export async function openPandocFile(win: Win, path: string): Promise<void> {
     emitInternal('app-open-markdown-by-id', win.id, await readForeignText(path))
   } catch (error) {
     log.error('Error while converting file:', error)
-    const message = escapeHtml(error instanceof Error ? error.message : String(error))
-    push(win, 'ov::show-notification', { title: t('dialog.importWarning'), type: 'error', message })
+    tellFailure(win, t('dialog.importWarning'), error)
   } finally {
     clearTimeout(patience)
   }

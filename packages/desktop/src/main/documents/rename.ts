@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
-import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { isDirectory2 } from '../filesystem'
 import { t } from '../i18n'
@@ -9,6 +8,7 @@ import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { isSamePathSync } from '../services/files'
+import { tellFailure } from '../tellFailure'
 import { fileTurns, rememberMove } from './fileTurns'
 import { askForPath, completeName, confirmReplacement } from './targetPath'
 
@@ -41,8 +41,7 @@ function changePath(win: Win, id: string, from: string, to: string): Promise<voi
     } catch (error) {
       const stack = error instanceof Error ? error.stack : String(error)
       log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
-      const message = escapeHtml(error instanceof Error ? error.message : String(error))
-      push(win, 'ov::show-notification', { title: t('dialog.saveFailure'), type: 'error', message })
+      tellFailure(win, t('dialog.saveFailure'), error)
       return
     }
     rememberMove(win, id, from, to)

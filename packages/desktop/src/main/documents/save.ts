@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { SaveArguments, SaveRequest } from '../../common/records'
 import { shownName } from '../../common/shownName'
+import { toError } from '../exceptionHandler'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import { proposeFileName } from '../filesystem/title'
 import { hasVolumeGone } from '../filesystem/volumes'
@@ -92,7 +93,7 @@ function write(win: Win, request: SaveRequest, path: string, failure: string): P
         if (!isAutomatic) push(win, 'ov::tab-save-overtaken', id)
         return { id, state: 'cancelled' }
       }
-      const error = reason instanceof Error ? reason : new Error(String(reason))
+      const error = toError(reason)
       log.error(failure, error)
       push(win, 'ov::tab-save-failure', id, error.message, error instanceof MissingCharacter)
       return { id, state: 'failed', error }

@@ -1,8 +1,6 @@
 /** The user's preferences: stored, checked, and announced to whoever follows them. */
-
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { escape as escapeHtml } from 'es-toolkit'
 import { PREFERENCES_FILE_NAME, type Preferences, preferenceSchema } from '../../common/preferences'
 import type { LineEnding } from '../../common/records'
 import { locatePandoc, pandoc, pandocWriteDefaultReferenceDocx, promptForPandoc } from '../documents/pandoc'
@@ -12,6 +10,7 @@ import { emitInternal, onInternalChannel } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { tellFailure } from '../tellFailure'
 import { type Settings, SettingsFile } from './settingsFile'
 import { tellDamaged } from './tellDamaged'
 
@@ -141,8 +140,7 @@ export class Preference {
       await runtime.shell.openPath(path)
     } catch (error) {
       log.error('Failed to create reference docx:', error)
-      const message = escapeHtml(error instanceof Error ? error.message : String(error))
-      push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'error', message })
+      tellFailure(win, t('dialog.exportWarning'), error)
     }
   }
 }

@@ -4,7 +4,6 @@ import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { type FSWatcher, watch } from 'chokidar'
-import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument, WatcherChange } from '../../common/records'
@@ -17,6 +16,7 @@ import { getWrittenStamp } from '../filesystem/writeFile'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
+import { tellFailure } from '../tellFailure'
 import { createExclusions } from './exclusions'
 import { type FolderEvent, FolderWatch } from './folderWatch'
 import { TreeReports } from './treeReports'
@@ -489,7 +489,6 @@ export class Watcher {
   private reportFailure({ win, isDisposed }: WatchEntry, error: unknown): void {
     // A file that has gone meanwhile is reported as removed.
     if (isDisposed || !(error instanceof Error) || ('code' in error && error.code === 'ENOENT')) return
-    const message = escapeHtml(error.message)
-    push(win, 'ov::show-notification', { title: t('dialog.watchFailure'), type: 'error', message })
+    tellFailure(win, t('dialog.watchFailure'), error)
   }
 }

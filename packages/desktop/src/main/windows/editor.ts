@@ -31,6 +31,7 @@ import { log } from '../logger'
 import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
+import { tellFailure } from '../tellFailure'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
@@ -58,8 +59,6 @@ function realPath(path: string): string {
     return path
   }
 }
-/** Names a file, and notices may hold HTML. */
-const messageOf = (error: unknown): string => escapeHtml(error instanceof Error ? error.message : String(error))
 
 export class EditorWindow extends BaseWindow {
   override type = WindowType.EDITOR
@@ -346,11 +345,7 @@ export class EditorWindow extends BaseWindow {
 
   private loadFailed(error: unknown): void {
     log.error(`[ERROR] Cannot open file or directory: ${describe(error)}`)
-    push(this.nativeWindow, 'ov::show-notification', {
-      title: t('dialog.cannotOpenTab'),
-      type: 'error',
-      message: messageOf(error),
-    })
+    tellFailure(this.nativeWindow, t('dialog.cannotOpenTab'), error)
   }
 
   openUntitledTab(selected = true, markdown = ''): void {
@@ -561,11 +556,7 @@ export class EditorWindow extends BaseWindow {
           log.error(`[ERROR] Cannot open file: ${describe(error)}`)
           this.missingFiles.add(tab.pathname)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
-          push(this.nativeWindow, 'ov::show-notification', {
-            title: t('dialog.fileMissing', { name: escapeHtml(tab.filename) }),
-            type: 'error',
-            message: messageOf(error),
-          })
+          tellFailure(this.nativeWindow, t('dialog.fileMissing', { name: escapeHtml(tab.filename) }), error)
           // An automatic save does not bring it back; the question whether to write it stays with the tab.
           if (!existsSync(tab.pathname)) changes.push({ type: 'unlink', change: { pathname: tab.pathname } })
           return { ...tab, isSaved: false }
