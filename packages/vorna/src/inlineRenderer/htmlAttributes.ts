@@ -1,4 +1,3 @@
-import { bodyOf } from '../utils/foreignPage'
 import { WHITELIST_ATTRIBUTES } from './rules'
 
 export type HtmlAttributes = Record<string, string>
@@ -12,7 +11,7 @@ function firstElement(html: string): Element | null {
   // Outside a page there is no HTML parser, and tags stay text.
   if (typeof DOMParser === 'undefined') return null
   parser ??= new DOMParser()
-  return bodyOf(parser.parseFromString(html, 'text/html')).firstElementChild
+  return parser.parseFromString(html, 'text/html').body.firstElementChild
 }
 
 /** Pixels without leading zeros; anything but digits is dropped. */
