@@ -246,7 +246,15 @@ const charactersOf = (text: string) => [...new Intl.Segmenter().segment(text)].m
 /** No character is longer. */
 const NEAR = 64
 
-/** The character beside a mark, as the removal of it; null where another mark or nothing is. */
+/** The character beside a place, as the removal of it; null at an end of the text. */
+function characterBeside(text: string, place: number, direction: DeletionDirection): IEditRegion | null {
+  const isBackward = direction === 'backward'
+  const near = isBackward ? text.slice(0, place).slice(-NEAR) : text.slice(place, place + NEAR)
+  const removed = charactersOf(near).at(isBackward ? -1 : 0)
+  return removed ? { at: isBackward ? place - removed.length : place, removed, inserted: '' } : null
+}
+
+/** The same beside a mark; null also where another one stands. */
 function liveNeighbour(
   text: string,
   mark: ICriticToken,
@@ -254,13 +262,8 @@ function liveNeighbour(
   marks: readonly ICriticToken[],
 ): IEditRegion | null {
   const { start, end } = span(mark)
-  const isBackward = direction === 'backward'
-  const removed = isBackward
-    ? (charactersOf(text.slice(0, start).slice(-NEAR)).at(-1) ?? '')
-    : (charactersOf(text.slice(end, end + NEAR))[0] ?? '')
-  const at = isBackward ? start - removed.length : end
-  const isPlain = removed !== '' && !marks.some((other) => within(at, at + 1, span(other)))
-  return isPlain ? { at, removed, inserted: '' } : null
+  const next = characterBeside(text, direction === 'backward' ? start : end, direction)
+  return next && !marks.some((other) => within(next.at, next.at + 1, span(other))) ? next : null
 }
 
 /** The next character where the edge of a format stands between: the format stays, so no mark reaches over it. */
@@ -279,10 +282,7 @@ function beyondSyntax(
     return beside ? behind(isBackward ? beside.start : beside.end) : edge
   }
   const edge = behind(caret)
-  const removed = isBackward
-    ? (charactersOf(text.slice(0, edge).slice(-NEAR)).at(-1) ?? '')
-    : (charactersOf(text.slice(edge, edge + NEAR))[0] ?? '')
-  return edge === caret || !removed ? null : { at: isBackward ? edge - removed.length : edge, removed, inserted: '' }
+  return edge === caret ? null : characterBeside(text, edge, direction)
 }
 
 /** Deleting on from one's own deletion takes in the next live character. */
