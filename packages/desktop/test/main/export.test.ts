@@ -1,5 +1,8 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -365,6 +368,28 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   await send({ ...request, type: 'odt' })
   expect(readdirSync(folder).sort()).toEqual(['notes', 'x y-pictures', 'x y.tex', 'x.odt'])
 })
+
+it.skipIf(spawnSync('pandoc', ['--version']).error)(
+  'fetches a picture of the web once, and none that the format only names',
+  async () => {
+    let requests = 0
+    const server = createServer((_, response) => {
+      requests += 1
+      response.setHeader('Content-Type', 'image/png').end(Buffer.from(WIDE_PICTURE, 'base64'))
+    }).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`
+    const counts: Record<string, number> = {}
+    for (const type of ['docx', 'epub', 'latex', 'mediawiki'] as const) {
+      requests = 0
+      answers.save.push(at(`web.${type}`))
+      await send({ type, content: `![a](${address})\n`, pathname: at('n.md') })
+      counts[type] = requests
+    }
+    server.close()
+    expect(counts).toEqual({ docx: 1, epub: 1, latex: 1, mediawiki: 0 })
+  },
+)
 
 it.skipIf(spawnSync('pandoc', ['--version']).error)('makes notes only where the editor does', async () => {
   for (const footnote of [true, false]) {

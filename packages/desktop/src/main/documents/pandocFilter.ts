@@ -182,11 +182,9 @@ end
 
 local isWaiting = false
 
--- What the image shows. Nothing if it cannot be had, or has yet to be drawn anew.
-local function load(image)
+-- What the image shows, from what its address leads to.
+local function load(image, type, data)
   local address = image.src
-  local isThere, type, data = pcall(pandoc.mediabag.fetch, image.src)
-  if not isThere or not data then return nil end
   local kind, text = address:match('^data:([^,]*),(.*)$')
   if text then
     type = kind:match('^[^;]+')
@@ -272,16 +270,22 @@ local function dropHandlers(element)
 end
 
 function Image(image)
-  if not image.src:match('^data:') and isOtherFile(image.src) then
-    io.stderr:write('Could not fetch resource ' .. image.src .. ': image is not one\\n')
+  local address = image.src
+  local isFile = not address:match('^data:')
+  -- Most formats that name their pictures can name those of the web.
+  if isFile and FOLDER and FORMAT ~= 'latex' and address:match('^%a[%w+.-]+:') then return image end
+  local isThere, type, data = pcall(pandoc.mediabag.fetch, address)
+  if not isThere or not data then return image end
+  if isFile and not isPicture(data) then
+    io.stderr:write('Could not fetch resource ' .. address .. ': image is not one\\n')
     return pandoc.Span(image.caption)
   end
-  -- Other formats find files by themselves, and most can name the pictures of the web.
-  local isFound = not FOLDER or FORMAT ~= 'latex' and image.src:match('^%a[%w+.-]+:')
-  if not HAS_SHEETS and not image.src:match('^data:') and isFound then return image end
-  local address = image.src
-  local type, data = load(image)
-  if not data then return image end
+  -- Books find their files by themselves.
+  if isFile and not HAS_SHEETS and not FOLDER then
+    if type then hold(image, type, data) end
+    return image
+  end
+  type, data = load(image, type, data)
   if HAS_SHEETS then
     fit(image, data)
   elseif FOLDER and (FOLDER.isElsewhere or image.src ~= address or address:match('^https?:')) then
