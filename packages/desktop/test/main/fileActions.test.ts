@@ -296,13 +296,17 @@ describe('pandoc', () => {
     })
   })
 
+  async function exportWord(text: string, path: string): Promise<void> {
+    writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder, sharesNotes: true }))
+    await pandocMarkdownToFile(markSharedNotes(text), 'docx', path, { extraArgs: ['--lua-filter', at('filter.lua')] })
+    writeFileSync(path, finishOfficeFile('docx', readFileSync(path)))
+  }
+
   it.runIf(pandoc.exists())(
     'reads the languages of code and the lines between scenes back from its own exports',
     async () => {
       const text = '```js\na = 1\n\nb\n```\n\n```\nplain\n```\n\n------------\n\nEnd\n'
-      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
-      await pandocMarkdownToFile(text, 'docx', at('own.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
-      writeFileSync(at('own.docx'), finishOfficeFile('docx', readFileSync(at('own.docx'))))
+      await exportWord(text, at('own.docx'))
       await receive(win, 'ov::window::drop', [at('own.docx')])
       expect(String(emitted.pop()?.[2]).replace(/-{12,}/, '------------')).toBe(text)
     },
@@ -314,9 +318,7 @@ describe('pandoc', () => {
       const code = '    ```js\n    a\n    ```\n\n    ```\n    b\n    ```\n\n'
       const nested = '    1.  one\n\n        more\n\n    2.  two\n\n    > quoted\n\n'
       const text = `-   a\n\n    **more**\n\n${code}${nested}-   <mark>b **c**</mark> d\n\n1.  e\n2.  f\n`
-      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
-      await pandocMarkdownToFile(text, 'docx', at('items.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
-      writeFileSync(at('items.docx'), finishOfficeFile('docx', readFileSync(at('items.docx'))))
+      await exportWord(text, at('items.docx'))
       await receive(win, 'ov::window::drop', [at('items.docx')])
       expect(emitted.pop()?.[2]).toBe(text)
 
@@ -332,9 +334,7 @@ describe('pandoc', () => {
   it.runIf(pandoc.exists())('reads the titles of links and the keys back from a Word document', async () => {
     const text =
       '[a **b**](https://a.org "It\'s <a> & b") [c](#d "e") <kbd>Ctrl</kbd>+<kbd>C</kbd> <mark>F</mark>\n\n# d\n'
-    writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder }))
-    await pandocMarkdownToFile(text, 'docx', at('keys.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
-    writeFileSync(at('keys.docx'), finishOfficeFile('docx', readFileSync(at('keys.docx'))))
+    await exportWord(text, at('keys.docx'))
     const parts = unzipSync(readFileSync(at('keys.docx')))
     expect(strFromU8(parts['word/document.xml'] ?? new Uint8Array())).not.toContain('_title_')
     await receive(win, 'ov::window::drop', [at('keys.docx')])
@@ -421,9 +421,8 @@ describe('pandoc', () => {
   it.runIf(pandoc.exists())(
     'writes a note once that is cited twice, and equal notes as often as they are there',
     async () => {
-      const text = markSharedNotes('a[^x] b[^y] c[^x] d[^z]\n\n[^x]: Ibid. 1\n\n[^y]: Ibid.\n\n[^z]: Ibid.\n')
-      writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder, sharesNotes: true }))
-      await pandocMarkdownToFile(text, 'docx', at('notes.docx'), { extraArgs: ['--lua-filter', at('filter.lua')] })
+      const text = 'a[^x] b[^y] c[^x] d[^z]\n\n[^x]: Ibid. 1\n\n[^y]: Ibid.\n\n[^z]: Ibid.\n'
+      await exportWord(text, at('notes.docx'))
       const parts = unzipSync(readFileSync(at('notes.docx')))
       const notes = strFromU8(parts['word/footnotes.xml'] ?? new Uint8Array())
       expect(notes.match(/Ibid\./g)).toHaveLength(3)

@@ -108,8 +108,8 @@ function markLooks(xml: string): string {
 }
 
 /**
- * Pandoc does not see the titles of links and the lines between two scenes, nor what is exported here for want of a better place: the languages
- * of code, and further references to a note.
+ * Pandoc does not see the titles of links and the lines between two scenes, nor what is exported here for want of a
+ * better place: the languages of code, and further references to a note.
  */
 const markWords = (xml: string): string =>
   markLooks(xml)
