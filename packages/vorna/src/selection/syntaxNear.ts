@@ -20,11 +20,12 @@ export function layOutSyntaxNear(node: EventTarget | null | undefined, isWriting
   const runs = [...text.querySelectorAll<HTMLElement>(':scope > .vn-run')]
   const at = runs.indexOf(run)
   const beside = Math.ceil((isWriting ? BESIDE : WAY) / RUN_LENGTH.tokens)
-  for (const [index, { dataset }] of runs.entries()) {
-    if (Math.abs(index - at) <= beside) dataset.syntax = index === at ? state : `near-${state}`
-    else if (dataset.syntax) delete dataset.syntax
+  for (const [index, other] of runs.entries()) {
+    if (Math.abs(index - at) <= beside) {
+      other.dataset.syntax = index === at ? state : `near-${state}`
+      spellOutPairs(other)
+    } else if (other.dataset.syntax) delete other.dataset.syntax
   }
-  for (const near of runs.slice(Math.max(at - beside, 0), at + beside + 1)) spellOutPairs(near)
 }
 
 /** Where a caret is put: the next key tells whether it is to move. Answers whether there may be other nodes now. */
