@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { Vorna } from '..'
@@ -10,6 +10,7 @@ import {
   InlineFormatToolbar,
   LinkTools,
   PreviewToolBar,
+  ReviewTools,
 } from '.'
 import '../code/languageSearch'
 import { Emoji } from './emojis'
@@ -18,8 +19,15 @@ const hover = async (selector: string) => userEvent.hover(await find(selector))
 const jumpClick = vi.fn()
 
 beforeAll(() => {
-  for (const tool of [CodeBlockLanguageSelector, EmojiSelector, InlineFormatToolbar, PreviewToolBar, FootnoteTool])
-    Vorna.use(tool)
+  const tools = [
+    CodeBlockLanguageSelector,
+    EmojiSelector,
+    InlineFormatToolbar,
+    PreviewToolBar,
+    FootnoteTool,
+    ReviewTools,
+  ]
+  for (const tool of tools) Vorna.use(tool)
   Vorna.use(LinkTools, { jumpClick })
 })
 afterEach(unmountAll)
@@ -274,4 +282,34 @@ it('leads from a formula to its source, or takes it away', async () => {
   await click('.vn-preview-tools .delete')
   expect(editor.markdown).not.toContain('a^2')
   expect(undone(editor)).toContain('a^2')
+})
+
+it('decides a review mark, but not by a click into the text below of a mouse that only passes the mark', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const editor = mount('|x {++added++}{>>AB<<}\n\nbelow')
+  const { vorna } = editor
+  /** From the mark to a place that the tool covers, without waiting until the mouse would reach it. */
+  const passMark = async () => {
+    await hover('.vn-critic-addition')
+    await waitForTool('vn-review-tools')
+    const page = vorna.domNode.getBoundingClientRect()
+    const button = (await find('.vn-review-button.accept')).getBoundingClientRect()
+    const position = { x: button.x + 9 - page.x, y: button.y + 9 - page.y }
+    await userEvent.hover(vorna.domNode, { position, force: true })
+    return position
+  }
+  await userEvent.click(vorna.domNode, { position: await passMark(), force: true })
+  expect(editor.marked()).toMatch(/^x {\+\+added\+\+}{>>AB<<}\n\n\w*\|/)
+  expect(shown()).toEqual([])
+
+  // One that comes to rest on the tool keeps it there.
+  await passMark()
+  const isEntered = () => document.querySelector('.vn-review-tools')?.matches(':hover')
+  vi.advanceTimersByTime(300)
+  await expect.poll(isEntered).toBe(true)
+  vi.advanceTimersByTime(1000)
+  expect(shown()).toEqual(['vn-review-tools'])
+  await click('.vn-review-button.accept')
+  expect(editor.markdown).toBe('x added\n\nbelow\n')
 })
