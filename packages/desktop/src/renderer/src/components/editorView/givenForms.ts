@@ -4,7 +4,12 @@ import { type IForm, TextVersions } from './textVersions'
 /** More would be kept than anybody undoes. */
 const MAX_FORMS = 8
 
-const lineEndsOf = (text: string): string => /\n*$/.exec(text)?.[0] ?? ''
+/** No regular expression: it would look for them in the whole text. */
+function lineEndsOf(text: string): string {
+  let start = text.length
+  while (text[start - 1] === '\n') start -= 1
+  return text.slice(start)
+}
 
 /**
  * The engine writes every document in one layout. A tab shall hold its own as it was given: as long as nobody has
