@@ -80,16 +80,17 @@ export class GivenForms {
     const before = this.#layout ?? this.layOut(this.#shown)
     if (!before) return written
     if (before.written !== written) {
-      if (this.#layout) this.#remember(id, this.#layout)
+      const given = this.#restored.get(id)
+      if (this.#layout && given !== undefined) this.#remember(id, { given, written: this.#layout.written })
       this.#layout = before.after(written)
     }
     return (this.#layout ?? before).text
   }
 
-  #remember(id: string, { text, written }: GivenText): void {
+  #remember(id: string, form: IForm): void {
     const versions = this.#versions.get(id) ?? new TextVersions()
     this.#versions.set(id, versions)
-    versions.add({ given: this.#withEnd(id, text), written })
+    versions.add(form)
   }
 
   #withEnd(id: string, written: string): string {
