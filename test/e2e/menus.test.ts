@@ -87,6 +87,26 @@ test('leave the document alone under a dialog', async () => {
   await application.until(async () => (await application.shownText()) === before)
 })
 
+test('leave the document alone while somebody writes beside it', async () => {
+  await application.click('[contenteditable] p')
+  await application.type('typed')
+  const before = await application.shownText()
+  const written = () => application.evaluate('document.activeElement.value')
+  for (const search of ['Ctrl+F', 'Ctrl+Shift+F']) {
+    await application.press(search)
+    await application.until(async () => (await written()) !== undefined)
+    await application.press('Ctrl+A')
+    await application.type('word')
+    for (const keys of ['Ctrl+B', 'Ctrl+H', 'Ctrl+Shift+D']) await application.press(keys)
+    expect([await written(), await application.shownText()]).toEqual(['word', before])
+    // The last of them find nothing more to take back.
+    for (let times = 0; times < 5; times++) await application.press('Ctrl+Z')
+    await application.press('Ctrl+A')
+    await application.type('other')
+    expect([await written(), await application.shownText()]).toEqual(['other', before])
+  }
+})
+
 test('act on their own window, and are checked after what stands there', async () => {
   await application.click('[contenteditable] p')
   await runLauncher({ args: ['--new-window', at('plain.md')], userData: at('data') })

@@ -1,5 +1,5 @@
 /** Commands of the menus that a text field takes for itself while it has the focus. */
-function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
+export function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
   const { activeElement } = document
   const isField =
     activeElement instanceof HTMLTextAreaElement ||
@@ -22,10 +22,25 @@ export function selectFocusedField(): void {
   focusedField()?.select()
 }
 
-/** False when no field has the focus: then the document is meant. */
+const FOCUS_EVENTS = ['input', 'focus', 'blur', 'focusin', 'focusout']
+
+/**
+ * False when no field has the focus: then the document is meant. The browser keeps one history for the whole page:
+ * a step of another text, which takes the focus there, is done again before anybody hears of it.
+ */
 export function revertFocusedField(command: 'undo' | 'redo'): boolean {
-  if (!focusedField()) return false
+  const field = focusedField()
+  if (!field) return false
+  const hide = (event: Event) => {
+    if (event.type !== 'input' || event.target !== field) event.stopImmediatePropagation()
+  }
+  for (const type of FOCUS_EVENTS) window.addEventListener(type, hide, true)
   document.execCommand(command)
+  if (document.activeElement !== field) {
+    document.execCommand(command === 'undo' ? 'redo' : 'undo')
+    field.focus()
+  }
+  for (const type of FOCUS_EVENTS) window.removeEventListener(type, hide, true)
   return true
 }
 

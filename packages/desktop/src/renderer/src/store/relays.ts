@@ -1,9 +1,10 @@
 /** Stores without a state: they turn messages of the main process into bus events and toasts. */
 import { defineStore } from 'pinia'
-import type { EditAction } from '../../../common/channels'
+import type { EditAction, ReviewAction } from '../../../common/channels'
 import type { NotificationOptions } from '../../../common/records'
 import { bus } from '../bus'
 import { perform } from '../commands/run'
+import { focusedField } from '../components/focusedField'
 import { t } from '../i18n'
 import { ipc } from '../services/bridge'
 import { notification } from '../services/notification'
@@ -14,6 +15,18 @@ const show = (options: NotificationOptions): void => {
   notification.notify(options).catch(() => {})
 }
 
+/** What changes the text at its caret. */
+const AT_CARET: ReadonlySet<EditAction | ReviewAction> = new Set([
+  'duplicate',
+  'createParagraph',
+  'deleteParagraph',
+  'accept-change',
+  'reject-change',
+])
+/** Keys and menus stay alive while somebody writes beside the document, where nobody sees its caret. */
+const isMeantForField = (action?: EditAction | ReviewAction): boolean =>
+  focusedField() !== null && (!action || AT_CARET.has(action))
+
 export const useListenForMainStore = defineStore('listenForMain', {
   actions: {
     EDITOR_EDIT_ACTION(type: EditAction) {
@@ -21,7 +34,10 @@ export const useListenForMainStore = defineStore('listenForMain', {
       bus.emit(type, type)
     },
     LISTEN_FOR_EDIT() {
-      ipc.on('ov::editor-edit-action', (_event, type) => perform('ov::editor-edit-action', type))
+      ipc.on(
+        'ov::editor-edit-action',
+        (_event, type) => isMeantForField(type) || perform('ov::editor-edit-action', type),
+      )
       bus.on('ov::editor-edit-action', (type) => this.EDITOR_EDIT_ACTION(type))
     },
     LISTEN_FOR_SHOW_DIALOG() {
@@ -29,9 +45,18 @@ export const useListenForMainStore = defineStore('listenForMain', {
       ipc.on('ov::show-export-dialog', (_event, type) => perform('ov::show-export-dialog', type))
     },
     LISTEN_FOR_PARAGRAPH_INLINE_STYLE() {
-      ipc.on('ov::editor-paragraph-action', (_event, request) => perform('ov::editor-paragraph-action', request))
-      ipc.on('ov::editor-format-action', (_event, request) => perform('ov::editor-format-action', request))
-      ipc.on('ov::editor-review-action', (_event, request) => perform('ov::editor-review-action', request))
+      ipc.on(
+        'ov::editor-paragraph-action',
+        (_event, request) => isMeantForField() || perform('ov::editor-paragraph-action', request),
+      )
+      ipc.on(
+        'ov::editor-format-action',
+        (_event, request) => isMeantForField() || perform('ov::editor-format-action', request),
+      )
+      ipc.on(
+        'ov::editor-review-action',
+        (_event, request) => isMeantForField(request.action) || perform('ov::editor-review-action', request),
+      )
     },
   },
 })
