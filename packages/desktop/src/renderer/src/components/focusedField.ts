@@ -1,10 +1,9 @@
 /** Commands of the menus that a text field takes for itself while it has the focus. */
 export function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
   const { activeElement } = document
-  const isField =
-    activeElement instanceof HTMLTextAreaElement ||
-    (activeElement instanceof HTMLInputElement && activeElement.selectionStart !== null)
-  return isField ? activeElement : null
+  const isField = (element: Element | null): element is HTMLTextAreaElement | HTMLInputElement =>
+    element !== null && 'selectionStart' in element && element.selectionStart !== null
+  return isField(activeElement) ? activeElement : null
 }
 
 /** False when no field has the focus: then the document is meant. */
