@@ -39,6 +39,10 @@ export class Selection {
     this._table = TableRectSelection.create(vorna)
     attachRepeatedClicks(vorna)
     tintSelectedPreviews(vorna)
+    const { eventCenter, domNode } = vorna
+    eventCenter.attachDOMEvent(document, 'mousemove', ({ buttons }) => {
+      if (buttons === 0 && domNode.contains(document.activeElement)) this.holdsOther()
+    })
   }
 
   /** An image outranks a rectangle of cells, and both outrank text. */
@@ -56,7 +60,7 @@ export class Selection {
   }
   /**
    * While an image or cells are selected there is no caret, but the browser makes one at the start of the document
-   * with the next key.
+   * with the next key or movement of the mouse.
    */
   holdsOther(): boolean {
     if (this.type === SelectionType.TEXT) return false

@@ -191,6 +191,18 @@ describe('a rectangle of cells', () => {
     expect(editor.marked()).toContain('y‸below')
   })
 
+  it('is what commands mean, not the text where the caret was', async () => {
+    const editor = mount(`first‸\n\n${TABLE}`, { caret: '‸' })
+    const before = editor.markdown
+    expect(await drag(editor, 'd', 'f')).toBe(3)
+    await userEvent.hover(find(editor, '.vn-paragraph'))
+    expect(document.getSelection()?.rangeCount).toBe(0)
+    editor.vorna.format('strong')
+    expect(editor.markdown).toBe(before)
+    editor.vorna.deleteParagraph()
+    expect(editor.markdown).toBe('first\n\nbelow\n')
+  })
+
   it('takes the keys from the text before the table, also after something else had the focus', async () => {
     const editor = mount(`first‸\n\n${TABLE}`, { caret: '‸' })
     expect(await drag(editor, 'd', 'f')).toBe(3)

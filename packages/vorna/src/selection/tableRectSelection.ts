@@ -200,7 +200,11 @@ export class TableRectSelection {
     this._suppressNativeRange()
     this.vorna.editor.activeContentBlock = null
     this.vorna.ui.hideAllFloatTools()
-    this._formerCaret = this.vorna.editor.selection.anchor
+    const { selection } = this.vorna.editor
+    // Commands for the block at the caret mean this table, not the paragraph where someone wrote before.
+    const content = this._anchor?.firstChild
+    if (content) selection.keepPlace(content, 0)
+    this._formerCaret = selection.anchor
   }
 
   private _suppressNativeRange() {

@@ -5,13 +5,15 @@ import type { Vorna } from '../../vorna'
 
 /** Toggles an inline format over the selection; over several texts, in each of them on its own. */
 export function format(vorna: Vorna, type: string) {
+  const { selection } = vorna.editor
+  // Cells are selected as wholes, without a place in their words.
+  if (selection.type === SelectionType.TABLE && !selection.isLeftForText) return
   const live = vorna._liveSelectionRange()
   const stored = vorna._orderedSelectionRange()
   const across = [live, stored].find((range) => range && range.first !== range.last)
   if (across) return formatAcross(vorna, type, across)
 
   const range = live ?? stored
-  const { selection } = vorna.editor
   if (selection.image && !selection.isLeftForText) {
     // A picture can lead somewhere, but is neither bold nor code.
     if (type !== 'link') return
