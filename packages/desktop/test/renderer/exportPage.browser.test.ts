@@ -135,6 +135,36 @@ it('breaks long addresses in the tables on paper, and neither numbers nor words 
   paper.remove()
 })
 
+it('runs from left to right where the document does not: in formulas, code and drawings, and from header to header', async () => {
+  const drawing = '<svg width="200" height="20"><text x="9" y="15">label</text></svg>'
+  const texts = `$a+b$ \`c {\`\n\n\`\`\`\nd {\n\`\`\`\n\n${drawing}\n`
+  const page = await build(texts, { headerType: 2, headerTextLeft: 'left', headerTextRight: 'right' })
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  frame.width = '800'
+  frame.srcdoc = page.documentElement.outerHTML
+  await new Promise((done) => frame.addEventListener('load', done, { once: true }))
+  const paper = frame.contentDocument ?? document
+  const placeOf = (selector: string, text: string): DOMRect => {
+    const walker = paper.createTreeWalker(paper.querySelector(selector) ?? paper, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode() && !walker.currentNode.textContent?.includes(text));
+    const range = paper.createRange()
+    const start = walker.currentNode.textContent?.indexOf(text) ?? 0
+    range.setStart(walker.currentNode, start)
+    range.setEnd(walker.currentNode, start + text.length)
+    return range.getBoundingClientRect()
+  }
+  for (const [selector, first, last] of [
+    ['.katex-html', 'a', 'b'],
+    ['p code', 'c', '{'],
+    ['pre', 'd', '{'],
+    ['.page-header', 'left', 'right'],
+  ] as const)
+    expect(placeOf(selector, first).left, selector).toBeLessThan(placeOf(selector, last).left)
+  const box = paper.querySelector('p svg')?.getBoundingClientRect()
+  expect(placeOf('p svg', 'label').left).toBeGreaterThan(box?.left ?? Number.POSITIVE_INFINITY)
+  frame.remove()
+})
+
 it('exports with Enter as soon as the options come up', async () => {
   const exported: string[] = []
   const listen = ({ type }: ExportOptions) => exported.push(type)

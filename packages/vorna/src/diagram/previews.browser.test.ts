@@ -31,6 +31,14 @@ describe('a diagram', () => {
     expect(document.querySelector('.vn-diagram-stage')).toBeNull()
   })
 
+  test('keeps its labels in their places also in a text that runs from right to left', async () => {
+    const editor = mount(fence('sequence', SOURCES.sequence))
+    editor.vorna.domNode.dir = 'rtl'
+    await expect.poll(() => previewOf(editor).textContent).toContain('Ada')
+    const [drawing, label] = ['svg', 'svg text'].map((part) => previewOf(editor).querySelector(part))
+    expect(label?.getBoundingClientRect().left).toBeGreaterThan(drawing?.getBoundingClientRect().left ?? Infinity)
+  })
+
   test.each([
     ['mermaid', 'graph LR\n  A -->', /line 3/],
     ['vega-lite', '{"a": ', /JSON/],
