@@ -195,3 +195,13 @@ it('writes where a click has led: above a table with all selected, and twice on 
   await application.type('y')
   expect(await application.save(file)).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
 })
+
+it('decides the suggestion that is clicked in the panel, however soon after another, and one with a double click', async () => {
+  const application = await open('{++one++} {++two++} {++three++} {++four++}\n')
+  await application.press('Control+K')
+  await application.until(() => application.evaluate("document.querySelector('.segment') !== null"))
+  await application.click('.segment:last-child')
+  await application.click('.review-item .actions button', undefined, { count: 2 })
+  await application.click('.review-item:nth-child(2) .actions button')
+  expect(await application.save(file)).toBe('one {++two++} three {++four++}\n')
+})

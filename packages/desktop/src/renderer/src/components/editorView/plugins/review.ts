@@ -72,7 +72,10 @@ export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
       if (!preferences.sourceCode) engine.selectCriticMark(index)
     },
     'review-decide': ({ index, decision }) => {
-      if (!preferences.sourceCode && engine.selectCriticMark(index)) engine.resolveCriticAtCursor(decision)
+      if (preferences.sourceCode || !engine.selectCriticMark(index)) return
+      engine.resolveCriticAtCursor(decision)
+      // The list follows the text after a pause. Who goes on at once means the marks as they stand in it now.
+      store.SET_MARKS(engine.getCriticMarks())
     },
   })
 }
