@@ -2,6 +2,7 @@
 let isComposing = false
 let waiting: Array<() => void> = []
 let ending: ReturnType<typeof setTimeout> | undefined
+let isEscapeComposed = false
 
 function end(): void {
   isComposing = false
@@ -31,6 +32,15 @@ export function followCompositions(): void {
   )
   // A field that went while one composed in it never told of the end.
   addEventListener('keydown', (event) => isComposing && !event.isComposing && end(), true)
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, keepEscape, true)
+}
+
+/** The Escape that gives up a composition closes neither the dialog nor the bar in which one composes. */
+function keepEscape(event: KeyboardEvent): void {
+  if (event.code !== 'Escape') return
+  // When it is released the composition has ended.
+  if (event.type === 'keydown') isEscapeComposed = event.isComposing
+  if (isEscapeComposed) event.stopPropagation()
 }
 
 /** At once, or when the composition has ended. */
