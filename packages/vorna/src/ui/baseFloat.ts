@@ -37,6 +37,12 @@ const EDGE = { padding: 4 }
 /** A tool is at least as high, however little room there is. */
 const MIN_HEIGHT = 100
 
+/**
+ * Milliseconds for which a tool that the mouse has called lets the mouse through: who only passes on the way to the text
+ * below clicks into that text, not on a button that has just come to lie over it.
+ */
+const PASSING_TIME = 300
+
 /** Pixels by which the text may scroll under a tool. */
 const SCROLL_LIMIT = 50
 
@@ -73,6 +79,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   cb: (...choice: Choice) => void = () => {}
   private _showing: AbortController | null = null
   private _resizeObserver: ResizeObserver | null = null
+  private _passingTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     public vorna: Vorna,
@@ -142,6 +149,18 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     this._report(true)
   }
 
+  /** For a tool that lies over the text, when the mouse has just called it. */
+  protected letMouseThrough() {
+    clearTimeout(this._passingTimer)
+    this.floatBox.classList.add('vn-passed')
+    this._passingTimer = setTimeout(() => this._holdMouse(), PASSING_TIME)
+  }
+
+  private _holdMouse() {
+    clearTimeout(this._passingTimer)
+    this.floatBox.classList.remove('vn-passed')
+  }
+
   /** The box takes the container's size, one frame later: never while sizes are being observed. */
   private _enterPage() {
     if (this._resizeObserver) return
@@ -167,6 +186,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     this.status = false
     this._showing?.abort()
     this._showing = null
+    this._holdMouse()
     Object.assign(this.floatBox.style, { left: '-9999px', top: '-9999px', opacity: '0' })
     // Tab must not lead to what nobody sees.
     this.floatBox.inert = true
@@ -180,6 +200,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   }
 
   destroy() {
+    clearTimeout(this._passingTimer)
     this._resizeObserver?.disconnect()
     this._showing?.abort()
     this.floatBox.remove()

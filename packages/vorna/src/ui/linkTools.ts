@@ -45,6 +45,7 @@ export class LinkTools extends BaseBar {
         return
       }
       const { reference, linkInfo, block } = event
+      const isNew = !this.status || block !== this._linkBlock || linkInfo.range?.start !== this._linkInfo?.range?.start
       this._linkInfo = linkInfo
       this._linkBlock = block
       this._showTimer = setTimeout(() => {
@@ -53,6 +54,7 @@ export class LinkTools extends BaseBar {
         const unlink = { type: 'unlink', icon: Unlink, label: i18n.t('Remove link'), title: '' }
         const jump = { type: 'jump', icon: ExternalLink, label: i18n.t('Open link'), title: '' }
         this.draw(linkInfo.href ? [unlink, jump] : [unlink])
+        if (isNew) this.letMouseThrough()
       })
     })
     this.container.addEventListener('mouseover', () => clearTimeout(this._hideTimer))

@@ -51,6 +51,7 @@ export class PreviewToolBar extends BaseBar {
     this._block = block
     this.show(block.domNode)
     this.draw(BUTTONS)
+    this.letMouseThrough()
   }
 
   override selectItem(_event: Event, { type }: IBarButton) {

@@ -22,12 +22,6 @@ const COMMENT_BUTTONS: typeof CHANGE_BUTTONS = [['Resolve', 'accept']]
 
 /** Milliseconds that the pointer may take from a mark to its tool. */
 const HIDE_DELAY = 400
-/**
- * Milliseconds for which a new tool lets the mouse through: who only passes a mark on the way to the text below clicks
- * into that text, not on a button that has just come to lie over it. Well below `HIDE_DELAY`, so that a mouse that
- * went straight to the tool is noticed there in time.
- */
-const PASSING_TIME = 300
 
 const DEFAULT_OPTIONS: IFloatOptions = {
   placement: 'bottom',
@@ -41,7 +35,6 @@ export class ReviewTools extends BaseFloat {
   private _block: Content | null = null
   private _start = -1
   private _hideTimer: ReturnType<typeof setTimeout> | undefined
-  private _passingTimer: ReturnType<typeof setTimeout> | undefined
   private _content = document.createElement('div')
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
@@ -68,20 +61,10 @@ export class ReviewTools extends BaseFloat {
       this._start = event.start
       this.show(event.reference)
       this.render()
-      if (isNew) this._letMouseThrough()
+      if (isNew) this.letMouseThrough()
     })
     this.container.addEventListener('mouseover', () => clearTimeout(this._hideTimer))
     this.container.addEventListener('mouseleave', () => this.hide())
-  }
-
-  private _letMouseThrough() {
-    clearTimeout(this._passingTimer)
-    this.floatBox.style.pointerEvents = 'none'
-    this._passingTimer = setTimeout(() => {
-      this.floatBox.style.pointerEvents = ''
-      // The browser looks for what lies under a resting mouse only after something was laid out.
-      this.render()
-    }, PASSING_TIME)
   }
 
   keydownHandler(event: KeyboardEvent): boolean {
@@ -91,13 +74,11 @@ export class ReviewTools extends BaseFloat {
 
   override hide() {
     clearTimeout(this._hideTimer)
-    clearTimeout(this._passingTimer)
     super.hide()
   }
 
   override destroy() {
     clearTimeout(this._hideTimer)
-    clearTimeout(this._passingTimer)
     super.destroy()
   }
 

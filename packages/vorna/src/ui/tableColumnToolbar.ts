@@ -90,7 +90,9 @@ export class TableColumnToolbar extends BaseBar {
       isOverText(vorna, this.floatBox, target) && !this._isFormatting() && !findAt(clientX, clientY, isCell)
     const cell = isFree ? findAt(clientX, clientY + OFFSET * vorna.domNode.currentCSSZoom, isCell) : null
     if (!cell || cell.vorna !== vorna) return this.hide()
-    if (!this.status || cell !== this._block) this._open(cell)
+    if (this.status && cell === this._block) return
+    this._open(cell)
+    this.letMouseThrough()
   }
 
   private _isFormatting(): boolean {

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, describe, expect, it } from 'vitest'
+import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import { hover, type IPoint, middleOf, mouse } from '../../test/support/mouse'
@@ -119,6 +119,19 @@ describe('the bar of a column', () => {
     expect(isShown('.vn-table-column-tools')).toBe(/left|right$/.test(button) && !button.includes('insert'))
     editor.vorna.undo()
     expect(compact(editor.markdown)).toBe(compact(text))
+  })
+
+  it('is not pressed by a click into the line above the table', async () => {
+    const editor = open(`x\n\n${TABLE}`)
+    await pause(310)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    await hover(beside(cellAt(0, 0), 'top'))
+    await expect.poll(() => isShown('.vn-table-column-tools')).toBe(true)
+    const place = middleOf(find('.vn-table-column-tools .insert'))
+    for (const step of ['press', 'release'] as const) await mouse(step, place)
+    expect(editor.markdown).toContain('| a ')
+    expect(cellAt(0, 2)).toBeNull()
   })
 
   it('goes away for whoever types', async () => {
