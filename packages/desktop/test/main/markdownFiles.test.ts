@@ -250,6 +250,7 @@ describe('the encoding', () => {
     ['of Czech in Latin 2', iconv.encode('Příliš žluťoučký kůň úpěl\n', 'iso88592') as Buffer, 'iso88592', false],
     ['of Czech in Windows 1250', iconv.encode('Příliš žluťoučký kůň\n', 'cp1250') as Buffer, 'windows1250', false],
     ['of Shift JIS', iconv.encode(texts.shiftjis!, 'shiftjis') as Buffer, 'shiftjis', false],
+    ['of Japanese names', iconv.encode('髙橋さんと山﨑さんが出席しました。\n', 'cp932') as Buffer, 'shiftjis', false],
   ])('%s', (_, bytes, encoding, isBom) => {
     expect(guessEncoding(bytes, true)).toEqual({ encoding, isBom })
     expect(guessEncoding(bytes, false)).toEqual({ encoding: isBom ? encoding : 'utf8', isBom })

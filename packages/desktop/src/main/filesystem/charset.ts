@@ -19,8 +19,12 @@ const WIDE_BOM_ENCODINGS: readonly ByteOrderMark[] = [
 export const BOM_ENCODINGS: readonly ByteOrderMark[] = encodings.byteOrderMarks
 export const CED_ICONV_ENCODINGS: Readonly<Record<string, string>> = encodings.detectorNames
 
-/** Names under which the detector knows two encodings that the encoding lists name otherwise. */
-const LISTED_NAMES: Readonly<Record<string, string>> = { cp1250: 'windows1250', latin2: 'iso88592' }
+/** Names under which the detector knows encodings that the encoding lists name otherwise. */
+const LISTED_NAMES: Readonly<Record<string, string>> = {
+  cp1250: 'windows1250',
+  latin2: 'iso88592',
+  cp932: 'shiftjis',
+}
 
 /** Every byte is a character of this one, so any file can be read and written back. */
 export const FALLBACK_ENCODING = 'cp1252'
