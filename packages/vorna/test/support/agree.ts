@@ -3,6 +3,7 @@ import { LongBlock } from '../../src/block/base/longBlock'
 import type { Parent } from '../../src/block/base/parent'
 import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
 import type { IBlockState } from '../../src/types'
+import { getBlock } from '../../src/utils/dom'
 import type { Vorna } from '../../src/vorna'
 
 /**
@@ -115,11 +116,13 @@ export function misplacedBlock({ editor }: Vorna): string | null {
   return blocks.map(misplacedChild).find((difference) => difference !== null) ?? null
 }
 
-/** Of a long list or table, far children have one element together. */
+/** Of a long list or table, far children have one element together. A note has its label and its way back besides. */
 function misplacedChild(block: Parent): string | null {
   const inner = block.is('table') ? block.inner : block
   if (!(inner instanceof LongBlock)) return null
-  const elements = [...inner.domNode.children].filter((element) => !element.classList.contains('vn-far-children'))
+  const elements = [...inner.domNode.children].filter(
+    (element) => getBlock(element) && !element.classList.contains('vn-far-children'),
+  )
   const shown = inner.shownChildren()
   const isRight = elements.length === shown.length && shown.every(({ domNode }, index) => domNode === elements[index])
   return isRight

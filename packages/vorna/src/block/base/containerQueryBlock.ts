@@ -1,5 +1,4 @@
-import type { IContainerState, JSONPath } from '../../types'
-import { createBlock } from '../registry'
+import type { JSONPath } from '../../types'
 import { Parent } from './parent'
 import type { TreeNode } from './treeNode'
 
@@ -11,12 +10,5 @@ export abstract class IContainerQueryBlock<Child extends Parent = Parent> extend
     if (offset === undefined) return this
     const child = typeof offset === 'number' ? this.find(offset) : null
     return child && path.length > 0 ? child.queryBlock(path) : child
-  }
-}
-
-/** A block that holds other blocks of whatever kind its state names. */
-export abstract class ContainerBlock extends IContainerQueryBlock {
-  protected override build({ children }: IContainerState) {
-    for (const child of children) this.append(createBlock(this.vorna, child))
   }
 }

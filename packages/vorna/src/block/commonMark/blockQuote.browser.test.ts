@@ -36,11 +36,14 @@ it('has elements only near the window, and the reader keeps his place in it', as
   expect(read()).toBe(before)
 })
 
-it.each(['- ', '- [ ] ', '> '])(
+it.each(['- ', '- [ ] ', '> ', '[^a]: '])(
   'of thousands of paragraphs behind "%s" only those near the window have elements',
   async (marker) => {
-    const indent = marker === '> ' ? marker : '  '
-    const editor = mount(marker + Array.from({ length: 2000 }, (_, at) => `a${at}`).join(`\n${indent}\n${indent}`))
+    const indent = marker === '> ' ? marker : ' '.repeat(marker === '[^a]: ' ? 4 : 2)
+    const editor = mount(
+      marker + Array.from({ length: 2000 }, (_, at) => `a${at}`).join(`\n${indent.trimEnd()}\n${indent}`),
+      { footnote: true },
+    )
     await frames()
     expect(editor.vorna.domNode.querySelectorAll('p').length).toBeLessThan(300)
     const last = pageOf(editor).lastContentInDescendant()

@@ -2,11 +2,11 @@ import { CLASS_NAMES } from '../../config'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { ContainerBlock } from '../base/containerQueryBlock'
+import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
 
-export class Footnote extends ContainerBlock {
+export class Footnote extends LongContainer {
   static override blockName = 'footnote'
 
   static create(vorna: Vorna, state: IFootnoteState): Footnote {
@@ -70,8 +70,9 @@ export class Footnote extends ContainerBlock {
 
   /** The back link stays behind the last block. */
   override place(node: Parent, next: Parent | null) {
-    if (!next && this.isDrawn) this.domNode.lastElementChild?.before(node.domNode)
-    else super.place(node, next)
+    const backlink = !next && this.isDrawn ? this.domNode.lastElementChild : null
+    super.place(node, next)
+    if (backlink) this.domNode.append(backlink)
   }
 
   override getState(): IFootnoteState {
