@@ -3,7 +3,7 @@ import { getCursorReference } from '../selection/dom'
 import type { DiagramType, IBlockState, IVornaOptions } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
-import { isList, joinNeighborLists, loosenAround } from './base/lists'
+import { insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
 import type { Parent } from './base/parent'
 import { emptyState, frontmatterMeta } from './emptyStates'
 import { createBlock } from './registry'
@@ -137,13 +137,16 @@ export function showTablePicker(vorna: Vorna, block: Parent, replace = true) {
 
 /** The source of a block as it reads outside of it: a line of code that begins with "- " is an item. */
 export function replaceBySource(block: Parent, source: string): Parent[] {
-  const { vorna } = block
-  const blocks = vorna.editor.jsonState.markdownToState(source).map((state) => createBlock(vorna, state))
-  let reference = block
-  for (const made of blocks) reference = block.parent?.insertAfter(made, reference) ?? reference
+  const blocks = block.jsonState.markdownToState(source).map((state) => createBlock(block.vorna, state))
+  replaceByRow(block, blocks)
+  return blocks
+}
+
+/** Puts detached blocks, in order, in the place of another one. */
+export function replaceByRow(block: Parent, blocks: readonly Parent[]) {
+  insertRow(blocks, block)
   block.remove()
   for (const made of blocks) settle(made)
-  return blocks
 }
 
 export function canTurnInto(block: Parent, label: string): boolean {

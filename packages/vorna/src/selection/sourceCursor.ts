@@ -92,7 +92,7 @@ function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineC
 
   const tryAt = (at: number) => {
     const place = Math.max(start + at - outermost.start, 0)
-    const hit = _findSentinel(jsonState.markdownToState(written.slice(0, place) + SENTINEL + written.slice(place)))
+    const hit = placeWhenRead(jsonState, written, place)
     const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
     if (!hit || !node) return null
     const isExact = node.isContent() && node.text === hit.text.replace(SENTINEL, '')
@@ -127,6 +127,11 @@ function outermostBlockAt(jsonState: JSONState, place: number): { index: number;
   const written = write(index + 1).slice(before)
   const start = /^\n*/.exec(written)?.[0].length ?? 0
   return { index, start: before + start, written: written.slice(start) }
+}
+
+/** Where a place of a Markdown text stands once that is read: in which text of its blocks, and where there. */
+export function placeWhenRead(jsonState: JSONState, written: string, place: number): IHit | null {
+  return _findSentinel(jsonState.markdownToState(written.slice(0, place) + SENTINEL + written.slice(place)))
 }
 
 /** The node at a path, or the nearest one around it. */

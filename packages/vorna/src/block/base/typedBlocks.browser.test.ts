@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import { testKeys } from '../../../test/support/cases'
-import { mount, unmountAll } from '../../../test/support/editor'
+import { mount, pageOf, unmountAll } from '../../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -79,6 +79,32 @@ describe('typed text becomes the block that it spells', () => {
       expect(editor.marked()).toBe(`|${text}`)
     },
   )
+
+  // Nobody has typed them: the document opened as plain text, or bullets of another program were replaced.
+  test.each([
+    '> a\n> b|',
+    '> a|\n> - b\n> c',
+    '- a\n  - b\n- c|',
+    '1. a\n2. b|\n3. c',
+    '# a\n# b|',
+    '# a\n- b|\n> c\n1. d\ne',
+    'a|\n* * *\n* * *',
+    'a\n---\nb|\n---',
+    `a|${'\n- a'.repeat(5000)}`,
+  ])('several blocks in a text become what they are in a document: %.40j', async (text) => {
+    const caret = text.indexOf('|')
+    const [before, after] = [text.slice(0, caret), text.slice(caret + 1)]
+    const held = `${'>'.repeat(1200)} a\n\n`
+    const editor = mount(held + before + after)
+    pageOf(editor).lastContentInDescendant()?.setCursor(caret, caret, true)
+    await editor.press('x')
+    editor.vorna.flush()
+    const { jsonState } = editor.vorna.editor
+    expect(editor.vorna.getState().slice(1)).toEqual(jsonState.markdownToState(`${before}x${after}`))
+    expect(editor.marked()).toContain(`${before.split('\n').at(-1)}x|`)
+    editor.vorna.undo()
+    expect(editor.markdown).toBe(`${held}${before}${after}\n`)
+  })
 
   // What was put in for text that never came does not go to the next line.
   testKeys([

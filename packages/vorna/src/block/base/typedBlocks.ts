@@ -1,9 +1,11 @@
 /** Text that spells a block becomes that block as it is typed. */
 import typingConversions from '../../data/typing-conversions.json'
+import { placeWhenRead } from '../../selection/sourceCursor'
 import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
+import { replaceByRow } from '../turnInto'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
@@ -146,7 +148,9 @@ function convertOnce(place: IPlace): IPlace | null {
 
   const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
   const spelling = canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG
-  const [, ...groups] = (MARKER_REG.test(content.text) && spelling.exec(spelledText(place))) || []
+  const spelled = (MARKER_REG.test(content.text) && spelling.exec(spelledText(place))) || null
+  if (spelled && block.is('paragraph') && spellsSeveral(place, spelled)) return readAnew(place, block)
+  const [, ...groups] = spelled ?? []
   const index = groups.findIndex((group) => group !== undefined)
   const marker = groups[index] ?? ''
   const construct = fragments[index]?.construct as Construct | undefined
@@ -170,6 +174,33 @@ function convertOnce(place: IPlace): IPlace | null {
       if (new Set(marker.replaceAll(' ', '')).size === 1) return convertToThematicBreak(place, block)
   }
   return convertToParagraph(place, block)
+}
+
+const ALL_UPDATES_REG = new RegExp(INLINE_UPDATE_REG.source, `${flags}g`)
+
+/**
+ * Whether the text has more than the one marker that can have been typed. It comes from elsewhere then: bullets of another
+ * program were replaced by dashes, or it belongs to a document that opened as plain text.
+ */
+function spellsSeveral(place: IPlace, first: RegExpExecArray): boolean {
+  const isTyped = place.start <= first.index + first[0].length
+  const [, second] = (isTyped ? spelledText(place) : place.content.text).matchAll(ALL_UPDATES_REG)
+  return second !== undefined
+}
+
+/** Such a text becomes what it is in a document. */
+function readAnew({ content, start, end }: IPlace, block: Parent): IPlace | null {
+  const { vorna, jsonState, text } = content
+  const blocks = jsonState.markdownToState(text).map((state) => createBlock(vorna, state))
+  const [first] = blocks
+  if (!first || (blocks.length === 1 && first.is('paragraph'))) return null
+  const { path: [index, ...path] = [], offset = 0 } = placeWhenRead(jsonState, text, start) ?? {}
+  const found = blocks[Number(index)]?.queryBlock(path)
+  const target = found?.isContent() ? found : first.firstContentInDescendant()
+  replaceByRow(block, blocks)
+  if (!target) return null
+  const move = (by: number) => Math.min(offset + by, target.text.length)
+  return { content: target, start: move(0), end: move(end - start) }
 }
 
 /** Blanks that Tab has put before a text make no code of it while the text is written, but hide no marker either. */
@@ -246,10 +277,9 @@ function convertToSetextHeading(place: IPlace, block: Parent, underline: string)
   const level = underline.startsWith('=') ? 1 : 2
   const old = block.getState()
   if (old.name === 'setext-heading' && old.meta.level === level) return null
-  const { before, after } = around(place, UNDERLINE_REG)
-  const text = before.join('\n')
-  const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text }
-  return rebuild({ ...place, start: text.length, end: text.length }, block, { state, after })
+  const { before, after, rest } = around(place, UNDERLINE_REG)
+  const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text: before.join('\n') }
+  return rebuild(place, block, { state, after, rest })
 }
 
 /** The last line with a marker opens the item. */
