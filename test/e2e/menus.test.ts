@@ -87,6 +87,25 @@ test('leave the document alone under a dialog', async () => {
   await application.until(async () => (await application.shownText()) === before)
 })
 
+test('have no key that was taken away', async () => {
+  const save = (keybindings: string) =>
+    application.evaluate(`desktop.ipc.invoke('ov::keybinding-save-user-keybindings', new Map(${keybindings}))`)
+  const keyOfUnderline = async () =>
+    (await itemsOf(['Format'])).find(({ label }) => label === 'Underline')?.accelerator ?? 'none'
+  await save("[['format.underline', '']]")
+  await application.until(async () => (await keyOfUnderline()) === '')
+  await application.click('[contenteditable] p')
+  await application.press('Home')
+  await application.press('Control+Shift+ArrowRight')
+  await application.press('Control+U')
+  await application.press('Control+I')
+  await application.until(async () => /[*_]Some/.test(await application.shownText()))
+  expect(await application.shownText()).not.toContain('<u>')
+  await application.press('Control+I')
+  await save('')
+  await application.until(async () => (await keyOfUnderline()) !== '')
+})
+
 test('leave the document alone while somebody writes beside it', async () => {
   await application.click('[contenteditable] p')
   await application.type('typed')

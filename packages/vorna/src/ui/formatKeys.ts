@@ -8,6 +8,7 @@ const FORMAT_SHORTCUTS_SHIFT = new Map(Object.entries(shortcutsWithShift))
 
 /** The engine's own shortcuts for formats, where the host has none: true when the key was one. */
 export function formatByKey(vorna: Vorna, event: KeyboardEvent, block: Content): boolean {
+  if (vorna.ui.hasHostKeys) return false
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event
   // What is formatted cannot be recorded as a suggestion.
   if (!(ctrlKey || metaKey) || altKey || vorna.suggestInitials || !isFormat(block)) return false

@@ -55,6 +55,7 @@ export class InlineFormatToolbar extends BaseBar {
   constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
     super(vorna, 'vn-format-picker', { ...DEFAULT_OPTIONS, ...options })
     this._shortcutOf = shortcutOf
+    vorna.ui.hasHostKeys = shortcutOf !== undefined
     this.listen()
   }
 
