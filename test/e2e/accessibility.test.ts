@@ -108,22 +108,35 @@ async function openDrawnParts(windowId?: number): Promise<void> {
 /** A list that a text steers leaves the focus there, also when it scrolls. */
 const OPTIONS = { resultTypes: ['violations'], rules: { 'scrollable-region-focusable': { enabled: false } } }
 
+/** Hints that their fields cut off. */
+const CUT_HINTS = `(part) => {
+  const pen = document.createElement('canvas').getContext('2d')
+  const isCut = (field) => {
+    const { fontSize, fontFamily } = getComputedStyle(field, '::placeholder')
+    pen.font = fontSize + ' ' + fontFamily
+    return field.clientWidth > 0 && pen.measureText(field.placeholder).width > field.clientWidth
+  }
+  const fields = document.querySelectorAll(part + ' input:placeholder-shown')
+  return [...fields].filter(isCut).map(({ placeholder }) => 'cut off: ' + placeholder)
+}`
+
 /** Within a part of the window, or in all of it, once nothing fades any more. */
 async function findFaults(part: string, windowId?: number): Promise<string[]> {
   // The small pictures of the themes are no texts.
   const context = { include: [part], exclude: ['.theme .sample', '.theme .heading'] }
-  const { violations } = await application.evaluate<Pick<AxeResults, 'violations'>>(
+  const { violations, cutHints } = await application.evaluate<Pick<AxeResults, 'violations'> & { cutHints: string[] }>(
     `(async () => {
       for (const animation of document.getAnimations())
         if (animation.effect.getComputedTiming().endTime !== Infinity) animation.finish()
       const { violations } = await axe.run(${JSON.stringify(context)}, ${JSON.stringify(OPTIONS)})
-      return { violations }
+      return { violations, cutHints: (${CUT_HINTS})(${JSON.stringify(part)}) }
     })()`,
     windowId,
   )
-  return violations
+  const serious = violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
+  return [...serious, ...cutHints]
 }
 
 /** The dialog for dropped files is there as long as somebody holds one over the window. */
