@@ -8,6 +8,8 @@ afterEach(unmountAll)
 const show = (text: string) =>
   cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
 
+const SYNTAX = '.vn-remove, .vn-output-remove, .vn-math-marker'
+
 describe('while text is composed', () => {
   test('whoever saves the document gets what is shown, and the composition goes on', async () => {
     const editor = mount('a|b')
@@ -38,6 +40,21 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  test.each(['# |one', '{++a++}| b', '{++|a++} b', '|{~~a~>b~~}', '**a**| b', 'a $x$| b', 'a <u>b</u>| c'])(
+    'it is seen as text beside the syntax of %s',
+    async (before) => {
+      const editor = mount(before)
+      const isInSyntax = () => Boolean(getSelection()?.anchorNode?.parentElement?.closest(SYNTAX))
+      await show('n')
+      await show('ni')
+      expect(isInSyntax()).toBe(false)
+      await editor.compose([], '你好')
+      expect(isInSyntax()).toBe(false)
+      expect(editor.marked()).toBe(before.replace('|', '你好|'))
+      expect(editor.disagreement()).toBeNull()
+    },
+  )
+
   test('undo leads back to where it began', async () => {
     const editor = mount('**bold|**')
     await editor.compose(['´', 'é'])
@@ -47,6 +64,13 @@ describe('while text is composed', () => {
     await editor.press('k')
     expect(editor.marked()).toBe('**boldk|**')
   })
+})
+
+test('an emoji from a picker is seen as text beside syntax', async () => {
+  const editor = mount('{++a++}| b')
+  await editor.compose([], '👍')
+  expect(getSelection()?.anchorNode?.parentElement?.closest(SYNTAX)).toBeNull()
+  expect(editor.marked()).toBe('{++a++}👍| b')
 })
 
 test.each([

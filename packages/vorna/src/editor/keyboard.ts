@@ -13,6 +13,7 @@ import { layOutSyntaxNear, layOutSyntaxUnder } from '../selection/syntaxNear'
 import type { ISelection } from '../types'
 import { formatByKey } from '../ui/formatKeys'
 import type { Vorna } from '../vorna'
+import { composeBesideSyntax } from './composeBesideSyntax'
 import { keyOverCells } from './cutCells'
 import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
 import { watchWayOut } from './wayOut'
@@ -37,7 +38,10 @@ export function listenToKeyboard(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'mousedown', layOutSyntaxUnder)
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
   // Before the text hears of it.
-  eventCenter.attachDOMEvent(domNode, 'compositionstart', () => composeOverBlocks(vorna))
+  eventCenter.attachDOMEvent(domNode, 'compositionstart', () => {
+    composeOverBlocks(vorna)
+    composeBesideSyntax(vorna)
+  })
 }
 
 const isLetter = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>

@@ -144,7 +144,9 @@ export abstract class Format extends Content {
     const growth = text.length - this.text.length
     this.text = text
     this._pairedText = data?.length === 1 && growth === 2 ? text : null
-    const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start, end })
+    // An emoji and what was composed are several characters, and the first stands beside syntax.
+    const typed = { offset: start.offset - Math.max((data?.length ?? 0) - 1, 0) }
+    const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start: typed, end })
     if (!isRendered) movePlaces(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
 
