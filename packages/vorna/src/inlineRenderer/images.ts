@@ -322,9 +322,11 @@ export function encodeImageSrc(src: string): string {
   return encodeName(src).replace(/[ #()<>]/g, encode)
 }
 
-/** The same for the path of a file, whose name may look encoded, or an address. */
-export const encodeImagePath = (src: string): string =>
-  encodeImageSrc(HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f'))
+/** The path of a file, whose name may look encoded, as somebody would give it. An address stays as it is. */
+export const escapeImagePath = (src: string): string =>
+  HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f')
+
+export const encodeImagePath = (src: string): string => encodeImageSrc(escapeImagePath(src))
 
 /** The source as it is written into an "img" tag: Windows paths become file addresses. */
 export function correctImageSrc(src: string): string {

@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { isWin, URL_REG } from '../config'
 import { h } from '../inlineRenderer/elements'
-import { imageText, readImageText } from '../inlineRenderer/images'
+import { escapeImagePath, imageText, readImageText } from '../inlineRenderer/images'
 import { isInPlace } from '../selection/imageSelection'
 import type { IImagePath, IImageSource, ISelectedImage, IVornaOptions } from '../types'
 import { namespace } from '../utils'
@@ -54,6 +54,8 @@ export class ImageEditTool extends BaseFloat {
   private _tab: (typeof TABS)[number]['value'] = 'link'
   private _isFullMode = false
   private _image: ISelectedImage | null = null
+  /** The path that was chosen last, as the disk has it. */
+  private _chosenPath = ''
   /** Of the last question for paths: answers to older ones come too late. */
   private _query = 0
   private _panel = document.createElement('div')
@@ -77,6 +79,7 @@ export class ImageEditTool extends BaseFloat {
       const { block, imageInfo, reference } = event
       const { src = '', alt = '', title = '' }: Record<string, string | undefined> = imageInfo.token.attrs
       this._image = { ...imageInfo, block }
+      this._chosenPath = ''
       this._state = { alt: readImageText(alt), src: withoutFileProtocol(src), title: readImageText(title) }
       clearTimeout(this._returning)
       // Those of another picture: a click on this one closes nothing.
@@ -228,6 +231,7 @@ export class ImageEditTool extends BaseFloat {
     if (!field) return
     field.value = field.value.replace(/[^/\\]*$/, () => text)
     this._state.src = field.value
+    this._chosenPath = field.value
     field.focus()
     field.setSelectionRange(field.value.length, field.value.length)
     // A folder shows what it holds.
@@ -242,6 +246,7 @@ export class ImageEditTool extends BaseFloat {
     }
     const { _image: image, _state: state } = this
     const src = await imagePathPicker()
+    this._chosenPath = src
     // Meanwhile another picture may be edited here.
     if (image === this._image) this._confirm({ ...state, src })
   }
@@ -269,7 +274,10 @@ export class ImageEditTool extends BaseFloat {
         block.text = block.text.slice(0, start) + text + block.text.slice(end)
         block.update()
       })
-    const textOf = (image: IImageSource) => imageText(token, image)
+    // What was typed may be encoded; what was chosen, or where the host has stored it, is the path of a file.
+    const typed = source.src === this._chosenPath ? '' : source.src
+    const textOf = (image: IImageSource) =>
+      imageText(token, image.src === typed ? image : { ...image, src: escapeImagePath(image.src) })
     const imageAction = this._host.imageAction
     if (imageAction && !URL_REG.test(source.src)) editor.clipboard.uploads.add(source, write, { imageAction, textOf })
     else if ((['alt', 'src', 'title'] as const).some((name) => source[name] !== (attrs[name] ?? '')))

@@ -154,6 +154,23 @@ test('a path is completed with the keys, and the picture stands behind the caret
   expect(editor.disagreement()).toBeNull()
 })
 
+test('a file whose name looks encoded is found once it was chosen, and what is typed stays as it is', async () => {
+  const name = 'my%20owl.png'
+  imagePathAutoComplete.mockResolvedValue([{ file: name, type: 'image', iconClass: 'icon-image', text: name }])
+  const editor = mount('x ![]() y|')
+  await click('.vn-empty-image')
+  await userEvent.keyboard('m')
+  await find('.vn-image-picker-wrapper .item')
+  await userEvent.keyboard('{Enter}{Enter}')
+  await vi.waitUntil(() => editor.markdown === 'x ![](my%2520owl.png) y\n')
+
+  editor.vorna.setContent('x ![]() y')
+  imagePathAutoComplete.mockResolvedValue([])
+  await click('.vn-empty-image')
+  await userEvent.keyboard(`${name}{Enter}`)
+  await vi.waitUntil(() => editor.markdown === 'x ![](my%20owl.png) y\n')
+})
+
 test('what is chosen or stored after the document was replaced goes nowhere', async () => {
   const editor = mount('x ![]() y|')
   await click('.vn-empty-image')
