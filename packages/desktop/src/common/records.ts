@@ -105,6 +105,7 @@ export interface EditorBootstrapConfig {
   addBlankTab: boolean
   markdownList: string[]
   lineEnding: LineEnding
+  defaultEncoding: string
   sideBarVisibility: boolean
   tabBarVisibility: boolean
   sourceCodeModeEnabled: boolean

@@ -78,9 +78,10 @@ describe('an editor window', () => {
   })
 
   it('begins with an empty document when nothing is asked for', async () => {
+    accessor.preferences.setItem('defaultEncoding', 'big5')
     const { win } = await openEditor()
     win.emit('ready')
-    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: true }]])
+    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: true, defaultEncoding: 'big5' }]])
   })
 
   it('opens a file once, however often it is asked for', async () => {

@@ -118,6 +118,7 @@ describe('a new window', () => {
     addBlankTab: true,
     markdownList: [],
     lineEnding: 'crlf',
+    defaultEncoding: 'shiftjis',
     sideBarVisibility: false,
     tabBarVisibility: true,
     sourceCodeModeEnabled: false,
@@ -128,6 +129,7 @@ describe('a new window', () => {
     main.push('ov::bootstrap-editor', bootstrap)
     const tab = store.currentFile
     expect(tab).toMatchObject({ filename: 'Untitled-1', lineEnding: 'crlf', adjustLineEndingOnSave: true })
+    expect(tab?.encoding.encoding).toBe('shiftjis')
     store.LISTEN_FOR_CONTENT_CHANGE({ id: tab!.id, markdown: '\n' })
     expect(tab?.isSaved).toBe(true)
     expect(main.messages('ov::window-initialized')).toHaveLength(1)

@@ -238,6 +238,7 @@ export class EditorWindow extends BaseWindow {
       addBlankTab: this.opensBlank,
       markdownList,
       lineEnding: preferences.getPreferredEol(),
+      defaultEncoding: preferences.getItem('defaultEncoding'),
       sideBarVisibility: preferences.getItem('restoreLayoutState') && preferences.getItem('sideBarVisibility'),
       tabBarVisibility: preferences.getItem('tabBarVisibility'),
       sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled'),

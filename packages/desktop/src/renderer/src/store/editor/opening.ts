@@ -208,12 +208,13 @@ export function createOpening(
     }, 400)
 
     ipc.on('ov::bootstrap-editor', (_event, config) => {
-      const { addBlankTab, markdownList, lineEnding, sideBarVisibility, tabBarVisibility, sourceCodeModeEnabled } =
-        config
+      const { addBlankTab, markdownList, lineEnding, defaultEncoding } = config
+      const { sideBarVisibility, tabBarVisibility, sourceCodeModeEnabled } = config
       ipc.send('ov::window-initialized')
       useMainStore().SET_INITIALIZED()
       const preferences = usePreferencesStore()
-      preferences.SET_USER_PREFERENCE({ endOfLine: lineEnding })
+      // The first document does not wait for the other preferences.
+      preferences.SET_USER_PREFERENCE({ endOfLine: lineEnding, defaultEncoding })
       const layout = useLayoutStore()
       layout.SET_LAYOUT({
         rightColumn: 'files',
