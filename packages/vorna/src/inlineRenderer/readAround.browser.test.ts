@@ -17,6 +17,7 @@ const WRITTEN = [
   ...['<u><b>a</b></u>', 'a<br>a<br>b', '<i>a', 'b</i>', 'a<b', '**a <br> <i>b</i>**'],
   ...['**Lorem ipsum `a` dolor, sit**', '*Lorem [ipsum](a) **dolor** sit, amet*', '\n', ' \n'],
   ...[slashes(8), `a${slashes(7)}b`, `${slashes(6)}*a*${slashes(9)}*b*`, `*\\*${slashes(8)}*x*`, '\\a', '#m@a.bc'],
+  ...[':a::b_c::smile:', ':a::b:c:d::e:', '{++*a*b *c* `d` _e_ *f*++}'],
   ...['{++Lorem *ipsum* dolor, `a` sit++}', '{==a [b](c) d==}{>>a<<}', '{~~a *b* c~>d `e` f~~}', 'x^2^', 'H~2~O'],
   ...[
     '[Lorem *ipsum* dolor `a` sit](b)',
@@ -94,6 +95,8 @@ function innermost([token]: readonly IInlineToken[]): IInlineToken | undefined {
 
 test.each([
   ['inserted words', '{++*a* `b` words| and *c*++}'],
+  ['inserted words, right behind emphasis,', '{++*a* `b` *c*| and *d*++}'],
+  ['emoji codes side by side', ':a::a::a:-|- :a::a:'],
   ['the words of a link', '[*a* `b` words| and *c*](d)'],
   ['a tag', '<u>*a* `b` words| and *c*</u>'],
   ['tags side by side', '<u><b>a</b></u><u><b>x|y</b></u><u><b>a</b></u>'],

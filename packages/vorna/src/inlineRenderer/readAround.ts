@@ -20,6 +20,8 @@ const RIVAL = /[`[<$:{]/
 const ADDRESS = /www\.|https?:/i
 /** Begins what holds tags and escaped signs, but no blanks. */
 const OVER_TAGS = /[\^:]|www\./i
+/** Takes emoji codes as letters like any others. */
+const OVER_EMOJI = /[\^@]|www\.|https?:/i
 /** With the backslash that is left over at the end of a run of them. A bracket before an address may end a link. */
 const ESCAPED = /^(?:\\\\(?!\S)|(?!\]\().)/
 const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
@@ -39,7 +41,9 @@ export function readAround(
   if (settings.hasBeginRules !== false && (WHOLE.test(known) || WHOLE.test(text))) return null
   if (RIVAL.test(known) !== RIVAL.test(text)) return null
   const hasCloseBorders = !OVER_TAGS.test(text)
-  return readList({ known, text, change, settings, hasCloseBorders }, tokens, { start: 0, end: known.length }, 0)
+  const hasEmojiBorders = !hasCloseBorders && !OVER_EMOJI.test(text)
+  const edit = { known, text, change, settings, hasCloseBorders, hasEmojiBorders }
+  return readList(edit, tokens, { start: 0, end: known.length }, 0)
 }
 
 interface IEdit {
@@ -49,6 +53,8 @@ interface IEdit {
   settings: ITokenizerSettings
   /** Whether the text can be read in two parts behind a tag, and within a run of backslashes. */
   hasCloseBorders: boolean
+  /** Whether it can be between two emoji codes. */
+  hasEmojiBorders: boolean
 }
 
 /** `whole` is the place of the tokens in the known text. */
@@ -64,6 +70,7 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
     const isBehindTag = edit.hasCloseBorders && tokens[index - 1]?.type === 'html_tag'
     if (isBehindTag && /[a-z\d<]/i.test(known.charAt(place))) return true
     if (depth === 0 && edit.hasCloseBorders && isBetweenBackslashes(tokens, index)) return true
+    if (edit.hasEmojiBorders && tokens[index]!.type === 'emoji' && tokens[index - 1]?.type === 'emoji') return true
     // Superscripts hold no blanks.
     if (tokens[index - 1]?.type === 'super_sub_script' && /\s/.test(known.charAt(place))) return true
     return /\s/.test(known.charAt(place - 1)) && /[^\s#]/.test(known.charAt(place)) && known.charAt(place - 2) !== '\\'
@@ -169,7 +176,7 @@ function contentOf(token: IInlineToken): IFormatContent | null {
       const { openMarker, closeMarker, children } = token
       if (token.kind === 'comment' || token.separator !== undefined) return null
       const range = { start: start + openMarker.length, end: end - closeMarker.length }
-      return { ...range, children, borders: /[*_\\+={}-]/ }
+      return { ...range, children, borders: /[\\+={}-]/ }
     }
     case 'link':
       return {
