@@ -3,7 +3,7 @@ import type { IInlineMathToken } from '../../types'
 import { h, type Piece, parseHtml } from '../elements'
 import type { IRenderContext } from '../renderer'
 import { loadTypesetter, type Typesetter, typesetter } from '../typesetter'
-import { boxStacks } from './mathStacks'
+import { boxStacks, dropWrappers } from './mathStacks'
 
 const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
 
@@ -79,6 +79,7 @@ function typeset(formula: string, katex: Typesetter, { renderer, isBrief }: IRen
   // What is there for screen readers alone would double the elements, and they hear the source.
   const formulaNodes = parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
   if (isBrief) {
+    dropWrappers(formulaNodes)
     joinBoxes(formulaNodes)
     boxStacks(formulaNodes)
   }

@@ -32,3 +32,30 @@ function boxStack(table: HTMLElement) {
   table.style.verticalAlign = round(-ground)
   table.replaceChildren(...lines)
 }
+
+/** A letter in a font, of which scripts are made. */
+const LETTER = /^mord( math[a-z]+)?( mtight)?$/
+const WRAPPER = /^mord( mtight)?$/
+
+/** Leaves out elements that only group others or hold a margin. */
+export function dropWrappers(formula: DocumentFragment) {
+  for (const fraction of formula.querySelectorAll<HTMLElement>('.nulldelimiter + .mfrac')) {
+    const { previousElementSibling: before, nextElementSibling: after } = fraction
+    // In scripts these have a size of their own.
+    if (before?.className !== 'mopen nulldelimiter' || after?.className !== 'mclose nulldelimiter') continue
+    before.remove()
+    after.remove()
+    fraction.style.paddingInline = '0.12em'
+  }
+  for (const wrapper of formula.querySelectorAll<HTMLElement>('.mord')) {
+    const { firstElementChild: only, childNodes } = wrapper
+    if (only && childNodes.length === 1 && WRAPPER.test(wrapper.className) && !wrapper.hasAttribute('style'))
+      wrapper.replaceWith(only)
+  }
+  for (const letter of formula.querySelectorAll<HTMLElement>('.sizing:not([style]) > .mord:only-child')) {
+    const sized = letter.parentElement!
+    if (letter.childElementCount > 0 || sized.childNodes.length > 1 || !LETTER.test(letter.className)) continue
+    letter.classList.add(...sized.classList)
+    sized.replaceWith(letter)
+  }
+}
