@@ -34,6 +34,11 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
     await application.until(async () => (await focused()) === label)
   }
 
+  const border = (field: string) =>
+    `getComputedStyle(document.querySelector(${JSON.stringify(`${field} .el-input__wrapper`)})).boxShadow`
+  const showsFocus = `${border('.search-wrapper')} !== ${border('.pref-text-box-item')}`
+  await application.until(() => application.evaluate(showsFocus, id), 10_000)
+
   // In the pane that the window opened with.
   await find('content being edited', 'Automatisch speichern')
   await application.until(() => application.evaluate('location.hash.endsWith("/general")', id))
