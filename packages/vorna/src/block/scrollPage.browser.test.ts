@@ -223,6 +223,20 @@ describe('a click', () => {
     expect(editor.markdown).toBe('one\n\ntwo\n')
   })
 
+  it.each([
+    ['one\n\n# two', 'onex|\n\n# two'],
+    ['one\n\n<div>\n<b>two</b>\n</div>', 'onex|\n\n<div>\n<b>two</b>\n</div>'],
+  ])('into the gap of %j ends a selection of everything', async (text, expected) => {
+    const editor = mount(text)
+    editor.vorna.editor.selection.selectAll()
+    editor.vorna.editor.selection.selectAll()
+    await nextFrame()
+    const { left, bottom } = pageOf(editor).find(0)!.domNode.getBoundingClientRect()
+    await clickAt(editor, left + 300, bottom + 4)
+    await editor.press('x')
+    expect(editor.marked()).toBe(expected)
+  })
+
   it('between previews leaves the caret where it is', async () => {
     const previews = '<div>\n<b>two</b>\n</div>\n\n<div>\n<b>three</b>\n</div>\n\n$$\na^2\n$$'
     const editor = mount(`one|\n\n${previews}`)

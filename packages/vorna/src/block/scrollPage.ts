@@ -1,7 +1,8 @@
+import { minBy } from 'es-toolkit'
 import { finishTexts } from '../inlineRenderer/opening'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
-import { findScrollContainer, getBlock, isElement, isHTMLElement } from '../utils/dom'
+import { findScrollContainer, getBlock, isElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
@@ -38,7 +39,9 @@ export class ScrollPage extends Parent<Parent> {
     page.#groups.open()
     vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', (event) => {
       page.#isPressedElsewhere = !page.#isBelow(event)
-      if (page.#isPressedElsewhere && page.#leadsAway(event)) event.preventDefault()
+      if (!page.#isPressedElsewhere || !page.#leadsAway(event)) return
+      event.preventDefault()
+      if (event.button === 0 && !event.shiftKey) page.#enterTextNear(event)
     })
     vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
     // The scrolling element is the host's choice, and scroll events do not bubble.
@@ -249,10 +252,25 @@ export class ScrollPage extends Parent<Parent> {
     if (!isElement(target) || (target !== this.vorna.domNode && getBlock(target) !== this)) return false
     const node = document.caretPositionFromPoint(clientX, clientY)?.offsetNode
     const block = getBlock(findContentDOM(node))?.outMostBlock
-    const element = isHTMLElement(node) ? node : node?.parentElement
-    if (!block) return element?.isContentEditable === false
+    // Without a text there, the browser can go to the start of the document.
+    if (!block) return true
     const { top, bottom } = block.domNode.getBoundingClientRect()
     return clientY < top - GAP || clientY > bottom + GAP
+  }
+
+  /** Between previews the caret stays where it is, but nobody who clicks there wants to keep a selection. */
+  #enterTextNear({ clientY }: MouseEvent) {
+    const texts = this.drawnContents()
+      .filter(({ domNode }) => domNode.checkVisibility({ opacityProperty: true }))
+      .map((content) => {
+        const { top, bottom } = content.domNode.getBoundingClientRect()
+        return { content, distance: Math.max(top - clientY, clientY - bottom), isAbove: bottom < clientY }
+      })
+    const near = minBy(texts, ({ distance }) => distance)
+    if (!near || (near.distance > GAP && document.getSelection()?.type !== 'Range')) return
+    const { content, isAbove } = near
+    const offset = isAbove ? content.text.length : content.wordsOffset
+    content.setCursor(offset, offset, true)
   }
 
   /** A click there continues the document, but a selection may begin or end there too. */
