@@ -4,6 +4,7 @@
  */
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../../types'
+import { firstIndex } from '../../utils/firstIndex'
 import { type ISelectedText, syntaxOf } from './formatText'
 
 /** Source, or a format around other parts. */
@@ -71,24 +72,32 @@ export function partAtSelection(
 }
 
 function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): TextPart {
-  return tokens.flatMap((token): Part[] => {
-    const start = Math.max(range.start, token.range.start)
-    const end = Math.min(range.end, token.range.end)
-    if (start >= end) return []
-    const formats = formatsOf(token)
-    const isWhole = range.start <= token.range.start && token.range.end <= range.end
-    // Only at its ends can a part meet another one.
-    const isWithin = range.start < token.range.start && token.range.end < range.end
-    if (formats.length === 0 || isWithin || (formats.length > 1 && isWhole)) return [text.slice(start, end)]
-    return formats.flatMap((format) => {
-      const inner = { start: Math.max(start, format.inner.start), end: Math.min(end, format.inner.end) }
-      if (inner.start > inner.end || (inner.start === inner.end && format.inner.start < format.inner.end)) return []
-      const { open, isEmphasis } = format
-      const hasAllWords = inner.start === format.inner.start && inner.end === format.inner.end
-      const close = hasAllWords ? format.close : format.closeOfPart
-      const inside = partsInside(text, format, inner)
-      return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < format.range.end }]
-    })
+  const start = firstIndex(tokens, (token) => token.range.end > range.start)
+  const end = firstIndex(tokens, (token) => token.range.start >= range.end)
+  const [first, last] = [tokens[start], tokens[end - 1]]
+  if (!first || !last || end <= start) return []
+  if (first === last) return partsOf(text, first, range)
+  // Only at its ends can a part meet another one.
+  const between = text.slice(first.range.end, last.range.start)
+  return [...partsOf(text, first, range), ...(between ? [between] : []), ...partsOf(text, last, range)]
+}
+
+/** What a token has in a range that begins or ends in it. */
+function partsOf(text: string, token: IInlineToken, range: IRange): TextPart {
+  const start = Math.max(range.start, token.range.start)
+  const end = Math.min(range.end, token.range.end)
+  if (start >= end) return []
+  const formats = formatsOf(token)
+  const isWhole = range.start <= token.range.start && token.range.end <= range.end
+  if (formats.length === 0 || (formats.length > 1 && isWhole)) return [text.slice(start, end)]
+  return formats.flatMap((format) => {
+    const inner = { start: Math.max(start, format.inner.start), end: Math.min(end, format.inner.end) }
+    if (inner.start > inner.end || (inner.start === inner.end && format.inner.start < format.inner.end)) return []
+    const { open, isEmphasis } = format
+    const hasAllWords = inner.start === format.inner.start && inner.end === format.inner.end
+    const close = hasAllWords ? format.close : format.closeOfPart
+    const inside = partsInside(text, format, inner)
+    return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < format.range.end }]
   })
 }
 
