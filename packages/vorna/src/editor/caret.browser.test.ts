@@ -186,6 +186,18 @@ it('what is chosen from the menu of a right click happens where it was', async (
   expect(editor.disagreement()).toBeNull()
 })
 
+it('a field that the menu of a right click opened gives the keys back to where that was', async () => {
+  const editor = mount('o|ne\n\ntwo')
+  const [, two] = editor.vorna.domNode.querySelectorAll('.vn-content')
+  if (!two) throw new Error('A text is missing')
+  await userEvent.click(two, { button: 'right' })
+  editor.vorna.domNode.blur()
+  getSelection()?.removeAllRanges()
+  editor.vorna.focus()
+  await editor.press('x')
+  expect(editor.marked()).toBe('one\n\ntwox|')
+})
+
 it.each([
   ['x |**Spe**ling| y', 'Speling', 'Spelling', 'x **Spe**lling| y'],
   ['|te**h**|', 'teh', 'the', 'th**e|**'],

@@ -117,7 +117,10 @@ export class Editor {
     // A right click moves the caret without a click, and its menu acts there.
     domNode.addEventListener('contextmenu', () => {
       const selection = this.selection.type === SelectionType.TEXT ? this.selection.getSelection() : null
-      if (selection?.isSelectionInSameBlock) this.activeContentBlock = selection.anchor.block
+      if (!selection?.isSelectionInSameBlock) return
+      this.activeContentBlock = selection.anchor.block
+      // What the menu opens gives the keys back there.
+      this.selection.follow(selection.anchor, selection.focus)
     })
     // Before every listener of the editor, its tools and the page's own menus.
     const { eventCenter } = this.vorna
