@@ -165,6 +165,17 @@ it('runs from left to right where the document does not: in formulas, code and d
   frame.remove()
 })
 
+it('ends with the last line between header and footer: the space below it could take a sheet of its own', async () => {
+  const page = await build('- one\n\n- two\n', { headerType: 1, headerTextCenter: 'head' })
+  const paper = document.body.appendChild(document.createElement('div'))
+  const styles = [...page.querySelectorAll('style')].map(({ outerHTML }) => outerHTML)
+  paper.innerHTML = `${styles.join('')}<style>.markdown-body { padding: 0 }</style>${page.body.innerHTML}`
+  const [cell, line] = ['.page-container td', 'li:last-child p'].map((part) => paper.querySelector(part))
+  const left = Number(cell?.getBoundingClientRect().bottom) - Number(line?.getBoundingClientRect().bottom)
+  paper.remove()
+  expect(left).toBeLessThan(2)
+})
+
 it('exports with Enter as soon as the options come up', async () => {
   const exported: string[] = []
   const listen = ({ type }: ExportOptions) => exported.push(type)
