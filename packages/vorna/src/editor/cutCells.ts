@@ -55,7 +55,7 @@ function removeWholeTable({ editor: { selection } }: Vorna): boolean {
   const { table } = selection.table
   if (!table) return false
   selection.table.clear()
-  table.removeAll()?.setCursor(0, 0, true)
+  table.removeAll()?.enterWords()
   return true
 }
 

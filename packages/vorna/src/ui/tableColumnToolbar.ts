@@ -120,7 +120,7 @@ export class TableColumnToolbar extends BaseBar {
         type === 'remove'
           ? table.removeColumn(columnOffset)
           : table.insertColumn(type === 'insert left' ? columnOffset : columnOffset + 1)
-      content?.setCursor(0, 0, true)
+      content?.enterWords()
       this.hide()
     })
     if (this.status) this.render()

@@ -44,7 +44,7 @@ export class TableRowColumMenu extends BaseMenu {
         item.action === 'remove'
           ? table.removeRow(rowOffset)
           : table.insertRow(item.location === 'previous' ? rowOffset : rowOffset + 1)
-      content?.setCursor(0, 0, true)
+      content?.enterWords()
     })
   }
 }

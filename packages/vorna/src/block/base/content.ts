@@ -410,6 +410,11 @@ export abstract class Content extends TreeNode {
   get wordsOffset(): number {
     return 0
   }
+  /** The caret goes before the first word: a letter before its marker would end a heading. */
+  enterWords() {
+    const { wordsOffset } = this
+    this.setCursor(wordsOffset, wordsOffset, true)
+  }
 
   /** The block beside which floating tools stand for this content. */
   getAnchor(): Parent | null {

@@ -26,7 +26,7 @@ export function duplicateBlock(block: Parent) {
   const content = copy.lastContentInDescendant()
   // Two lists of one kind read as one, and the copy's items move.
   settle(copy)
-  content?.setCursor(0, 0, true)
+  content?.enterWords()
 }
 
 export function insertParagraph(vorna: Vorna, location: string, text: string, outMost: boolean) {
@@ -55,7 +55,7 @@ export function deleteBlock(block: Parent) {
   const target = neighbor || block.parent?.insertAfter(newParagraph(vorna), block).firstContentInDescendant()
   block.remove()
   joinNeighborLists(prev)
-  target?.setCursor(0, 0, true)
+  target?.enterWords()
 }
 
 const count = (value: number, least: number) => Math.max(least, Number.isFinite(value) ? Math.floor(value) : 0)

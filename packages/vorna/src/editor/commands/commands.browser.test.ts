@@ -106,6 +106,8 @@ test.each([
 test.each<[string, string, (vorna: ReturnType<typeof mount>['vorna']) => void]>([
   ['a\n\nb|b', '|a', (vorna) => vorna.deleteParagraph()],
   ['b|b', '|', (vorna) => vorna.deleteParagraph()],
+  ['# a\n\nb|', '# |a', (vorna) => vorna.deleteParagraph()],
+  ['# a|', '# a\n\n# |a', (vorna) => vorna.duplicate()],
   ['- a\n\nb|\n\n- c', '- |a\n- c', (vorna) => vorna.deleteParagraph()],
   ['a|a\n\nb', 'aa\n\n|aa\n\nb', (vorna) => vorna.duplicate()],
   ['- a\n- b|', '- a\n- b\n- a\n- |b', (vorna) => vorna.duplicate()],
