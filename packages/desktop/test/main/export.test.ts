@@ -241,6 +241,12 @@ it.skipIf(lacksUnzip)('gives nested lists of OpenDocument files a form of their 
   expect(text).toMatch(new RegExp(`style:name="${style}"[^>]*="Text_20_body"`))
 })
 
+it.skipIf(lacksUnzip)('writes Word files with contents and repeated notes whose lists can be read again', async () => {
+  answers.save.push(at('x.docx'))
+  await send({ type: 'docx', content: '[toc]\n\n# One\n\na[^1] b[^1]\n\n- c\n- d\n\n[^1]: e\n', footnote: true })
+  expect(`${spawnSync('pandoc', [at('x.docx'), '-t', 'plain']).stdout}`).toMatch(/^- +c\n- +d$/m)
+})
+
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of', async () => {
   const table = row(MONTHS) + row(MONTHS.map(() => '--')) + row(MONTHS.map(() => '12.50'))

@@ -52,6 +52,10 @@ const TITLE_MARK = /(<w:hyperlink [^>]*)>\s*<w:bookmarkStart [^>]*w:name="_title
 
 const HEADING =
   /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-3])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs
+const CONTENTS_START =
+  /(<w:fldChar w:fldCharType="begin"[^>]*>)(<w:instrText[^>]*>TOC [^<]*<\/w:instrText>)(?=<w:fldChar)/
+/** Some readers see one part of a field in each run: for them this one would not end, and take the text along. */
+const RUNS = '$1</w:r><w:r>$2</w:r><w:r>'
 const CONTENTS_END = '<w:fldChar w:fldCharType="end" /></w:r></w:p></w:sdtContent>'
 
 /** Word makes the table of contents itself, and asks first. Other programs show what the file has. */
@@ -62,7 +66,9 @@ function listContents(body: string): string {
     const place = `<w:spacing w:before="0" w:after="60" /><w:ind w:left="${(Number(level) - 1) * 240}" />`
     return `<w:p><w:pPr>${place}</w:pPr><w:hyperlink w:anchor="${name}"><w:r>${words}</w:r></w:hyperlink></w:p>`
   })
-  return body.replace(CONTENTS_END, (end) => `</w:r></w:p>${entries.join('')}<w:p><w:r>${end}`)
+  return body
+    .replace(CONTENTS_END, (end) => `</w:r></w:p>${entries.join('')}<w:p><w:r>${end}`)
+    .replace(CONTENTS_START, RUNS)
 }
 
 const STYLES = 'word/styles.xml'
