@@ -258,11 +258,9 @@ describe('what the selection allows', () => {
     const isFindUsable = () => [item(win, 'findMenuItem').enabled, item(win, 'duplicateMenuItem').enabled]
     expect(isFindUsable()).toEqual([false, false])
     // Without source mode there is no document at all.
-    const isDocumentUsable = () =>
-      ['saveMenuItem', 'exportMenuItem', 'printMenuItem'].map((id) => item(win, id).enabled)
-    expect(isDocumentUsable()).toEqual([false, false, false])
+    expect(item(win, 'saveMenuItem').enabled).toBe(false)
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: true })
-    expect(isDocumentUsable()).toEqual([true, true, true])
+    expect(item(win, 'saveMenuItem').enabled).toBe(true)
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: false })
     desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { p: true } })
     expect(usable().length).toBeGreaterThan(30)

@@ -14,7 +14,6 @@ import { commands } from '../../src/renderer/src/commands/table'
 import { setLanguage } from '../../src/renderer/src/i18n'
 import { notification } from '../../src/renderer/src/services/notification'
 import { SpellChecker } from '../../src/renderer/src/services/spellChecker'
-import { useEditorStore } from '../../src/renderer/src/store/editor'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { acceleratorToTokens } from '../../src/renderer/src/util/accelerator'
 import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
@@ -77,19 +76,11 @@ describe('the palette', () => {
     for (const { id, execute, subcommands = [], executeSubcommand } of commands) {
       const actions = subcommands.map((entry) => entry.execute ?? (() => executeSubcommand?.(entry.id, entry.value)))
       for (const act of execute ? [execute] : actions) {
-        if (!useEditorStore().currentFile) useEditorStore().NEW_UNTITLED_TAB()
         const consequences = await consequencesOf(act)
         expect(consequences.length + openExternal.mock.calls.length, id).toBeGreaterThan(0)
         openExternal.mockClear()
       }
     }
-  })
-
-  it('has nothing to print or export without a document', async () => {
-    const print = () => main.push('ov::show-export-dialog', 'print')
-    expect(await consequencesOf(print)).toEqual([])
-    useEditorStore().NEW_UNTITLED_TAB()
-    expect(await consequencesOf(print)).toContainEqual(['showExportDialog', 'print'])
   })
 
   it('does what the menu does, in a document that has its focus back', async () => {

@@ -5,7 +5,6 @@
 import type { EditAction, PushChannels } from '../../../common/channels'
 import commands from '../../../common/data/commands.json'
 import { bus } from '../bus'
-import { useEditorStore } from '../store/editor'
 import { useLayoutStore } from '../store/layout'
 
 /** What a text field does for itself. */
@@ -25,8 +24,7 @@ const HANDLERS: Handlers = {
   'ov::editor-paragraph-action': ({ type }) => isMeantForDialog() || bus.emit('paragraph', type),
   'ov::editor-format-action': ({ type }) => isMeantForDialog() || bus.emit('format', type),
   'ov::editor-review-action': ({ action }) => isMeantForDialog() || bus.emit('review', action),
-  // Its keys stay alive in a window without a document.
-  'ov::show-export-dialog': (type) => useEditorStore().currentFile && bus.emit('showExportDialog', type),
+  'ov::show-export-dialog': (type) => bus.emit('showExportDialog', type),
   'ov::new-untitled-tab': (selected = true, markdown = '') => bus.emit('ov::new-untitled-tab', { selected, markdown }),
   'ov::set-view-layout': (layout) => useLayoutStore().CHANGE_LAYOUT(layout),
   'ov::toggle-view-layout-entry': (entry) => bus.emit('view:toggle-layout-entry', entry),
