@@ -11,7 +11,7 @@ import { opensNow, windowFiller } from './opening'
 import { readAround } from './readAround'
 import { Renderer } from './renderer'
 import { retype } from './retype'
-import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong } from './runs'
+import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong, touches } from './runs'
 import { type ITokenizerSettings, readDefinition, type TokenReader, tokenizer, tokenReader } from './tokenizer'
 import { WordBorders } from './wordBorders'
 
@@ -102,10 +102,11 @@ export class InlineRenderer {
     const last = endOf(tokens) === text.length ? tokens.at(-1) : undefined
     const ends = endsOf(cursor)
     long.reach(Math.max(0, ...ends))
-    const isWanted = (token: IInlineToken) =>
-      ends.some((offset) => showsSyntaxAt(token, offset)) || (token.highlights?.some(({ active }) => active) ?? false)
+    const isSought = ({ highlights }: IInlineToken) => highlights?.some(({ active }) => active) ?? false
+    const showsSyntax = (token: IInlineToken) => ends.some((offset) => showsSyntaxAt(token, offset)) || isSought(token)
+    const isWanted = (token: IInlineToken) => ends.some((offset) => touches(token, offset)) || isSought(token)
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
-    long.show(text, tokens, drawRun, isWanted)
+    long.show(text, tokens, drawRun, showsSyntax, isWanted)
   }
 
   private _bordersOf({ domNode, text }: Content): WordBorders | null {

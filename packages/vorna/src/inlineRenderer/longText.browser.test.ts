@@ -44,6 +44,25 @@ test('of what comes back into one only as much is drawn as can be seen', async (
   expect(editor.disagreement()).toBeNull()
 })
 
+test('what is typed at the last line of the window stays in view, also in a cell', async () => {
+  setRunLength({ tokens: 5, characters: 0, letters: 6 })
+  const words = '*some* words '.repeat(400)
+  for (const text of [`${words}mid¦dle ${words}`, `| a |\n|---|\n| ${words}mid¦dle ${words}|`]) {
+    const editor = mount(text, { caret: '¦' })
+    const scroller = editor.vorna.domNode
+    scroller.style.height = '300px'
+    const window = scroller.getBoundingClientRect()
+    const below = () => (document.getSelection()?.getRangeAt(0).getBoundingClientRect().bottom ?? 0) - window.bottom
+    scroller.scrollTop += below()
+    const { scrollTop } = scroller
+    for (let round = 0; round < 3; round++) await editor.press('and words which wrap the line are typed ')
+    expect(scroller.scrollTop).toBeGreaterThan(scrollTop + 10)
+    expect(below()).toBeLessThan(1)
+    expect(editor.marked()).toContain('are typed ¦dle')
+    unmountAll()
+  }
+})
+
 test('a letter in a run of backslashes leaves what is drawn behind it', async () => {
   const slashes = (count: number) => '\\'.repeat(count)
   const editor = mount(`a ${slashes(20_001)}|${slashes(19_999)} b`)

@@ -132,11 +132,15 @@ export class LongText {
     if (this.reach(Number.POSITIVE_INFINITY) && this.element.isConnected) this.drawNear()
   }
 
-  /** `isWanted` tells what must be drawn wherever it is: where the caret is, for one. */
+  /**
+   * `showsSyntax` tells which tokens look otherwise than without a caret, and `isWanted` which of them must be drawn
+   * wherever they are: where the caret is, for one.
+   */
   show(
     text: string,
     all: readonly IInlineToken[],
     draw: (tokens: readonly IInlineToken[]) => DocumentFragment,
+    showsSyntax: (token: IInlineToken) => boolean,
     isWanted: (token: IInlineToken) => boolean,
   ) {
     const tokens =
@@ -149,10 +153,12 @@ export class LongText {
     this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
     this.#arrange(text, tokens)
     // At each key: no lists of all tokens.
-    const sought = this.#runs.map(({ start, end }) => {
-      for (let index = start; index < end; index++) if (isWanted(tokens[index]!)) return true
+    const holds = ({ start, end }: IRun, isMeant: (token: IInlineToken) => boolean) => {
+      for (let index = start; index < end; index++) if (isMeant(tokens[index]!)) return true
       return false
-    })
+    }
+    const marked = this.#runs.map((run) => holds(run, showsSyntax))
+    const sought = this.#runs.map((run, index) => marked[index]! && holds(run, isWanted))
     const isDrawn = this.#runs.map((_, index) => {
       const from = Math.max(index - this.#beside, 0)
       const to = index + this.#beside + 1
@@ -167,7 +173,7 @@ export class LongText {
       const isLast = index === this.#runs.length - 1 && end === text.length
       if (isDrawn[index] || isLast) {
         const own = tokens.slice(run.start, run.end)
-        const isMarked = sought[index] || own.some(({ highlights = [] }) => highlights.length > 0)
+        const isMarked = marked[index] || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.isLast === isLast
         enterFlow(run.element)
         if (!isSame) {
@@ -182,7 +188,7 @@ export class LongText {
         run.isStale = true
       } else {
         placeRun(run.element, offset, false)
-        if (run.isMarked) run.isStale = true
+        if (run.isMarked || marked[index]) run.isStale = true
       }
     }
     alignRuns(this.#runs.map(({ element }) => element))

@@ -147,4 +147,4 @@ export function showsSyntaxAt(token: IInlineToken, offset: number): boolean {
   return isFirst || isLast || childrenOf(token).some((child) => child.part && showsSyntaxAt(child, offset))
 }
 
-const touches = ({ range }: IInlineToken, offset: number) => range.start <= offset && offset <= range.end
+export const touches = ({ range }: IInlineToken, offset: number) => range.start <= offset && offset <= range.end

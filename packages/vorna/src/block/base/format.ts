@@ -4,6 +4,8 @@ import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import { revealCaret } from '../../selection/revealCaret'
+import { isRun } from '../../selection/runTexts'
 import { selectInPage } from '../../selection/textSelection'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
@@ -125,11 +127,13 @@ export abstract class Format extends Content {
   // Typing: the page edits the element, and the text follows
 
   override inputHandler(event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (cursor) this._followInput(event, cursor)
+  }
+
+  private _followInput(event: Event, { start, end }: Pick<IContentCursor, 'start' | 'end'>) {
     const inputType = isInputEvent(event) ? event.inputType : ''
     const data = 'data' in event && typeof event.data === 'string' ? event.data : null
-    const cursor = this.isComposed ? null : this.getCursor()
-    if (!cursor) return
-    const { start, end } = cursor
     // The page's own history knows nothing of the document's.
     if (inputType === 'historyUndo' || inputType === 'historyRedo')
       return this.setCursor(start.offset, end.offset, true)
@@ -159,21 +163,27 @@ export abstract class Format extends Content {
     const cursor = this.getCursor()
     if (!cursor) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
-    // Beside an image the page types where it likes, such as behind one that begins a line.
+    if (inputType !== 'insertText' || !data) return
+    // Beside an image the page types where it likes, such as behind one that begins a line. A very long text it would
+    // lay out twice: once before the syntax at the caret follows.
     const { offset } = cursor.start
-    if (inputType !== 'insertText' || !data || !(this._imageAt(offset, 'start') || this._imageAt(offset, 'end'))) return
+    const isImageBeside = this._imageAt(offset, 'start') || this._imageAt(offset, 'end')
+    if (!isImageBeside && !isRun(this.domNode.firstChild)) return
     event.preventDefault()
-    this._type(data)
+    this._type(data, offset)
   }
 
-  /** What the page would do for a letter. */
-  private _type(data: string) {
-    const selection = document.getSelection()
-    if (!selection) return
-    const typed = document.createTextNode(data)
-    selection.getRangeAt(0).insertNode(typed)
-    selection.collapse(typed, data.length)
-    this.inputHandler(new InputEvent('input', { inputType: 'insertText', data }))
+  /** What the page would do for a letter. The caret is only set behind it when the text has followed. */
+  private _type(data: string, offset: number) {
+    const range = document.getSelection()?.getRangeAt(0)
+    if (!range) return
+    const { startContainer, startOffset } = range
+    if (startContainer instanceof Text) startContainer.insertData(startOffset, data)
+    else range.insertNode(document.createTextNode(data))
+    const end = offset + data.length
+    const typed = new InputEvent('input', { inputType: 'insertText', data })
+    this._followInput(typed, { start: { offset: end }, end: { offset: end } })
+    revealCaret(this.vorna.domNode)
   }
 
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
@@ -345,7 +355,7 @@ export abstract class Format extends Content {
     })
     if (!typed) return
     history.continueStep()
-    this._type(typed)
+    this._type(typed, offset)
   }
 
   override enterHandler(event: Event) {

@@ -1,0 +1,25 @@
+import { findScrollContainer } from '../utils/dom'
+import { findContentDOM, getCursorCoords } from './dom'
+
+/** As the page does after each letter that it types itself: a caret out of view comes to the nearest edge. */
+export function revealCaret(editor: HTMLElement) {
+  const caret = getCursorCoords()
+  if (!caret) return
+  // Only tables scroll sideways.
+  const table = findContentDOM(document.getSelection()?.focusNode)?.closest('.vn-table')
+  if (table) {
+    const { left, right } = table.getBoundingClientRect()
+    const hidden = beyond([caret.left, caret.right + 1], [left, right])
+    if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
+  }
+  const scroller = findScrollContainer(editor)
+  const { top, bottom } = scroller.getBoundingClientRect()
+  const hidden = beyond([caret.top, caret.bottom], [top, bottom])
+  if (hidden !== 0) scroller.scrollTop += hidden / scroller.currentCSSZoom
+}
+
+type Extent = readonly [start: number, end: number]
+
+/** How far something reaches beyond the start or the end of a window, in whole dots. */
+const beyond = ([start, end]: Extent, [from, to]: Extent) =>
+  Math.floor(Math.min(0, start - from)) + Math.ceil(Math.max(0, end - to))
