@@ -126,6 +126,34 @@ test('leave the document alone while somebody writes beside it', async () => {
   }
 })
 
+test('mean the document also when a search field has the focus, and there what was found', async () => {
+  const source = () => application.evaluate<string>("document.querySelector('[contenteditable] p').textContent")
+  const isWritten = () => application.evaluate("document.activeElement.matches('input')")
+  await application.click('[contenteditable] p')
+  const before = await source()
+  const choices = [
+    () => application.choose(['Format', 'Highlight']),
+    () => application.click('[data-toolbar-id="highlight"]'),
+  ]
+  for (const choose of choices) {
+    await application.press('Ctrl+F')
+    await application.until(isWritten)
+    await application.press('Ctrl+A')
+    await application.type('text')
+    await application.until(() => application.evaluate("document.querySelector('.vn-highlight') !== null"))
+    await choose()
+    await application.until(async () => (await source()) === before.replace('text', '<mark>text</mark>'))
+    await application.press('Ctrl+Z')
+    await application.until(async () => (await source()) === before)
+  }
+  await application.press('Ctrl+Shift+F')
+  await application.until(isWritten)
+  await application.choose(['Paragraph', 'Quote Block'])
+  await application.until(() => application.evaluate("document.querySelector('[contenteditable] blockquote') !== null"))
+  await application.press('Ctrl+Z')
+  await application.until(async () => (await source()) === before)
+})
+
 test('act on their own window, and are checked after what stands there', async () => {
   await application.click('[contenteditable] p')
   await runLauncher({ args: ['--new-window', at('plain.md')], userData: at('data') })

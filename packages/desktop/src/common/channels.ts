@@ -227,6 +227,8 @@ export interface PushChannels {
   'ov::update-object-tree': WatcherChange[]
   'ov::user-preference': [settings: Settings]
   'ov::keybindings-response': [bindings: Keybindings]
+  /** A menu's command for the text follows: it means the document also while a field has the focus. */
+  'ov::text-command-chosen': []
   'ov::editor-edit-action': [action: EditAction]
   'ov::editor-format-action': [{ type: string }]
   'ov::editor-paragraph-action': [{ type: string }]

@@ -133,11 +133,15 @@ function isChecked(entry: Entry, preferences: Partial<Preferences>): boolean {
   return to === NEW_CHECK ? Boolean(value) : value === to
 }
 
+const TEXT_COMMAND = /^(?:format|paragraph|review)\.|^edit\.(?:duplicate|(?:create|delete)-paragraph)$/
+
 function clicked(entry: Entry, item: MenuItem, win: Target, sources: MenuSources): void {
   if (typeof entry.action === 'string') sources.acts?.[entry.action]?.()
   const { setPreference, to } = actionOf(entry)
   // What stands for one value is not switched off by choosing it again.
   if (setPreference && to !== NEW_CHECK) item.checked = true
+  if (entry.command && TEXT_COMMAND.test(entry.command))
+    sendToPage(win, { channel: 'ov::text-command-chosen', arguments: [] })
   const act = entry.command ? getAction(entry.command) : toAction(actionOf(entry), item.checked)
   void perform(act, win)
   sources.clicked?.(win)

@@ -23,7 +23,7 @@ const AT_CARET: ReadonlySet<EditAction | ReviewAction> = new Set([
   'accept-change',
   'reject-change',
 ])
-/** Keys and menus stay alive while somebody writes beside the document, where nobody sees its caret. */
+/** Keys stay alive while somebody writes beside the document, where nobody sees its caret. */
 const isMeantForField = (action?: EditAction | ReviewAction): boolean =>
   focusedField() !== null && (!action || AT_CARET.has(action))
 
@@ -34,6 +34,12 @@ export const useListenForMainStore = defineStore('listenForMain', {
       bus.emit(type, type)
     },
     LISTEN_FOR_EDIT() {
+      ipc.on('ov::text-command-chosen', () => {
+        const field = focusedField()
+        if (!field || field.closest('[aria-modal="true"]')) return
+        bus.emit('search-blur')
+        bus.emit('editor-focus')
+      })
       ipc.on(
         'ov::editor-edit-action',
         (_event, type) => isMeantForField(type) || perform('ov::editor-edit-action', type),
