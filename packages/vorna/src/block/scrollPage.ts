@@ -41,7 +41,8 @@ export class ScrollPage extends Parent<Parent> {
       page.#isPressedElsewhere = !page.#isBelow(event)
       if (!page.#isPressedElsewhere || !page.#leadsAway(event)) return
       event.preventDefault()
-      if (event.button === 0 && !event.shiftKey) page.#enterTextNear(event)
+      // The second press of a double click stands beside what the first has unfolded.
+      if (event.button === 0 && !event.shiftKey && event.detail < 2) page.#enterTextNear(event)
     })
     vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
     // The scrolling element is the host's choice, and scroll events do not bubble.
@@ -260,15 +261,19 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Between previews the caret stays where it is, but nobody who clicks there wants to keep a selection. */
   #enterTextNear({ clientY }: MouseEvent) {
-    const texts = this.drawnContents()
-      .filter(({ domNode }) => domNode.checkVisibility({ opacityProperty: true }))
-      .map((content) => {
-        const { top, bottom } = content.domNode.getBoundingClientRect()
-        return { content, distance: Math.max(top - clientY, clientY - bottom), isAbove: bottom < clientY }
-      })
-    const near = minBy(texts, ({ distance }) => distance)
-    if (!near || (near.distance > GAP && document.getSelection()?.type !== 'Range')) return
-    const { content, isAbove } = near
+    const away = ({ domNode }: Content | Parent) => {
+      const { top, bottom } = domNode.getBoundingClientRect()
+      return Math.max(top - clientY, clientY - bottom, 0)
+    }
+    const texts = this.drawnContents().filter(({ domNode }) => domNode.checkVisibility({ opacityProperty: true }))
+    // The text of a cell or of code stands further in than its block.
+    const block = minBy(texts, ({ outMostBlock }) => away(outMostBlock!))?.outMostBlock
+    const content = minBy(
+      texts.filter(({ outMostBlock }) => outMostBlock === block),
+      away,
+    )
+    if (!block || !content || (away(block) > GAP && document.getSelection()?.type !== 'Range')) return
+    const isAbove = content.domNode.getBoundingClientRect().bottom < clientY
     const offset = isAbove ? content.text.length : content.wordsOffset
     content.setCursor(offset, offset, true)
   }
