@@ -69,6 +69,25 @@ describe('the element holds the text character for character', () => {
   })
 })
 
+test.each([
+  'note.[^1]',
+  '**note**.',
+  '(*note*)',
+  '[note](http://a.b/c-d),',
+  '"`note`"',
+  '==note==;',
+  'n<u>ot</u>e.',
+  '<mark>note</mark>.',
+])('hidden syntax breaks no line in %s', (text) => {
+  const element = render(text)
+  element.style.cssText = 'width: 1px; overflow-wrap: normal; word-break: normal'
+  const range = document.createRange()
+  range.selectNodeContents(element)
+  const seen = [...range.getClientRects()].filter(({ width }) => width > 1)
+  const middles = seen.map(({ top, bottom }) => (top + bottom) / 2)
+  expect(Math.max(...middles) - Math.min(...middles)).toBeLessThan(15)
+})
+
 describe('syntax shows at the caret', () => {
   test.each([
     ['elsewhere', undefined, undefined, 'vn-hide'],
