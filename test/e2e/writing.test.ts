@@ -205,3 +205,18 @@ it('decides the suggestion that is clicked in the panel, however soon after anot
   await application.click('.review-item:nth-child(2) .actions button')
   expect(await application.save(file)).toBe('one {++two++} three {++four++}\n')
 })
+
+it('writes on where it was after a click on the status bar has ended suggesting', async () => {
+  const application = await open('start\n')
+  await application.press('Control+End')
+  await application.evaluate(`new Promise((known) => {
+    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.send('ov::set-user-preference', { reviewInitials: 'AB' })
+  })`)
+  await application.click('.tb-mode-option.suggesting')
+  await application.until(() => application.evaluate("document.querySelector('.suggest-indicator') !== null"))
+  await application.click('.suggest-indicator')
+  await application.until(() => application.evaluate("document.querySelector('.suggest-indicator') === null"))
+  await application.type('x')
+  expect(await application.shownText()).toBe('startx')
+})
