@@ -40,3 +40,13 @@ test('a link, a dialog and the recent documents open tabs of their window', asyn
   await shows('a chosen document')
   expect(await application.windows()).toHaveLength(1)
 })
+
+test('a document opens that is let go as soon as the import dialog has come up under it', async () => {
+  const data = { items: [], files: [at('chosen.md')], dragOperationsMask: 1 }
+  const drag = (type: string) => application.askBrowser('Input.dispatchDragEvent', { type, x: 100, y: 300, data })
+  await drag('dragEnter')
+  await drag('dragOver')
+  await application.until(() => application.evaluate("document.querySelector('.import-dialog') !== null"))
+  await drag('drop')
+  await shows('a chosen document')
+})

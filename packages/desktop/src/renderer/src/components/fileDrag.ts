@@ -18,18 +18,27 @@ function takeFiles(files: readonly File[]): void {
   )
 }
 
-/** Files that are dragged over the window open the import dialog. Pictures belong to the document. */
+/** Pictures alone belong to the document under them. */
+function bringsDocuments({ types, items }: DataTransfer): boolean {
+  if (!types.includes('Files')) return false
+  // One that is dragged out of a page brings its address along.
+  const files = [...items].filter(({ kind }) => kind === 'file')
+  return files.length === 0 || !files.every(({ type }) => type.includes('image'))
+}
+
+/** Files that are dragged over the window open the import dialog. */
 export function importDroppedFiles(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  // The dialog comes up under the pointer, which may let go before it moves again.
+  window.addEventListener('dragenter', (event) => {
+    if (event.dataTransfer && bringsDocuments(event.dataTransfer)) event.preventDefault()
+  })
   window.addEventListener('dragover', (event) => {
     const { dataTransfer } = event
     const types = dataTransfer?.types ?? []
     if (!dataTransfer || types.length === 0) return
     if (types.includes('Files')) {
-      // One that is dragged out of a page brings its address along.
-      const files = [...dataTransfer.items].filter(({ kind }) => kind === 'file')
-      const arePictures = files.length > 0 && files.every(({ type }) => type.includes('image'))
-      if (!arePictures) {
+      if (bringsDocuments(dataTransfer)) {
         event.preventDefault()
         clearTimeout(timer)
         timer = setTimeout(() => bus.emit('importDialog', false), HIDE_DELAY)
