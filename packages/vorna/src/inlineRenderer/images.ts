@@ -323,8 +323,12 @@ export function encodeImageSrc(src: string): string {
 }
 
 /** The path of a file, whose name may look encoded, as somebody would give it. An address stays as it is. */
-export const escapeImagePath = (src: string): string =>
-  HAS_SCHEME.test(src) ? src : src.replaceAll('%', '%25').replaceAll('?', '%3f')
+export function escapeImagePath(src: string): string {
+  if (HAS_SCHEME.test(src)) return src
+  const path = src.replaceAll('%', '%25').replaceAll('?', '%3f')
+  // Where paths begin so, a backslash belongs to a name.
+  return path.startsWith('/') ? path.replaceAll('\\', '%5c') : path
+}
 
 export const encodeImagePath = (src: string): string => encodeImageSrc(escapeImagePath(src))
 
