@@ -39,7 +39,7 @@ test.each([
   // Somebody has encoded it, or the file has that very name.
   ['my%20owl.png', 'my%20owl.png', 'my%2520owl.png'],
   ['a.png?x', 'a.png?x', 'a.png%3fx'],
-  ['/a\\b.png', '/a\\b.png', '/a%5cb.png'],
+  ['a\\b.png', 'a\\b.png', 'a%5cb.png'],
   ['https://a.bc/d (1).png?e=%20#f', 'https://a.bc/d%20%281%29.png?e=%20#f', 'https://a.bc/d%20%281%29.png?e=%20#f'],
 ])('%s as Markdown holds it, and as the path of a file', (src, given, path) => {
   expect(encodeImageSrc(src)).toBe(given)

@@ -326,8 +326,7 @@ export function encodeImageSrc(src: string): string {
 export function escapeImagePath(src: string): string {
   if (HAS_SCHEME.test(src)) return src
   const path = src.replaceAll('%', '%25').replaceAll('?', '%3f')
-  // Where paths begin so, a backslash belongs to a name.
-  return path.startsWith('/') ? path.replaceAll('\\', '%5c') : path
+  return isWin ? path : path.replaceAll('\\', '%5c')
 }
 
 export const encodeImagePath = (src: string): string => encodeImageSrc(escapeImagePath(src))
