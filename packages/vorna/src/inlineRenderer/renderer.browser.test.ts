@@ -76,7 +76,7 @@ test.each([
   '[note](http://a.b/c-d),',
   '"`note`"',
   '==note==;',
-  'n<u>ot</u>e.',
+  '<u>note</u>.',
   '<mark>note</mark>.',
 ])('hidden syntax breaks no line in %s', (text) => {
   const element = render(text)
