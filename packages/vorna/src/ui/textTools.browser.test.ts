@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
-import { middleOf, mouse, hover as moveMouse, pointOf } from '../../test/support/mouse'
+import { middleOf } from '../../test/support/mouse'
 import { Vorna } from '..'
 import { h } from '../inlineRenderer/elements'
 import {
@@ -289,34 +289,49 @@ it('leads from a formula to its source, or takes it away', async () => {
   expect(undone(editor)).toContain('a^2')
 })
 
-/** From what calls a tool to one of its buttons, with the clock held until the test moves it on. */
-async function passOver([caller, tool, button]: readonly [string, string, string]) {
+it.each([
+  ['x {++added++}{>>AB<<}', '.vn-critic-addition', '.vn-review-button.accept'],
+  ['x [link](b)', '.vn-link', '.vn-link-tools .unlink'],
+  ['x\n\n$$\ny\n$$', '.vn-math-preview', '.vn-preview-tools .delete'],
+])(
+  'the tool of %s lets a mouse through that only passes on the way to the text below',
+  async (text, caller, selector) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    mount(`|${text}\n\nbelow`)
+    await hover(caller)
+    vi.advanceTimersByTime(1)
+    await expect.poll(shown).toHaveLength(1)
+    const button = await find(selector)
+    const { x, y } = middleOf(button)
+    const isHit = () => button.contains(document.elementFromPoint(x, y))
+    expect(isHit()).toBe(false)
+    vi.advanceTimersByTime(300)
+    expect(isHit()).toBe(true)
+  },
+)
+
+it('decides a review mark, but not by a click into the text below of a mouse that only passes the mark', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  await moveMouse({ x: 1, y: 1 })
-  await moveMouse(middleOf(await find(caller)))
-  vi.advanceTimersByTime(1)
-  await waitForTool(tool)
-  const place = pointOf(await find(button))
-  await moveMouse(place)
-  return place
-}
-const REVIEW = ['.vn-critic-addition', 'vn-review-tools', '.vn-review-button.accept'] as const
-
-it.each([
-  ['x {++added++}{>>AB<<}\n\nbelow', REVIEW],
-  ['x [link](b)\n\nbelow', ['.vn-link', 'vn-link-tools', '.vn-link-tools .unlink'] as const],
-])('a click into the text below %s, of a mouse that only passes, presses no button', async (text, tool) => {
-  const editor = mount(`|${text}`)
-  const place = await passOver(tool)
-  for (const step of ['press', 'release'] as const) await mouse(step, place)
-  expect(editor.markdown).toContain(text)
-  expect(shown()).toEqual([])
-})
-
-it('a mouse that comes to rest on the tool of a review mark keeps it there, and decides', async () => {
   const editor = mount('|x {++added++}{>>AB<<}\n\nbelow')
-  await passOver(REVIEW)
+  const { vorna } = editor
+  /** From the mark to a place that the tool covers, without waiting until the mouse would reach it. */
+  const passMark = async () => {
+    await hover('.vn-critic-addition')
+    await waitForTool('vn-review-tools')
+    const page = vorna.domNode.getBoundingClientRect()
+    const button = (await find('.vn-review-button.accept')).getBoundingClientRect()
+    const position = { x: button.x + 9 - page.x, y: button.y + 9 - page.y }
+    await userEvent.hover(vorna.domNode, { position, force: true })
+    return position
+  }
+  await userEvent.click(vorna.domNode, { position: await passMark(), force: true })
+  expect(editor.marked()).toMatch(/^x {\+\+added\+\+}{>>AB<<}\n\n\w*\|/)
+  expect(shown()).toEqual([])
+
+  // One that comes to rest on the tool keeps it there.
+  await passMark()
   const isEntered = () => document.querySelector('.vn-review-tools')?.matches(':hover')
   vi.advanceTimersByTime(300)
   await expect.poll(isEntered).toBe(true)
