@@ -1,5 +1,4 @@
 import type { Content } from '../block/base/content'
-import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import {
   getCursorCoords,
@@ -9,6 +8,7 @@ import {
   getRectsAfter,
   positionFromPoint,
 } from './dom'
+import { revealLine } from './revealCaret'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -124,12 +124,9 @@ export class CaretColumn {
     edge.setStart(node, getLegalOffset(node, offset))
     const line = edge.getClientRects()[0]
     if (!line) return null
-    const scroller = findScrollContainer(this._vorna.domNode)
-    const window = scroller.getBoundingClientRect()
     // The page finds nothing at places that are out of view.
-    const hidden = Math.min(0, line.top - window.top) + Math.max(0, line.bottom - window.bottom)
-    if (hidden !== 0) scroller.scrollTop += hidden / scroller.currentCSSZoom
-    return this._offsetOn(content, hidden === 0 ? line : (edge.getClientRects()[0] ?? line))
+    const isMoved = revealLine(this._vorna.domNode, line)
+    return this._offsetOn(content, isMoved ? (edge.getClientRects()[0] ?? line) : line)
   }
 
   private _offsetOn({ domNode }: Content, { top, height }: DOMRect): number | null {

@@ -12,10 +12,16 @@ export function revealCaret(editor: HTMLElement) {
     const hidden = beyond([caret.left, caret.right + 1], [left, right])
     if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
   }
+  revealLine(editor, caret)
+}
+
+/** Answers whether the line had to be scrolled into view. */
+export function revealLine(editor: HTMLElement, line: DOMRect): boolean {
   const scroller = findScrollContainer(editor)
   const { top, bottom } = scroller.getBoundingClientRect()
-  const hidden = beyond([caret.top, caret.bottom], [top, bottom])
+  const hidden = beyond([line.top, line.bottom], [top, bottom])
   if (hidden !== 0) scroller.scrollTop += hidden / scroller.currentCSSZoom
+  return hidden !== 0
 }
 
 type Extent = readonly [start: number, end: number]
