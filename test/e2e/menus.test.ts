@@ -87,6 +87,22 @@ test('leave the document alone under a dialog', async () => {
   await application.until(async () => (await application.shownText()) === before)
 })
 
+test('take back the number that was typed in a dialog, not the text under it', async () => {
+  await application.click('[contenteditable] p')
+  await application.type('typed')
+  const before = await application.shownText()
+  const number = () => application.evaluate('document.activeElement.value')
+  await application.choose(['Paragraph', 'Table'])
+  await application.until(async () => (await number()) === '4')
+  await application.type('7')
+  await application.press('Ctrl+Z')
+  await application.until(async () => (await number()) !== '7' || (await application.shownText()) !== before)
+  expect([await number(), await application.shownText()]).toEqual(['4', before])
+  await application.press('Escape')
+  const isShown = "document.querySelector('.rk-insert-table-dialog').checkVisibility()"
+  await application.until(async () => !(await application.evaluate(isShown)))
+})
+
 test('have no key that was taken away', async () => {
   const save = (keybindings: string) =>
     application.evaluate(`desktop.ipc.invoke('ov::keybinding-save-user-keybindings', new Map(${keybindings}))`)

@@ -5,6 +5,7 @@
 import type { EditAction, PushChannels } from '../../../common/channels'
 import commands from '../../../common/data/commands.json'
 import { bus } from '../bus'
+import { focusedField } from '../components/focusedField'
 import { useLayoutStore } from '../store/layout'
 
 /** What a text field does for itself. */
@@ -12,9 +13,8 @@ const FIELD_ACTIONS: readonly EditAction[] = ['undo', 'redo', 'selectAll', 'past
 
 /** Keys and menus stay alive while a dialog of the page is open; the document under it must not follow them. */
 function isMeantForDialog(type?: EditAction): boolean {
-  const { activeElement } = document
-  if (!activeElement?.closest('[aria-modal="true"]')) return false
-  return !(type && FIELD_ACTIONS.includes(type) && activeElement.matches('input, textarea'))
+  if (!document.activeElement?.closest('[aria-modal="true"]')) return false
+  return !(type && FIELD_ACTIONS.includes(type) && focusedField())
 }
 
 type Handlers = { readonly [Channel in keyof PushChannels]?: (...args: PushChannels[Channel]) => void }

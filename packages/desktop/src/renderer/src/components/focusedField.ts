@@ -1,10 +1,9 @@
+/** A caret is no sign of them: browsers tell of none in a field for numbers. */
+const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"])'
+
 /** Commands of the menus that a text field takes for itself while it has the focus. */
-export function focusedField(): HTMLTextAreaElement | HTMLInputElement | null {
-  const { activeElement } = document
-  const isField = (element: Element | null): element is HTMLTextAreaElement | HTMLInputElement =>
-    element !== null && 'selectionStart' in element && element.selectionStart !== null
-  return isField(activeElement) ? activeElement : null
-}
+export const focusedField = (): HTMLTextAreaElement | HTMLInputElement | null =>
+  document.activeElement?.closest<HTMLTextAreaElement | HTMLInputElement>(TEXT_FIELDS) ?? null
 
 /** False when no field has the focus: then the document is meant. */
 export function pasteIntoFocusedField(): boolean {
@@ -21,7 +20,7 @@ export function selectFocusedField(): void {
   focusedField()?.select()
 }
 
-const FOCUS_EVENTS = ['input', 'focus', 'blur', 'focusin', 'focusout']
+const HIDDEN_EVENTS = ['input', 'focus', 'blur', 'focusin', 'focusout']
 
 /**
  * False when no field has the focus: then the document is meant. The browser keeps one history for the whole page:
@@ -33,13 +32,13 @@ export function revertFocusedField(command: 'undo' | 'redo'): boolean {
   const hide = (event: Event) => {
     if (event.type !== 'input' || event.target !== field) event.stopImmediatePropagation()
   }
-  for (const type of FOCUS_EVENTS) window.addEventListener(type, hide, true)
+  for (const type of HIDDEN_EVENTS) window.addEventListener(type, hide, true)
   document.execCommand(command)
   if (document.activeElement !== field) {
     document.execCommand(command === 'undo' ? 'redo' : 'undo')
     field.focus()
   }
-  for (const type of FOCUS_EVENTS) window.removeEventListener(type, hide, true)
+  for (const type of HIDDEN_EVENTS) window.removeEventListener(type, hide, true)
   return true
 }
 
