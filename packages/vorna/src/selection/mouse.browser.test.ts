@@ -26,12 +26,18 @@ it.each([
 it.each([
   ['one\n\n# two', 'onex|\n\n# two'],
   ['one\n\n- [ ] two', 'onex|\n\n- [ ] two'],
-])('a double click behind a line leaves the next block alone: %j', async (before, after) => {
+  ['one **two**', 'one **two**x|'],
+  ['[one](two)\nthree', '[one](two)x|\nthree'],
+])('a double click behind a line leaves its syntax and the next block alone: %j', async (before, after) => {
   const editor = mount(before)
-  await userEvent.dblClick(content(editor, 0), { position: { x: 200, y: 8 } })
-  await nextFrame()
-  await editor.press('x')
-  expect(editor.marked()).toBe(after)
+  // At a hand's pace the syntax shows between the two clicks.
+  for (const delay of [0, 40]) {
+    await userEvent.dblClick(content(editor, 0), { position: { x: 200, y: 8 }, delay })
+    await nextFrame()
+    await editor.press('x')
+    expect(editor.marked()).toBe(after)
+    await editor.press('{Backspace}')
+  }
 })
 
 it.each([

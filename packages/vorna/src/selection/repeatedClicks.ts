@@ -20,8 +20,11 @@ export function attachRepeatedClicks(vorna: Vorna) {
 
     let [start, end] = [0, clicked.text.length]
     if (event.detail === 2) {
-      if (!selection.isCollapsed || isAt(event, selection.anchor)) return
-      ;[start, end] = findWord(clicked.text, selection.anchor.offset)
+      if (!selection.isCollapsed) return
+      if (isAt(event, selection.anchor)) return keepSyntax(selection.anchor)
+      const { offset } = selection.anchor
+      ;[start, end] = findWord(clicked.text, offset)
+      if (!isSeen(clicked, start, end)) [start, end] = [offset, offset]
     } else if (under === clicked) return
     event.preventDefault()
     const { path } = clicked
@@ -29,6 +32,20 @@ export function attachRepeatedClicks(vorna: Vorna) {
     // Where the first click met selected text, the browser would still give that up at the end of this one.
     document.addEventListener('mouseup', (release) => release.preventDefault(), { once: true })
   })
+}
+
+/** Behind the last word of a line there is only syntax or the line's end, which the next letter would replace. */
+const isSeen = (block: Content, start: number, end: number) =>
+  block.lettersBetween(start, end).some((letter) => block.text[letter] !== '\n')
+
+/** The browser selects what it takes for a word. */
+function keepSyntax({ block, offset }: ISelectionEndpoint) {
+  const leave = () => {
+    const cursor = block.getCursor()
+    if (cursor && !cursor.isCollapsed && !isSeen(block, cursor.start.offset, cursor.end.offset))
+      block.setCursor(offset, offset)
+  }
+  document.addEventListener('mouseup', leave, { once: true })
 }
 
 /** Null for what is no text: pictures, check boxes, previews. */
