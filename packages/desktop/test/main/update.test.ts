@@ -25,6 +25,8 @@ const PROGRAM = 'the new program'
 const sha256 = createHash('sha256').update(PROGRAM).digest('hex')
 let release: object = {}
 const server = createServer((request, response) => {
+  if (request.url?.startsWith('/login/')) return response.end('<html>Log in first</html>')
+  if (request.url?.startsWith('/cut/')) return response.writeHead(200).write('{', () => response.destroy())
   response.end(request.url === '/feed/new.AppImage' ? PROGRAM : JSON.stringify(release))
 })
 
@@ -82,4 +84,15 @@ it('ends in an error without a feed, and asks before it fetches what a feed offe
   install?.(0)
   expect(readFileSync(process.env.APPIMAGE, 'utf8')).toBe(PROGRAM)
   delete process.env.APPIMAGE
+})
+
+it.each([
+  ['where nobody listens', 'http://127.0.0.1:1/feed', /^fetch failed: .*(ECONNREFUSED|bad port)/],
+  ['that breaks off', '/cut', /^terminated: \w/],
+  ['that is the page of a network', '/login', /names no release/],
+])('tells what went wrong with a feed %s', async (_name, url, message) => {
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(folder, 'app-update.yml'), `url: ${new URL(url, `http://127.0.0.1:${port}`).href}\n`)
+  await checkUpdates(win as never)
+  expect(reports()).toEqual([['ov::UPDATE_ERROR', expect.stringMatching(message)]])
 })

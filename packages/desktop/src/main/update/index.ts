@@ -26,8 +26,10 @@ function report(channel: Report, message: string): void {
 
 function reportError(error: unknown): void {
   log.error('The update failed:', error)
-  const message = error instanceof Error ? error.message || String(error) : String(error ?? 'Error: unknown')
-  report('ov::UPDATE_ERROR', message)
+  const { message, cause } = error instanceof Error ? error : new Error(String(error ?? 'Error: unknown'))
+  // A request says of itself only "fetch failed" or "terminated". Several addresses that failed have only a code.
+  const reason = cause instanceof Error && (cause.message || Reflect.get(cause, 'code'))
+  report('ov::UPDATE_ERROR', [message || String(error), reason].filter(Boolean).join(': '))
 }
 
 /** One check at a time: a second request gets no answer. */

@@ -33,10 +33,15 @@ async function request(address: URL, signal?: AbortSignal): Promise<Response> {
   return response
 }
 
-const isRelease = (value: unknown): value is Release =>
-  typeof value === 'object' &&
-  value !== null &&
-  ['version', 'file', 'sha256'].every((name) => typeof Reflect.get(value, name) === 'string')
+function readRelease(text: string): Release | null {
+  try {
+    const release = JSON.parse(text)
+    return ['version', 'file', 'sha256'].every((name) => typeof release[name] === 'string') ? release : null
+  } catch {
+    // As where a network asks for a login first and answers everything with its own page.
+    return null
+  }
+}
 
 export class UpdateService {
   constructor(
@@ -55,8 +60,9 @@ export class UpdateService {
   /** Null when there is nothing newer. */
   async findRelease(): Promise<Release | null> {
     const address = new URL(`latest-${process.platform}.json`, await this.readFeed())
-    const release: unknown = await (await request(address, AbortSignal.timeout(PATIENCE))).json()
-    if (!isRelease(release)) throw new Error(`${address.href} names no release.`)
+    const answer = await request(address, AbortSignal.timeout(PATIENCE))
+    const release = readRelease(await answer.text())
+    if (!release) throw new Error(`${address.href} names no release.`)
     return release.version.localeCompare(this.version, 'en', { numeric: true }) > 0 ? release : null
   }
 
