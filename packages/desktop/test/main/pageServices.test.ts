@@ -105,6 +105,11 @@ describe('an upload', () => {
     await expect(upload(image)).rejects.toThrow('PicGo upload error: cannot parse output\nnothing')
     await expect(upload(image, { currentUploader: 'ftp' as never })).rejects.toThrow('Unsupported uploader: ftp')
     await expect(upload(image, { currentUploader: 'cliScript' })).rejects.toThrow()
+    const endless = {
+      currentUploader: 'cliScript' as const,
+      cliScript: script('endless', 'while echo "$0"; do :; done'),
+    }
+    await expect(upload(image, endless)).rejects.toThrow('stdout')
     expect(readdirSync(temporary)).toEqual([])
   })
 

@@ -108,7 +108,12 @@ test('a pasted picture becomes a file, unless pictures stay where they are', asy
 })
 
 test('an upload that fails is told of, and the picture is kept', async () => {
-  const uploadImage = vi.fn().mockResolvedValueOnce('https://a.b/cat.png').mockRejectedValueOnce(new Error('<no> way'))
+  const uploadImage = vi
+    .fn()
+    .mockResolvedValueOnce('https://a.b/cat.png')
+    .mockRejectedValueOnce(new Error('<no> way'))
+    .mockResolvedValueOnce('')
+    .mockResolvedValueOnce('Connecting\nhttps://a.b/cat.png')
   main.invoke['ov::uploader::upload'] = uploadImage
   set({ imageInsertAction: 'upload' })
   expect(await imageAction(cat())).toBe('https://a.b/cat.png')
@@ -124,6 +129,12 @@ test('an upload that fails is told of, and the picture is kept', async () => {
     type: 'warning',
     message: '&lt;no&gt; way',
   })
+  // Neither nothing nor a report of several lines is an address.
+  for (const wrote of ['nothing', 'Connecting']) {
+    expect(await imageAction(cat())).toContain('/all/a.b/')
+    const message = expect.stringContaining(wrote)
+    expect(notification.notify).toHaveBeenLastCalledWith({ title: 'Upload Image', type: 'warning', message })
+  }
 })
 
 test('paths are offered with their icons', async () => {

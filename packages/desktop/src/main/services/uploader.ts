@@ -31,7 +31,8 @@ async function run(program: string, args: string[]): Promise<{ stdout: string; s
   try {
     return await running
   } catch (error) {
-    if (!running.child.killed) throw error
+    // What writes without end is ended as well, and has a code.
+    if (!running.child.killed || Reflect.get(Object(error), 'code')) throw error
     throw new Error(`"${program}" did not end within ${LONGEST_UPLOAD / 60_000} minutes`, { cause: error })
   }
 }

@@ -40,7 +40,7 @@ export async function imageAction(image: Image, documentId?: string): Promise<st
   switch (imageInsertAction) {
     case 'upload':
       try {
-        return await uploadImage(pathname, image, preferences)
+        return toAddress(await uploadImage(pathname, image, preferences))
       } catch (error) {
         warnOfUpload(error)
         return moveImageToFolder(pathname, image, globalFolder)
@@ -52,6 +52,12 @@ export async function imageAction(image: Image, documentId?: string): Promise<st
     default:
       return ''
   }
+}
+
+/** A script answers with all that it wrote, which can be nothing or a report of several lines. */
+function toAddress(answer: string): string {
+  if (/^.+$/.test(answer)) return answer
+  throw new Error(`The uploader gave no address: ${answer.slice(0, 400) || 'it wrote nothing'}`)
 }
 
 /** The folder of the document, or that of the project around it. */
