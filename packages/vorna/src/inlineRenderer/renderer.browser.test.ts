@@ -76,7 +76,8 @@ test.each([
   '[note](http://a.b/c-d),',
   '"`note`"',
   '==note==;',
-  '<u>note</u>.',
+  'n<u>ot</u>e.',
+  'H<sub>2</sub>O',
   '<mark>note</mark>.',
 ])('hidden syntax breaks no line in %s', (text) => {
   const element = render(text)
