@@ -137,6 +137,14 @@ test('an upload that fails is told of, and the picture is kept', async () => {
   }
 })
 
+test('a copy that fails is told of', async () => {
+  set({ imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'a.b.md' })
+  writeFileSync(join(folder, 'notes/a.b.md'), 'no folder')
+  await expect(vornaImageAction({ src: cat(), alt: '', title: '' })).rejects.toThrow('EEXIST')
+  const message = expect.stringContaining('EEXIST')
+  expect(notification.notify).toHaveBeenLastCalledWith({ title: 'Image', type: 'warning', message })
+})
+
 test('paths are offered with their icons', async () => {
   const offered = imagePathAutoComplete('im')
   const [[request]] = main.messages('ov::ask-for-image-auto-path') as [[{ id: string }]]

@@ -14,9 +14,15 @@ import { fileOfDataAddress, type Image, moveImageToFolder, uploadImage } from '.
  * For the engine, which keeps the source that it has when the answer is empty. A pasted picture, which lies
  * nowhere yet, becomes a file wherever pictures are stored.
  */
-export function vornaImageAction({ src }: IImageSource, documentId?: string): Promise<string> {
+export async function vornaImageAction({ src }: IImageSource, documentId?: string): Promise<string> {
   const isStored = usePreferencesStore().imageInsertAction !== 'path'
-  return imageAction((isStored && fileOfDataAddress(src)) || src, documentId)
+  try {
+    return await imageAction((isStored && fileOfDataAddress(src)) || src, documentId)
+  } catch (error) {
+    // The picture stays in sight, and nobody would miss the copy before the original has gone.
+    warn(t('preferences.image.title'), error)
+    throw error
+  }
 }
 
 /** For the current document unless one is named. Empty without any. */
@@ -42,7 +48,7 @@ export async function imageAction(image: Image, documentId?: string): Promise<st
       try {
         return toAddress(await uploadImage(pathname, image, preferences))
       } catch (error) {
-        warnOfUpload(error)
+        warn(t('dialog.uploadImage'), error)
         return moveImageToFolder(pathname, image, globalFolder)
       }
     case 'folder':
@@ -67,9 +73,9 @@ function relativeBase(pathname: string): string {
   return usePreferencesStore().imageRelativeDirectoryBase !== 'file' && isInProject ? root : path.dirname(pathname)
 }
 
-function warnOfUpload(error: unknown): void {
+function warn(title: string, error: unknown): void {
   const message = escapeHTML(error instanceof Error ? error.message : String(error))
-  notification.notify({ title: t('dialog.uploadImage'), type: 'warning', message }).catch(() => {
+  notification.notify({ title, type: 'warning', message }).catch(() => {
     // Closed without an answer.
   })
 }
