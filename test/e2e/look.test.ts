@@ -72,7 +72,7 @@ afterEach(async () => {
 
 describe('the window', () => {
   it('can be read in every theme, with all that can be open', async () => {
-    const application = await start({ theme: 'folivane-day', followSystemTheme: false })
+    const application = await start({ theme: 'folivane-day', followSystemTheme: false, imageInsertAction: 'upload' })
     const faint: Record<string, string[]> = {}
     /** One thing closes another, but what each looks like can stand side by side. */
     const keepOpen = async (selector: string) => {
@@ -119,9 +119,17 @@ describe('the window', () => {
     await application.press('Control+,')
     await application.until(async () => (await application.windows()).length === 2)
     const settings = (await application.windows()).at(-1)?.id
-    await application.until(() =>
-      application.evaluate("document.querySelector('.pref-container [role=switch]') !== null", settings),
-    )
+    const openPane = async (name: string, part: string) => {
+      await application.until(() => application.evaluate("document.querySelector('.category') !== null", settings))
+      await application.click(`.category [href$="/${name}"]`, settings)
+      await application.until(() => application.evaluate(`document.querySelector('${part}') !== null`, settings))
+    }
+    await openPane('image', '.pref-image-uploader')
+    await application.evaluate("globalThis.kept = document.querySelector('.pref-image-uploader')", settings)
+    await openPane('general', '.pref-container [role=switch]')
+    await application.evaluate("document.querySelector('.pref-container').append(kept)", settings)
+    const size = { width: 950, height: 3000, deviceScaleFactor: 1, mobile: false }
+    await application.askBrowser('Emulation.setDeviceMetricsOverride', size, settings)
     await application.evaluate('document.body.append(...kept)')
     await readInEveryTheme('document', settings)
     await application.evaluate('kept.forEach((copy) => copy.remove())')
