@@ -55,6 +55,19 @@ test('lets nothing run, and keeps what places a picture', async () => {
   expect(Reflect.has(window, 'ran')).toBe(false)
 })
 
+test.each(['iframe', 'noscript', 'plaintext', 'script', 'style', 'template', 'textarea', 'title', 'xmp'])(
+  'keeps what follows a <%s> that nobody ends',
+  async (name) => {
+    const inWords = await render(`The <${name}> element.\n\nNext **text**.`)
+    expect([...inWords.querySelectorAll('p')].map((line) => line.textContent)).toEqual([
+      `The <${name}> element.`,
+      'Next text.',
+    ])
+    const asBlock = await render(`<div>\n<${name} x>\n</div>\n\nNext **text**.`)
+    expect(asBlock.querySelector('p > strong')?.textContent).toBe('text')
+  },
+)
+
 test('builds a page that needs no other file', async () => {
   const page = await new MarkdownToHtml('$x$').generate({
     title: 'a < b',

@@ -12,6 +12,7 @@ import { footnoteExtension } from './dialect/footnote'
 import { frontMatterRender, getFrontMatterInfo } from './dialect/frontMatter'
 import { DIALECT_DEFAULTS, type IDialectOptions } from './dialect/lexBlock'
 import { mathExtension } from './dialect/math'
+import { openTagsExtension } from './dialect/openTags'
 import { superSubScriptExtension } from './dialect/superSubScript'
 import { walkTokens } from './dialect/walkTokens'
 
@@ -67,7 +68,7 @@ function* render(
   }
   const marked = new Marked<string, string>()
   marked.use({ walkTokens: walkTokens({ math, isGitlabCompatibilityEnabled }) }, cjkEmStrongExtension(), DOUBLE_TILDES)
-  marked.use(...extensions, criticMarkupExtension())
+  marked.use(...extensions, criticMarkupExtension(), openTagsExtension())
   if (math) marked.use(mathRules)
   if (superSubScript) marked.use(superSubScriptExtension())
   marked.use(footnote ? footnoteExtension() : PLAIN_FOOTNOTES)
