@@ -6,7 +6,7 @@
 /** Where a run began when it was last in the flow: how far from the start of its line. */
 const columns = new WeakMap<Element, number>()
 
-export const isFar = ({ dataset }: HTMLElement) => dataset.far !== undefined
+export const isFar = (run: HTMLElement) => run.hasAttribute('data-far')
 
 /** Puts runs out of the flow. What is left stands where it stood. */
 export function leaveFlow(text: HTMLElement, runs: readonly HTMLElement[], leaving: ReadonlySet<HTMLElement>) {

@@ -1,7 +1,8 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
 import { keepSelectionEnd, selectInPage } from '../selection/textSelection'
-import type { IBlockState, IHighlight, IInlineToken } from '../types'
+import type { IBlockState, IHighlight, IInlineToken, IRange } from '../types'
+import { firstIndex } from '../utils/firstIndex'
 import { namespace } from '../utils/logger'
 import { changeBetween, sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
@@ -105,8 +106,13 @@ export class InlineRenderer {
     const isSought = ({ highlights }: IInlineToken) => highlights?.some(({ active }) => active) ?? false
     const showsSyntax = (token: IInlineToken) => ends.some((offset) => showsSyntaxAt(token, offset)) || isSought(token)
     const isWanted = (token: IInlineToken) => ends.some((offset) => touches(token, offset)) || isSought(token)
+    // Only parts of a format show syntax also away from there.
+    const among = tokens === all ? { start: Math.min(...ends), end: Math.max(...ends) } : { start: 0, end: text.length }
+    const near = indicesTouching(tokens, among)
+    const marked = near.filter((index) => showsSyntax(tokens[index]!))
+    const wanted = marked.filter((index) => isWanted(tokens[index]!))
     const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
-    long.show(text, tokens, drawRun, showsSyntax, isWanted)
+    long.show(text, tokens, drawRun, marked, wanted)
   }
 
   private _bordersOf({ domNode, text }: Content): WordBorders | null {
@@ -296,6 +302,12 @@ export class InlineRenderer {
     // What is not drawn loads its images when it is.
     for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.refresh()
   }
+}
+
+function indicesTouching(tokens: readonly IInlineToken[], { start, end }: IRange): number[] {
+  const first = firstIndex(tokens, ({ range }) => range.end >= start)
+  const next = firstIndex(tokens, ({ range }) => range.start > end)
+  return Array.from({ length: Math.max(next - first, 0) }, (_, index) => first + index)
 }
 
 const endOf = (tokens: readonly IInlineToken[]) => tokens.at(-1)?.range.end ?? 0

@@ -4,7 +4,7 @@ import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { IInlineToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { firstIndex } from '../utils/firstIndex'
-import { sameEnds } from '../utils/ranges'
+import { type IChange, sameEnds } from '../utils/ranges'
 import {
   alignRuns,
   BESIDE,
@@ -133,15 +133,15 @@ export class LongText {
   }
 
   /**
-   * `showsSyntax` tells which tokens look otherwise than without a caret, and `isWanted` which of them must be drawn
-   * wherever they are: where the caret is, for one.
+   * `marked` are the places of the tokens that look otherwise than without a caret, and `wanted` those of them that must
+   * be drawn wherever they are: where the caret is, for one.
    */
   show(
     text: string,
     all: readonly IInlineToken[],
     draw: (tokens: readonly IInlineToken[]) => DocumentFragment,
-    showsSyntax: (token: IInlineToken) => boolean,
-    isWanted: (token: IInlineToken) => boolean,
+    marked: readonly number[],
+    wanted: readonly number[],
   ) {
     const tokens =
       this.#end < text.length
@@ -151,14 +151,12 @@ export class LongText {
           )
         : all
     this.#rest.textContent = text.slice(tokens.at(-1)?.range.end)
-    this.#arrange(text, tokens)
-    // At each key: no lists of all tokens.
-    const holds = ({ start, end }: IRun, isMeant: (token: IInlineToken) => boolean) => {
-      for (let index = start; index < end; index++) if (isMeant(tokens[index]!)) return true
-      return false
-    }
-    const marked = this.#runs.map((run) => holds(run, showsSyntax))
-    const sought = this.#runs.map((run, index) => marked[index]! && holds(run, isWanted))
+    this.#follow(text, tokens)
+    const elements = this.#runs.map(({ element }) => element)
+    arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)
+    const holds = ({ start, end }: IRun, places: readonly number[]) =>
+      places.some((place) => start <= place && place < end)
+    const sought = this.#runs.map((run) => holds(run, wanted))
     const isDrawn = this.#runs.map((_, index) => {
       const from = Math.max(index - this.#beside, 0)
       const to = index + this.#beside + 1
@@ -173,7 +171,7 @@ export class LongText {
       const isLast = index === this.#runs.length - 1 && end === text.length
       if (isDrawn[index] || isLast) {
         const own = tokens.slice(run.start, run.end)
-        const isMarked = marked[index] || own.some(({ highlights = [] }) => highlights.length > 0)
+        const isMarked = holds(run, marked) || own.some(({ highlights = [] }) => highlights.length > 0)
         const isSame = isShown && !run.isStale && !run.isMarked && !isMarked && run.isLast === isLast
         enterFlow(run.element)
         if (!isSame) {
@@ -188,10 +186,10 @@ export class LongText {
         run.isStale = true
       } else {
         placeRun(run.element, offset, false)
-        if (run.isMarked || marked[index]) run.isStale = true
+        if (run.isMarked || holds(run, marked)) run.isStale = true
       }
     }
-    alignRuns(this.#runs.map(({ element }) => element))
+    alignRuns(elements)
   }
 
   /**
@@ -273,21 +271,33 @@ export class LongText {
     for (const run of this.#runs) run.isStale = true
   }
 
-  /** Divides the tokens anew where they have changed, and puts the elements into the page. */
-  #arrange(text: string, tokens: readonly IInlineToken[]) {
+  #follow(text: string, tokens: readonly IInlineToken[]) {
     const before = this.#tokens
-    const { start, end } = sameEnds(before, tokens, looksSame)
-    const between = withFirstChange(before, tokens, start, before.length - end)
-    if (between) {
-      this.#arrange(text, between)
-      this.#arrange(text, tokens)
-      return
+    const same = sameEnds(before, tokens, looksSame)
+    const [oldEnd, newEnd] = [before.length - same.end, tokens.length - same.end]
+    if (same.start === oldEnd && oldEnd === newEnd) return
+    let [start, newStart] = [same.start, same.start]
+    while (start < oldEnd || newStart < newEnd) {
+      const [next, newNext] = endOfChange(before, tokens, start, newStart, oldEnd) ?? [oldEnd, newEnd]
+      const end = newStart + next - start
+      this.#divide(text, tokens, { start: newStart, end, growth: newNext - end })
+      start = next
+      newStart = newNext
+      while (start < oldEnd && newStart < newEnd && looksSame(before[start]!, tokens[newStart]!)) {
+        start++
+        newStart++
+      }
     }
-    const growth = tokens.length - before.length
+    // The list itself becomes that of the next text.
+    this.#tokens = [...tokens]
+  }
+
+  /** Divides the tokens anew where some have changed. */
+  #divide(text: string, tokens: readonly IInlineToken[], { start, end, growth }: IChange) {
     const first = this.#runs.findIndex((run) => run.end > start)
     const head = first < 0 ? this.#runs : this.#runs.slice(0, first)
     const rest = this.#runs.slice(head.length)
-    const next = rest.findIndex((run) => run.start >= before.length - end)
+    const next = rest.findIndex((run) => run.start >= end)
     const free = next < 0 ? rest : rest.slice(0, next)
     const tail = rest.slice(free.length)
     for (const run of tail) {
@@ -295,7 +305,7 @@ export class LongText {
       run.end += growth
     }
     const from = head.at(-1)?.end ?? 0
-    const to = tail[0]?.start ?? tokens.length
+    const to = tail[0]?.start ?? (this.#runs.at(-1)?.end ?? 0) + growth
     const isFirst = this.#runs.length === 0
     const near = free.findIndex((run) => run.isNear)
     const known = this.#runsElsewhere(text, tokens, from, to)
@@ -314,12 +324,8 @@ export class LongText {
       }
       return Object.assign(run, { start, end, isStale: true, isNear: run.isNear || isNear || isOpening })
     })
-    // The list itself becomes that of the next text.
-    this.#tokens = [...tokens]
     this.#runs = [...head, ...fresh, ...known, ...tail]
     if (free.length > cuts.length) this.#gone = free.slice(cuts.length)
-    const elements = this.#runs.map(({ element }) => element)
-    arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)
   }
 
   /**
@@ -368,21 +374,21 @@ const MOST_CHANGED = 10
 
 /**
  * Where the tokens differ in two places far apart from those before, what stands between is the same: the text is divided
- * anew for one change after the other. Gives the tokens with the first one only.
+ * anew for one change after the other. Gives the ends of the first one in both lists.
  */
-function withFirstChange(
+function endOfChange(
   before: readonly IInlineToken[],
   tokens: readonly IInlineToken[],
   start: number,
+  newStart: number,
   end: number,
-): IInlineToken[] | null {
+): [end: number, newEnd: number] | null {
   const far = 2 * RUN_LENGTH.tokens
   if (end - start <= 2 * far) return null
-  const changed = tokens.slice(start, start + MOST_CHANGED)
+  const changed = tokens.slice(newStart, newStart + MOST_CHANGED)
   for (let old = start; old < start + MOST_CHANGED; old++) {
-    const index = start + changed.indexOf(before[old]!)
-    if (index >= start && before[old + far] === tokens[index + far])
-      return [...tokens.slice(0, index), ...before.slice(old)]
+    const index = newStart + changed.indexOf(before[old]!)
+    if (index >= newStart && before[old + far] === tokens[index + far]) return [old, index]
   }
   return null
 }

@@ -33,6 +33,7 @@ function adopt(old: Node, fresh: Node): boolean {
 
 /** Moves no element that stands right: the caret may be in it. */
 export function arrange(parent: HTMLElement, elements: readonly HTMLElement[]) {
+  if (standRight(parent, elements)) return
   const wanted = new Set<Node>(elements)
   for (const node of [...parent.childNodes]) if (!wanted.has(node)) node.remove()
   let node = parent.firstChild
@@ -40,4 +41,14 @@ export function arrange(parent: HTMLElement, elements: readonly HTMLElement[]) {
     if (node === element) node = node.nextSibling
     else parent.insertBefore(element, node)
   }
+}
+
+/** At most keys all do, and there can be a thousand. */
+function standRight(parent: HTMLElement, elements: readonly HTMLElement[]): boolean {
+  let node = parent.firstChild
+  for (const element of elements) {
+    if (node !== element) return false
+    node = node.nextSibling
+  }
+  return node === null
 }

@@ -1,4 +1,5 @@
 import type { IInlineToken } from '../types'
+import { firstIndex } from '../utils/firstIndex'
 import type { IChange } from '../utils/ranges'
 
 const LETTERS = /^[a-z]*$/i
@@ -48,8 +49,8 @@ function holdersOf(tokens: readonly IInlineToken[], { start, end }: IChange): Re
   const holders = new Set<IInlineToken>()
   let among = tokens
   while (true) {
-    const token = among.find(({ range }) => range.start <= start && end <= range.end)
-    if (!token) return null
+    const token = among[firstIndex(among, ({ range }) => range.end >= end)]
+    if (!token || token.range.start > start) return null
     holders.add(token)
     if (token.type === 'text') return holders
     if (token.type !== 'strong' && token.type !== 'em' && token.type !== 'del' && token.type !== 'link') return null
@@ -58,9 +59,10 @@ function holdersOf(tokens: readonly IInlineToken[], { start, end }: IChange): Re
 }
 
 function move(tokens: readonly IInlineToken[], holders: ReadonlySet<IInlineToken>, change: IChange, text: string) {
-  for (const token of tokens) {
+  const first = firstIndex(tokens, ({ range }) => range.end >= change.start)
+  for (let index = first; index < tokens.length; index++) {
+    const token = tokens[index]!
     const { range } = token
-    if (range.end < change.start) continue
     const isHolder = holders.has(token)
     if (isHolder || range.start >= change.end) range.end += change.growth
     if (!isHolder && range.start >= change.end) range.start += change.growth

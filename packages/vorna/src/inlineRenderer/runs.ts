@@ -123,8 +123,6 @@ function partsOf(whole: INestingToken, borders: WordBorders | null): IInlineToke
 
 /** Whether two tokens give the same elements, wherever they stand. */
 export function looksSame(a: IInlineToken, b: IInlineToken): boolean {
-  // Those of a long text move along with what is typed.
-  if (a === b) return true
   if (a.type !== b.type || a.raw !== b.raw) return false
   if (!a.part || !b.part) return a.part === b.part
   if (a.part.isFirst !== b.part.isFirst || a.part.isLast !== b.part.isLast) return false

@@ -26,7 +26,7 @@ export function sameEnds<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: 
   const length = Math.min(a.length, b.length)
   // No `at`: this runs over all of a long document at each key.
   const areSame = (left: T | undefined, right: T | undefined) =>
-    left !== undefined && right !== undefined && isSame(left, right)
+    left !== undefined && right !== undefined && (left === right || isSame(left, right))
   let start = 0
   while (start < length && areSame(a[start], b[start])) start++
   let end = 0
