@@ -28,6 +28,7 @@ async function build(markdown: string, stored = {}): Promise<Document> {
 
 afterEach(() => {
   globalThis.DIRNAME = ''
+  Object.assign(globalThis.orvella, { paths: undefined })
   localStorage.clear()
 })
 
@@ -110,6 +111,24 @@ it('styles paper and screen as the options have it', async () => {
   // The user's font wins over the theme's.
   expect(print?.cssText.lastIndexOf('My ')).toBeGreaterThan(print?.cssText.lastIndexOf('Georgia') ?? 0)
   expect(await getCssForOptions(optionsOf({}, 'styledHtml'))).not.toContain('@media print')
+})
+
+it.each([
+  ['a comment', 'h1 { color: red } /* "'],
+  ['blocks', '@media all { h1 { content: "}"; color: red'],
+])('keeps the rules around a theme that leaves open %s', async (_name, css) => {
+  Object.assign(globalThis.orvella, { paths: { userDataPath: '/data' } })
+  Object.assign(fileUtils, { isFile: async () => true, readFile: async () => css })
+  const style = document.body.appendChild(document.createElement('style'))
+  const options = optionsOf({ theme: 'own.css', fontSettingsOverwrite: true, fontSize: 31 }, 'styledHtml')
+  style.textContent = await getCssForOptions(options)
+  const article = document.body.appendChild(document.createElement('div'))
+  article.className = 'markdown-body'
+  article.innerHTML = '<h1>a</h1>'
+  expect(getComputedStyle(article).fontSize).toBe('31px')
+  expect(getComputedStyle(article.firstElementChild!).color).toBe('rgb(255, 0, 0)')
+  style.remove()
+  article.remove()
 })
 
 it('breaks long addresses in the tables on paper, and neither numbers nor words beside them', async () => {

@@ -19,6 +19,17 @@ const toDeclarations = (declarations: Rule['declarations']): string =>
     .map(([name, value]) => `${name}:${value};`)
     .join('')
 
+const COMMENT_OR_STRING = /\/\*.*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/gs
+
+/** The end of a sheet closes what is still open. Here rules follow, which would become part of it. */
+function closeSheet(css: string): string {
+  const ended = `${css}\n/**/`
+  let open = 0
+  for (const [brace] of ended.replace(COMMENT_OR_STRING, '').matchAll(/[{}]/g))
+    open = Math.max(0, open + (brace === '{' ? 1 : -1))
+  return ended + '}'.repeat(open)
+}
+
 /** A theme whose file has gone, or cannot be read, leaves the usual look. */
 async function readTheme(theme: string): Promise<string> {
   if (theme === 'academic' || theme === 'liber') return toCss(exportThemes[theme])
@@ -26,7 +37,7 @@ async function readTheme(theme: string): Promise<string> {
   if (!userDataPath || theme === 'default') return ''
   const file = path.join(userDataPath, 'themes/export', theme)
   try {
-    return (await fileUtils.isFile(file)) ? await fileUtils.readFile(file, 'utf8') : ''
+    return (await fileUtils.isFile(file)) ? closeSheet(await fileUtils.readFile(file, 'utf8')) : ''
   } catch {
     return ''
   }
