@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { cdp, page } from 'vitest/browser'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, setRunLength, type TestEditor, unmountAll } from '../../test/support/editor'
@@ -67,6 +67,30 @@ it('nobody who scrolls sees the source of what comes', async () => {
     await nextFrame()
     const seen = [...editor.vorna.domNode.querySelectorAll('.vn-run[data-far]')].filter(isSeen)
     expect(seen, `${step}`).toEqual([])
+  }
+})
+
+it('what a jump has drawn stays when the time comes for others to leave', async () => {
+  const editor = mountLong(6, 2000)
+  await haveLeft(editor)
+  const text = editor.vorna.editor.scrollPage?.firstContentInDescendant()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (const share of [0.9, 0.5, 0.2]) {
+    // Others come into view, and are to leave soon.
+    scroller(editor).scrollTop += 300
+    await nextFrame()
+    await nextFrame()
+    const offset = Math.floor((text?.text.length ?? 0) * share)
+    text?.setCursor(offset, offset, true)
+    const around = document.getSelection()?.focusNode?.parentElement?.closest('.vn-run')
+    around?.scrollIntoView({ block: 'center' })
+    const isSeen = (run: Element) => Math.abs(run.getBoundingClientRect().top - innerHeight / 2) < 200
+    const drawn = [...editor.vorna.domNode.querySelectorAll('.vn-run:not([data-far])')].filter(isSeen)
+    expect(drawn.length).toBeGreaterThan(3)
+    // Before the next frame.
+    vi.advanceTimersByTime(200)
+    expect(drawn.filter((run) => run.matches('[data-far]'))).toEqual([])
   }
 })
 

@@ -26,6 +26,8 @@ import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 const FIRST_CHARACTERS = 4000
 /** Runs that are drawn beside those that somebody has scrolled to: to draw one costs nearly as much as several. */
 const AHEAD = 3
+/** Of the window's height. What is drawn beyond it costs the browser as much at each key as what is seen. */
+const MARGIN = 0.02
 /** Milliseconds after which somebody who scrolled has come to rest. */
 const REST = 100
 
@@ -72,8 +74,7 @@ function startObserver(): IntersectionObserver {
       }
       for (const text of moved) text.leaveSoon()
     },
-    // What is drawn beyond the window costs the browser as much at each key as what is seen.
-    { rootMargin: '2%', scrollMargin: '2%' },
+    { rootMargin: `${100 * MARGIN}%`, scrollMargin: `${100 * MARGIN}%` },
   )
 }
 
@@ -243,14 +244,21 @@ export class LongText {
   #leave() {
     if (!this.element.isConnected || this.isComposed() || this.#end < Number.POSITIVE_INFINITY) return
     const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
-    // A key moves the caret to what is beside it, also where somebody has scrolled away from it.
-    const isNeeded = ({ element, isNear }: IRun) =>
-      isNear || element.contains(anchorNode) || element.contains(focusNode)
+    const scroller = findScrollContainer(this.element).getBoundingClientRect()
+    const margin = MARGIN * Math.min(scroller.height, innerHeight)
+    const [start, end] = [Math.max(scroller.top, 0) - margin, Math.min(scroller.bottom, innerHeight) + margin]
+    const isNeeded = this.#runs.map(({ element }) => {
+      // A key moves the caret to what is beside it, also where somebody has scrolled away from it.
+      if (element.contains(anchorNode) || element.contains(focusNode)) return true
+      // What a jump has just drawn the observer has not told of yet.
+      const { top, bottom } = element.getBoundingClientRect()
+      return bottom >= start && top <= end
+    })
     const left = this.#runs.filter(
-      (run, index) =>
-        !isFar(run.element) &&
+      ({ element }, index) =>
+        !isFar(element) &&
         index < this.#runs.length - 1 &&
-        !this.#runs.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).some(isNeeded),
+        !isNeeded.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).includes(true),
     )
     // To put a few out each time would cost more than it brings.
     if (left.length <= 2 * BESIDE) return
