@@ -135,3 +135,14 @@ test('an escaped bracket can end what a bracket far before it begins', () => {
   const isRead = readAround(text, tokens, next, changeBetween(text, next), {}) !== null
   expect(plain(isRead ? tokens : tokenizer(next))).toBe(plain(tokenizer(next)))
 })
+
+test.each([
+  ['marks that pair otherwise than the formats show', '< _*_', '*a**<*< _*_'],
+  ['a bracket in emphasis that ends behind it', '_[]()_]()', '_[],()_]()'],
+  ['a tag in emphasis that loses its end', '*<b>** </b>>*', '*<b>** </ba>>*'],
+  ['emoji codes at the end of emphasis', '_a:a:_:', '_a:.a:_:'],
+])('%s: the tokens are those of all of the text', (_, text, next) => {
+  const tokens = tokenizer(text)
+  const isRead = readAround(text, tokens, next, changeBetween(text, next), {}) !== null
+  expect(plain(isRead ? tokens : tokenizer(next))).toBe(plain(tokenizer(next)))
+})

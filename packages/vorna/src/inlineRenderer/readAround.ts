@@ -24,7 +24,8 @@ const OVER_TAGS = /[\^:]|www\./i
 const OVER_EMOJI = /[\^@]|www\.|https?:/i
 /** With the backslash that is left over at the end of a run of them. A bracket before an address may end a link. */
 const ESCAPED = /^(?:\\\\(?!\S)|(?!\]\().)/
-const NO_SYNTAX = /[^*_`$~[\]()<>{}\\!^&:#+=-]/g
+/** The names of tags tell which of them belong together. */
+const NO_SYNTAX = /(?<!<\/?[a-z\d-]*)[^*_`$~[\]()<>{}\\!^&:#+=-]/gi
 
 /**
  * Makes the tokens of a known text those of one that differs in one place: only what stands around that place is read,
@@ -43,7 +44,7 @@ export function readAround(
   const hasCloseBorders = !OVER_TAGS.test(text)
   const hasEmojiBorders = !hasCloseBorders && !OVER_EMOJI.test(text)
   const edit = { known, text, change, settings, hasCloseBorders, hasEmojiBorders }
-  return readList(edit, tokens, { start: 0, end: known.length }, 0)
+  return readList(edit, tokens, { start: 0, end: known.length }, known.length, 0)
 }
 
 interface IEdit {
@@ -57,12 +58,21 @@ interface IEdit {
   hasEmojiBorders: boolean
 }
 
-/** `whole` is the place of the tokens in the known text. */
-function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: number): boolean | null {
+/**
+ * `whole` is the place of the tokens in the known text. A bracket in them can find its end up to `lastBracket`: in all
+ * formats but a link also behind them.
+ */
+function readList(
+  edit: IEdit,
+  tokens: IInlineToken[],
+  whole: IRange,
+  lastBracket: number,
+  depth: number,
+): boolean | null {
   const { known, text, change, settings } = edit
   const { growth } = change
   let first = Math.max(firstIndex(tokens, ({ range }) => range.start >= change.start) - 1, 0)
-  if (firstOpen(tokens) >= first && readFormat(edit, tokens, first, depth)) return true
+  if (firstOpen(tokens) >= first && readFormat(edit, tokens, first, lastBracket, depth)) return true
 
   /** Between words a text can be read in two parts. */
   const isBorder = (index: number) => {
@@ -92,9 +102,11 @@ function readList(edit: IEdit, tokens: IInlineToken[], whole: IRange, depth: num
   if (depth > 0 && syntaxOf(known.slice(start, end)) !== syntaxOf(text.slice(start, end + growth))) return null
   const part = { start: start - whole.start, end: end + growth - whole.start }
   // Brackets before it could find that end.
-  if (/^[^[\]]*\]/.test(text.slice(end + growth, whole.end + growth))) return null
+  if (/^[^[\]]*\]/.test(text.slice(end + growth, lastBracket + growth))) return null
   const fresh = tokenizePart(text.slice(whole.start, whole.end + growth), whole.start, part, settings, depth)
   if (!fresh?.every(isClosed)) return null
+  // What held marks may let them go, and the format around them ends there.
+  if (depth > 0 && typesOf(tokens.slice(first, next)) !== typesOf(fresh)) return null
   moveFrom(tokens, next, growth)
   return typesOf(replace(tokens, first, next, fresh)) === typesOf(fresh)
 }
@@ -132,7 +144,7 @@ function closesEarlierTag({ known, text, change: { growth } }: IEdit, start: num
 }
 
 /** Where the change lies inside of a format, only what stands around it there is read. */
-function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: number): boolean {
+function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, lastBracket: number, depth: number): boolean {
   const { change, known, text } = edit
   const format = tokens[index]
   const whole = format && contentOf(format)
@@ -143,8 +155,12 @@ function readFormat(edit: IEdit, tokens: IInlineToken[], index: number, depth: n
   const content = text.slice(whole.start, whole.end + change.growth)
   // An address at its start may begin before it, one at its end go on behind it.
   if (/^\S*@/.test(content)) return false
-  if (ADDRESS.test(content.slice(Math.max(content.lastIndexOf(' '), content.lastIndexOf('\n')) + 1))) return false
-  if (readList(edit, whole.children, whole, depth + 1) === null) return false
+  const lastWord = content.slice(Math.max(content.lastIndexOf(' '), content.lastIndexOf('\n')) + 1)
+  if (ADDRESS.test(lastWord)) return false
+  // So may the last of several emoji codes, once another colon begins it.
+  if (lastWord.includes(':') && change.end >= whole.end - lastWord.length) return false
+  const last = format.type === 'link' ? whole.end : lastBracket
+  if (readList(edit, whole.children, whole, last, depth + 1) === null) return false
   const { range } = format
   const end = range.end + change.growth
   const changed = { ...format, raw: text.slice(range.start, end), range: { start: range.start, end } }
@@ -252,8 +268,9 @@ function isClosed(token: IInlineToken, index: number, among: readonly IInlineTok
       return !among[index - 1]?.raw.endsWith('{') && token.children.every(isClosed)
     case 'strong':
     case 'em':
-      // Behind backslashes a mark may end it only as long as no better one follows.
-      return token.backlash === '' && holdsClosed(token.children)
+      // Behind backslashes a mark may end it only as long as no better one follows. Those of a loose one may pair with
+      // marks far behind it, which then are no pair of their own.
+      return token.backlash === '' && !token.isLoose && holdsClosed(token.children)
     case 'link':
       return !/[()\\]/.test(token.hrefAndTitle) && !OPENER.test(token.hrefAndTitle) && holdsClosed(token.children)
     case 'reference_link':

@@ -284,7 +284,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
       const children = isTooDeep
         ? plainTokens(text, scan.offset + scan.index + marker.length)
         : inner(scan, text, marker.length, marks?.inside(text, scan.index, marker === em ? 1 : 2))
-      return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
+      const token: TokenFields<IEmphasisToken> = { type: marker === em ? 'em' : 'strong', marker, children, backlash }
+      if (!marks) token.isLoose = true
+      return push(scan, end, token)
     }
     const found = scan.marks.at(scan.index)
     const length = found && found.end - scan.index
