@@ -28,7 +28,7 @@ export function listenToKeyboard(vorna: Vorna) {
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
     if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
     const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {}
-    layOutSyntaxNear(focusNode, isCollapsed && isLetter(event))
+    layOutSyntaxNear(focusNode, isCollapsed && isWritten(event))
     layOutLinesAround(anchorNode)
     layOutLinesAround(focusNode)
     // Whatever it is called, it belongs to the input method.
@@ -44,8 +44,9 @@ export function listenToKeyboard(vorna: Vorna) {
   })
 }
 
-const isLetter = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
-  key.length === 1 && !ctrlKey && !altKey && !metaKey
+/** What is typed or deleted beside the caret: it moves no further than that. */
+const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  (key.length === 1 || key === 'Enter' || key === 'Backspace' || key === 'Delete') && !ctrlKey && !altKey && !metaKey
 
 /** Not at a field of the host or of a floating tool. With a picture selected nothing may have the focus. */
 function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): boolean {

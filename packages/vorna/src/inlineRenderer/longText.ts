@@ -163,6 +163,7 @@ export class LongText {
       const to = index + this.#beside + 1
       return this.#runs.slice(from, to).some((run) => run.isNear) || sought.slice(from, to).includes(true)
     })
+    this.#beside = BESIDE
     this.#fillAround(sought, isDrawn)
     for (const [index, run] of this.#runs.entries()) {
       const offset = tokens[run.start]?.range.start ?? 0
@@ -334,6 +335,8 @@ export class LongText {
     })
     this.#runs = [...head, ...fresh, ...known, ...tail]
     if (free.length > cuts.length) this.#gone = free.slice(cuts.length)
+    // Half a text that joins another one pulls some lines up into the window.
+    if (known.length > 0) this.#beside = AHEAD
   }
 
   /**
