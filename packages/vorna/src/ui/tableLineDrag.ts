@@ -143,7 +143,9 @@ export class TableLineDrag implements IDrag {
         else if (target === index) this._shift(cell, 0)
       }
     }
-    setTimeout(() => {
+    const finish = () => {
+      clearTimeout(timer)
+      window.removeEventListener('keydown', finish, true)
       this.isBusy = false
       this._table.domNode.style.overflow = ''
       this._page.style.overflowX = ''
@@ -152,7 +154,10 @@ export class TableLineDrag implements IDrag {
         cell.style.transform = ''
       }
       if (target !== index) moveLine(this._table, this.axis, index, target)
-    }, SLIDE)
+    }
+    const timer = setTimeout(finish, SLIDE)
+    // A key finds the line where it was dropped, so that undo takes this move back and not what was before it.
+    window.addEventListener('keydown', finish, true)
   }
 }
 

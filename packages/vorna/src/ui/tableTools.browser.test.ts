@@ -183,6 +183,18 @@ describe('a dragged row or column', () => {
     expect(editor.markdown).toBe(before)
   })
 
+  it('is in its place for a key that comes while it still slides', async () => {
+    const editor = open(`x^\n\n${TABLE}`)
+    await editor.press('yz')
+    const before = editor.markdown
+    await mouse('release', await drag(beside(cellAt(1, 1), 'right'), ({ x, y }) => ({ x, y: y - 60 })))
+    await editor.press('{Control}')
+    expect(editor.markdown).toMatch(/^xyz\n\n\| c *\| d *\|/)
+    editor.vorna.undo()
+    await pause(350)
+    expect(editor.markdown).toBe(before)
+  })
+
   it('becomes the header at the top, and stays after Escape', async () => {
     const editor = open(`x^\n\n${TABLE}\n\ny`)
     const before = editor.markdown
