@@ -191,6 +191,10 @@ describe.skipIf(!hasKeys)('each default key', () => {
     await shows('')
     press('Ctrl+Z')
     await shows('oneone two')
+    // Each has done its work before the next key is read.
+    press('Ctrl+A')
+    x('key', '--delay', '0', 'ctrl+x', 'a', 'ctrl+v', 'b')
+    await shows('aoneone two\nb')
   })
 
   test('opens the preferences, where the browser has no keys either', async () => {

@@ -9,6 +9,7 @@ export interface KeyInput {
   type: string
   key: string
   code: string
+  keyCode?: number
   control: boolean
   alt: boolean
   shift: boolean

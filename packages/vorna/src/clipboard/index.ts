@@ -1,6 +1,7 @@
 import type { ScrollPage } from '../block/scrollPage'
 import { cutSelection } from '../editor/cut'
 import type { Selection } from '../selection'
+import { HeldPlace } from '../selection/heldPlace'
 import { CopyType, PasteType, SelectionType, type SuggestBlockedReason } from '../types'
 import { isClipboardEvent } from '../utils'
 import type { Vorna } from '../vorna'
@@ -128,9 +129,14 @@ export class Clipboard {
   }
 
   async pasteAsPlainText() {
-    const text = await this._readClipboardText()
-    if (this.vorna.suggestInitials) this._suggestIntoSelection(text, 'paste')
-    else if (text) await pastePlainText(this, text)
+    const place = new HeldPlace(this.vorna)
+    try {
+      const text = await this._readClipboardText()
+      if (this.vorna.suggestInitials) place.edit(() => this._suggestIntoSelection(text, 'paste'))
+      else if (text) await pastePlainText(this, text, place)
+    } finally {
+      place.release()
+    }
   }
 
   private async _readClipboardText(): Promise<string> {

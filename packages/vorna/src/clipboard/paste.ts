@@ -62,16 +62,15 @@ export async function pasteSelection(hub: Clipboard, event: ClipboardEvent) {
   await applyPaste(hub, { text, html, imageFile, imagePath, pasteType: hub.pasteType, language })
 }
 
-export async function pastePlainText(hub: Clipboard, text: string) {
-  await applyPaste(hub, { text, html: '', imageFile: null, pasteType: PasteType.PASTE_AS_PLAIN_TEXT })
+export async function pastePlainText(hub: Clipboard, text: string, place?: HeldPlace) {
+  await applyPaste(hub, { text, html: '', imageFile: null, pasteType: PasteType.PASTE_AS_PLAIN_TEXT }, place)
 }
 
 /**
  * Everything that takes time comes first: the host's answers and the titles of pages. Then the selection goes and
  * the paste comes in one step, in the place where it was asked for, whatever the writer has done since.
  */
-export async function applyPaste(hub: Clipboard, request: IPasteRequest) {
-  const place = new HeldPlace(hub.vorna)
+export async function applyPaste(hub: Clipboard, request: IPasteRequest, place = new HeldPlace(hub.vorna)) {
   try {
     await pasteAt(hub, request, place)
   } finally {

@@ -212,6 +212,28 @@ test('the source of a table is one, that of a paragraph is an HTML block', async
   expect(plain.marked()).toBe('x<p>a b</p>|')
 })
 
+test.each([
+  [null, 'one PASTED xyz!| two'],
+  ['AB', 'one{++ PASTED xyz!|++}{>>AB<<} two'],
+])(
+  'plain text comes where it was asked for, before what is typed meanwhile (suggesting: %s)',
+  async (initials, expected) => {
+    const editor = mount('one| two')
+    editor.vorna.setSuggestMode(initials)
+    let answer = (_text: string) => {}
+    editor.vorna.options.clipboardText = () =>
+      new Promise((resolve) => {
+        answer = resolve
+      })
+    const pasted = editor.vorna.pasteAsPlainText()
+    await editor.press('xyz')
+    answer(' PASTED ')
+    await pasted
+    await editor.press('!')
+    expect(editor.marked()).toBe(expected)
+  },
+)
+
 test('cells of mere text give the same as those that are converted one by one', async () => {
   const next = random(7)
   const pick = (pieces: readonly string[]) => pieces[Math.floor(next() * pieces.length)]

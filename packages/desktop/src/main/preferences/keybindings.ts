@@ -8,7 +8,7 @@ import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import defaults from '../../common/data/keybindings.json'
 import { isEqualAccelerator } from '../../common/keybinding'
-import { canBePressed, localShortcut } from '../../shortcut'
+import { canBePressed, type KeyInput, localShortcut } from '../../shortcut'
 import type { CommandManagerClass } from '../commands'
 import { perform } from '../commands/actions'
 import { type AppEnvironment, processFlags } from '../environment'
@@ -37,6 +37,15 @@ const LONGEST = 100
 /** A held key does these again and again, and everything else once. */
 const REPEATABLE =
   /^(edit\.(undo|redo|paste|find-next|find-previous)|tabs\.(cycle\w+|switchTo(Left|Right))|window\.zoom(In|Out))$/
+
+/**
+ * Codes of the keys at which the page itself cuts, copies and pastes while Control is held. It does so before it reads
+ * the next key; told by this process it would do it after keys that were pressed later.
+ */
+const CLIPBOARD_KEYS: Readonly<Record<string, number>> = { 'edit.cut': 88, 'edit.copy': 67, 'edit.paste': 86 }
+
+const isDoneByPage = (id: string, { keyCode, control, shift, alt, meta }: KeyInput): boolean =>
+  keyCode === CLIPBOARD_KEYS[id] && control && !shift && !alt && !meta
 
 /** The order decides who loses keys that two commands want. */
 function platformBindings(platform: string): Bindings {
@@ -92,14 +101,11 @@ export class Keybindings {
     return this.userKeybindings
   }
 
-  /** The page does not see the key; the callback is told whether it is being held. */
-  registerAccelerator(win: Win, accelerator: string, callback: (win: Win, isAutoRepeat: boolean) => void): void {
+  /** The page does not see the key, unless the callback answers false. */
+  registerAccelerator(win: Win, accelerator: string, callback: (win: Win, input: KeyInput) => unknown): void {
     if (!win || !accelerator || !callback)
       throw new Error(`addKeyHandler: invalid arguments (accelerator="${accelerator}").`)
-    localShortcut.register(win, accelerator, ({ isAutoRepeat }) => {
-      callback(win, Boolean(isAutoRepeat))
-      return true
-    })
+    localShortcut.register(win, accelerator, (input) => callback(win, input) !== false)
   }
 
   unregisterAccelerator(win: Win, accelerator: string): void {
@@ -110,8 +116,11 @@ export class Keybindings {
     this.complain(win)
     for (const [id, accelerator] of this.keys) {
       if (!accelerator) continue
-      this.registerAccelerator(win, accelerator, (_win, isAutoRepeat) => {
-        if (!isAutoRepeat || REPEATABLE.test(id)) void perform(() => this.commandManager.execute(id, win), win)
+      this.registerAccelerator(win, accelerator, (_win, input) => {
+        if (input.isAutoRepeat && !REPEATABLE.test(id)) return true
+        if (isDoneByPage(id, input)) return false
+        void perform(() => this.commandManager.execute(id, win), win)
+        return true
       })
     }
   }
