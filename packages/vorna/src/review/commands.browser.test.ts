@@ -84,5 +84,8 @@ test.each([
   expect(editor.vorna.addComment('ab')).toBe(true)
   await editor.press('x')
   expect(editor.marked()).toBe(after)
+  // Enter ends the note, and leaves the sentence whole.
+  await editor.press('{Enter}y')
+  expect(editor.marked()).toBe(after.replace('|<<}', '<<}y|'))
   expect(editor.disagreement()).toBeNull()
 })

@@ -232,6 +232,7 @@ export abstract class Content extends TreeNode {
   keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     if (this.vorna.ui.handleContentKeydown(event)) return
+    if (event.key === 'Enter' && !this.isComposed && this.leaveNote()) return event.preventDefault()
     if (this._suggestKeydown(event)) return
     if (!this.vorna.suggestInitials && this._wrapSelectionWithAutoPair(event)) return
 
@@ -562,6 +563,11 @@ export abstract class Content extends TreeNode {
   /** Records a replacement as suggest mode would; false when it cannot. */
   suggestReplace(_from: number, _to: number, _insert: string): boolean {
     this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
+    return false
+  }
+
+  /** The note of a comment is written: the caret goes on behind it. False when it is in none. */
+  protected leaveNote(): boolean {
     return false
   }
 

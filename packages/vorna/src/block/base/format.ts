@@ -1,6 +1,7 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { movePlaces, placeOf } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { collectCritics, isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
@@ -356,6 +357,17 @@ export abstract class Format extends Content {
     if (!typed) return
     history.continueStep()
     this._type(typed, offset)
+  }
+
+  protected override leaveNote(): boolean {
+    const cursor = this.getCursor()
+    const offset = cursor?.isCollapsed ? cursor.start.offset : 0
+    const note = collectCritics(this.inlineRenderer.tokensOf(this)).find(
+      (mark) => isCriticComment(mark) && !isAuthorTag(mark) && mark.range.start < offset && offset < mark.range.end,
+    )
+    if (!note) return false
+    this.setCursor(note.range.end, note.range.end, true)
+    return true
   }
 
   override enterHandler(event: Event) {
