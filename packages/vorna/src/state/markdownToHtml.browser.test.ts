@@ -55,18 +55,19 @@ test('lets nothing run, and keeps what places a picture', async () => {
   expect(Reflect.has(window, 'ran')).toBe(false)
 })
 
-test.each(['iframe', 'noscript', 'plaintext', 'script', 'style', 'template', 'textarea', 'title', 'xmp'])(
-  'keeps what follows a <%s> that nobody ends',
-  async (name) => {
-    const inWords = await render(`The <${name}> element.\n\nNext **text**.`)
-    expect([...inWords.querySelectorAll('p')].map((line) => line.textContent)).toEqual([
-      `The <${name}> element.`,
-      'Next text.',
-    ])
+test('keeps what follows a tag that nobody ends, which is text within words as in the editor', async () => {
+  for (const name of ['b', 'details', 'h1', 'noscript', 'plaintext', 'script', 'select', 'template', 'textarea']) {
+    const inWords = await render(`The <${name}> element.\n\nNext **text** <${name}>in</${name}>.`)
+    const [first, next] = inWords.querySelectorAll('.markdown-body > p')
+    expect(first?.textContent).toBe(`The <${name}> element.`)
+    expect(next?.querySelector('strong')?.textContent).toBe('text')
     const asBlock = await render(`<div>\n<${name} x>\n</div>\n\nNext **text**.`)
     expect(asBlock.querySelector('p > strong')?.textContent).toBe('text')
-  },
-)
+  }
+  const whole = '<font color="red">a<br>b <a name="c"></a>\n\nd</font> <svg><path d="M0,0"/></svg>'
+  expect((await render(whole)).textContent?.trim()).toBe('ab \nd')
+  expect((await render('a <a name="b"> c<p>d')).textContent?.trim()).toBe('a  cd')
+})
 
 test('builds a page that needs no other file', async () => {
   const page = await new MarkdownToHtml('$x$').generate({

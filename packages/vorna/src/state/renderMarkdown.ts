@@ -12,7 +12,7 @@ import { footnoteExtension } from './dialect/footnote'
 import { frontMatterRender, getFrontMatterInfo } from './dialect/frontMatter'
 import { DIALECT_DEFAULTS, type IDialectOptions } from './dialect/lexBlock'
 import { mathExtension } from './dialect/math'
-import { openTagsExtension } from './dialect/openTags'
+import { OpenTags } from './dialect/openTags'
 import { superSubScriptExtension } from './dialect/superSubScript'
 import { walkTokens } from './dialect/walkTokens'
 
@@ -68,7 +68,7 @@ function* render(
   }
   const marked = new Marked<string, string>()
   marked.use({ walkTokens: walkTokens({ math, isGitlabCompatibilityEnabled }) }, cjkEmStrongExtension(), DOUBLE_TILDES)
-  marked.use(...extensions, criticMarkupExtension(), openTagsExtension())
+  marked.use(...extensions, criticMarkupExtension())
   if (math) marked.use(mathRules)
   if (superSubScript) marked.use(superSubScriptExtension())
   marked.use(footnote ? footnoteExtension() : PLAIN_FOOTNOTES)
@@ -84,6 +84,12 @@ function* render(
     lexer.inlineTokens(src, tokens)
     yield ''
   }
+  const openTags = new OpenTags()
+  for (const token of lexer.tokens) {
+    marked.walkTokens([token], (inner) => openTags.read(inner))
+    yield ''
+  }
+  openTags.finish()
   const parser = new Parser<string, string>({ ...defaults })
   for (const token of lexer.tokens) {
     if (defaults.walkTokens) marked.walkTokens([token], defaults.walkTokens)

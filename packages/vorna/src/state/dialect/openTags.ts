@@ -1,26 +1,60 @@
-import type { MarkedExtension } from 'marked'
+import type { Token } from 'marked'
+import htmlTags from '../../data/html-tags.json'
+import { disallowedHtmlTag } from '../../inlineRenderer/rules'
 
-/** What follows the start of such an element is its text, or is hidden, until its end comes. */
-const SWALLOWING =
-  /<(\/?)(iframe|noembed|noframes|noscript|plaintext|script|style|template|textarea|title|xmp)(?=[\s/>])/gi
+const TAG = /<(\/?)([a-z][a-z\d-]*)/gi
+/** What follows the start of such an element is its text, or is not shown, until its end comes. */
+const SWALLOWING = /<(iframe|noembed|noframes|noscript|plaintext|script|style|template|textarea|title|xmp)(?=[\s/>])/gi
+
+const VOID: ReadonlySet<string> = new Set(htmlTags.voidHtmlTags)
+const KNOWN: ReadonlySet<string> = new Set(htmlTags.htmlTags)
+/** The parser itself ends them. */
+const NEEDS_NO_END = /^(?:p|li|dt|dd|rt|rp|option|optgroup|t[dhr]|thead|tbody|tfoot|colgroup)$/
+/** `<a name="place">` only marks a place. */
+const MARKS_PLACE = /^<a\s(?!.*\bhref\b).*\b(?:id|name)\s*=/is
 
 /**
- * A text that speaks of `<script>` would end there: all that comes after it would belong to the element. Within words
- * these tags are text, as in the editor; in a block of HTML only those are whose end is missing.
+ * A text that speaks of `<b>` or `<script>` shows the tag in the editor. In a page it would begin an element, to which
+ * all that follows would belong: bold, or not there at all. Reads the tokens in their order and makes such tags text.
  */
-export function openTagsExtension(): MarkedExtension {
-  return {
-    renderer: {
-      html: ({ text, block }) => {
-        const lower = text.toLowerCase()
-        const lastEnds = new Map<string, number>()
-        return text.replace(SWALLOWING, (tag, end: string, name: string, at: number) => {
-          const closing = `</${name.toLowerCase()}`
-          if (!lastEnds.has(closing)) lastEnds.set(closing, lower.lastIndexOf(closing))
-          const isWhole = end || (closing !== '</plaintext' && (lastEnds.get(closing) ?? -1) > at)
-          return block && isWhole ? tag : `&lt;${tag.slice(1)}`
-        })
-      },
-    },
+export class OpenTags {
+  /** Elements that have begun, by name; null for those in blocks of HTML, which are what they say. */
+  readonly #begun = new Map<string, (Token | null)[]>()
+
+  read(token: Token): void {
+    if (token.type !== 'html') return
+    if (token.block) token.text = showSwallowing(token.text)
+    else if (disallowedHtmlTag.test(/^<\/?[\w-]*/.exec(token.text)?.[0] ?? '')) token.type = 'text'
+    if (token.type !== 'html') return
+    for (const [, end, written = ''] of token.text.matchAll(TAG)) {
+      const name = written.toLowerCase()
+      const begun = this.#begun.get(name) ?? []
+      this.#begun.set(name, begun)
+      if (end) begun.pop()
+      else if (token.block) begun.push(null)
+      else if (isOpen(name, token.text)) begun.push(token)
+      // Quoted values of an attribute are no tags.
+      if (!token.block) break
+    }
   }
+
+  /** Nobody has ended these. */
+  finish(): void {
+    for (const token of [...this.#begun.values()].flat()) if (token) token.type = 'text'
+  }
+}
+
+function isOpen(name: string, tag: string): boolean {
+  const isWhole = tag.endsWith('/>') && !KNOWN.has(name)
+  return !isWhole && !VOID.has(name) && !NEEDS_NO_END.test(name) && !MARKS_PLACE.test(tag)
+}
+
+function showSwallowing(html: string): string {
+  const lower = html.toLowerCase()
+  const lastEnds = new Map<string, number>()
+  return html.replace(SWALLOWING, (tag, written: string, at: number) => {
+    const name = written.toLowerCase()
+    if (!lastEnds.has(name)) lastEnds.set(name, name === 'plaintext' ? -1 : lower.lastIndexOf(`</${name}`))
+    return (lastEnds.get(name) ?? -1) > at ? tag : `&lt;${written}`
+  })
 }
