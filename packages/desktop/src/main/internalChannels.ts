@@ -20,6 +20,8 @@ export interface InternalChannels {
     win: Win,
     path: string,
     isAutomatic: boolean,
+    /** When the text was sent: the page cannot know of later changes. */
+    sentAt: number,
     answer: (isTold: Promise<boolean>) => void,
   ]
 

@@ -1,12 +1,13 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { SaveRequest } from '../../src/common/records'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
-import { answers, asked, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
+import { answers, asked, type FakeWin, forget, openWindow, receive, runtime } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
@@ -195,6 +196,26 @@ describe('closing with unsaved documents', () => {
     expect(existsSync(at('old.md'))).toBe(button === 0)
     expect(asked[0]?.options).toMatchObject({ message: 'Save changes', title: 'Untitled-1, Untitled-1' })
   })
+
+  it.each(['ov::save-and-close-tabs', 'ov::close-window-confirm'])(
+    'the text is as old as the question about it: %s',
+    async (channel) => {
+      let answeredAt = 0
+      const box = vi.spyOn(runtime.dialog, 'message').mockImplementationOnce(async () => {
+        await delay(50)
+        answeredAt = performance.now()
+        return { response: 0, checkboxChecked: false }
+      })
+      const looks: number[] = []
+      const stop = onInternalChannel('watcher-tell-missed-change', (_win, _path, _isAutomatic, sentAt) => {
+        looks.push(sentAt)
+      })
+      await receive(win, channel, [request({ pathname: at('old.md') })])
+      expect(Math.max(...looks)).toBeLessThan(answeredAt - 40)
+      box.mockRestore()
+      stop()
+    },
+  )
 
   it.each([
     ['everything saved', [0], 'new.md', true],

@@ -121,6 +121,7 @@ it('a change that nobody was told of yet, when the document is about to be writt
   replace(path, 'noticed')
   await expectReports(win, ['change typed.md: noticed'])
 
+  const before = performance.now()
   writeFileSync(path, 'theirs')
   expect(await watcher.tellMissedChange(win, path)).toBe(true)
   expect(reports(win).at(-1)).toBe('change typed.md: theirs')
@@ -131,6 +132,8 @@ it('a change that nobody was told of yet, when the document is about to be writt
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
   expect(await watcher.tellMissedChange(win, path)).toBe(false)
   vi.useRealTimers()
+  // A text that waited for an answer all that time knows nothing of it either.
+  expect(await watcher.tellMissedChange(win, path, false, before)).toBe(true)
   await writeFile(path, 'mine')
   watcher.ignoreChangedEvent(win.id, path)
   expect(await watcher.tellMissedChange(win, path)).toBe(false)

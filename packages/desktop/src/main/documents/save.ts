@@ -20,6 +20,14 @@ import { askForPath, confirmLoss, withExtension } from './targetPath'
 /** What the log says before the error. */
 const SAVING = 'Error while saving:'
 
+/** It waits for the answer to a question, and its text is as old as `askedAt`. */
+type AskedRequest = SaveRequest & { askedAt?: number }
+
+const waiting = (documents: SaveRequest[]): AskedRequest[] => {
+  const askedAt = performance.now()
+  return documents.map((document) => ({ ...document, askedAt }))
+}
+
 type SaveOutcome = { id: string; state: 'saved' | 'cancelled' } | { id: string; state: 'failed'; error: Error }
 
 export function registerSaveHandlers(): void {
@@ -42,11 +50,15 @@ const toRequest = (args: SaveArguments): SaveRequest => {
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */
-export async function handleResponseForSave(win: Win, request: SaveRequest): Promise<SaveOutcome> {
+export async function handleResponseForSave(win: Win, request: AskedRequest): Promise<SaveOutcome> {
   const { id, tabId = id, pathname, isAutomatic, isContested } = request
   if (pathname) {
     const path = withExtension(pathname)
-    if (isContested && existsSync(path) && !(await confirmLoss(win, path))) return { id, state: 'cancelled' }
+    if (isContested && existsSync(path)) {
+      if (!(await confirmLoss(win, path))) return { id, state: 'cancelled' }
+      // This answer is about the file as it is now.
+      request.askedAt = undefined
+    }
     return hasVolumeGone(followMove(win, tabId, path)) && !isAutomatic
       ? askAndWrite(win, request, path, SAVING)
       : write(win, request, path, SAVING)
@@ -62,27 +74,33 @@ export async function handleResponseForSaveAs(win: Win, request: SaveRequest): P
 const proposePath = ({ markdown, filename, defaultPath }: SaveRequest): string =>
   join(defaultPath || runtime.folder('documents'), `${proposeFileName(markdown, filename)}.md`)
 
-async function askAndWrite(win: Win, request: SaveRequest, defaultPath: string, failure: string): Promise<SaveOutcome> {
+async function askAndWrite(
+  win: Win,
+  request: AskedRequest,
+  defaultPath: string,
+  failure: string,
+): Promise<SaveOutcome> {
   const path = await askForPath(win, { defaultPath })
   return path ? write(win, request, path, failure) : { id: request.id, state: 'cancelled' }
 }
 
 /** True when another program has just changed the file: the page puts the question to the user, who may save again. */
-async function tellMissedChange(win: Win, path: string, isAutomatic: boolean): Promise<boolean> {
+async function tellMissedChange(win: Win, path: string, isAutomatic: boolean, sentAt: number): Promise<boolean> {
   const answers: Promise<boolean>[] = []
-  emitInternal('watcher-tell-missed-change', win, path, isAutomatic, (isTold) => answers.push(isTold))
+  emitInternal('watcher-tell-missed-change', win, path, isAutomatic, sentAt, (isTold) => answers.push(isTold))
   return (await Promise.all(answers)).includes(true)
 }
 
 class ChangedOutside extends Error {}
 
-function write(win: Win, request: SaveRequest, path: string, failure: string): Promise<SaveOutcome> {
+function write(win: Win, request: AskedRequest, path: string, failure: string): Promise<SaveOutcome> {
   const { id, tabId = id, pathname, markdown, options, isAutomatic = false } = request
   const isOwnPath = pathname !== '' && withExtension(pathname) === path
   return fileTurns.take([path], async () => {
     const target = isOwnPath ? followMove(win, tabId, path) : path
     const lastLook = async () => {
-      if (isOwnPath && (await tellMissedChange(win, target, isAutomatic))) throw new ChangedOutside()
+      if (isOwnPath && (await tellMissedChange(win, target, isAutomatic, request.askedAt ?? performance.now())))
+        throw new ChangedOutside()
     }
     try {
       // Writing takes a while, in which the file can change once more.
@@ -118,7 +136,7 @@ function write(win: Win, request: SaveRequest, path: string, failure: string): P
   })
 }
 
-const saveAll = (win: Win, documents: SaveRequest[]): Promise<SaveOutcome[]> =>
+const saveAll = (win: Win, documents: AskedRequest[]): Promise<SaveOutcome[]> =>
   Promise.all(documents.map((document) => handleResponseForSave(win, document)))
 
 /** What to do with unsaved documents; null when the user wants to go on with them. */
@@ -148,15 +166,15 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
 }
 
 /** What each window asks about, one after the other. */
-const questions = new WeakMap<Win, SaveRequest[][]>()
+const questions = new WeakMap<Win, AskedRequest[][]>()
 
 export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Promise<void> {
   const asked = questions.get(win)
   if (asked) {
-    asked.push(documents)
+    asked.push(waiting(documents))
     return
   }
-  const queue = [documents]
+  const queue = [waiting(documents)]
   questions.set(win, queue)
   try {
     for (const [place, next] of queue.entries()) {
@@ -170,7 +188,7 @@ export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Prom
 }
 
 /** Answers whether all of them close. */
-async function askAndClose(win: Win, documents: SaveRequest[]): Promise<boolean> {
+async function askAndClose(win: Win, documents: AskedRequest[]): Promise<boolean> {
   const answer = await showUnsavedFilesMessage(win, documents)
   if (answer === 'discard') {
     push(
@@ -192,9 +210,10 @@ async function askAndClose(win: Win, documents: SaveRequest[]): Promise<boolean>
 }
 
 export async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<void> {
+  const asked = waiting(documents)
   const answer = await showUnsavedFilesMessage(win, documents)
   if (!answer) return
-  const outcomes = answer === 'save' ? await saveAll(win, documents) : []
+  const outcomes = answer === 'save' ? await saveAll(win, asked) : []
   const failure = outcomes.find((outcome) => outcome.state === 'failed')
   // A cancelled save dialog is a wish to stay, unless there is something worse to tell.
   const isFinished = failure ? await closesAfterFailure(win, failure.error) : outcomes.every(isSaved)

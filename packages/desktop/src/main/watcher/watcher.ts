@@ -335,7 +335,7 @@ export class Watcher {
    * one yet hears of it now; then the answer is true, and writing would take away another program's text. A file that
    * has gone is written again only when somebody wants that: its volume may come back with a newer text.
    */
-  tellMissedChange(win: Win, pathname: string, isAutomatic = false): Promise<boolean> {
+  tellMissedChange(win: Win, pathname: string, isAutomatic = false, sentAt = performance.now()): Promise<boolean> {
     return this.turns.take([pathname], async () => {
       const [entry] = this.documentEntries(win.id, pathname)
       const stats = await findFile(pathname)
@@ -355,7 +355,7 @@ export class Watcher {
       if (this.isEcho(entry, pathname, stats)) return false
       const isTold = describeState(stats) === entry.seen
       const { toldAt = Number.NEGATIVE_INFINITY } = entry
-      if (isTold && performance.now() - toldAt >= CROSSING_TIME) return false
+      if (isTold && sentAt - toldAt >= CROSSING_TIME) return false
       // What is told a second time is the same text.
       if (isTold) entry.digest = undefined
       const isNews = await this.change(entry, pathname)

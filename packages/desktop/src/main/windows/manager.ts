@@ -225,8 +225,8 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     onInternalChannel('watcher-unwatch-file', (win, path) => this._watcher.unwatch(win, path, 'file'))
     onInternalChannel('watcher-unwatch-directory', (win, path) => this._watcher.unwatch(win, path, 'dir'))
     onInternalChannel('watcher-unwatch-all-by-id', (id) => this._watcher.unwatchByWindowId(id))
-    onInternalChannel('watcher-tell-missed-change', (win, path, isAutomatic, answer) =>
-      answer(this._watcher.tellMissedChange(win, path, isAutomatic)),
+    onInternalChannel('watcher-tell-missed-change', (win, path, isAutomatic, sentAt, answer) =>
+      answer(this._watcher.tellMissedChange(win, path, isAutomatic, sentAt)),
     )
     onInternalChannel('window-add-file-path', (id, path) => this.addFilePath(id, path))
     onInternalChannel('window-change-file-path', (id, path, oldPath) => {
