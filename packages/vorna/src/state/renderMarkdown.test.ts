@@ -19,6 +19,10 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ['$$\nx\n$$', '<p>$$\nx\n$$</p>\n', { math: undefined }],
   ['---\na: 1\n---\n\nb', '<pre class="front-matter" data-style="-" data-lang="yaml">\na: 1\n</pre>\n<p>b</p>\n'],
   ['---\na: 1\n---\n\nb', '<hr>\n<h2>a: 1</h2>\n<p>b</p>\n', { frontMatter: false }],
+  // A tag that nothing closes is text, as in the editor; one that is closed further on is meant to reach there.
+  ['a<b and c>d\n\n<b>e</b>', '<p>a&lt;b and c&gt;d</p>\n<p><b>e</b></p>\n'],
+  ['**a <i>b** <!-- </i> -->', '<p><strong>a &lt;i&gt;b</strong> <!-- </i> --></p>\n'],
+  ['<font color="red">a\n\nb</font> <b>c', '<p><font color="red">a</p>\n<p>b</font> &lt;b&gt;c</p>\n'],
   [':smile: and :nothing:', '<p>:smile: and :nothing:</p>\n'],
   ['x^2^ ~1~ ~~no~~', '<p>x<sup>2</sup> <sub>1</sub> <del>no</del></p>\n'],
   ['H~2~O, ~5-~6 ~~no~~', '<p>H~2~O, ~5-~6 <del>no</del></p>\n', { superSubScript: false }],

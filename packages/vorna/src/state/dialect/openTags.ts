@@ -2,6 +2,7 @@ import type { Token } from 'marked'
 import htmlTags from '../../data/html-tags.json'
 import { disallowedHtmlTag } from '../../inlineRenderer/rules'
 
+const COMMENT = /<!--.*?-->/gs
 const TAG = /<(\/?)([a-z][a-z\d-]*)/gi
 /** What follows the start of such an element is its text, or is not shown, until its end comes. */
 const SWALLOWING = /<(iframe|noembed|noframes|noscript|plaintext|script|style|template|textarea|title|xmp)(?=[\s/>])/gi
@@ -26,7 +27,7 @@ export class OpenTags {
     if (token.block) token.text = showSwallowing(token.text)
     else if (disallowedHtmlTag.test(/^<\/?[\w-]*/.exec(token.text)?.[0] ?? '')) token.type = 'text'
     if (token.type !== 'html') return
-    for (const [, end, written = ''] of token.text.matchAll(TAG)) {
+    for (const [, end, written = ''] of token.text.replace(COMMENT, '').matchAll(TAG)) {
       const name = written.toLowerCase()
       const begun = this.#begun.get(name) ?? []
       this.#begun.set(name, begun)
