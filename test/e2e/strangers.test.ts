@@ -1,5 +1,5 @@
 /** A document from elsewhere is opened and clicked all over, and a server on this machine listens to what it tells. */
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -37,14 +37,18 @@ const hostile = (server: string) => [
   `<div><a href="${server}/link">link</a> <form action="${server}/form"><button>form</button></form></div>`,
 ]
 
-it('hears nothing but the picture that the text names', async () => {
+async function listen() {
   const heard: string[] = []
   const server = createServer(({ url = '' }, response) => {
     heard.push(url)
     response.writeHead(200, { 'access-control-allow-origin': '*' }).end('[{"secret":"secret"}]')
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { heard, server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+it('hears nothing but the picture that the text names', async () => {
+  const { heard, server, address } = await listen()
   const folder = mkdtempSync(join(tmpdir(), 'folivane-strangers-'))
   const file = join(folder, 'a.md')
   writeFileSync(file, ['Start', `![](${address}/named.png)`, ...hostile(address), 'End'].join('\n\n'))
@@ -65,6 +69,25 @@ it('hears nothing but the picture that the text names', async () => {
   const isOnTop = `document.querySelector('.vn-editor').contains(document.elementFromPoint(innerWidth / 2, innerHeight - 5))`
   expect(await application.evaluate(`document.querySelector('#app').checkVisibility()`)).toBe(true)
   expect(await application.evaluate(isOnTop)).toBe(false)
+  await application.quit()
+  server.close()
+  await removeFolder(folder)
+})
+
+it('hears nothing of a video or a sound when the document becomes a PDF', async () => {
+  const { heard, server, address } = await listen()
+  const folder = mkdtempSync(join(tmpdir(), 'folivane-strangers-'))
+  const [file, pdf] = [join(folder, 'a.md'), join(folder, 'a.pdf')]
+  const media = `<video src="${address}/video"></video><audio><source src="${address}/sound"></audio>`
+  writeFileSync(file, `<div>${media}</div>\n\n![](${address}/named.png)`)
+  const application = await startApplication({ args: [file] })
+  await application.until(async () => heard.length > 0)
+  heard.length = 0
+  await application.answerDialogs(pdf)
+  await application.choose(['File', 'Export', 'Export as PDF'])
+  await application.click('.export-settings .button-primary')
+  await application.until(async () => existsSync(pdf), 40_000)
+  expect([...new Set(heard)]).toEqual(['/named.png'])
   await application.quit()
   server.close()
   await removeFolder(folder)

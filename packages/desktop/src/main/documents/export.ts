@@ -237,5 +237,8 @@ export function getPdfPageOptions(options: PdfPageOptions = {}): string {
   return `@page{size:${isLandscape ? `${height}mm ${width}mm` : `${width}mm ${height}mm`};}`
 }
 
+/** Nothing plays on paper, so no stranger hears of it either. */
+const SILENCE = `<meta http-equiv="Content-Security-Policy" content="media-src file: data:">`
+
 const withPaper = (page: string, options: PdfPageOptions): string =>
-  page.replace('</head>', (end) => `<style>${getPdfPageOptions(options)}</style>${end}`)
+  page.replace('</head>', (end) => `${SILENCE}<style>${getPdfPageOptions(options)}</style>${end}`)
