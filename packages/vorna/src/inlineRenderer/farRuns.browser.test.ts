@@ -162,6 +162,16 @@ it('the keys of pages and of the document lead to what had left the lines', asyn
   expect(caret()).toBeLessThan(500)
 })
 
+// A second try would know the heights from the first one.
+it('the end is in view also where it takes far more lines than its source did', { retry: 0 }, async () => {
+  const editor = mount(`|first\n\n${'a<br>'.repeat(3000)}b`)
+  await editor.press('{Control>}{End}{/Control}')
+  const { top = 0, bottom = 0 } = document.getSelection()?.getRangeAt(0).getBoundingClientRect() ?? {}
+  const window = scroller(editor).getBoundingClientRect()
+  expect(top).toBeGreaterThan(window.top)
+  expect(bottom).toBeLessThanOrEqual(window.bottom)
+})
+
 it('Enter, the keys that join again and undoing lay out nothing that was far', async () => {
   const editor = mountLong(5, 3000)
   const { vorna } = editor

@@ -63,13 +63,14 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   event.preventDefault()
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
   scrollPage.jumpTo(block, { block: 'nearest' })
+  // A very long text is drawn around the caret, and is higher or lower there than its source was.
+  if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
+  else block.setCursor(offset, offset, true)
   const scroller = findScrollContainer(domNode)
   // With the room above the first line.
   if (event.key === start) scroller.scrollTop = 0
   // A text that is longer than the window is in view also where its end is not.
   else if (block.domNode.clientHeight > scroller.clientHeight) block.domNode.scrollIntoView({ block: 'end' })
-  if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
-  else block.setCursor(offset, offset, true)
   scrollPage.hold(block, Math.max(offset - 1, 0))
   return true
 }
