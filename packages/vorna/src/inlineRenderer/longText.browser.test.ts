@@ -157,25 +157,39 @@ test.each<[string, (editor: TestEditor) => unknown, string]>([
   expect(editor.disagreement()).toBeNull()
 })
 
+/** By letter: in a long text fewer elements hold them, in another order. */
+function lettersIn(element: Element): DOMRect[] {
+  const letters: Array<[string, DOMRect]> = []
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    // In a long text the style writes the annotation.
+    if (text.parentElement?.closest('rt')) continue
+    for (const { 0: letter, index } of text.data.matchAll(/[^\s\u200b]/g)) {
+      const range = document.createRange()
+      range.setStart(text, index)
+      range.setEnd(text, index + 1)
+      letters.push([letter, range.getBoundingClientRect()])
+    }
+  }
+  return letters.sort(([a], [b]) => (a < b ? -1 : Number(a > b))).map(([, place]) => place)
+}
+
 test.each([
-  ['formulas', 'So $x$, ($f$) or $a+b$ and עברית $y$ של. ', '.mathnormal'],
+  ['formulas', 'So $x$, ($f$) or $a+b$ and עברית $y$ של. ', '.katex'],
   [
     'fractions, roots and matrices',
-    String.raw`$\frac{a_1}{b^2}$ $\sqrt{\frac{a}{b}}$ $\hat x$ $\begin{pmatrix}a&b\\c&d\end{pmatrix}$ `,
-    '.mathnormal',
+    String.raw`$\frac{a_1}{b^2}$ $\sqrt{\frac{a}{b}}$ $\hat x$ $\begin{pmatrix}a&b\\c&d\end{pmatrix}$ $\binom{n}{k+1}$ $\frac{1}{f}$ $x_1^2$ $\frac{}{a}$ `,
+    '.katex',
   ],
   ['ruby', 'A <ruby>letter<rt>up</rt></ruby> and <ruby>漢<rt>かん</rt></ruby><ruby>字<rt>じ</rt></ruby> too. ', 'ruby'],
 ])('%s stand where they do in a short text', async (_, piece, selector) => {
   await loadTypesetter()
   const places = (count: number) => {
     const { vorna } = mount(`|Start\n\n${piece.repeat(count)}`)
-    const shown = [...vorna.domNode.querySelectorAll(selector)].slice(0, 9)
+    const shown = [...vorna.domNode.querySelectorAll(selector)].slice(0, 12)
     const { left, top } = shown[0]!.closest('.vn-content')!.getBoundingClientRect()
-    const letters = shown.map((element) => {
-      const range = document.createRange()
-      range.selectNodeContents(element.firstChild!)
-      return range.getBoundingClientRect()
-    })
+    const letters = shown.flatMap(lettersIn)
     unmountAll()
     return letters.flatMap((letter) => [letter.left - left, letter.bottom - top])
   }

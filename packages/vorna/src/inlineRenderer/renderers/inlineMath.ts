@@ -3,6 +3,7 @@ import type { IInlineMathToken } from '../../types'
 import { h, type Piece, parseHtml } from '../elements'
 import type { IRenderContext } from '../renderer'
 import { loadTypesetter, type Typesetter, typesetter } from '../typesetter'
+import { joinRows } from './mathRows'
 import { boxStacks, dropWrappers } from './mathStacks'
 
 const { VN_HIDE, VN_INLINE_RULE, VN_MATH, VN_MATH_ERROR, VN_MATH_MARKER, VN_MATH_RENDER, VN_MATH_TEXT } = CLASS_NAMES
@@ -80,6 +81,7 @@ function typeset(formula: string, katex: Typesetter, { renderer, isBrief }: IRen
   const formulaNodes = parseHtml(katex.renderToString(formula, { strict: 'ignore', output: 'html' }))
   if (isBrief) {
     dropWrappers(formulaNodes)
+    joinRows(formulaNodes)
     joinBoxes(formulaNodes)
     boxStacks(formulaNodes)
   }
@@ -101,9 +103,12 @@ function joinBoxes(formula: DocumentFragment) {
   const boxes = whole?.querySelectorAll<HTMLElement>('.base') ?? []
   const [box] = boxes
   if (!whole || !box || boxes.length > 1) return
-  whole.classList.add('vn-math-box')
-  whole.replaceChildren(box)
   const strut = box.querySelector<HTMLElement>(':scope > .strut')
+  whole.classList.add('vn-math-box')
+  // Rows are as high as the strut.
+  const rows = box.querySelector(':scope > .strut:first-child + .vn-math-rows:last-child')
+  if (rows) return whole.replaceChildren(rows)
+  whole.replaceChildren(box)
   if (!strut || !fitsLine(strut)) return
   strut.remove()
   const letter = box.firstElementChild

@@ -1,6 +1,6 @@
 /** A height within a formula, in em. */
-const em = (length: string) => (length.endsWith('em') ? Number.parseFloat(length) : Number.NaN)
-const round = (length: number) => `${Number(length.toFixed(4))}em`
+export const em = (length: string) => (length.endsWith('em') ? Number.parseFloat(length) : Number.NaN)
+export const round = (length: number) => `${Number(length.toFixed(4))}em`
 
 /**
  * What stands over one another in a formula, such as a fraction, is typeset as a table: hundreds of them fill the window,
@@ -13,12 +13,17 @@ export function boxStacks(formula: DocumentFragment) {
   }
 }
 
-function boxStack(table: HTMLElement) {
+/** Heights are above and below the ground on which the formula stands, and its lines come from below or from above. */
+export function readStack(table: HTMLElement) {
   const [above, below] = Array.from(table.children, (row) => row.querySelector<HTMLElement>(':scope > .vlist'))
   const lines = Array.from(above?.children ?? []) as HTMLElement[]
   const height = em(above?.style.height ?? '')
   const depth = below ? em(below.style.height) : 0
-  const tops = lines.map(({ style }) => em(style.top))
+  return { lines, height, depth, tops: lines.map(({ style }) => em(style.top)) }
+}
+
+function boxStack(table: HTMLElement) {
+  const { lines, height, depth, tops } = readStack(table)
   // A line's letters stand on the ground of its first box.
   const ground =
     (tops.at(-1) ?? Number.NaN) + em(lines.at(-1)?.querySelector<HTMLElement>(':scope > .pstrut')?.style.height ?? '')
