@@ -23,6 +23,11 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
   ['a<b and c>d\n\n<b>e</b>', '<p>a&lt;b and c&gt;d</p>\n<p><b>e</b></p>\n'],
   ['**a <i>b** <!-- </i> -->', '<p><strong>a &lt;i&gt;b</strong> <!-- </i> --></p>\n'],
   ['<font color="red">a\n\nb</font> <b>c', '<p><font color="red">a</p>\n<p>b</font> &lt;b&gt;c</p>\n'],
+  [
+    '<video>\n\na\n\n</video>\n\n<video src="b" />\n\nc',
+    '<video>\n<p>a</p>\n</video>\n<video src="b" />\n</video><p>c</p>\n',
+  ],
+  ['a <audio src="b" /> c, the <video> tag', '<p>a <audio src="b" /></audio> c, the &lt;video&gt; tag</p>\n'],
   [':smile: and :nothing:', '<p>:smile: and :nothing:</p>\n'],
   ['x^2^ ~1~ ~~no~~', '<p>x<sup>2</sup> <sub>1</sub> <del>no</del></p>\n'],
   ['H~2~O, ~5-~6 ~~no~~', '<p>H~2~O, ~5-~6 <del>no</del></p>\n', { superSubScript: false }],

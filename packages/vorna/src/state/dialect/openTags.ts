@@ -13,13 +13,15 @@ const KNOWN: ReadonlySet<string> = new Set(htmlTags.htmlTags)
 const NEEDS_NO_END = /^(?:p|li|dt|dd|rt|rp|option|optgroup|t[dhr]|thead|tbody|tfoot|colgroup)$/
 /** `<a name="place">` only marks a place. */
 const MARKS_PLACE = /^<a\s(?!.*\bhref\b).*\b(?:id|name)\s*=/is
+/** What they hold is shown only where nothing can be played. Many write `<video src="a.mp4" />`, which does not end it. */
+const PLAYED = /^(?:audio|video)$/
 
 /**
  * A text that speaks of `<b>` or `<script>` shows the tag in the editor. In a page it would begin an element, to which
  * all that follows would belong: bold, or not there at all. Reads the tokens in their order and makes such tags text.
  */
 export class OpenTags {
-  /** Elements that have begun, by name; null for those in blocks of HTML, which are what they say. */
+  /** Elements that have begun, by name; null for most in blocks of HTML, which are what they say. */
   readonly #begun = new Map<string, (Token | null)[]>()
 
   read(token: Token): void {
@@ -32,7 +34,7 @@ export class OpenTags {
       const begun = this.#begun.get(name) ?? []
       this.#begun.set(name, begun)
       if (end) begun.pop()
-      else if (token.block) begun.push(null)
+      else if (token.block) begun.push(PLAYED.test(name) ? token : null)
       else if (isOpen(name, token.text)) begun.push(token)
       // Quoted values of an attribute are no tags.
       if (!token.block) break
@@ -41,7 +43,12 @@ export class OpenTags {
 
   /** Nobody has ended these. */
   finish(): void {
-    for (const token of [...this.#begun.values()].flat()) if (token) token.type = 'text'
+    for (const [name, begun] of this.#begun)
+      for (const token of begun) {
+        if (token?.type !== 'html') continue
+        if (PLAYED.test(name) && (token.block || token.text.endsWith('/>'))) token.text += `</${name}>`
+        else token.type = 'text'
+      }
   }
 }
 
