@@ -179,7 +179,10 @@ describe.skipIf(!hasKeys)('each default key', () => {
     const [, id] = await haveWindows(2)
     const text = () => application.evaluate<string>('document.activeElement.innerText.trim()', id)
     const shows = (wanted: string) => application.until(async () => (await text()) === wanted)
-    press('Ctrl+E', 'Ctrl+O')
+    press('Ctrl+E')
+    // What is done before is no step that plain text can take back.
+    await application.until(() => application.evaluate('document.activeElement.matches(".cm-content")', id))
+    press('Ctrl+O')
     await shows('one two')
     x('key', 'ctrl+Home', 'shift+ctrl+Right')
     press('Ctrl+X')

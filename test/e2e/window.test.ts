@@ -248,6 +248,13 @@ it('carries text and caret into source mode and back, as one undo step', async (
   expect(readFileSync(at('list.md'), 'utf8')).toBe('# Title\n\n- first **item** here<in\n- new\n- second\n')
 })
 
+it('selects all when asked while source mode is still loading', async () => {
+  const application = await open({ 'one.md': 'one two\n' })
+  for (const keys of ['Control+E', 'Control+A', 'Delete', 'x']) await application.press(keys)
+  await isInSource(application)
+  expect(await application.evaluate('document.activeElement.innerText.trim()')).toBe('x')
+})
+
 it('gives a text back as it was after everything was undone, whatever the editor would write', async () => {
   const text = '|a|b|\n|-|:-:|\n|1|2|\n\n\n\n* one\n* two\n\n~~~\ncode\n~~~\n'
   const application = await open({ 'table.md': text })

@@ -23,11 +23,12 @@ function announceKind(): void {
   bus.emit('announce', t(`menu.paragraph.${name}`))
 }
 
-export const editing: ViewPlugin = ({ vorna: engine, menuState, suggestGuard, askForTableSize }) => {
+export const editing: ViewPlugin = ({ vorna: engine, shown, menuState, suggestGuard, askForTableSize }) => {
   const { refuseWhileSuggesting, showSuggestBlocked } = suggestGuard
   const preferences = usePreferencesStore()
+  /** While plain text is still loading, what is typed goes into this document, and so do the commands. */
   const unlessSource = (command: () => void) => () => {
-    if (!preferences.sourceCode) command()
+    if (!preferences.sourceCode || !shown.isCovered) command()
   }
   const editStructure = (command: () => void) => refuseWhileSuggesting(unlessSource(command))
 
