@@ -83,6 +83,18 @@ it.each([
   expect(await beforeCaret(application)).toBe(caret)
 })
 
+it('shows what was found far down in a very long paragraph', async () => {
+  const links = '[a](b) '.repeat(8000)
+  const application = await open(`# Title\n\n${links}needle ${links}\n`)
+  await write(application, '{Ctrl+F}needle')
+  await application.until(() =>
+    application.evaluate(`(() => {
+      const { top = -1 } = document.querySelector('.vn-highlight')?.getBoundingClientRect() ?? {}
+      return top > 0 && top < innerHeight
+    })()`),
+  )
+})
+
 it('finds and replaces by keys, far from the window too', async () => {
   const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
   const text = `# An apple\n\napple pie\n\n${'a'.repeat(60)}\n\n${filler}\n\nThe last apple.\n`

@@ -24,11 +24,12 @@ export const find: ViewPlugin = ({ vorna: engine, menuState, suggestGuard: { ref
     if (!active) return
     const page = engine.editor.scrollPage
     const { top, bottom } = engine.domNode.getBoundingClientRect()
-    const y = active.block.domNode.getBoundingClientRect().top
-    // There is nothing to scroll past on the way to a far one.
+    const shown = () => engine.domNode.querySelector('.vn-highlight')
+    // There is nothing to scroll past on the way to a far one, which may stand in a very long text that begins here.
+    const y = (shown() ?? active.block.domNode).getBoundingClientRect().top
     const isFar = y < 2 * top - bottom || y > 2 * bottom - top
     if (isFar) page?.jumpTo(active.block)
-    scrollElementIntoView(engine, engine.domNode.querySelector('.vn-highlight'), isFar ? 0 : undefined)
+    scrollElementIntoView(engine, shown(), isFar ? 0 : undefined)
   }
 
   /** A pattern reads the document before anything is done with it. What is asked for meanwhile waits. */
