@@ -45,7 +45,7 @@ const REPEATABLE =
 const CLIPBOARD_KEYS: Readonly<Record<string, number>> = { 'edit.cut': 88, 'edit.copy': 67, 'edit.paste': 86 }
 
 const isDoneByPage = (id: string, { keyCode, control, shift, alt, meta }: KeyInput): boolean =>
-  keyCode === CLIPBOARD_KEYS[id] && control && !shift && !alt && !meta
+  id in CLIPBOARD_KEYS && keyCode === CLIPBOARD_KEYS[id] && control && !shift && !alt && !meta
 
 /** The order decides who loses keys that two commands want. */
 function platformBindings(platform: string): Bindings {
