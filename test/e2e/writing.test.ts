@@ -95,6 +95,25 @@ it('shows what was found far down in a very long paragraph', async () => {
   )
 })
 
+it('leads from the contents to a heading behind a very long paragraph', async () => {
+  const lines = 'a<br>'.repeat(8000)
+  const application = await open(`# One\n\n${lines}\n\n# Two\n\n${lines}\n\n# Three\n\nlast\n`)
+  await application.until(() => application.evaluate('document.querySelector(".segment") !== null'))
+  await application.click('.segment:first-child')
+  await application.until(() =>
+    application.evaluate('document.querySelectorAll(".side-bar-toc .heading").length === 3'),
+  )
+  for (const place of [2, 3]) {
+    await application.click(`.side-bar-toc .heading:nth-child(${place})`)
+    await application.until(() =>
+      application.evaluate(`(() => {
+        const { top } = document.querySelectorAll('.vn-editor h1')[${place - 1}].getBoundingClientRect()
+        return top > 0 && top < innerHeight
+      })()`),
+    )
+  }
+})
+
 it('finds and replaces by keys, far from the window too', async () => {
   const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
   const text = `# An apple\n\napple pie\n\n${'a'.repeat(60)}\n\n${filler}\n\nThe last apple.\n`

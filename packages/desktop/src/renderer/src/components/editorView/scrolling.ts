@@ -67,7 +67,13 @@ export function scrollToHeading(engine: Vorna, index: number): void {
   const isFar = !heading.isDrawn
   if (isFar) page.jumpTo(heading)
   scrollElementIntoView(engine, heading.domNode, isFar ? 0 : DURATION)
-  if (!isFar) setTimeout(() => heading.isDrawn && page.hold(heading), DURATION + FRAME)
+  if (isFar) return
+  setTimeout(() => {
+    if (!heading.isDrawn) return
+    // What came into view on the way, as of a very long text, was not as high as it was estimated.
+    scrollElementIntoView(engine, heading.domNode, 0)
+    page.hold(heading)
+  }, DURATION + FRAME)
 }
 
 /** For as long as the window around the text changes, the line that is being written stays where it is. */
