@@ -7,7 +7,7 @@ import { retype } from './retype'
 import { tokenizer } from './tokenizer'
 
 const WORDS = ['a', 'word', 'www', 'http', 'b', 'amp', 'br', 'smile', 'X', 'href']
-const BEFORE = [' ', '*', '**', '_', '\n', '~~', '', '$x$', '`a`', '[a](b)']
+const BEFORE = [' ', '{++a++}', '*', '**', '_', '\n', '~~', '', '$x$', '`a`', '[a](b)']
 const BEHIND = [' ', '*', '**', '_', '~~', '', '$x$', '`a`', '[a](b)', '![a](b)', '\\*', '&amp;', '<b>', '  ']
 const LABELS = new Map([['a', null]])
 

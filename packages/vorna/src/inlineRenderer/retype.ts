@@ -8,7 +8,7 @@ const LETTERS_BEHIND = /^[a-z]*/i
 /** A longer word is hardly one. */
 const MAX_WORD = 100
 /** A word between these is read alike whatever its letters are; beside others it may be a tag, an address, an emoji. */
-const BEFORE_WORD = /^[\s*_~)$\\`[]?$/
+const BEFORE_WORD = /^[\s*_~)}$\\`[]?$/
 const BEHIND_WORD = /^[\s*_~$\\!&<`[\]]?$/
 
 /**
