@@ -25,7 +25,7 @@ const OVER_EMOJI = /[\^@]|www\.|https?:/i
 /** With the backslash that is left over at the end of a run of them. A bracket before an address may end a link. */
 const ESCAPED = /^(?:\\\\(?!\S)|(?!\]\().)/
 /** The names of tags tell which of them belong together. */
-const NO_SYNTAX = /(?<!<\/?[a-z\d-]*)[^*_`$~[\]()<>{}\\!^&:#+=-]/gi
+const NO_SYNTAX = /(<\/?[a-z\d-]*[^<]?)|[^*_`$~[\]()<>{}\\!^&:#+=-]/gi
 
 /**
  * Makes the tokens of a known text those of one that differs in one place: only what stands around that place is read,
@@ -216,7 +216,7 @@ function isInTag(text: string, place: number): boolean {
   return tag >= 0 && !text.slice(tag, place).includes('>')
 }
 
-const syntaxOf = (text: string) => text.replace(NO_SYNTAX, '')
+const syntaxOf = (text: string) => text.replace(NO_SYNTAX, '$1')
 
 const typesOf = (tokens: readonly IInlineToken[]) =>
   tokens

@@ -2,7 +2,7 @@ import type { Token } from 'marked'
 import htmlTags from '../../data/html-tags.json'
 import { disallowedHtmlTag } from '../../inlineRenderer/rules'
 
-const COMMENT = /<!--.*?-->/gs
+const COMMENT = /<!--.*?(?:-->|$)/gs
 const TAG = /<(\/?)([a-z][a-z\d-]*)/gi
 /** What follows the start of such an element is its text, or is not shown, until its end comes. */
 const SWALLOWING = /<(iframe|noembed|noframes|noscript|plaintext|script|style|template|textarea|title|xmp)(?=[\s/>])/gi

@@ -59,7 +59,11 @@ export function putCaretAtHeading(engine: Vorna, index: number): void {
   text?.setCursor(text.wordsOffset, text.wordsOffset, true)
 }
 
+/** Of the last heading that somebody asked for. */
+let arrival = 0
+
 export function scrollToHeading(engine: Vorna, index: number): void {
+  clearTimeout(arrival)
   const page = engine.editor.scrollPage
   const heading = findHeading(engine, index)
   if (!page || !heading) return
@@ -68,7 +72,7 @@ export function scrollToHeading(engine: Vorna, index: number): void {
   if (isFar) page.jumpTo(heading)
   scrollElementIntoView(engine, heading.domNode, isFar ? 0 : DURATION)
   if (isFar) return
-  setTimeout(() => {
+  arrival = window.setTimeout(() => {
     if (!heading.isDrawn) return
     // What came into view on the way, as of a very long text, was not as high as it was estimated.
     scrollElementIntoView(engine, heading.domNode, 0)
