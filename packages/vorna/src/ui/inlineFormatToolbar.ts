@@ -76,10 +76,10 @@ export class InlineFormatToolbar extends BaseBar {
     })
     eventCenter.subscribe('selection-change', (change) => {
       this._isDismissed = false
-      if (!this.status || !('isCollapsed' in change)) return
-      // What it was shown for is gone, as after undo.
+      if (!('isCollapsed' in change)) return
+      // What it was shown for, or is about to be, is gone, as after undo.
       if (change.isCollapsed) return this.hide()
-      if (!change.isSelectionInSameBlock) return
+      if (!this.status || !change.isSelectionInSameBlock) return
       this._formats = change.formats
       this.render()
     })

@@ -64,6 +64,17 @@ function undone(editor: TestEditor): string {
 // ---------------------------------------------------------------------------------------------
 // The bar over selected words
 
+it('does not come for words that are no longer selected', async () => {
+  const editor = mount('|one| two')
+  const [block] = document.querySelectorAll('.vn-content')
+  const reference = { getBoundingClientRect: () => (block as Element).getBoundingClientRect() }
+  const { eventCenter, editor: core } = editor.vorna
+  eventCenter.emit('vorna-format-picker', { reference, block: core.activeContentBlock! })
+  core.activeContentBlock?.setCursor(1, 1, true)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(shown()).toEqual([])
+})
+
 it.each(['# two', '**two** three'])('covers none of the words: %j', async (text) => {
   const editor = mount(`|one\n\n${text}`)
   await editor.press('{ArrowDown}{Shift>}{End}{/Shift}')
