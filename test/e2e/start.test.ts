@@ -165,4 +165,12 @@ describe('unsaved text', () => {
     await isShown(await startApplication({ userData: at('data') }))
     expect(readFileSync(at('notes.md'), 'utf8')).toBe('# Notes\r\n\r\nFirst\r\n')
   })
+
+  it('comes back in the one window of its file when that is opened after a crash', async () => {
+    const application = await startTyping()
+    await application.kill('SIGKILL')
+    const next = await startApplication({ args: [at('notes.md')], userData: at('data') })
+    await isShown(next)
+    expect(await next.windows()).toHaveLength(1)
+  })
 })

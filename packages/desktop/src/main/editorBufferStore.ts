@@ -165,12 +165,13 @@ export class EditorBufferStore {
     return { ...sent, tabs }
   }
 
-  holdsUnsaved(filePath: string): boolean {
+  /** The files of a state that holds an unsaved text. */
+  filesBesideUnsaved(filePath: string): string[] | undefined {
     try {
-      return !allSaved(this.readBufferStoreFile(filePath))
+      const state = this.readBufferStoreFile(filePath)
+      return allSaved(state) ? undefined : state.tabs.map(({ pathname }) => pathname)
     } catch {
       // Nothing can be brought back from it, and it is kept.
-      return false
     }
   }
 

@@ -1,6 +1,7 @@
 /** The application controller: turns launches, stored states and lists of paths into windows. */
 import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { remove } from 'es-toolkit'
 import type { WindowOptions } from 'runtime'
 import type { OpenPathInfo } from '../../common/records'
 import { type Arguments, parseArgs } from '../cli'
@@ -84,14 +85,21 @@ export class App {
     followTheme(preferences)
 
     await this.inTurn(async () => {
-      if (this._openFilesCache.length > 0) {
-        editorBufferStore.clearBufferStoresWithAllSaved()
-        await this._openFilesToOpen()
-      } else if (startUpAction === 'restoreAll') return this.restoreWindows()
-      else await this._createEditorWindow()
+      const hasGiven = this._openFilesCache.length > 0
+      if (!hasGiven && startUpAction === 'restoreAll') return this.restoreWindows()
+      if (hasGiven) editorBufferStore.clearBufferStoresWithAllSaved()
       // What is left are texts that nobody has saved or given up: the application did not end by itself then.
-      const waiting = this.storedStates().filter(({ filePath }) => editorBufferStore.holdsUnsaved(filePath))
-      for (const state of waiting) await this._createEditorWindow(null, [], [], {}, state)
+      const waiting = this.storedStates().flatMap((state) => {
+        const files = editorBufferStore.filesBesideUnsaved(state.filePath)
+        // Their window shows them: no file is open twice.
+        return files ? [{ state, asked: remove(this._openFilesCache, ({ path }) => files.includes(path)) }] : []
+      })
+      if (hasGiven) await this._openFilesToOpen()
+      else await this._createEditorWindow()
+      for (const { state, asked } of waiting) {
+        const editor = await this._createEditorWindow(null, [], [], {}, state)
+        editor.openTabsFromPaths(asked.map(({ path }) => path))
+      }
     })
     this.tellRefused(this._args._)
   }
