@@ -208,10 +208,16 @@ function markerOf({ marker }: IPrefix, usual: IPrefix, own: IPrefix): string {
 }
 
 /** A line behind another indent, with the spaces behind its marker and box that others have there. */
-function joined(indent: string, line: IPrefix, usual: IPrefix, own: IPrefix): string {
+function joined(
+  indent: string,
+  line: IPrefix,
+  usual: IPrefix,
+  own: IPrefix,
+  marker = markerOf(line, usual, own),
+): string {
   const gap = line.gap === usual.gap ? own.gap || line.gap : line.gap
   const boxGap = line.boxGap && (own.boxGap || line.boxGap)
-  return indent + markerOf(line, usual, own) + gap + line.box + boxGap + line.rest
+  return indent + marker + gap + line.box + boxGap + line.rest
 }
 
 const widthOf = ({ indent, marker, gap }: IPrefix) => indent.length + marker.length + gap.length
@@ -226,8 +232,7 @@ function indentBehind({ indent, marker, gap }: IPrefix, isItem: boolean): string
 }
 
 /** A new line, in the columns that the lines above it make of the writer's: those of its like, or of its own item. */
-function inColumnsAbove(above: readonly ILine[], written: string): string {
-  const line = prefixOf(written)
+function inColumnsAbove(above: readonly ILine[], written: string, line = prefixOf(written)): string {
   let inItem: string | null = null
   for (let index = above.length - 1; index >= 0 && CONTAINED.test(above[index]!.written); index--) {
     const model = above[index]!
@@ -239,11 +244,17 @@ function inColumnsAbove(above: readonly ILine[], written: string): string {
     if (marks(usual.indent) !== marks(line.indent)) continue
     if (usual.indent === line.indent) return joined(own.indent, line, usual, own)
     if (inItem === null && usual.marker && widthOf(usual) === line.indent.length) {
-      inItem = joined(indentBehind(own, line.marker !== ''), line, usual, own)
+      // A list in an item counts for itself.
+      inItem = joined(indentBehind(own, line.marker !== ''), line, usual, own, line.marker)
       if (!line.marker) break
     }
   }
-  return inItem ?? written
+  if (inItem !== null) return inItem
+  // A new quote in an item stands where any of its text does.
+  const quote = line.indent.lastIndexOf('>')
+  if (quote <= 0) return written
+  const text = { indent: written.slice(0, quote), marker: '', gap: '', box: '', boxGap: '', rest: written.slice(quote) }
+  return inColumnsAbove(above, written, text)
 }
 
 /** The nearest item with this indent from a line on; -1 when its list ends before. */
@@ -335,13 +346,21 @@ export function placesIn(
   })
 }
 
+/** Whether a line went on with a paragraph without the marks or the indent of what that stands in, and begins one now. */
+function lostItsParagraph({ text, written, writtenGap }: ILine, gap: string): boolean {
+  if (text === null || writtenGap !== '' || gap === '') return false
+  const own = prefixOf(text)
+  return !own.marker && own.indent.length < prefixOf(written).indent.length
+}
+
 /** A line after an edit. `own` is what stood in its place. */
 export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
   if (own?.keepsCells) line.keepsCells = true
   if (own?.tail) line.tail = own.tail
-  if (own?.written === text) line.text = own.text
-  else line.text = (own && inColumnsOf(own, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
+  const model = own && !lostItsParagraph(own, gap) ? own : undefined
+  if (model?.written === text) line.text = model.text
+  else line.text = (model && inColumnsOf(model, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
   return line
 }
 

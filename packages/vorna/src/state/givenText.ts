@@ -269,6 +269,7 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
     if (first === 0 || last - first > MAX_STRETCH) {
       const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
+      if (!isMended()) setBack(lines, ...containerAround(lines, start, start + 1))
       if (!isMended()) setBack(lines, ...containerAround(lines, start, end))
       if (!isMended()) setBack(lines, start, last)
       if (!isMended()) setBack(lines, nearest, last)
@@ -280,14 +281,25 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
   return true
 }
 
-/** The list, quote or footnote in which an edit was made. */
+/** How an outermost list, quote or footnote begins its parts: its other lines are indented. */
+const OWN_MARK = /^(?:[-+*>]|\d{1,9}[.)]|\[\^)/
+
+/** The list, quote or footnote in which an edit was made, or all from that of its first line to that of its last. */
 function containerAround(lines: readonly ILine[], start: number, end: number): [start: number, end: number] {
+  const writtenAt = (index: number) => lines[index]?.written ?? ''
+  const markOf = (index: number) => OWN_MARK.exec(writtenAt(index))?.[0].at(-1)
+  const markAbove = (index: number): string | undefined => {
+    for (let at = index; CONTAINED.test(writtenAt(at)); at--) if (markOf(at)) return markOf(at)
+    return undefined
+  }
+  const isIn = (index: number, mark: string | undefined) =>
+    mark !== undefined && CONTAINED.test(writtenAt(index)) && (markOf(index) ?? mark) === mark
   let first = start
+  const firstMark = markAbove(start)
+  for (let index = start; isIn(index, firstMark); index--) if (markOf(index)) first = index
   let last = end
-  const isQuote = (index: number) => lines[index]?.written.startsWith('>') ?? false
-  const goesOn = (from: number, to: number) => CONTAINED.test(lines[to]!.written) && isQuote(from) === isQuote(to)
-  while (first > 0 && goesOn(first, first - 1)) first -= 1
-  while (last < lines.length && goesOn(last - 1, last)) last += 1
+  const lastMark = markAbove(end - 1)
+  while (isIn(last, lastMark)) last += 1
   return [first, last]
 }
 
