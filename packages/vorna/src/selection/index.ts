@@ -152,6 +152,10 @@ export class Selection {
   keepPlace(block: Content, offset: number) {
     this._text.keepPlace(block, offset)
   }
+  /** To those who show what stands there. */
+  tellPlace() {
+    this._text.tellPlace()
+  }
 
   selectImage(image: ISelectedImage) {
     this._image.selected = image

@@ -194,7 +194,12 @@ describe('a rectangle of cells', () => {
   it('is what commands mean, not the text where the caret was', async () => {
     const editor = mount(`first‸\n\n${TABLE}`, { caret: '‸' })
     const before = editor.markdown
+    let told: unknown
+    editor.vorna.on('selection-change', (change) => {
+      told = 'anchorBlock' in change && change.anchorBlock?.text
+    })
     expect(await drag(editor, 'd', 'f')).toBe(3)
+    expect(told).toBe('d')
     await userEvent.hover(find(editor, '.vn-paragraph'))
     expect(document.getSelection()?.rangeCount).toBe(0)
     editor.vorna.format('strong')

@@ -204,6 +204,7 @@ export class TableRectSelection {
     // Commands for the block at the caret mean this table, not the paragraph where someone wrote before.
     const content = this._anchor?.firstChild
     if (content) selection.keepPlace(content, 0)
+    selection.tellPlace()
     this._formerCaret = selection.anchor
   }
 

@@ -152,7 +152,7 @@ export class TextSelection {
     if (active !== anchor.block && active !== focus.block) editor.activeContentBlock = null
     this._keep(anchor, focus)
     this._updateSelection()
-    this._emitSelectionChange()
+    this.tellPlace()
   }
 
   /** For when the text gets the focus again; until then nothing is shown there. */
@@ -178,7 +178,7 @@ export class TextSelection {
     this.anchorPath = []
     this.focusPath = []
     this._updateSelection()
-    this._emitSelectionChange()
+    this.tellPlace()
   }
 
   selectAllContent() {
@@ -246,7 +246,7 @@ export class TextSelection {
     return node?.isContent() ? node : null
   }
 
-  private _emitSelectionChange() {
+  tellPlace() {
     const { anchor, focus, anchorBlock, focusBlock, isSelectionInSameBlock, _direction } = this
     this.vorna.eventCenter.emit('selection-change', {
       anchor,
