@@ -1,0 +1,38 @@
+import './fakeBridge'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type App, createApp } from 'vue'
+import { bus } from '../../src/renderer/src/bus'
+import ReviewInitials from '../../src/renderer/src/components/dialogs/reviewInitials.vue'
+import { i18n } from '../../src/renderer/src/i18n'
+import '../../src/renderer/src/styles/controlKit.css'
+import { main } from './fakeBridge'
+
+let app: App
+beforeEach(() => {
+  main.reset()
+  setActivePinia(createPinia())
+  app = createApp(ReviewInitials).use(i18n)
+  app.mount(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  app.unmount()
+  bus.all.clear()
+  document.body.replaceChildren()
+})
+
+const hasFocus = () => document.activeElement?.className
+
+test('the menu bar is bright again after a dialog that opened twice in a moment', async () => {
+  const menuBar = document.documentElement.appendChild(document.createElement('runtime-surface'))
+  const isDimmed = () => getComputedStyle(menuBar).getPropertyValue('--rt-bar-filter') !== ''
+  for (const _ of [1, 2]) {
+    bus.emit('review-initials-prompt', undefined)
+    await expect.poll(hasFocus).toBe('initials-input')
+    expect(isDimmed()).toBe(true)
+    await userEvent.keyboard('{Escape}')
+  }
+  await expect.poll(isDimmed).toBe(false)
+  menuBar.remove()
+})
