@@ -22,7 +22,22 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
+const $ = (selector: string) => document.querySelector<HTMLElement>(selector)
 const hasFocus = () => document.activeElement?.className
+
+test('initials that cannot be saved say why', async () => {
+  const chosen: string[] = []
+  bus.emit('review-initials-prompt', (initials: string) => chosen.push(initials))
+  await expect.poll(hasFocus).toBe('initials-input')
+  const reasons: boolean[] = []
+  for (const key of [' ', 'a', ' ', 'b', '{Backspace}']) {
+    await userEvent.keyboard(key)
+    reasons.push($('[role=alert]') !== null)
+  }
+  expect(reasons).toEqual([true, false, false, true, false])
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => chosen).toEqual(['A'])
+})
 
 test('the menu bar is bright again after a dialog that opened twice in a moment', async () => {
   const menuBar = document.documentElement.appendChild(document.createElement('runtime-surface'))
