@@ -99,6 +99,8 @@ test.each([
   ['strong', 'a |word |here', 'a **|word|** here'],
   ['strong', 'a **|word|** here', 'a |word| here'],
   ['em', '|## wo|rd', '## *|wo|*rd'],
+  ['strong', '## |word', '## **|**word'],
+  ['strong', '#| word', '#| word'],
 ])('the format "%s" turns %j into %j', (type, before, after) => {
   expect(run(before, (vorna) => vorna.format(type))).toBe(after)
 })

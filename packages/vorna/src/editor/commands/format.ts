@@ -22,7 +22,8 @@ export function format(vorna: Vorna, type: string) {
   if (!range || !(range.first instanceof Format)) return
   // Formats have no place in a heading's marker.
   const marker = range.first.wordsOffset
-  if (marker > 0 && range.lastOffset <= marker) return
+  const isBeforeWords = range.firstOffset === range.lastOffset && range.lastOffset === marker
+  if (marker > 0 && range.lastOffset <= marker && !isBeforeWords) return
   range.first.setCursor(Math.max(range.firstOffset, marker), range.lastOffset)
   range.first.format(type)
 }
