@@ -114,6 +114,14 @@ test('by mouse, and items change in place while they show', async () => {
   expect(chosen[1]).toBe('Save')
 })
 
+test.each(['ArrowRight', 'Enter'])('%s leads into a submenu that the mouse has opened', async (key) => {
+  await clickDrawn(win, 'File')
+  await clickDrawn(win, 'Recent')
+  await press(win, key, 'Enter')
+  await waitFor(() => chosen.length)
+  expect(chosen).toEqual(['One'])
+})
+
 test('a menu that is taller than the window scrolls, and chooses nothing by opening', async () => {
   const height = await resize(120)
   await clickDrawn(win, 'File')

@@ -210,6 +210,11 @@ export class MenuStack {
     const selected = level.selected
     const depth = this.#levels.length
     this.#layer.classList.add('keys')
+    // The mouse has opened a submenu and rests on its title: these keys lead into it.
+    if (depth > 1 && !selected && ['ArrowRight', 'Enter', ' '].includes(event.key)) {
+      level.selectEnd('first')
+      return
+    }
     switch (event.key) {
       case 'ArrowDown':
         level.step(1)
