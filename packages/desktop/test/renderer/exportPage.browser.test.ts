@@ -114,9 +114,10 @@ it('styles paper and screen as the options have it', async () => {
 })
 
 it.each([
-  ['a comment', 'h1 { color: red } /* "'],
-  ['blocks', '@media all { h1 { content: "}"; color: red'],
-])('keeps the rules around a theme that leaves open %s', async (_name, css) => {
+  ['an open comment', 'h1 { color: red } /* "'],
+  ['open blocks', '@media all { h1 { content: "}"; color: red'],
+  ['a brace too many', 'h2 { color: blue } } h1 { color: red }'],
+])('keeps the rules of and around a theme with %s', async (_name, css) => {
   Object.assign(globalThis.orvella, { paths: { userDataPath: '/data' } })
   Object.assign(fileUtils, { isFile: async () => true, readFile: async () => css })
   const style = document.body.appendChild(document.createElement('style'))

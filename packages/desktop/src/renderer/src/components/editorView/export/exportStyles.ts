@@ -19,15 +19,21 @@ const toDeclarations = (declarations: Rule['declarations']): string =>
     .map(([name, value]) => `${name}:${value};`)
     .join('')
 
-const COMMENT_OR_STRING = /\/\*.*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/gs
+const COMMENT_STRING_OR_BRACE = /\/\*.*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|[{}]/gs
 
-/** The end of a sheet closes what is still open. Here rules follow, which would become part of it. */
+/**
+ * The end of a sheet closes what is still open. Here rules follow, which would become part of it. A brace that closes
+ * nothing would end the block around the sheet.
+ */
 function closeSheet(css: string): string {
-  const ended = `${css}\n/**/`
   let open = 0
-  for (const [brace] of ended.replace(COMMENT_OR_STRING, '').matchAll(/[{}]/g))
-    open = Math.max(0, open + (brace === '{' ? 1 : -1))
-  return ended + '}'.repeat(open)
+  const balanced = `${css}\n/**/`.replace(COMMENT_STRING_OR_BRACE, (part) => {
+    if (part === '}' && open === 0) return ''
+    if (part === '{') open++
+    else if (part === '}') open--
+    return part
+  })
+  return balanced + '}'.repeat(open)
 }
 
 /** A theme whose file has gone, or cannot be read, leaves the usual look. */
