@@ -27,6 +27,10 @@ test.each<[markdown: string, html: string, options?: IDialectOptions]>([
     '<video>\n\na\n\n</video>\n\n<video src="b" />\n\nc',
     '<video>\n<p>a</p>\n</video>\n<video src="b" />\n</video><p>c</p>\n',
   ],
+  [
+    'a <span id="b"/> c\n\n<template>\n\nd\n\n</template>\n\n<iframe>',
+    '<p>a <span id="b"/></span> c</p>\n<template>\n</template><p>d</p>\n</template>\n&lt;iframe>',
+  ],
   ['a <audio src="b" /> c, the <video> tag', '<p>a <audio src="b" /></audio> c, the &lt;video&gt; tag</p>\n'],
   [':smile: and :nothing:', '<p>:smile: and :nothing:</p>\n'],
   ['x^2^ ~1~ ~~no~~', '<p>x<sup>2</sup> <sub>1</sub> <del>no</del></p>\n'],
