@@ -133,6 +133,31 @@ it.runIf(process.platform === 'linux')('gives each open window the new keys and 
 })
 
 it.runIf(process.platform === 'linux')(
+  'leaves the browser no key that the user has taken from its command',
+  async () => {
+    const keybindings = build()
+    const win = await openWindow(keybindings)
+    const press = (key: string) =>
+      win.key({ key, code: `Key${key.toUpperCase()}`, keyCode: key.charCodeAt(0) - 32, control: true })
+    expect([press('x'), press('c')]).toEqual([false, false])
+    for (const cut of ['F9', 'Ctrl+X', 'F8'])
+      await keybindings.setUserKeybindings(new Map([['edit.cut', cut]]), [win] as never)
+    ran.mockClear()
+    expect([press('x'), press('c')]).toEqual([true, false])
+    expect(ran).not.toHaveBeenCalled()
+    await keybindings.setUserKeybindings(
+      new Map([
+        ['file.save', 'Ctrl+X'],
+        ['edit.cut', 'F9'],
+      ]),
+      [win] as never,
+    )
+    press('x')
+    expect(ran.mock.calls).toEqual([['file.save', win]])
+  },
+)
+
+it.runIf(process.platform === 'linux')(
   'refuses keys that nobody can press, says so once, and keeps the file',
   async () => {
     const complaint = vi.spyOn(console, 'error').mockReturnValue()

@@ -47,6 +47,9 @@ const CLIPBOARD_KEYS: Readonly<Record<string, number>> = { 'edit.cut': 88, 'edit
 const isDoneByPage = (id: string, { keyCode, control, shift, alt, meta }: KeyInput): boolean =>
   id in CLIPBOARD_KEYS && keyCode === CLIPBOARD_KEYS[id] && control && !shift && !alt && !meta
 
+/** The browser obeys the usual keys of these also when the user has given the command others. */
+const DONE_BY_BROWSER = ['edit.cut', 'edit.copy', 'edit.paste', 'edit.select-all']
+
 /** The order decides who loses keys that two commands want. */
 function platformBindings(platform: string): Bindings {
   const table = platform === 'darwin' ? defaults.darwin : platform === 'linux' ? defaults.linux : defaults.windows
@@ -123,6 +126,13 @@ export class Keybindings {
         return true
       })
     }
+    for (const accelerator of this.browserKeys) this.registerAccelerator(win, accelerator, () => true)
+  }
+
+  /** Stopped where no command has them: of two shortcuts with the same keys the first one works. */
+  private get browserKeys(): string[] {
+    const usual = this.getDefaultKeybindings()
+    return DONE_BY_BROWSER.map((id) => usual.get(id) ?? '').filter(Boolean)
   }
 
   private complain(win: Win): void {
@@ -138,7 +148,8 @@ export class Keybindings {
   }
 
   private unregisterEditorKeyHandlers(win: Win, bindings: Bindings): void {
-    for (const accelerator of bindings.values()) if (accelerator) this.unregisterAccelerator(win, accelerator)
+    for (const accelerator of [...bindings.values(), ...this.browserKeys])
+      if (accelerator) this.unregisterAccelerator(win, accelerator)
   }
 
   openConfigInFileManager(): void {
