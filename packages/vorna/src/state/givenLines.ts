@@ -124,7 +124,7 @@ function pair<T extends ISourceLine>(
     }
     const [skipGiven, skipWritten] = one ? nextMeeting(given, at, written, pairs.length) : [0, 1]
     // The label of a note, which the writer puts before its words, may have a line of its own.
-    const second = skipWritten === 1 ? given[at + 1] : undefined
+    const second = skipWritten === 1 && one?.text.trimEnd().endsWith(']:') ? given[at + 1] : undefined
     const first = skipGiven > 1 && second && other.text.endsWith(second.text.trim()) ? at + 1 : at
     for (let index = 0; index < skipWritten; index++)
       pairs.push(skipGiven === 0 ? null : index < skipGiven ? given[first + index] : undefined)
