@@ -128,7 +128,10 @@ export class Editor {
     let isPressedHere = false
     const note = (event: Event) => {
       // A composition began at the caret that was noted before it.
-      if (!isKeyboardEvent(event) || !event.isComposing) this.history.noteSelection()
+      if (isKeyboardEvent(event) && event.isComposing) return
+      // White space begins a step: what still waits for its frame belongs to the last one, which ends at this caret.
+      if (isKeyboardEvent(event) && event.key === ' ') this.jsonState.flush()
+      this.history.noteSelection()
     }
     eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
     eventCenter.attachDOMEvent(domNode, 'compositionstart', note, true)

@@ -141,3 +141,13 @@ describe('Control goes by the words that are seen, and not by the syntax beside 
     }
   })
 })
+
+it('a blank that is typed in the frame of a letter is taken back to where it was typed', () => {
+  const editor = mount('a| c')
+  for (const key of ['b', ' ']) {
+    editor.vorna.domNode.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    document.execCommand('insertText', false, key)
+  }
+  editor.vorna.undo()
+  expect(editor.marked()).toBe('ab| c')
+})
