@@ -3,7 +3,7 @@
  * the writer's looks in the layout of the text.
  */
 
-import { inCellsOf, isRule, isSameRow } from './givenRows'
+import { hasMovedCells, inCellsOf, isRule, isSameRow } from './givenRows'
 
 export interface ISourceLine {
   text: string
@@ -353,13 +353,21 @@ function lostItsParagraph({ text, written, writtenGap }: ILine, gap: string): bo
   return !own.marker && own.indent.length < prefixOf(written).indent.length
 }
 
+/** A column takes its widths along: where one was moved, the writer aligns the table. */
+function isAlignedAnew(above: readonly ILine[], { written, gap }: ILine, own: ILine): boolean {
+  const last = above.at(-1)
+  const isHeader = gap !== '' || !last || !prefixOf(last.written).rest.startsWith('|')
+  return isHeader ? hasMovedCells(prefixOf(own.written).rest, prefixOf(written).rest) : !last.keepsCells
+}
+
 /** A line after an edit. `own` is what stood in its place. */
 export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
-  if (own?.keepsCells) line.keepsCells = true
+  const isAnew = own?.keepsCells && isAlignedAnew(above, line, own)
+  if (own?.keepsCells && !isAnew) line.keepsCells = true
   if (own?.tail) line.tail = own.tail
-  const model = own && !lostItsParagraph(own, gap) ? own : undefined
-  if (model?.written === text) line.text = model.text
+  const model = own && !lostItsParagraph(own, gap) ? { ...own, keepsCells: line.keepsCells } : undefined
+  if (model?.written === text && !isAnew) line.text = model.text
   else line.text = (model && inColumnsOf(model, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
   return line
 }

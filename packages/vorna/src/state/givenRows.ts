@@ -26,6 +26,12 @@ export function isSameRow(given: string, written: string): boolean {
   return cellsOf(written).every((cell, index) => isSame(cell, own[index]?.trim() ?? ''))
 }
 
+/** Whether a row has the same cells in another order. */
+export function hasMovedCells(before: string, written: string): boolean {
+  const [usual, cells] = [cellsOf(before), cellsOf(written)]
+  return usual.join(' | ') !== cells.join(' | ') && usual.sort().join(' | ') === cells.sort().join(' | ')
+}
+
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
 export function inCellsOf(given: string, before: string, written: string): string | null {
   const usual = cellsOf(before)

@@ -124,6 +124,13 @@ test('a row that is moved keeps its widths', () => {
   }
 })
 
+test('a table is aligned when a column was moved, and stands where it did', () => {
+  const table = (...rows: string[]) => `1.  a\n\n    ${rows.join('\n    ')}\n`
+  const before = given(table('|one|b|', '|-|-|', '|c|long|', '|e||'))
+  const moved = table('| b    | one |', '| ---- | --- |', '| long | c   |', '|      | e   |')
+  expect(before.after(rewrite(moved)).text).toBe(moved)
+})
+
 test('a list that has to be laid out anew leaves the quote below it alone', () => {
   const quote = '\n>d\n>\n>- e\n'
   const edited = rewrite(`1) a\n\n1) b\n\n   <div\n\n   - c\n${quote}`)
