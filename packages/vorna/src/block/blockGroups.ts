@@ -47,6 +47,8 @@ interface IPlace {
 const MAX_BLOCKS = 12
 const MAX_CHARACTERS = 6000
 const MAX_GROUPS = 40
+/** So many that are added at once are drawn at once. */
+const MAX_ADDED = 100
 /** How far beyond the window groups are shown, and from where on they are emptied, in window heights. */
 const SHOWN_MARGIN = 1.5
 const KEPT_MARGIN = 3
@@ -88,6 +90,8 @@ export class BlockGroups {
   /** The height of the window when it was last measured. */
   #view = innerHeight
   #place: IPlace | null = null
+  /** How many blocks came since the page was last settled. */
+  #added = 0
   /** Where a jump has led. */
   #aim: { node: TreeNode; letter: IPlace['letter']; top: number } | null = null
 
@@ -149,6 +153,7 @@ export class BlockGroups {
     const before = next && this.#groupOf.get(next) === group ? next : null
     group.blocks.splice(before ? group.blocks.indexOf(before) : group.blocks.length, 0, block)
     this.#groupOf.set(block, group)
+    this.#added += 1
     this.#grow(group, block, 1)
     // A block that was moved here brings an element along.
     if (!group.isShown) block.forget()
@@ -276,6 +281,8 @@ export class BlockGroups {
     const after = moved === tail ? group : (this.#groups[this.#groups.indexOf(group) - 1] ?? null)
     const added = this.#detach(group, moved, after)
     if (group.isShown) this.#show(added)
+    // Of thousands that come at once only those near the window are drawn, with the next frame.
+    if (this.#added > MAX_ADDED) this.#hide(added)
     return true
   }
 
@@ -330,6 +337,7 @@ export class BlockGroups {
 
   /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */
   settle(margin = SHOWN_MARGIN): boolean {
+    this.#added = 0
     this.#writeHeights()
     this.#followLines()
     const window = this.#window()

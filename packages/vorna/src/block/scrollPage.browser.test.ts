@@ -30,13 +30,13 @@ describe('groups', () => {
         ])
       for (let step = 0; step < 200; step++) {
         const block = page.find(below(page.length()))
-        const run = below(10) === 0 ? 40 : 1
+        const run = below(10) === 0 ? pick([40, 200]) : 1
         const kind = below(6)
         if (kind === 0) vorna.domNode.scrollTop = below(vorna.domNode.scrollHeight)
         else if (kind === 1) vorna.domNode.scrollTop += below(2000) - 1000
         else if (kind === 2) block?.lastContentInDescendant()?.setCursor(0, 0, true)
         else if (kind === 3) for (let i = 0; i < run; i++) page.insertBefore(createBlock(vorna, newBlock()), block)
-        else if (kind === 4 && page.length() > 50)
+        else if (kind === 4 && page.length() > 250)
           for (let i = 0; i < run; i++) page.find(below(page.length()))?.remove()
         else if (kind === 5) block?.insertInto(page, page.find(below(page.length())))
         expect(misplacedBlock(vorna), `step ${step}`).toBeNull()
@@ -90,6 +90,18 @@ it('draws a window first and its surroundings a moment later', async () => {
   expect(atFirst).toBeLessThan(40)
   await expect.poll(drawn).toBeGreaterThan(atFirst)
   await expect.poll(() => page.lastChild?.isDrawn).toBe(true)
+})
+
+it('draws few of a thousand blocks that come at once', async () => {
+  const editor = mount('first\n\nlast|')
+  const page = pageOf(editor)
+  for (let i = 0; i < 1000; i++)
+    page.insertBefore(createBlock(editor.vorna, { name: 'paragraph', text: `${i}` }), page.lastChild)
+  expect([...page.children].filter((block) => block.isDrawn).length).toBeLessThan(200)
+  await nextFrame()
+  expect(misplacedBlock(editor.vorna)).toBeNull()
+  await editor.press('x')
+  expect(editor.marked()).toMatch(/999\n\nlastx\|$/)
 })
 
 it('keeps the reader in place when all lines break anew', async () => {
