@@ -197,6 +197,20 @@ test.each([
   for (const [index, place] of places(400).entries()) expect(Math.abs(place - short[index]!)).toBeLessThan(1)
 })
 
+test('ruby in runs breaks lines as it does in a short text', () => {
+  const places = () => {
+    const { vorna } = mount(`|Start\n\n${'a '.repeat(150)}${'<ruby>word<rt>b</rt></ruby> '.repeat(60)}`)
+    return [...vorna.domNode.querySelectorAll('ruby')].map((ruby) => {
+      const { left, top } = ruby.getBoundingClientRect()
+      return [Math.round(left), Math.round(top)]
+    })
+  }
+  const short = places()
+  unmountAll()
+  setRunLength({ tokens: 10 })
+  expect(places()).toEqual(short)
+})
+
 test.each(['{End}', '{Shift>}{End}{/Shift}{Delete}', '{Control>}{ArrowRight}{ArrowRight}{ArrowRight}{/Control}'])(
   'ruby near the caret takes keys as it does in a short text (%s)',
   async (keys) => {
