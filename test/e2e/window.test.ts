@@ -308,7 +308,7 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
   expect(await application.shownText()).toBe(text)
   expect((await tabs(application))[0]).toBe(first)
 
-  const isInView = () =>
+  const isInView = (application: Application) =>
     application.evaluate(`(() => {
       const strip = document.querySelector('.scrollable-tabs').getBoundingClientRect()
       const tab = document.querySelector('.tabs-container > .active').getBoundingClientRect()
@@ -316,10 +316,10 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
     })()`)
   await application.press('Control+Shift+Tab')
   await application.until(async () => (await application.shownText()) === names.at(-1))
-  await application.until(isInView)
+  await application.until(() => isInView(application))
   await application.press('Control+Tab')
   await application.until(async () => (await application.shownText()) === first)
-  await application.until(isInView)
+  await application.until(() => isInView(application))
 
   // By no more than it has to, in an enlarged window too.
   await application.evaluate('desktop.ipc.send("ov::set-user-preference", { zoom: 2 })')
@@ -332,6 +332,10 @@ it('reorders tabs by dragging, closes them with the middle button, and keeps the
       return tab.left > strip.left && Math.abs(tab.right - strip.right) < 2
     })()`),
   )
+  await application.quit()
+  const next = await startApplication({ userData: at('data') })
+  await next.until(async () => (await tabs(next)).length === 11)
+  await next.until(() => isInView(next))
 })
 
 it('gives the keys back to the text when a rename onto another file is called off', async () => {
