@@ -71,6 +71,8 @@ function prefixOf(line: string): IPrefix {
   return { indent, marker, gap, box, boxGap, rest: line.slice(prefix.length) }
 }
 
+export const isItem = (line = '') => prefixOf(line).marker !== ''
+
 const marks = (indent: string) => indent.replace(/[ \t]+/g, '')
 
 /** The text behind the prefix without the signs and spaces that say nothing. */

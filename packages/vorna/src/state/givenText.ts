@@ -17,6 +17,7 @@ import {
   type ILine,
   isCloseItem,
   isEndOf,
+  isItem,
   joinsList,
   layOut,
   placesIn,
@@ -228,7 +229,10 @@ export class GivenText {
     /** Between two lines that did not meet before stands what the writer wants. A line cut in two ends as it did. */
     const isBehind = (place: number, index: number): boolean => {
       const above = index > 0 ? places[index - 1] : start - 1
-      if (above !== undefined) return place === above + 1
+      // Text that was an item does not touch the list below it.
+      const isNoItem =
+        index > 0 && above !== undefined && !isItem(changed[index - 1]!.text) && isItem(old[above]!.written)
+      if (above !== undefined) return place === above + 1 && !isNoItem
       return isEndOf(changed[index - 1]!.text, old[place - 1]?.written)
     }
     const lines = old.slice(0, start)

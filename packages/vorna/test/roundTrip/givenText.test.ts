@@ -81,6 +81,7 @@ test.each([
   ['a lazy line of a quote begins a paragraph', '> > a\n> b\n\n1. c\n3. d\n', '> > a\n> >\n> > b\n\n1. c\n3. d\n'],
   ['an item with a number of its own is indented', '1. a\n3. b\n7. c\n', '1. a\n3. b\n   1. c\n'],
   ['text in a wide item is quoted', '-   a\n\n    b\n\n-   c\n', '-   a\n\n    > b\n\n-   c\n'],
+  ['the first item becomes text', '1. a\n2. b\n\n   c\n', 'a\n\n1. b\n\n   c\n'],
   ['two paragraphs of an item are joined', '* a\n* b\n\n  c\n\n* d\n', '* a\n* bc\n\n* d\n'],
   ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n    - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
