@@ -283,9 +283,10 @@ export class Search {
   }
 
   private _write({ edits, labels }: IPlan) {
-    const { scrollPage } = this.vorna.editor
+    const { scrollPage, selection } = this.vorna.editor
     for (const [content, all] of edits) {
       const { text } = content
+      const caret = selection.focusBlock === content ? selection.focus?.offset : undefined
       const pieces: Diff[] = []
       let end = 0
       for (const edit of all) {
@@ -295,6 +296,7 @@ export class Search {
       const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
       content.editText([...pieces, [0, text.slice(end)]])
       if (content.isDrawn) content.refresh()
+      if (caret !== undefined) selection.keepPlace(content, movedBy(all, text, caret))
       // A paragraph that now begins with "- " is a list.
       if (startsLine && content instanceof Format) content.checkInlineUpdate()
     }
@@ -339,6 +341,15 @@ function edited(text: string, edits: readonly IEdit[]): string {
   return edits
     .toReversed()
     .reduce((rest, { start, end, text: put }) => rest.slice(0, start) + put + rest.slice(end), text)
+}
+
+/** Where a caret stays with its words. */
+function movedBy(edits: readonly IEdit[], text: string, caret: number): number {
+  const place = edits.find(({ start, end }) => start < caret && caret < end)?.end ?? caret
+  return edited(
+    text.slice(0, place),
+    edits.filter(({ end }) => end <= place),
+  ).length
 }
 
 function* textsIn(states: readonly IBlockState[]): Generator<string> {

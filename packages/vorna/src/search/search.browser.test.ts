@@ -82,6 +82,17 @@ test('a text that becomes another block is one', () => {
   expect(editor.disagreement()).toBeNull()
 })
 
+test('the caret stays with its words while others before them are replaced', () => {
+  const editor = mount('a cat, a cat and a d|og, a cat')
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  editor.vorna.search('cat')
+  editor.vorna.replace('horse', { isSingle: false })
+  field.remove()
+  editor.vorna.focus()
+  expect(editor.marked()).toBe('a horse, a horse and a d|og, a horse')
+})
+
 test('finds and replaces in a long document, far from the window too', () => {
   const editor = mount(Array.from({ length: 5000 }, (_, i) => `Paragraph ${i} has a needle and a needle.`).join('\n\n'))
   expect(editor.vorna.search('needle').matches).toHaveLength(10_000)
