@@ -25,6 +25,7 @@ test.each([
   ['a|', ' b{Enter}c', 'a{++ b++}{>>AB<<}\n\n{++c|++}{>>AB<<}'],
   ['a **b|**', '{Enter}c', 'a **b**\n\n{++c|++}{>>AB<<}'],
   ['a |b|', 'c{Enter}d', 'a {~~b~>c~~}{>>AB<<}\n\n{++d|++}{>>AB<<}'],
+  ['## |\n\na', 'bc', '## {++bc|++}{>>AB<<}\n\na'],
 ])('%s, typing %s', async (before, keys, after) => {
   const { editor, refusals } = suggesting(before)
   await editor.press(keys)

@@ -80,7 +80,8 @@ export function suggestEdit(
   if (originalOf(result.text) === original) return result
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
-  const isBehindBlank = removed === '' && old.charAt(at - 1) === ' '
+  const isHeadingMarker = tokens[0]?.type === 'header' && tokens[0].range.end === at
+  const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && !isHeadingMarker
   const wider = isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : result
   const recorded = [wider, result].filter((way) => !way.blocked)
   return (

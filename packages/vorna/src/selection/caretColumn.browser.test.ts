@@ -41,6 +41,15 @@ it('from the end of a text Up leads to an end and Down to a start', async () => 
   expect(editor.marked()).toBe('one and more\n\n|two\n\nthree')
 })
 
+it.each([
+  ['|one\n\n## \n\ntwo', '{ArrowDown}'],
+  ['one\n\n## \n\n|two', '{ArrowUp}'],
+])('%j: %s leads into an empty heading, not before its marker', async (text, key) => {
+  const editor = mount(text)
+  await editor.press(`${key}x`)
+  expect(editor.marked()).toBe('one\n\n## x|\n\ntwo')
+})
+
 it('from the start of a wrapped line Up leads to the line before it', async () => {
   // Two lines in any font.
   const words = WORDS.slice(0, 110)

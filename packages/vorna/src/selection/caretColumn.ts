@@ -126,7 +126,9 @@ export class CaretColumn {
     if (!line) return null
     // The page finds nothing at places that are out of view.
     const isMoved = revealLine(this._vorna.domNode, line)
-    return this._offsetOn(content, isMoved ? (edge.getClientRects()[0] ?? line) : line)
+    const found = this._offsetOn(content, isMoved ? (edge.getClientRects()[0] ?? line) : line)
+    // The marker of an empty heading is not hidden.
+    return found === null ? null : Math.max(found, content.wordsOffset)
   }
 
   private _offsetOn({ domNode }: Content, { top, height }: DOMRect): number | null {
