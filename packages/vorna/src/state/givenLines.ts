@@ -3,7 +3,7 @@
  * the writer's looks in the layout of the text.
  */
 
-import { hasMovedCells, inCellsOf, isRule, isSameRow } from './givenRows'
+import { hasMovedCells, inCellsOf, inColumnsUnder, isRule, isSameRow } from './givenRows'
 
 export interface ISourceLine {
   text: string
@@ -362,15 +362,27 @@ function isAlignedAnew(above: readonly ILine[], { written, gap }: ILine, own: IL
   return isHeader ? hasMovedCells(prefixOf(own.written).rest, prefixOf(written).rest) : !last.keepsCells
 }
 
+/** A new row in the columns of its table, when that is not aligned as the writer does it. */
+function inTableAbove(above: readonly ILine[], written: string): string | null {
+  const place = above.findLastIndex((line) => isRule(prefixOf(line.written).rest))
+  const [header, rule] = [above[place - 1]?.text, above[place]?.text].map((text) => prefixOf(text ?? ''))
+  const row = inColumnsUnder(header!.rest, rule!.rest, prefixOf(written).rest)
+  return row && rule!.indent + row
+}
+
 /** A line after an edit. `own` is what stood in its place. */
 export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
+  const isNewRow = !own && gap === '' && above.at(-1)?.keepsCells
   const isAnew = own?.keepsCells && isAlignedAnew(above, line, own)
-  if (own?.keepsCells && !isAnew) line.keepsCells = true
+  if (isNewRow || (own?.keepsCells && !isAnew)) line.keepsCells = true
   if (own?.tail) line.tail = own.tail
   const model = own && !lostItsParagraph(own, gap) ? { ...own, keepsCells: line.keepsCells } : undefined
   if (model?.written === text && !isAnew) line.text = model.text
-  else line.text = (model && inColumnsOf(model, text)) ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
+  else {
+    const known = model ? inColumnsOf(model, text) : isNewRow ? inTableAbove(above, text) : null
+    line.text = known ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
+  }
   return line
 }
 

@@ -56,6 +56,19 @@ export function inCellsOf(given: string, before: string, written: string): strin
   return parts.join('|')
 }
 
+/** A new row under a header and its line: as wide where those two are so, else without more space than they have. */
+export function inColumnsUnder(header: string, rule: string, written: string): string | null {
+  const [names, lines, cells] = [header.split(BAR), rule.split(BAR), cellsOf(written)]
+  if (names[0] !== '' || lines[0] !== '' || names.length !== cells.length + 2) return null
+  const parts = cells.map((cell, index) => {
+    const name = names[index + 1]!
+    const part = cell && name.startsWith(' ') ? ` ${cell} ` : cell || ' '
+    const width = stringWidth(name)
+    return width === lines[index + 1]?.length ? part + ' '.repeat(Math.max(0, width - stringWidth(part))) : part
+  })
+  return `|${parts.join('|')}|`
+}
+
 function inWidthOf(part: string, cell: string): string {
   const old = part.trim()
   if (!old) return ` ${cell} `.padEnd(part.length)

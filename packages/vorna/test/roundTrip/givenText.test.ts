@@ -125,6 +125,15 @@ test('a row that is moved keeps its widths', () => {
   }
 })
 
+test.each([
+  ['| Name | b |\n|---|---|\n', '| c | d |\n', '| e | f |\n'],
+  ['| Name | b     |\n|:-----|:-----:|\n', '| c    | d     |\n', '| e    |  f    |\n'],
+  ['Name|b\n-|-\n', '| c    | d   |\n', 'e|f\n'],
+])('a new row goes with the others, and leaves them alone: %j', (head, row, last) => {
+  expect(given(head + last).after(rewrite(head + row + last)).text).toBe(head + row + last)
+  expect(given(head + last).after(rewrite(head + last + row)).text).toBe(head + last + row)
+})
+
 test('a table is aligned when a column was moved, and stands where it did', () => {
   const table = (...rows: string[]) => `1.  a\n\n    ${rows.join('\n    ')}\n`
   const before = given(table('|one|b|', '|-|-|', '|c|long|', '|e||'))
