@@ -172,7 +172,7 @@ it('the end is in view also where it takes far more lines than its source did', 
   expect(bottom).toBeLessThanOrEqual(window.bottom)
 })
 
-it('Enter, the keys that join again and undoing lay out nothing that was far', async () => {
+it('Enter, the keys that join again and undoing draw little anew, and lay out nothing that was far', async () => {
   const editor = mountLong(5, 3000)
   const { vorna } = editor
   const contents = () => vorna.editor.scrollPage?.drawnContents() ?? []
@@ -181,6 +181,7 @@ it('Enter, the keys that join again and undoing lay out nothing that was far', a
   document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
   await haveLeft(editor)
   const before = farRuns(editor)
+  const output = vi.spyOn(vorna.editor.inlineRenderer.renderer, 'output')
   const edits: Array<[string, number, () => unknown]> = [
     ['Enter', 2, () => editor.press('{Enter}')],
     ['Backspace', 1, () => editor.press('{Backspace}')],
@@ -188,7 +189,10 @@ it('Enter, the keys that join again and undoing lay out nothing that was far', a
     ['redo', 1, () => vorna.redo()],
   ]
   for (const [name, count, edit] of edits) {
+    output.mockClear()
     await edit()
+    // Of some sixty runs in the window.
+    expect(output.mock.calls.length, name).toBeLessThan(25)
     expect(contents().length, name).toBe(count)
     expect(farRuns(editor), name).toBeGreaterThan(0.9 * before)
     expect(editor.disagreement(), name).toBeNull()

@@ -44,13 +44,10 @@ export function enterFlow(run: HTMLElement) {
   run.style.height = ''
 }
 
-/** The same words have gone on in another element. */
-export function takePlace(run: HTMLElement, before: HTMLElement) {
+/** The same words go on in another element. */
+export function copyColumn(run: HTMLElement, before: HTMLElement) {
   const column = columns.get(before)
   if (column !== undefined) columns.set(run, column)
-  if (!isFar(before)) return
-  run.dataset.far = ''
-  run.style.height = before.style.height
 }
 
 /**

@@ -98,7 +98,6 @@ export class InlineRenderer {
       this._longTexts.delete(domNode)
       return block.show(draw(tokens))
     }
-    if (cursor.anchor === undefined) this.renew(block)
     const long = this._longTexts.get(domNode) ?? this._createLongText(block, tokens)
     const last = endOf(tokens) === text.length ? tokens.at(-1) : undefined
     const ends = endsOf(cursor)

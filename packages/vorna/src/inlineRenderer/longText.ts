@@ -8,17 +8,17 @@ import { type IChange, sameEnds } from '../utils/ranges'
 import {
   alignRuns,
   BESIDE,
+  copyColumn,
   drawRunsWith,
   enterFlow,
   isFar,
   leaveFlow,
   retextFar,
   revealWindow,
-  takePlace,
 } from './farRuns'
 import { arrange, morph } from './morph'
 import { finishLater } from './opening'
-import { placeRun } from './places'
+import { copyPlace, placeRun } from './places'
 import { spellOutPairs } from './renderers/rubyPair'
 import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 
@@ -30,6 +30,9 @@ const AHEAD = 3
 const MARGIN = 0.02
 /** Milliseconds after which somebody who scrolled has come to rest. */
 const REST = 100
+
+/** What waits for a picture or formula, which then comes to one place only, and what looks as a definition says. */
+const CHANGING = '.vn-image-loading, .vn-image-fail, .vn-math-render:empty, .vn-image-marked-text, .vn-reference-link'
 
 /** Some tokens that stand side by side, in an element of their own. */
 interface IRun {
@@ -44,6 +47,8 @@ interface IRun {
   isMarked: boolean
   /** It was drawn as what ends the text, and is so wherever the window is. */
   isLast: boolean
+  /** What its nodes were drawn from. */
+  drawn: readonly IInlineToken[]
 }
 
 const runs = new WeakMap<Element, { run: IRun; text: LongText }>()
@@ -182,7 +187,7 @@ export class LongText {
           morph(run.element, fresh)
         }
         placeRun(run.element, offset, !isSame)
-        Object.assign(run, { isStale: false, isMarked, isLast })
+        Object.assign(run, { isStale: false, isMarked, isLast, drawn: own })
       } else if (!isShown) {
         retextFar(run.element, source)
         run.isStale = true
@@ -341,7 +346,7 @@ export class LongText {
 
   /**
    * Enter, a join and undoing either move half of a text into another one. Of what was far from the window there the
-   * height is known: to lay it out takes longer than the rest of the key.
+   * height is known: to lay it out takes longer than the rest of the key. What was drawn there looks the same here.
    */
   #runsElsewhere(text: string, tokens: readonly IInlineToken[], from: number, to: number): IRun[] {
     const isMany = to - from > 2 * RUN_LENGTH.tokens
@@ -358,10 +363,7 @@ export class LongText {
         const place = (tokens[end - 1]?.range.end ?? 0) - source.length
         const start = firstIndex(tokens, ({ range }) => range.start >= place)
         if (start <= from || tokens[start]?.range.start !== place || !text.startsWith(source, place)) break
-        const own = this.#newRun()
-        own.element.textContent = source
-        takePlace(own.element, run.element)
-        found.unshift(Object.assign(own, { start, end, isNear: run.isNear }))
+        found.unshift(this.#copyRun(run, source, tokens.slice(start, end), start))
         end = start
       }
       if (found.length > 0) return found
@@ -369,10 +371,27 @@ export class LongText {
     return []
   }
 
-  #newRun(): IRun {
-    const element = document.createElement('span')
+  #copyRun(run: IRun, source: string, tokens: readonly IInlineToken[], start: number): IRun {
+    const isStale =
+      run.isStale ||
+      run.drawn.length !== tokens.length ||
+      !run.drawn.every((token, index) => looksSame(token, tokens[index]!)) ||
+      run.element.querySelector(CHANGING) !== null
+    const element = run.element.cloneNode(!isStale) as HTMLElement
+    if (isStale) element.textContent = source
+    copyColumn(element, run.element)
+    copyPlace(element, run.element)
+    const { isNear, isMarked, isLast, drawn } = run
+    return Object.assign(this.#newRun(element), {
+      ...{ start, end: start + tokens.length, drawn },
+      ...{ isNear, isStale, isMarked, isLast },
+    })
+  }
+
+  #newRun(element = document.createElement('span')): IRun {
     element.className = 'vn-run'
-    const run: IRun = { element, start: 0, end: 0, isNear: false, isStale: true, isMarked: false, isLast: false }
+    const state = { isNear: false, isStale: true, isMarked: false, isLast: false }
+    const run: IRun = { element, start: 0, end: 0, ...state, drawn: [] }
     runs.set(element, { run, text: this })
     observer ??= startObserver()
     observer.observe(element)

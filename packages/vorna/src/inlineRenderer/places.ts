@@ -18,6 +18,11 @@ export function placeRun(run: Element, start: number, isWritten: boolean) {
   runPlaces.set(run, { start, written: isWritten ? start : (runPlaces.get(run)?.written ?? start) })
 }
 
+export function copyPlace(run: Element, before: Element) {
+  const place = runPlaces.get(before)
+  if (place) runPlaces.set(run, { ...place })
+}
+
 /** Links, previews and review marks carry their place in the text. */
 export function placeOf(element: HTMLElement, key: PlaceKey): number {
   const run = runPlaces.get(element.closest('.vn-run') ?? element)
