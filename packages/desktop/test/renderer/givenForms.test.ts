@@ -5,6 +5,7 @@ import { GivenForms } from '../../src/renderer/src/components/editorView/givenFo
 test.for([
   ['three line ends', 'a\n\n\n', 'a\n', 'ab\n', 'ab\n\n\n'],
   ['no line end', 'a', 'a\n', 'ab\n', 'ab'],
+  ['a paragraph added above many line ends', 'a\n\n\n\n', 'a\n', 'a\n\n\n', 'a\n\n\n\n'],
   ['lines added at the end', 'a', 'a\n', 'a\n\n\n', 'a\n\n\n'],
   ['a new document', '', '\n', 'ab\n', 'ab\n'],
   ['nothing left', 'a\n\n\n', 'a\n', '\n', ''],

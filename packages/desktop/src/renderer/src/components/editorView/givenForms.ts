@@ -95,8 +95,11 @@ export class GivenForms {
 
   #withEnd(id: string, written: string): string {
     const ends = this.#ends.get(id)
-    if (!ends || ends.given === ends.written || lineEndsOf(written) !== ends.written) return written
-    const text = written.slice(0, written.length - ends.written.length)
+    const end = lineEndsOf(written)
+    // An empty paragraph at the end adds lines, and takes none away.
+    if (!ends || ends.given === ends.written || (end !== ends.written && end.length >= ends.given.length))
+      return written
+    const text = written.slice(0, written.length - end.length)
     return text && text + ends.given
   }
 
