@@ -101,8 +101,8 @@ export class CodeView {
 
   constructor(
     private readonly element: HTMLElement,
-    /** More lines are laid out. */
-    onNear: () => void,
+    /** More lines are laid out. To show them can take away a caret that stands there. */
+    onNear: (lines: Element, show: () => void) => void,
   ) {
     element.addEventListener('contentvisibilityautostatechange', (event) => {
       const index = this.lines.findIndex(({ element }) => element === event.target)
@@ -112,8 +112,7 @@ export class CodeView {
       if (!lines.isNear) return
       const part = this.#code.parts[index]
       if (part && part !== lines.part) Object.assign(lines, { part, isStale: true })
-      show(lines)
-      onNear()
+      onNear(lines.element, () => show(lines))
     })
   }
 

@@ -230,3 +230,16 @@ test('a language that is drawn makes a drawing of the block once it is typed', a
   expect(editor.marked()).toBe('```mermaid\nb|a\n```')
   expect(editor.disagreement()).toBeNull()
 })
+
+test('a caret at the end of long code stays there while the lines around it take their colours', async () => {
+  await loadLanguage('javascript')
+  const source = (end: string) =>
+    `A\n\n${code(...Array.from({ length: 440 }, () => 'const a = 1'), `const b = 1${end}`)}`
+  const editor = mount(source(''))
+  // All colours are known by then, those far from the window are not shown yet.
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await editor.press('{Control>}{End}{/Control}')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  await editor.press('0')
+  expect(editor.markdown.trim()).toBe(source('0'))
+})

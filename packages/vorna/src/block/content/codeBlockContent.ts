@@ -85,7 +85,12 @@ export class CodeBlockContent extends Content {
     if (preview instanceof SourcePreview) preview.update()
     if (!this.isDrawn) return
 
-    this.#view ??= new CodeView(this.domNode, () => this.#lineNumbers?.fit())
+    this.#view ??= new CodeView(this.domNode, (lines, show) => {
+      const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
+      if (lines.contains(anchorNode) || lines.contains(focusNode)) this.#keepSelection(show)
+      else show()
+      this.#lineNumbers?.fit()
+    })
     const view = this.#view
     view.language = this.#findGrammar()
     view.write(this.text)
