@@ -26,6 +26,8 @@ import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 const FIRST_CHARACTERS = 4000
 /** Runs that are drawn beside those that somebody has scrolled to: to draw one costs nearly as much as several. */
 const AHEAD = 3
+/** Runs beside the caret's, which it may reach with the next key. */
+const AROUND_CARET = 2
 /** Of the window's height. What is drawn beyond it costs the browser as much at each key as what is seen. */
 const MARGIN = 0.02
 /** Milliseconds after which somebody who scrolled has come to rest. */
@@ -79,7 +81,7 @@ function startObserver(): IntersectionObserver {
       }
       for (const text of moved) text.leaveSoon()
     },
-    { rootMargin: `${100 * MARGIN}%`, scrollMargin: `${100 * MARGIN}%` },
+    { rootMargin: `0% 0% ${100 * MARGIN}%`, scrollMargin: `0% 0% ${100 * MARGIN}%` },
   )
 }
 
@@ -163,11 +165,14 @@ export class LongText {
     const holds = ({ start, end }: IRun, places: readonly number[]) =>
       places.some((place) => start <= place && place < end)
     const sought = this.#runs.map((run) => holds(run, wanted))
-    const isDrawn = this.#runs.map((_, index) => {
-      const from = Math.max(index - this.#beside, 0)
-      const to = index + this.#beside + 1
-      return this.#runs.slice(from, to).some((run) => run.isNear) || sought.slice(from, to).includes(true)
-    })
+    const isNear = this.#runs.map((run) => run.isNear)
+    // A key moves nothing above the window.
+    const above = this.#beside > BESIDE ? this.#beside : 0
+    const around = Math.max(this.#beside, AROUND_CARET)
+    const isDrawn = this.#runs.map(
+      (_, index) =>
+        hasOne(isNear, index - this.#beside, index + above) || hasOne(sought, index - around, index + around),
+    )
     this.#beside = BESIDE
     this.#fillAround(sought, isDrawn)
     for (const [index, run] of this.#runs.entries()) {
@@ -252,10 +257,10 @@ export class LongText {
     const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
     const scroller = findScrollContainer(this.element).getBoundingClientRect()
     const margin = MARGIN * Math.min(scroller.height, innerHeight)
-    const [start, end] = [Math.max(scroller.top, 0) - margin, Math.min(scroller.bottom, innerHeight) + margin]
-    const isNeeded = this.#runs.map(({ element }) => {
-      // A key moves the caret to what is beside it, also where somebody has scrolled away from it.
-      if (element.contains(anchorNode) || element.contains(focusNode)) return true
+    const [start, end] = [Math.max(scroller.top, 0), Math.min(scroller.bottom, innerHeight) + margin]
+    // A key moves the caret to what is beside it, also where somebody has scrolled away from it.
+    const holdsCaret = this.#runs.map(({ element }) => element.contains(anchorNode) || element.contains(focusNode))
+    const isSeen = this.#runs.map(({ element }) => {
       // What a jump has just drawn the observer has not told of yet.
       const { top, bottom } = element.getBoundingClientRect()
       return bottom >= start && top <= end
@@ -264,7 +269,8 @@ export class LongText {
       ({ element }, index) =>
         !isFar(element) &&
         index < this.#runs.length - 1 &&
-        !isNeeded.slice(Math.max(index - BESIDE, 0), index + BESIDE + 1).includes(true),
+        !hasOne(isSeen, index - BESIDE, index) &&
+        !hasOne(holdsCaret, index - AROUND_CARET, index + AROUND_CARET),
     )
     // To put a few out each time would cost more than it brings.
     if (left.length <= 2 * BESIDE) return
@@ -398,6 +404,9 @@ export class LongText {
     return run
   }
 }
+
+const hasOne = (list: readonly boolean[], from: number, to: number) =>
+  list.slice(Math.max(from, 0), to + 1).includes(true)
 
 /** More tokens are hardly new at the place of one change. */
 const MOST_CHANGED = 10

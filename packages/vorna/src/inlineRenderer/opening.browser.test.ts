@@ -25,6 +25,11 @@ it.each([
   expect(last).toBeLessThan(count - 1)
 })
 
+it('a formula takes the room of its letters, not of its commands', () => {
+  const { last } = fillWith('$a$ ')
+  for (const formula of ['$\\frac{a}{b}$ ', '$\\alpha$ ', '$\\mathbf{a}$ ']) expect(fillWith(formula).last).toBe(last)
+})
+
 it('pictures fill it alike whether they lead somewhere or not', () => {
   expect(fillWith('[![a](b.png)](c) ')).toEqual(fillWith('![a](b.png) '))
 })

@@ -42,8 +42,15 @@ export const opensNow = () => isOpening
 const isPicture = (token: IInlineToken) =>
   token.type === 'image' || token.type === 'reference_image' || (token.type === 'html_tag' && token.tag === 'img')
 
+/** A command is a sign, unless it says how to set what follows. Of a fraction the longer row counts. */
+function roomOfFormula(formula: string): number {
+  const signs = formula.replace(/\\[a-z]+ *(?=[{[])/gi, '').replace(/\\[a-z]+/gi, 'x')
+  return Math.max(...signs.split('}{').map((row) => row.replace(/[\s{}^_&]/g, '').length))
+}
+
 /** In letters. */
 function roomOf(token: IInlineToken): number {
+  if (token.type === 'inline_math') return roomOfFormula(token.content)
   if (token.type === 'emoji') return 2
   if (isPicture(token)) return PICTURE
   // A badge stands for it.
