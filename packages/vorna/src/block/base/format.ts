@@ -1,7 +1,7 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { movePlaces, placeOf } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { collectCritics, isAuthorTag, isCriticComment } from '../../review/marks'
+import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
@@ -362,7 +362,7 @@ export abstract class Format extends Content {
   protected override leaveNote(): boolean {
     const cursor = this.getCursor()
     const offset = cursor?.isCollapsed ? cursor.start.offset : 0
-    const note = collectCritics(this.inlineRenderer.tokensOf(this)).find(
+    const note = tokensAround(this.inlineRenderer.tokensOf(this), offset).find(
       (mark) => isCriticComment(mark) && !isAuthorTag(mark) && mark.range.start < offset && offset < mark.range.end,
     )
     if (!note) return false

@@ -147,7 +147,9 @@ function sidesOf(token: ICriticToken, separator: string): IFormat[] {
 
 /** A backslash belongs to the character behind it. */
 function beforeEscape(tokens: readonly IInlineToken[], offset: number): number {
-  for (const token of tokens) {
+  const first = firstIndex(tokens, ({ range }) => range.end >= offset)
+  const next = firstIndex(tokens, ({ range }) => range.start >= offset)
+  for (const token of tokens.slice(first, next)) {
     if (token.type === 'backlash' && token.range.end === offset) return token.range.start
     if (token.range.start < offset && offset < token.range.end && 'children' in token)
       return beforeEscape(token.children ?? [], offset)
