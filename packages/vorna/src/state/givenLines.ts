@@ -290,8 +290,17 @@ export function joinsList(above: readonly ILine[], written: string, old: readonl
   if (!now.marker || !own.marker) return false
   const [item, ownItem] = [itemFrom(above, above.length - 1, -1, now.indent), itemFrom(old, place - 1, -1, own.indent)]
   if (item < 0 || ownItem < 0) return false
-  const isLike = (line: ILine, { marker }: IPrefix) => prefixOf(line.written).marker.at(-1) === marker.at(-1)
   return isLike(above[item]!, now) && !isLike(old[ownItem]!, own)
+}
+
+const isLike = (line: ILine, { marker }: IPrefix) => prefixOf(line.written).marker.at(-1) === marker.at(-1)
+
+/** Whether an outermost list begins right under another one. */
+export function isNextList(above: readonly ILine[], written: string): boolean {
+  const line = prefixOf(written)
+  if (!line.marker || line.indent) return false
+  const item = itemFrom(above, above.length - 1, -1, '')
+  return item >= 0 && !isLike(above[item]!, line)
 }
 
 function placesByText(texts: readonly string[]): Map<string, number[]> {

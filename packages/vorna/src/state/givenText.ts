@@ -18,6 +18,7 @@ import {
   isCloseItem,
   isEndOf,
   isItem,
+  isNextList,
   joinsList,
   layOut,
   placesIn,
@@ -249,6 +250,7 @@ export class GivenText {
       if (own && isSame && !isJoined && isBehind(place!, index)) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       else if (line.gap && isCloseItem(lines, line.text, old, nextPlace)) next.gap = ''
+      else if (!line.gap && isNextList(lines, line.text)) next.gap = '\n'
       if (place !== undefined) nextPlace += 1
       lines.push(next)
     }

@@ -177,6 +177,13 @@ test.each([
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
 })
 
+test('an empty line stays between two lists of which one gets or loses an item where they meet', () => {
+  const [steps, notes] = ['1. a\n2. b\n', '- c\n- d\n']
+  const before = given(`${steps}\n${notes}`)
+  for (const edited of [`${steps}3. e\n\n${notes}`, `1. a\n\n${notes}`, `${steps}\n- e\n${notes}`, `${steps}\n- d\n`])
+    expect(before.after(rewrite(edited)).text).toBe(edited)
+})
+
 test('an empty paragraph goes with its lines, whatever else has changed', () => {
   const empty = { name: 'paragraph', text: '' } as const
   const written = write([empty, ...states('one'), empty, ...states('- two')])
