@@ -195,6 +195,11 @@ export class Vorna {
     this.editor.activeContentBlock?.commitComposed()
     this.editor.jsonState.flush()
   }
+  /** Before the text goes to a file or out of sight: markers of a format for words that did not come stay behind. */
+  settle() {
+    this.editor.activeContentBlock?.settle()
+    this.flush()
+  }
   /** Another document, with an undo history of its own. */
   setContent(content: string | IBlockState[], autoFocus = false) {
     this.editor.setContent(content, autoFocus)

@@ -329,6 +329,9 @@ export abstract class Content extends TreeNode {
     this.isComposed = false
   }
 
+  /** Takes away what was only put in for text to come. */
+  settle() {}
+
   blurHandler() {
     this.endComposed()
     this.scrollPage?.handleBlurFromContent(this)

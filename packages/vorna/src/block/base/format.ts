@@ -115,13 +115,23 @@ export abstract class Format extends Content {
     super.blurHandler()
     this.ignoresNextSpace = false
     this.isContinued = false
+    if (!this._dropTypedFormats() && this.checkNeedRender()) this.update()
+  }
+
+  private _dropTypedFormats(): boolean {
     const gone = this._abandonTypedFormats()
-    if (gone) {
-      // Whoever comes back from a dialog goes on at the same place.
-      if (this.selection.anchorBlock === this) this.selection.keepPlace(this, gone.start)
-      return this.update()
-    }
-    if (this.checkNeedRender()) this.update()
+    if (!gone) return false
+    // Whoever comes back from a dialog goes on at the same place.
+    if (this.selection.anchorBlock === this) this.selection.keepPlace(this, gone.start)
+    this.update()
+    return true
+  }
+
+  override settle() {
+    if (!this._typedFormats?.isEmpty(this.text)) return
+    const cursor = this.getCursor()
+    if (cursor) this._follow(cursor, true)
+    else this._dropTypedFormats()
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -519,6 +529,8 @@ export abstract class Format extends Content {
 
   /** Toggles an inline format over the selection. */
   format(type: string) {
+    // Begun elsewhere in the text.
+    if (!this._typedFormats?.isUntouched(this.getCursor()?.end.offset ?? 0)) this.settle()
     const cursor = this.getCursor()
     if (!cursor || this.endTypedFormats(type)) return
     const old = { text: this.text, offset: cursor.start.offset }

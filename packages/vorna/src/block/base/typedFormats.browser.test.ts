@@ -60,6 +60,22 @@ test.each<[string, (editor: TestEditor) => void | Promise<void>]>([
   expect(editor.disagreement()).toBeNull()
 })
 
+test('a saved text has no markers for words that did not come, and whoever saves amid words writes on', async () => {
+  const editor = mount('ab|cd')
+  editor.vorna.format('del')
+  await editor.press('{Control>}{Home}{/Control}')
+  editor.vorna.format('em')
+  editor.vorna.settle()
+  expect(editor.marked()).toBe('|abcd')
+  await editor.press('{ArrowRight}{ArrowRight}')
+  editor.vorna.format('strong')
+  await editor.press('x')
+  editor.vorna.settle()
+  editor.vorna.format('strong')
+  await editor.press('y')
+  expect(editor.marked()).toBe('ab**x**y|cd')
+})
+
 test('after a dialog one writes on where an empty format was', async () => {
   const editor = mount('ab|cdefgh')
   editor.vorna.format('strong')

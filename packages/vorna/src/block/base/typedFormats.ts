@@ -34,11 +34,14 @@ export class TypedFormats {
     return this._open.at(-1)?.start === offset
   }
 
+  /** Whether nothing stands between the markers of the innermost format, wherever the caret is. */
+  isEmpty(text: string): boolean {
+    return emptyMarkers(text, this._open.at(-1)) !== null
+  }
+
   /** Forgets the innermost format. Gives the place of its markers when nothing stands between them. */
   abandon(text: string): IRange | null {
-    const { start, opening, closing } = this._open.pop() ?? { start: 0, opening: '', closing: '' }
-    const isEmpty = opening !== '' && text.slice(0, start).endsWith(opening) && text.startsWith(closing, start)
-    return isEmpty ? { start: start - opening.length, end: start + closing.length } : null
+    return emptyMarkers(text, this._open.pop())
   }
 
   /** The text with the caret behind the format, and behind those that began in it; all of them without a type. */
@@ -57,6 +60,12 @@ export class TypedFormats {
     for (const format of this._open) if (format.start > start) format.start++
     return { text: `${text.slice(0, start)} ${text.slice(start, offset - 1)}${text.slice(offset)}`, offset }
   }
+}
+
+function emptyMarkers(text: string, format: ITypedFormat | undefined): IRange | null {
+  const { start, opening, closing } = format ?? { start: 0, opening: '', closing: '' }
+  const isEmpty = opening !== '' && text.slice(0, start).endsWith(opening) && text.startsWith(closing, start)
+  return isEmpty ? { start: start - opening.length, end: start + closing.length } : null
 }
 
 function leave({ text, offset }: IPlace, { start, opening, closing }: ITypedFormat): IPlace | null {

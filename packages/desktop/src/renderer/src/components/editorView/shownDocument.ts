@@ -108,7 +108,7 @@ export class ShownDocument {
   }
 
   flush(): void {
-    this.engine.flush()
+    this.engine.settle()
     this.#pending.flush()
   }
 
