@@ -226,9 +226,14 @@ it('a suggestion for such a word tears no format', () => {
   expect(vorna.getMarkdown().trim()).toBe('te**h**')
 })
 
-it('the end of a text that is longer than the window comes into view with the caret', async () => {
-  const editor = mount(`|${'some words '.repeat(2000)}`)
+it.each([
+  ['words', 'some words '.repeat(2000)],
+  ['the source of HTML', `Words\n\n<div>\n${'<p>a</p>\n'.repeat(100)}</div>`],
+])('the end of a text that is longer than the window comes into view with the caret: %s', async (_, text) => {
+  const editor = mount(`|${text}`)
   await editor.press('{Control>}{End}{/Control}')
+  // What the caret enters unfolds in the next frame.
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
   const { bottom = 0 } = document.getSelection()?.getRangeAt(0).getBoundingClientRect() ?? {}
   expect(bottom).toBeGreaterThan(0)
   expect(bottom).toBeLessThan(500)

@@ -67,11 +67,23 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
   else block.setCursor(offset, offset, true)
   const scroller = findScrollContainer(domNode)
-  // With the room above the first line.
-  if (event.key === start) scroller.scrollTop = 0
-  // A text that is longer than the window is in view also where its end is not.
-  else if (block.domNode.clientHeight > scroller.clientHeight) block.domNode.scrollIntoView({ block: 'end' })
-  scrollPage.hold(block, Math.max(offset - 1, 0))
+  const show = () => {
+    // With the room above the first line.
+    if (event.key === start) scroller.scrollTop = 0
+    // A text that is longer than the window is in view also where its end is not.
+    else {
+      const isLonger = block.domNode.clientHeight > scroller.clientHeight
+      block.domNode.scrollIntoView({ block: isLonger ? 'end' : 'nearest' })
+    }
+    scrollPage.hold(block, Math.max(offset - 1, 0))
+  }
+  show()
+  // In the next frame a drawing leaves its place to its source.
+  if (block.is('codeblock.content')) {
+    requestAnimationFrame(() => {
+      if (editor.activeContentBlock === block) show()
+    })
+  }
   return true
 }
 
