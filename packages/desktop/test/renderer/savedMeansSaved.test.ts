@@ -544,6 +544,18 @@ test("a save that another program's change overtook is made up for", async () =>
   expect(main.messages('ov::response-file-save')).toHaveLength(2)
 })
 
+test("another program's change of a file does not disturb whoever writes in another one", () => {
+  const { open } = openWindow()
+  open('/b.md', 'b')
+  open('/a.md', 'one')
+  const flushed = vi.fn()
+  bus.on('flush-active-editor', flushed)
+  outsideChange('/b.md', 'theirs')
+  expect(flushed).not.toHaveBeenCalled()
+  outsideChange('/a.md', 'theirs')
+  expect(flushed).toHaveBeenCalled()
+})
+
 describe('closing', () => {
   test('what is just being written closes without a question', async () => {
     const { view, store, open, save } = openWindow({ autoSave: false })

@@ -21,6 +21,18 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  test('a save leaves the format that was begun for it', async () => {
+    const editor = mount('a|b')
+    editor.vorna.format('strong')
+    await nextFrame()
+    await show('ni')
+    editor.vorna.settle()
+    expect(editor.vorna.getMarkdown()).toBe('a**ni**b\n')
+    await editor.compose(['ni', '你'])
+    expect(editor.marked()).toBe('a**你|**b')
+    expect(editor.disagreement()).toBeNull()
+  })
+
   test('its end may come without a word', async () => {
     const editor = mount('a|b\n\nc')
     await show('ni')

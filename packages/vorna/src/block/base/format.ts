@@ -128,7 +128,8 @@ export abstract class Format extends Content {
   }
 
   override settle() {
-    if (!this._typedFormats?.isEmpty(this.text)) return
+    // What is composed is there already, though the text does not hold it yet.
+    if (this.isComposed || !this._typedFormats?.isEmpty(this.text)) return
     const cursor = this.getCursor()
     if (cursor) this._follow(cursor, true)
     else this._dropTypedFormats()

@@ -152,13 +152,13 @@ export function createOutsideChanges(
   }
 
   function fileChanged({ type, change }: WatcherChange): void {
-    // What was typed in this frame decides whether the tab is still as saved.
-    flushActiveEditor()
     const tab = findTabByPath(change.pathname)
     if (!tab) {
       console.error(`LISTEN_FOR_FILE_CHANGE: Cannot find tab for path "${change.pathname}".`)
       return
     }
+    // What was typed in this frame decides whether the tab is still as saved. Another tab's file disturbs nobody.
+    if (tab === currentFile.value) flushActiveEditor()
     if (type === 'unlink') handleRemoval(tab)
     else if ((type === 'add' || type === 'change') && change.data)
       handleChange(tab, { pathname: change.pathname, data: change.data })
