@@ -360,8 +360,9 @@ export function placesIn(
 /** Whether a line went on with a paragraph without the marks or the indent of what that stands in, and begins one now. */
 function lostItsParagraph({ text, written, writtenGap }: ILine, gap: string): boolean {
   if (text === null || writtenGap !== '' || gap === '') return false
-  const own = prefixOf(text)
-  return !own.marker && own.indent.length < prefixOf(written).indent.length
+  // The blank behind the mark of a quote says nothing.
+  const [own, usual] = [text, written].map((line) => prefixOf(line.replace(/> /g, '>')))
+  return !own!.marker && own!.indent.length < usual!.indent.length
 }
 
 /** A column takes its widths along: where one was moved, the writer aligns the table. */

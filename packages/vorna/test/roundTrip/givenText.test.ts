@@ -79,6 +79,7 @@ test.each([
 
 test.each([
   ['a lazy line of a quote begins a paragraph', '> > a\n> b\n\n1. c\n3. d\n', '> > a\n> >\n> > b\n\n1. c\n3. d\n'],
+  ['a paragraph comes above a quote without blanks', '>a\nb\n', 'new\n\n>a\nb\n'],
   ['an item with a number of its own is indented', '1. a\n3. b\n7. c\n', '1. a\n3. b\n   1. c\n'],
   ['text in a wide item is quoted', '-   a\n\n    b\n\n-   c\n', '-   a\n\n    > b\n\n-   c\n'],
   ['the first item becomes text', '1. a\n2. b\n\n   c\n', 'a\n\n1. b\n\n   c\n'],
