@@ -230,7 +230,9 @@ export const CONTAINED = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)|\[\^)/
 /** What takes the place of an item's marker on later lines. A tab keeps its width there, and lists of tabs go on so. */
 function indentBehind({ indent, marker, gap }: IPrefix, isItem: boolean): string {
   if (isItem && indent.endsWith('\t')) return `${indent}\t`
-  return indent + (gap.includes('\t') ? gap : ' '.repeat(marker.length + gap.length))
+  // The first space behind the mark of a quote belongs to the mark.
+  const quote = indent.endsWith('>') ? `${indent} ` : indent
+  return quote + (gap.includes('\t') ? gap : ' '.repeat(marker.length + gap.length))
 }
 
 /** A new line, in the columns that the lines above it make of the writer's: those of its like, or of its own item. */

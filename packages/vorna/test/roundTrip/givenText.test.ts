@@ -72,6 +72,7 @@ test.each([
   ['a paragraph in an item of tabs', '- a\n\t- b\n\t- c\n- d\n', '- a\n\t- b\n\n\t  new\n\n\t- c\n- d\n'],
   ['a nested item among tabs', '- a\n\t- b\n- c\n', '- a\n\t- b\n- c\n\t- new\n'],
   ['a paragraph above a note on a line of its own', 'a\n\n[^1]:\n    b\n', 'a\n\nnew\n\n[^1]:\n    b\n'],
+  ['a nested item in a close quote', '>- a\n>- b\n', '>- a\n>   - new\n>- b\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
