@@ -233,8 +233,10 @@ export class GivenText {
       // Text that was an item does not touch the list below it.
       const isNoItem =
         index > 0 && above !== undefined && !isItem(changed[index - 1]!.text) && isItem(old[above]!.written)
-      if (above !== undefined) return place === above + 1 && !isNoItem
-      return isEndOf(changed[index - 1]!.text, old[place - 1]?.written)
+      const [now, before] = [changed[index - 1]?.text, old[place - 1]?.written]
+      if (above === undefined) return isEndOf(now!, before)
+      // The line that stood above it may have become the end of another.
+      return (place === above + 1 || (now !== undefined && isEndOf(before ?? '', now))) && !isNoItem
     }
     const lines = old.slice(0, start)
     let nextPlace = start

@@ -164,6 +164,13 @@ test('a line break in an item leaves the items around it alone', () => {
 })
 
 test.each([
+  ['a\n\nb\n\n\nc\n', 'ab\n\n\nc\n'],
+  ['# A\nb\n\nc\n## D\n', '# A\nbc\n## D\n'],
+])('what follows two lines that are joined stays as near to them: %j', (markdown, edited) => {
+  expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
+})
+
+test.each([
   ['- one two\n\n\n\n# A\n', '- one\n- two\n\n\n\n# A\n'],
   ['> one two\n> - a\n', '> one\n>\n> two\n> - a\n'],
   ['one two\n# A\n', 'one\n\ntwo\n# A\n'],
