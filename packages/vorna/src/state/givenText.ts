@@ -277,6 +277,7 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
     if (first === 0 || last - first > MAX_STRETCH) {
       const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
+      if (!isMended()) setBack(lines, start, end)
       if (!isMended()) setBack(lines, ...containerAround(lines, start, start + 1))
       if (!isMended()) setBack(lines, ...containerAround(lines, start, end))
       if (!isMended()) setBack(lines, start, last)
