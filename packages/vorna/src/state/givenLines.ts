@@ -101,7 +101,8 @@ function isSameLine(given: string, written: string): boolean {
 /** Whether a line ends as another one does, behind whatever marker. Letters may have been typed in front of it already. */
 export function isEndOf(line: string, whole = ''): boolean {
   const { rest } = prefixOf(line)
-  return rest !== '' && whole.endsWith(rest.slice(rest.length / 2))
+  // Signs alone may be another fence, which begins code where the old one ended some.
+  return letters(line) !== '' && whole.endsWith(rest.slice(rest.length / 2))
 }
 
 const letters = (line: string) =>

@@ -86,6 +86,7 @@ test.each([
   ['the first item becomes text', '1. a\n2. b\n\n   c\n', 'a\n\n1. b\n\n   c\n'],
   ['two paragraphs of an item are joined', '* a\n* b\n\n  c\n\n* d\n', '* a\n* bc\n\n* d\n'],
   ['a quoted heading becomes text', '> # A\n> b\n> # C\n> d\n', '> A\n>\n> b\n> # C\n> d\n'],
+  ['text below code becomes code', '*  a\n\n```\nb\n\nc\n```\n\nd\n', '*  a\n\n```\nb\n\nc\n```\n\n```\nd\n```\n'],
   ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n    - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
