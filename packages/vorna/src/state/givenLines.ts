@@ -298,6 +298,12 @@ export function joinsList(above: readonly ILine[], written: string, old: readonl
 
 const isLike = (line: ILine, { marker }: IPrefix) => prefixOf(line.written).marker.at(-1) === marker.at(-1)
 
+/** Whether two lines begin items of the same list. */
+export function areLikeItems(one: string, other = ''): boolean {
+  const [line, next] = [prefixOf(one), prefixOf(other)]
+  return line.marker !== '' && line.indent === next.indent && line.marker.at(-1) === next.marker.at(-1)
+}
+
 /** Whether an outermost list begins right under another one. */
 export function isNextList(above: readonly ILine[], written: string): boolean {
   const line = prefixOf(written)

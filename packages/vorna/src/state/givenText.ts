@@ -11,6 +11,7 @@ import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../types'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 import {
+  areLikeItems,
   CONTAINED,
   edited,
   holdsText,
@@ -238,10 +239,16 @@ export class GivenText {
       // The line that stood above it may have become the end of another.
       return (place === above + 1 || (now !== undefined && isEndOf(before ?? '', now))) && !isNoItem
     }
+    /** A heading, and what follows a list, stay as near to what was added above them as to what stood there. */
+    const isBelowNew = (place: number, index: number) =>
+      index > 0 &&
+      places[index - 1] === undefined &&
+      (HEADING.test(changed[index]!.text) || areLikeItems(changed[index - 1]!.text, old[place - 1]?.written))
     const lines = old.slice(0, start)
     let nextPlace = start
     for (const [index, line] of changed.entries()) {
       const place = places[index]
+      const isNext = place === nextPlace
       nextPlace = place ?? nextPlace
       const own = place === undefined ? undefined : old[place]
       const next = edited(lines, line, own)
@@ -249,7 +256,8 @@ export class GivenText {
         own?.writtenGap === line.gap ||
         (keepsGaps && own?.written.startsWith(line.text) && !isMoreThanOne(own.writtenGap + line.gap))
       const isJoined = own && own.gap !== line.gap && joinsList(lines, line.text, old, place!)
-      if (own && isSame && !isJoined && isBehind(place!, index)) next.gap = own.gap
+      const isNear = isBehind(place!, index) || (isNext && isBelowNew(place!, index))
+      if (own && isSame && !isJoined && isNear) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
       else if (line.gap && isCloseItem(lines, line.text, old, nextPlace)) next.gap = ''
       else if (!line.gap && isNextList(lines, line.text)) next.gap = '\n'

@@ -65,6 +65,8 @@ test.each([
   ['an item between close ones', '- a\n- b\n\n- c\n', '- a\n- new\n- b\n\n- c\n'],
   ['an item above close ones', '- a\n- b\n\n- c\n', '- new\n- a\n- b\n\n- c\n'],
   ['an item below close ones', '- a\n\n- b\n- c\n', '- a\n\n- b\n- c\n- new\n'],
+  ['an item above a heading that touches the list', '- a\n## B\n', '- a\n- new\n## B\n'],
+  ['a paragraph above a heading that touches the text', 'a\n## B\n', 'a\n\nnew\n## B\n'],
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
   ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
