@@ -296,7 +296,7 @@ export class Search {
       const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
       content.editText([...pieces, [0, text.slice(end)]])
       if (content.isDrawn) content.refresh()
-      if (caret !== undefined) selection.keepPlace(content, movedBy(all, text, caret))
+      if (caret !== undefined) selection.keepPlace(content, movedBy(all, caret))
       // A paragraph that now begins with "- " is a list.
       if (startsLine && content instanceof Format) content.checkInlineUpdate()
     }
@@ -337,19 +337,22 @@ function keepTargets(tokens: readonly IInlineToken[], edits: readonly IEdit[]): 
   return [...edits, ...added].sort((a, b) => a.start - b.start)
 }
 
+/** The edits are in the order of the text. */
 function edited(text: string, edits: readonly IEdit[]): string {
-  return edits
-    .toReversed()
-    .reduce((rest, { start, end, text: put }) => rest.slice(0, start) + put + rest.slice(end), text)
+  let result = ''
+  let from = 0
+  for (const { start, end, text: put } of edits) {
+    result += text.slice(from, start) + put
+    from = end
+  }
+  return result + text.slice(from)
 }
 
 /** Where a caret stays with its words. */
-function movedBy(edits: readonly IEdit[], text: string, caret: number): number {
+function movedBy(edits: readonly IEdit[], caret: number): number {
   const place = edits.find(({ start, end }) => start < caret && caret < end)?.end ?? caret
-  return edited(
-    text.slice(0, place),
-    edits.filter(({ end }) => end <= place),
-  ).length
+  const before = edits.filter(({ end }) => end <= place)
+  return before.reduce((offset, { start, end, text }) => offset + text.length - (end - start), place)
 }
 
 function* textsIn(states: readonly IBlockState[]): Generator<string> {

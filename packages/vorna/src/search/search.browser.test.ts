@@ -93,6 +93,15 @@ test('the caret stays with its words while others before them are replaced', () 
   expect(editor.marked()).toBe('a horse, a horse and a d|og, a horse')
 })
 
+test('thousands of matches around the caret are replaced at once', () => {
+  const editor = mount(`${'word some text '.repeat(20_000)}e|nd`)
+  editor.vorna.search('word')
+  const start = performance.now()
+  editor.vorna.replace('w', { isSingle: false })
+  expect(performance.now() - start).toBeLessThan(4000)
+  expect(editor.marked()).toBe(`${'w some text '.repeat(20_000)}e|nd`)
+})
+
 test('finds and replaces in a long document, far from the window too', () => {
   const editor = mount(Array.from({ length: 5000 }, (_, i) => `Paragraph ${i} has a needle and a needle.`).join('\n\n'))
   expect(editor.vorna.search('needle').matches).toHaveLength(10_000)
