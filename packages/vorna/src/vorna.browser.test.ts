@@ -51,6 +51,29 @@ describe('whole documents', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  it.each([
+    ['text of several blocks was', 'o^ne\n\ntw^o', () => {}, 'ox^o'],
+    [
+      'cells were',
+      'one\n\n| a   |\n| --- |\n| c   |',
+      ({ editor }: Vorna) => {
+        const table = editor.scrollPage?.find(1)
+        if (table?.is('table')) editor.selection.table.selectTable(table)
+      },
+      'one\n\n| x^a  |\n| --- |\n| c   |',
+    ],
+  ])('takes the next letter where %s selected when all is drawn anew', async (_, markdown, select, expected) => {
+    for (const more of ['', '\n\nlast']) {
+      const editor = mount(markdown, { caret: '^' })
+      select(editor.vorna)
+      if (more) editor.vorna.replaceContent(editor.markdown + more)
+      else editor.vorna.setOptions({ codeBlockLineNumbers: true }, true)
+      await editor.press('x')
+      expect(editor.marked()).toBe(expected + more)
+      editor.destroy()
+    }
+  })
+
   it('keeps a keystroke that a forced new reading overtakes, and drops undo steps that no longer fit', async () => {
     const editor = mount('text[^a]|\n\n[^a]: note')
     const { vorna } = editor

@@ -147,18 +147,13 @@ export class Vorna {
     this._render()
   }
 
-  /** Builds the live tree anew from the document state. A selection inside one content stays. */
+  /** Builds the live tree anew from the document state. The selection stays. */
   private _render() {
     const { scrollPage, jsonState, selection } = this.editor
     if (!scrollPage) return
-    const live = selection.getSelection()
+    const live = selection.getPlace()
     scrollPage.keepPlace(() => scrollPage.updateState(jsonState.state))
-    if (!live?.isSelectionInSameBlock) return
-    const block = scrollPage.queryBlock([...live.anchor.path])
-    const { anchor, focus } = live
-    if (block?.isContent()) {
-      block.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
-    }
+    if (live) this.editor.restoreSelection(live, true)
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -218,7 +213,7 @@ export class Vorna {
     const { jsonState, history, selection } = this.editor
     const { op, prevState, nextState } = jsonState.buildReplaceOp(content)
     if (!op || op.length === 0) return false
-    const live = selection.getSelection()
+    const live = selection.getPlace()
     history.recordRebuild(op, prevState, recordSelection === undefined ? live : recordSelection)
     const moved = live && movedSelection(live, prevState, nextState)
     history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
@@ -237,7 +232,7 @@ export class Vorna {
       jsonState.state.map((state) => rewriteBlock(state, rewrite)),
     )
     if (!op || op.length === 0) return
-    const live = selection.getSelection()
+    const live = selection.getPlace()
     const moved = live && movedSelection(live, prevState, nextState)
     history.rewriteTexts(rewrite)
     history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))

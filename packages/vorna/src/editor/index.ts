@@ -296,11 +296,11 @@ export class Editor {
     if (!operation || !scrollPage) return
     try {
       drop(pick(scrollPage, operation), operation, this.vorna)
-      this._restoreSelection(restored)
+      this.restoreSelection(restored)
     } catch (error) {
       debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
       this._rebuild()
-      this._restoreSelection(restored, true)
+      this.restoreSelection(restored, true)
     }
   }
 
@@ -308,7 +308,7 @@ export class Editor {
   rebuildContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
     this.jsonState.dispatch(operation, source)
     this._rebuild()
-    this._restoreSelection(selection, true)
+    this.restoreSelection(selection, true)
   }
 
   /** Another document: its own undo history begins empty, and edits that still waited are dropped. */
@@ -358,7 +358,7 @@ export class Editor {
     this.scrollPage?.destroy()
   }
 
-  private _restoreSelection(selection: IHistorySelection | null, isRebuilt = false) {
+  restoreSelection(selection: IHistorySelection | null, isRebuilt = false) {
     const { scrollPage } = this
     if (!selection || !scrollPage) return
     this.selection.activate(SelectionType.TEXT)
