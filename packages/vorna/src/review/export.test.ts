@@ -13,6 +13,10 @@ test.each([
     `**[why \\[1\\]]{.comment-start id="0" ${AB}}[x]{.insertion ${AB}}[]{.comment-end id="0"}** [b]{.comment-start id="1" author="Reviewer"}[]{.comment-end id="1"}`,
   ],
   ['{--x--}', '[x]{.deletion author="Reviewer"}'],
+  [
+    'held{++ firmly++}{>>AB<<} {--so --}that',
+    `held[&#32;firmly]{.insertion ${AB}} [so&#32;]{.deletion author="Reviewer"}that`,
+  ],
   ['{==x==}{>>AB<<}', '[x]{.mark}'],
   ['a {>>AB<<} b', 'a b'],
   ['{++a [b++}', '[a \\[b]{.insertion author="Reviewer"}'],

@@ -13,8 +13,12 @@ const UNKNOWN_AUTHOR = 'Reviewer'
 const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
 const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`
 
+/** Pandoc drops the blanks at the edges of a span, and the words around it would run together. */
+const spanContent = (text: string) =>
+  withPairedBrackets(text).replace(/^\s+|\s+$/g, (blanks) => '&#32;'.repeat(blanks.length))
+
 /** Brackets that have no partner would end the span. In code they are text, and a backslash would show. */
-function spanContent(text: string): string {
+function withPairedBrackets(text: string): string {
   if (isBalanced(text.replace(INLINE_CODE, ''))) return text
   const escaped = (piece: string) => piece.replace(/(?<!\\)[[\]]/g, '\\$&')
   let written = ''
