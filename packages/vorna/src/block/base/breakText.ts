@@ -1,11 +1,13 @@
 /** Backspace, Delete and Enter in formatted text, where the page's own deletion cannot be trusted. */
 import { CLASS_NAMES } from '../../config'
 import { getImageInfo } from '../../inlineRenderer/images'
+import { isCritic, span } from '../../review/marks'
 import type { IInlineToken } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
+import { tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
 import { joinParts, writePart } from './textParts'
@@ -131,10 +133,18 @@ export function removeWithEmptyContainers(block: Parent) {
   tightenAfter(block)
 }
 
+/** Whoever stands behind the last word of a review mark stands behind its author tag too: the two stay together. */
+function behindAuthorTag(content: Format, offset: number): number {
+  const mark = tokensAround(content.inlineRenderer.tokensOf(content), offset)
+    .filter(isCritic)
+    .find((mark) => mark.range.end - mark.closeMarker.length <= offset && offset <= mark.range.end)
+  return mark ? span(mark).end : offset
+}
+
 /** The texts around the selection, without the line break that a break between blocks stands for. */
 export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
-  const before = writePart(content.partBetween(0, start.offset))
-  const after = writePart(content.partBetween(end.offset, content.text.length))
+  const before = writePart(content.partBetween(0, behindAuthorTag(content, start.offset)))
+  const after = writePart(content.partBetween(behindAuthorTag(content, end.offset), content.text.length))
   return [before.replace(/ *\n$/, ''), after.replace(/^\n/, '')]
 }
 

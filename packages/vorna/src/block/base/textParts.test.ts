@@ -23,6 +23,10 @@ test.each([
   ['a {~~b|c~>d~~} e|', '{--c--}{++d++} e', 'a {--b|--}'],
   ['a| b {~~c~>d|e~~}', ' b {--c--}{++d++}', 'a|{++e++}'],
   ['a {~~b|c~>d|e~~}', '{--c--}{++d++}', 'a {--b|--}{++e++}'],
+  ['a {++bcd|e f++}{>>AB: x<<} g| h', '{++e f++}{>>AB: x<<} g', 'a {++bcd|++}{>>AB<<} h'],
+  ['a {++b|c|d++}{>>AB<<}', '{++c++}{>>AB<<}', 'a {++b|d++}{>>AB<<}'],
+  ['a {++b|cd|++}{>>AB<<}', '{++cd++}{>>AB<<}', 'a {++b|++}{>>AB<<}'],
+  ['a {~~b|c~>de~~}{>>AB<<}| f', '{--c--}{>>AB<<}{++de++}{>>AB<<}', 'a {--b|--}{>>AB<<} f'],
 ])('%j', (marked, taken, left) => {
   const [before = '', inside = '', after = ''] = marked.split('|')
   const text = before + inside + after

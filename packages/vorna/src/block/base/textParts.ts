@@ -3,6 +3,7 @@
  * reaches beyond an end is closed there, and two equal formats that meet become one.
  */
 import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { authorOf, body, criticTarget, isAuthorTag, isCriticComment } from '../../review/marks'
 import type { ICriticToken, IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
 import { type ISelectedText, syntaxOf } from './formatText'
@@ -19,6 +20,10 @@ interface IFormatPart {
   inside: TextPart
   /** The part ends inside the format, and so does what is typed there. */
   isOpenEnded: boolean
+  /** The author tag of a review mark. */
+  signature: string
+  /** No other tag signs the mark. */
+  isSigned: boolean
 }
 
 /** Where two parts meet. No document holds this character: it is replaced when a text is read. */
@@ -76,6 +81,13 @@ function partsIn(text: string, tokens: readonly IInlineToken[], range: IRange): 
   const end = firstIndex(tokens, (token) => token.range.start >= range.end)
   const [first, last] = [tokens[start], tokens[end - 1]]
   if (!first || !last || end <= start) return []
+  const signed = last.range.end <= range.end ? signedBy(last) : null
+  if (signed && range.start < body(signed).end) {
+    const parts = partsIn(text, tokens, { start: range.start, end: signed.range.end })
+    return parts.map((part, index) =>
+      typeof part === 'object' && index === parts.length - 1 ? { ...part, isSigned: true } : part,
+    )
+  }
   if (first === last) return partsOf(text, first, range)
   // Only at its ends can a part meet another one.
   const between = text.slice(first.range.end, last.range.start)
@@ -97,8 +109,21 @@ function partsOf(text: string, token: IInlineToken, range: IRange): TextPart {
     const hasAllWords = inner.start === format.inner.start && inner.end === format.inner.end
     const close = hasAllWords ? format.close : format.closeOfPart
     const inside = partsInside(text, format, inner)
-    return [{ open, close, isEmphasis, inside, isOpenEnded: range.end < format.range.end }]
+    const isOpenEnded = range.end < format.range.end
+    const isSigned = isOpenEnded || format.range.end < token.range.end
+    return [{ open, close, isEmphasis, inside, isOpenEnded, signature: signatureOf(token), isSigned }]
   })
+}
+
+/** The mark that a tag only signs: it can go on in a text that follows. */
+function signedBy(tag: IInlineToken): ICriticToken | null {
+  const mark = isCriticComment(tag) && isAuthorTag(tag) ? criticTarget(tag) : null
+  return mark?.content && mark.separator === undefined ? mark : null
+}
+
+function signatureOf(token: IInlineToken): string {
+  const author = token.type === 'critic' && token.kind !== 'comment' ? authorOf(token) : null
+  return author ? `{>>${author}<<}` : ''
 }
 
 /** Children leave out a backslash that ends the text of their token. */
@@ -189,14 +214,17 @@ function withOtherMarkers(parts: TextPart): string[] {
   })
 }
 
+const lookOfFormat = ({ open, close, signature }: IFormatPart) => open + close + signature
+
 function meet(left: TextPart, right: TextPart): TextPart {
   const last = left.at(-1)
   const first = right[0]
   if (typeof last !== 'object') return [...left, SEAM, ...right]
-  const isSame = typeof first === 'object' && first.open === last.open && first.close === last.close
+  const isSame = typeof first === 'object' && lookOfFormat(first) === lookOfFormat(last)
   if (!isSame && !last.isOpenEnded) return [...left, SEAM, ...right]
   const inside = meet(last.inside, isSame ? first.inside : [])
-  return [...left.slice(0, -1), { ...last, inside }, ...right.slice(isSame ? 1 : 0)]
+  const isSigned = isSame ? first.isSigned : !(typeof first === 'object' ? first.open : first)?.startsWith('{>>')
+  return [...left.slice(0, -1), { ...last, inside, isSigned }, ...right.slice(isSame ? 1 : 0)]
 }
 
 export function writePart(part: TextPart): string {
@@ -214,10 +242,14 @@ const EDGES = {
 } as const
 const LETTER = /[\p{L}\p{N}]/u
 
-function writeFormat({ open, close, isEmphasis, inside }: IFormatPart, before: string, after: string): string {
+function writeFormat(
+  { open, close, isEmphasis, inside, signature, isSigned }: IFormatPart,
+  before: string,
+  after: string,
+): string {
   const text = writePart(inside)
   if (!text.replaceAll(SEAM, '')) return text
-  if (!isEmphasis) return open + text + close
+  if (!isEmphasis) return open + text + close + (isSigned ? signature : '')
   const words = inside.filter((part) => part !== SEAM)
   const isBehindLetter = LETTER.test(before.replace(SEAM, '').slice(-1))
   const isBeforeLetter = LETTER.test(after.replace(SEAM, '').charAt(0))
