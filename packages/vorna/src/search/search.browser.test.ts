@@ -99,7 +99,7 @@ test('thousands of matches around the caret are replaced at once', () => {
   const start = performance.now()
   editor.vorna.replace('w', { isSingle: false })
   expect(performance.now() - start).toBeLessThan(4000)
-  expect(editor.marked()).toBe(`${'w some text '.repeat(20_000)}e|nd`)
+  expect(editor.markdown).toBe(`${'w some text '.repeat(20_000)}end\n`)
 })
 
 test('finds and replaces in a long document, far from the window too', () => {
