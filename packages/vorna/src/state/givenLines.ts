@@ -389,8 +389,22 @@ function inTableAbove(above: readonly ILine[], written: string): string | null {
   return row && rule!.indent + row
 }
 
-/** A line after an edit. `own` is what stood in its place. */
-export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own: ILine | undefined): ILine {
+/** Whether an item comes before the first one of its list: it stands in the same columns, as near to the text above. */
+export const isNewFirst = (above: readonly ILine[], written: string, below: ILine | undefined): below is ILine =>
+  areLikeItems(written, below?.written) && itemFrom(above, above.length - 1, -1, prefixOf(written).indent) < 0
+
+function inColumnsBelow({ text, written }: ILine, next: string): string {
+  const own = prefixOf(text ?? written)
+  return joined(own.indent, prefixOf(next), prefixOf(written), own)
+}
+
+/** A line after an edit. `own` is what stood in its place, or else `below` what stood where it is now. */
+export function edited(
+  above: readonly ILine[],
+  { text, gap }: ISourceLine,
+  own: ILine | undefined,
+  below: ILine | undefined,
+): ILine {
   const line: ILine = { text, gap, written: text, writtenGap: gap }
   const isNewRow = !own && gap === '' && above.at(-1)?.keepsCells
   const isAnew = own?.keepsCells && isAlignedAnew(above, line, own)
@@ -400,7 +414,9 @@ export function edited(above: readonly ILine[], { text, gap }: ISourceLine, own:
   if (model?.written === text && !isAnew) line.text = model.text
   else {
     const known = model ? inColumnsOf(model, text) : isNewRow ? inTableAbove(above, text) : null
-    line.text = known ?? (CONTAINED.test(text) ? inColumnsAbove(above, text) : text)
+    if (known !== null) line.text = known
+    else if (isNewFirst(above, text, below)) line.text = inColumnsBelow(below, text)
+    else if (CONTAINED.test(text)) line.text = inColumnsAbove(above, text)
   }
   return line
 }

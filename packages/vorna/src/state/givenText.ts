@@ -19,6 +19,7 @@ import {
   isCloseItem,
   isEndOf,
   isItem,
+  isNewFirst,
   isNextList,
   joinsList,
   layOut,
@@ -251,7 +252,8 @@ export class GivenText {
       const isNext = place === nextPlace
       nextPlace = place ?? nextPlace
       const own = place === undefined ? undefined : old[place]
-      const next = edited(lines, line, own)
+      const below = own || holdsText(old[nextPlace]?.gap ?? '') ? undefined : old[nextPlace]
+      const next = edited(lines, line, own, below)
       const isSame =
         own?.writtenGap === line.gap ||
         (keepsGaps && own?.written.startsWith(line.text) && !isMoreThanOne(own.writtenGap + line.gap))
@@ -259,6 +261,7 @@ export class GivenText {
       const isNear = isBehind(place!, index) || (isNext && isBelowNew(place!, index))
       if (own && isSame && !isJoined && isNear) next.gap = own.gap
       else if (own && holdsText(own.gap)) next.gap += own.gap.replace(/^(?:[ \t>]*\n)+/, '')
+      else if (below?.writtenGap === line.gap && isNewFirst(lines, line.text, below)) next.gap = below.gap
       else if (line.gap && isCloseItem(lines, line.text, old, nextPlace)) next.gap = ''
       else if (!line.gap && isNextList(lines, line.text)) next.gap = '\n'
       if (place !== undefined) nextPlace += 1
