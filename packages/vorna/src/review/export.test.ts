@@ -18,6 +18,8 @@ test.each([
     `held[&#32;firmly]{.insertion ${AB}} [so&#32;]{.deletion author="Reviewer"}that`,
   ],
   ['{==x==}{>>AB<<}', '[x]{.mark}'],
+  ['Wow!{++ Stop.++}{>>AB<<}', `Wow!<!-- -->[&#32;Stop.]{.insertion ${AB}}`],
+  ['3{++^rd^++}{>>AB<<} a{++\\ ++}{>>AB<<}', `3[<!-- -->^rd^]{.insertion ${AB}} a[\\\\&#32;]{.insertion ${AB}}`],
   ['a {>>AB<<} b', 'a b'],
   ['{++a [b++}', '[a \\[b]{.insertion author="Reviewer"}'],
   ['{++[a](b) `[`++}', '[[a](b) `[`]{.insertion author="Reviewer"}'],

@@ -13,9 +13,15 @@ const UNKNOWN_AUTHOR = 'Reviewer'
 const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
 const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`
 
+/** Stands for nothing, and keeps apart what would be a picture, a link or a note: "![", "][", "[^". */
+const GAP = '<!-- -->'
+
 /** Pandoc drops the blanks at the edges of a span, and the words around it would run together. */
 const spanContent = (text: string) =>
-  withPairedBrackets(text).replace(/^\s+|\s+$/g, (blanks) => '&#32;'.repeat(blanks.length))
+  withPairedBrackets(text)
+    .replace(/(?<!\\)(?:\\\\)*\\(?=\s*$)/, '$&\\')
+    .replace(/^\s+|\s+$/g, (blanks) => '&#32;'.repeat(blanks.length))
+    .replace(/^\^/, `${GAP}^`)
 
 /** Brackets that have no partner would end the span. In code they are text, and a backslash would show. */
 function withPairedBrackets(text: string): string {
@@ -79,7 +85,8 @@ export function criticToPandoc(
   })
   for (const { start, end, written } of pieces.reverse()) {
     const isDoubled = written === '' && text.charAt(start - 1) === ' ' && text.charAt(end) === ' '
-    text = text.slice(0, start) + written + text.slice(isDoubled ? end + 1 : end)
+    const gap = /[!\]]/.test(text.charAt(start - 1)) && written.startsWith('[') ? GAP : ''
+    text = text.slice(0, start) + gap + written + text.slice(isDoubled ? end + 1 : end)
   }
   return { text, nextCommentId }
 }
