@@ -288,6 +288,9 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
     if (first === 0 || last - first > MAX_STRETCH) {
       const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
+      // The lines at both ends may only be the neighbours of the edit.
+      if (!isMended()) setBack(lines, start + 1, end - 1)
+      if (!isMended()) setBack(lines, ...itemsAround(lines, start + 1, end - 1))
       if (!isMended()) setBack(lines, start, end)
       if (!isMended()) setBack(lines, ...containerAround(lines, start, start + 1))
       if (!isMended()) setBack(lines, ...containerAround(lines, start, end))
@@ -299,6 +302,15 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
     while (!isStart(lines, first)) first -= 1
   }
   return true
+}
+
+/** The outermost items in which an edit was made. */
+function itemsAround(lines: readonly ILine[], start: number, end: number): [start: number, end: number] {
+  const isInItem = (index: number) => /^[ \t]/.test(lines[index]?.written ?? '')
+  let [first, last] = [start, end]
+  while (isInItem(first)) first -= 1
+  while (isInItem(last)) last += 1
+  return [first, last]
 }
 
 /** How an outermost list, quote or footnote begins its parts: its other lines are indented. */

@@ -92,6 +92,11 @@ test.each([
   ['two paragraphs of an item are joined', '* a\n* b\n\n  c\n\n* d\n', '* a\n* bc\n\n* d\n'],
   ['a quoted heading becomes text', '> # A\n> b\n> # C\n> d\n', '> A\n>\n> b\n> # C\n> d\n'],
   ['text below code becomes code', '*  a\n\n```\nb\n\nc\n```\n\nd\n', '*  a\n\n```\nb\n\nc\n```\n\n```\nd\n```\n'],
+  [
+    'an item that loses its text is laid out anew',
+    '- a\n    - x\n- b\n\t- c\n\t\t- d\n- e\n    - f\n',
+    '- a\n    - x\n- - c\n    - d\n- e\n    - f\n',
+  ],
   ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n    - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(rewrite(edited)).text).toBe(edited)
