@@ -341,6 +341,12 @@ describe('pandoc', () => {
     expect(emitted.pop()?.[2]).toBe(text)
   })
 
+  it.runIf(pandoc.exists())('writes a suggested link as Word reads it', async () => {
+    await exportWord('a [b [c](http://d.e "t") f]{.insertion author="AB"} g\n', at('links.docx'))
+    await receive(win, 'ov::window::drop', [at('links.docx')])
+    expect(emitted.pop()?.[2]).toBe('a b [c](http://d.e "t") f g\n')
+  })
+
   it.runIf(pandoc.exists())('tells the sign of a note from the words that lead to it', async () => {
     const signs = ['12', '[a]', '†', '**', 'iv', 'XII', '3b']
     const words = ['Ada', 'us', 'für', 'mix', 'ill', 'all', '注释', 'Li']

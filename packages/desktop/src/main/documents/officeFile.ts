@@ -29,6 +29,7 @@ function finishWord(texts: Texts): Texts {
         const text = escapeXml(Buffer.from(title, 'hex').toString())
         return `${link} w:tooltip="${text}">`
       })
+      .replace(TRACKED, trackInLinks)
       .replace(
         new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
         '$1<w:pageBreakBefore />',
@@ -69,6 +70,14 @@ function listContents(body: string): string {
   return body
     .replace(CONTENTS_END, (end) => `</w:r></w:p>${entries.join('')}<w:p><w:r>${end}`)
     .replace(CONTENTS_START, RUNS)
+}
+
+const TRACKED = /(<w:(ins|del) [^>]*(?<!\/)>).*?<\/w:\2>/gs
+
+/** A tracked change can hold no link, and readers leave it out: the link holds the change of its words. */
+function trackInLinks(change: string, open: string, kind: string): string {
+  const close = `</w:${kind}>`
+  return change.replace(/<\/?w:hyperlink\b[^>]*>/g, (tag) => close + tag + open).replaceAll(open + close, '')
 }
 
 const STYLES = 'word/styles.xml'
