@@ -251,3 +251,30 @@ it('writes on where it was after a click on the status bar has ended suggesting'
   await application.type('x')
   expect(await application.shownText()).toBe('startx')
 })
+
+it.each<[string, (application: Application) => Promise<void>, string]>([
+  [
+    'the search had the keys',
+    async (application) => {
+      await application.press('Control+Home')
+      await application.press('ArrowDown')
+      await application.press('Control+F')
+    },
+    'one\n\nxtwo\n\n| a |\n| - |\n| b |\n',
+  ],
+  [
+    'cells were selected',
+    (application) => application.drag('tr:nth-child(1) .vn-table-cell', 'tr:nth-child(2) .vn-table-cell'),
+    'one\n\ntwo\n\n| xa |\n| - |\n| b |\n',
+  ],
+])('writes on in the same place in a tab that comes back, where %s', async (_, leave, expected) => {
+  const application = await open('one\n\ntwo\n\n| a |\n| - |\n| b |\n')
+  await leave(application)
+  const isLeft = "document.querySelector('.vn-editor').innerText.includes('two')"
+  await application.press('Control+T')
+  await application.until(async () => !(await application.evaluate(isLeft)))
+  await application.press('Control+Tab')
+  await application.until(() => application.evaluate(isLeft))
+  await application.type('x')
+  expect(await application.save(file)).toBe(expected)
+})

@@ -122,8 +122,19 @@ export class ShownDocument {
       this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
     }
     engineHistoryByTab.set(id, engine.getHistory())
+    const ownPlace = this.notePlace()
+    if (!this.isCovered) this.#placeCaret()
     const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
-    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor, ownPlace: this.notePlace() })
+    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor, ownPlace })
+  }
+
+  /** While a tool has the focus, or cells are selected, the text has none. */
+  #placeCaret(): void {
+    const { engine } = this
+    const { selection } = engine.editor
+    const place = serializeCursor(selection.getPlace())
+    if (!place) engine.focus()
+    else if (selection.holdsOther()) engine.setCursor(place)
   }
 
   /** Tells the tab where its reader is; answers the same place among the engine's own blocks. */
@@ -298,7 +309,7 @@ export class ShownDocument {
     const { engine } = this
     this.flush()
     engine.hideAllFloatTools()
-    if (!engine.getSelection()) engine.focus()
+    this.#placeCaret()
     this.#coveredText = this.editor.currentFile?.markdown ?? ''
     this.#keepCoveredCaret()
     this.isCovered = true
