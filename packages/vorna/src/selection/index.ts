@@ -201,7 +201,8 @@ export class Selection {
       return this._text.selectAllContent()
     }
 
-    const live = this.getSelection()
+    // With an image selected there is none, whatever the browser makes of that.
+    const live = this.holdsOther() ? null : this.getSelection()
     const block = live ? live.anchor.block : this.anchorBlock
     const anchor = live ? live.anchor : this.anchor
     const focus = live ? live.focus : this.focus

@@ -129,6 +129,17 @@ describe('images', () => {
     expect(editor.marked().replace(PICTURE, '')).toBe('first\n\none |![p]() two')
   })
 
+  it('give way to the whole document when all is selected, and not to its first words', async () => {
+    const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    // Without a caret the browser makes one at the start of what has the focus.
+    editor.vorna.domNode.blur()
+    editor.vorna.domNode.focus()
+    editor.vorna.selectAll()
+    await editor.press('x')
+    expect(editor.markdown).toBe('x\n')
+  })
+
   it('are let go by a click elsewhere', async () => {
     const editor = await mountImage()
     const shown = () => editor.vorna.domNode.querySelectorAll('.vn-inline-image-selected').length
