@@ -108,8 +108,9 @@ const isMoreThanOne = (gap: string) => gap.indexOf('\n') !== gap.lastIndexOf('\n
 const writtenSize = ({ writtenGap, written }: ILine) => writtenGap.length + written.length + 1
 const textSize = ({ gap, text, tail = '' }: ILine) => tail.length + (text === null ? 0 : gap.length + text.length + 1)
 
+/** Behind an edit that took the last lines away there are none. */
 function setBack(lines: ILine[], start: number, end: number): void {
-  for (let index = start; index < end; index++) {
+  for (let index = Math.max(start, 0); index < Math.min(end, lines.length); index++) {
     const { written, writtenGap } = lines[index]!
     lines[index] = { text: written, gap: writtenGap, written, writtenGap }
   }

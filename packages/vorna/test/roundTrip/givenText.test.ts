@@ -212,6 +212,11 @@ test('an empty paragraph goes with its lines, whatever else has changed', () => 
   expect(text.after(rewrite('one\n\n- two\n- three\n')).text).toBe('one\n\n-  two\n-  three\n')
 })
 
+test('the last block can go from below a list that has to be laid out anew', () => {
+  const [list, written] = ['-\n\n      code\n', '- \n\n```\n  code\n```\n']
+  expect(given(`${list}\n***\n`).after(written).text).toBe(written)
+})
+
 test('lists can be left to the writer', () => {
   const markdown = '# A\nb\n\n* a\n    * c\n'
   const written = write(states(markdown), { listIndentation: 2 })
