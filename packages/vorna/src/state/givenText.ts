@@ -123,8 +123,9 @@ function addFences(lines: ILine[], start: number, end: number): void {
   }
 }
 
-/** How many lines above an edit may be read again. */
+/** How many lines above an edit may be read again, and above each of many. */
 const MAX_STRETCH = 4000
+const MAX_STRETCH_OF_MANY = 200
 
 /** Compared in long pieces first: engines do that many times faster than letter by letter. */
 const STEPS = [65_536, 4096, 256, 16, 1]
@@ -270,15 +271,29 @@ export class GivenText {
     }
     const changedEnd = lines.length
     for (const line of old.slice(end)) lines.push(line)
-    const isRight = settle(lines, start, changedEnd, this.read)
+    const isSettled = settle(lines, start, changedEnd, this.read)
+    if (!isSettled && changedEnd - start > MANY && !isRight(aroundEdit(lines, start, changedEnd), this.read))
+      setBack(lines, start, changedEnd)
     const body = this.#body.slice(0, textStart) + textOf(lines.slice(start, changedEnd)) + this.#body.slice(textEnd)
-    return new GivenText(lines, written, this.read, isRight ? body : undefined)
+    return new GivenText(lines, written, this.read, isSettled ? body : undefined)
   }
 }
 
+/** So many lines are changed by several edits at once, such as by replacing a word everywhere. */
+const MANY = 10
+
 /** The layout must not change what the text says. Where it would, the writer's own one stands. */
-function settle(lines: ILine[], start: number, end: number, read: Read): boolean {
+function settle(lines: ILine[], start: number, end: number, read: Read, maxStretch = MAX_STRETCH): boolean {
   if (lines.length === 0 || isRight(aroundEdit(lines, start, end), read)) return true
+  if (end - start > MANY) {
+    let middle = Math.floor((start + end) / 2)
+    while (middle < end && !isStart(lines, middle) && !isItemStart(lines, middle)) middle += 1
+    if (middle < end) {
+      settle(lines, start, middle, read, MAX_STRETCH_OF_MANY)
+      settle(lines, middle, end, read, MAX_STRETCH_OF_MANY)
+      return false
+    }
+  }
   let first = Math.min(start, lines.length - 1)
   let last = Math.max(end, first + 1)
   while (last < lines.length && !isStart(lines, last)) last += 1
@@ -286,7 +301,7 @@ function settle(lines: ILine[], start: number, end: number, read: Read): boolean
   const nearest = first
   while (!isRight(lines.slice(first, last), read)) {
     // It may have begun inside of something longer, such as code with empty lines.
-    if (first === 0 || last - first > MAX_STRETCH) {
+    if (first === 0 || last - first > maxStretch) {
       const isMended = () => isRight(lines.slice(nearest, last), read)
       addFences(lines, nearest, last)
       // The lines at both ends may only be the neighbours of the edit.

@@ -205,6 +205,13 @@ test('an empty line stays between two lists of which one gets or loses an item w
     expect(before.after(rewrite(edited)).text).toBe(edited)
 })
 
+test('where one of many edits does not fit the layout, those far from it keep theirs', () => {
+  const text = (word: string, times: number) => `Text ${word}\n***\n*   a\n\n    b\n\n`.repeat(times)
+  const before = given(`- a\n\t- b\n\t\t- c\n\n${text('one', 40)}`)
+  const after = before.after(rewrite(`- - b\n    - c\n\n${text('two', 40)}`))
+  expect(after.text).toContain(text('two', 35).trimEnd())
+})
+
 test('an empty paragraph goes with its lines, whatever else has changed', () => {
   const empty = { name: 'paragraph', text: '' } as const
   const written = write([empty, ...states('one'), empty, ...states('- two')])
