@@ -20,7 +20,7 @@ export class ImageSelection {
   attach() {
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
-    eventCenter.attachDOMEvent(document, 'click', () => this.clear())
+    eventCenter.attachDOMEvent(document, 'click', () => this._clickBeside())
   }
 
   get selected(): ISelectedImage | null {
@@ -37,6 +37,17 @@ export class ImageSelection {
 
   clear() {
     this.selected = null
+  }
+
+  /** Beside the text a click makes no caret, and the browser's own would stand at the start of the document. */
+  private _clickBeside() {
+    const { selected, _selection } = this
+    this.clear()
+    if (!selected || _selection.anchor || !isInPlace(selected)) return
+    const { block, token } = selected
+    const { end } = token.range
+    if (this.vorna.hasFocus()) block.setCursor(end, end, true)
+    else _selection.keepPlace(block, end)
   }
 
   private _clickHandler(event: MouseEvent) {

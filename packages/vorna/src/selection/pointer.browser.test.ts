@@ -140,6 +140,19 @@ describe('images', () => {
     expect(editor.markdown).toBe('x\n')
   })
 
+  it('leave the caret behind them at a click beside the text', async () => {
+    const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
+    const beside = document.createElement('div')
+    beside.addEventListener('mousedown', (event) => event.preventDefault())
+    beside.textContent = 'beside'
+    document.body.append(beside)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    await userEvent.click(beside)
+    await editor.press('x')
+    beside.remove()
+    expect(editor.marked().replace(PICTURE, '')).toBe('first\n\none ![p]()x| two')
+  })
+
   it('are let go by a click elsewhere', async () => {
     const editor = await mountImage()
     const shown = () => editor.vorna.domNode.querySelectorAll('.vn-inline-image-selected').length
