@@ -74,6 +74,11 @@ test('the document for another program numbers its comments, and stays as it is 
   expect(vorna.editor.history.canUndo).toBe(false)
 })
 
+test('a backslash before a blank reaches another program', () => {
+  const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
+  expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')
+})
+
 test.each([
   ['The |court| held', 'The {==court==}{>>AB: x|<<} held'],
   ['|# Title', '# {>>AB: x|<<}Title'],

@@ -91,11 +91,24 @@ export function criticToPandoc(
   return { text, nextCommentId }
 }
 
+/** Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. */
+function keepBackslashes(text: string, tokens: readonly IInlineToken[]): string {
+  const add = (token: IInlineToken): number[] => {
+    if ('children' in token && token.children) return token.children.flatMap(add)
+    const { start, end } = token.range
+    if (token.type !== 'text') return []
+    return [...text.slice(start, end + 1).matchAll(/\\(?= )/g)].map(({ index }) => start + index)
+  }
+  const places = tokens.flatMap(add)
+  return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
+}
+
 /** The document with its marks tracked, or with every change accepted and every comment gone. */
 export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all'): string {
   const { options } = vorna
   let commentId = 0
-  const convert = (text: string): string => {
+  const convert = (given: string): string => {
+    const text = given.includes('\\ ') ? keepBackslashes(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)

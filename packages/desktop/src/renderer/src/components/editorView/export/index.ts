@@ -56,7 +56,7 @@ export class ExportRoad {
     try {
       const { exportReferenceDocx, superSubScript, footnote } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
-      const content = escapeNames(vorna.getMarkdown(), footnote)
+      const content = escapeNames(vorna.getMarkdownForExport('accept-all'), footnote)
       const review = this.#readReview()
       const diagrams = await drawPictures(vorna)
       this.#editor.EXPORT({ type, content, referenceDocx, superSubScript, footnote, diagrams, review }, origin)
