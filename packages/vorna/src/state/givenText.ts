@@ -302,7 +302,7 @@ function settle(lines: ILine[], start: number, end: number, read: Read, maxStret
   while (!isRight(lines.slice(first, last), read)) {
     // It may have begun inside of something longer, such as code with empty lines.
     if (first === 0 || last - first > maxStretch) {
-      const isMended = () => isRight(lines.slice(nearest, last), read)
+      const isMended = () => isRight(lines.slice(first, last), read)
       addFences(lines, nearest, last)
       // The lines at both ends may only be the neighbours of the edit.
       if (!isMended()) setBack(lines, start + 1, end - 1)

@@ -11,6 +11,8 @@ const states = (markdown: string) => read(markdown, WHOLE_DIALECT)
 const rewrite = (markdown: string) => write(states(markdown))
 const given = (markdown: string) => GivenText.of(markdown, rewrite(markdown), states)
 
+const meaning = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
+
 /** Layouts that the writer does not know. */
 const LAYOUTS = [
   '# Title\nText right under it\n***\nand under a break\n```js\ncode\n```\nword\n',
@@ -224,13 +226,21 @@ test('the last block can go from below a list that has to be laid out anew', () 
   expect(given(`${list}\n***\n`).after(written).text).toBe(written)
 })
 
+test.each([
+  ['> ```a\n\n> ````\n', '> ```a\n> \n> ```\n>\n> new\n\n> ````\n> \n> ````\n'],
+  [
+    '> a\n>\n>  ~~~~~ js\n\n> ~~~~~~\n\nb\n',
+    '> a\n>\n> `````js\n> \n> `````\n\n> new\n>\n> ``````\n> \n> ``````\n\nb\n',
+  ],
+])('text below code that nothing ends stays out of it: %j', (markdown, edited) => {
+  expect(meaning(given(markdown).after(edited).text)).toBe(meaning(edited))
+})
+
 test('lists can be left to the writer', () => {
   const markdown = '# A\nb\n\n* a\n    * c\n'
   const written = write(states(markdown), { listIndentation: 2 })
   expect(GivenText.of(markdown, written, states, false).text).toBe('# A\nb\n\n* a\n   * c\n')
 })
-
-const meaning = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
 
 test('a layout never changes what is said', () => {
   const failures: string[] = []
