@@ -140,6 +140,17 @@ describe('images', () => {
     expect(editor.markdown).toBe('x\n')
   })
 
+  it('keep the caret with them when they become a list', async () => {
+    const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
+    await userEvent.click(find(editor, '.vn-inline-image img'))
+    // Without a caret the browser makes one at the start of what has the focus.
+    editor.vorna.domNode.blur()
+    editor.vorna.domNode.focus()
+    editor.vorna.updateParagraph('ul-bullet')
+    await editor.press('x')
+    expect(editor.marked().replace(PICTURE, '')).toBe('first\n\n- one ![p]()x| two')
+  })
+
   it('leave the caret behind them at a click beside the text', async () => {
     const editor = await mountImage(`first|\n\none ![p](${PICTURE}) two`)
     const beside = document.createElement('div')

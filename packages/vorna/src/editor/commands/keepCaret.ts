@@ -31,6 +31,8 @@ function blockAbove(contents: ReadonlyArray<Content | null>): TreeNode | null {
  */
 export function keepCaret(vorna: Vorna, convert: () => void) {
   const { scrollPage, selection } = vorna.editor
+  // A selected picture has no caret, and the browser's own would stand at the start of the document.
+  if (selection.image) vorna.focus()
   const live = vorna.getSelection()
   const ends = live
     ? [live.anchor, live.focus]
