@@ -278,3 +278,17 @@ it.each<[string, (application: Application) => Promise<void>, string]>([
   await application.type('x')
   expect(await application.save(file)).toBe(expected)
 })
+
+it('puts a comment on a selected picture beside it', async () => {
+  const dot =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  const application = await open(`one\n\n<img src="${dot}" width="40" height="40" />\n`)
+  await application.evaluate(`new Promise((known) => {
+    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.send('ov::set-user-preference', { reviewInitials: 'AB' })
+  })`)
+  await application.click('.vn-image-container img')
+  await application.click('.tb-button[title^="Add comment"]')
+  await application.type('x')
+  expect(await application.save(file)).toBe(`one\n\n<img src="${dot}" width="40" height="40" />{>>AB: x<<}\n`)
+})
