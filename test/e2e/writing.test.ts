@@ -237,6 +237,14 @@ it('decides the suggestion that is clicked in the panel, however soon after anot
   expect(await application.save(file)).toBe('one {++two++} three {++four++}\n')
 })
 
+it('writes on where it was after a click on the word count', async () => {
+  const application = await open('one\n')
+  await application.press('End')
+  await application.click('.status-count')
+  await application.type(' two')
+  await application.until(async () => (await application.shownText()).includes('one two'))
+})
+
 it('writes on where it was after a click on the status bar has ended suggesting', async () => {
   const application = await open('start\n')
   await application.press('Control+End')
