@@ -141,11 +141,14 @@ function behindAuthorTag(content: Format, offset: number): number {
   return mark ? span(mark).end : offset
 }
 
-/** The texts around the selection, without the line break that a break between blocks stands for. */
+/**
+ * The texts around the selection. The break between blocks stands for a line break before it. One behind it ends the new
+ * line, which whoever breaks a text at the end of a line is about to write: without it the next line would go on there.
+ */
 export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
   const before = writePart(content.partBetween(0, behindAuthorTag(content, start.offset)))
   const after = writePart(content.partBetween(behindAuthorTag(content, end.offset), content.text.length))
-  return [before.replace(/ *\n$/, ''), after.replace(/^\n/, '')]
+  return [before.replace(/ *\n$/, ''), after === '\n' ? '' : after]
 }
 
 /** Text of the next block joins that of a content: equal formats that meet become one. Gives the place where they do. */

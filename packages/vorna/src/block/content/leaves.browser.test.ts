@@ -17,6 +17,11 @@ describe('paragraphs', () => {
     ['# a\n\n|b\nc', '{Backspace}', '# a|b\n\nc'],
     ['---\n\n|b', '{Backspace}', '|b'],
     ['a\n|b', '{Enter}', 'a\n\n|b'],
+    // A line put in between two of a poem leaves both as they are.
+    ['one|\ntwo\nthree', '{Enter}new', 'one\n\nnew|\ntwo\nthree'],
+    ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\n\nnew|\ntwo\nthree'],
+    ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
+    ['- one|\n  two', '{Enter}new', '- one\n- new|\n  two'],
     ['a|', '{Shift>}{Enter}{Enter}{/Shift}', 'a\n\n|'],
     ['```js\na\n```\n\n|b', '{Backspace}', '```js\na|b\n```'],
     ['a|\n\nb', '{Delete}', 'a|b'],
