@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { PushChannels } from '../../src/common/channels'
 import type { ExportRequest } from '../../src/common/records'
-import { registerExportHandlers } from '../../src/main/documents/export'
+import { registerExportHandlers } from '../../src/main/conversion/export'
 import { log } from '../../src/main/logger'
 import { answers, asked, type FakeWin, forget, openWindow, receive, runtime } from './fakeDesktop'
 

@@ -16,10 +16,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { registerDocumentHandlers } from '../../src/main/documents'
-import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
-import { setPictureFolder } from '../../src/main/documents/foreignText'
-import { finishOfficeFile } from '../../src/main/documents/officeFile'
+import { setPictureFolder } from '../../src/main/conversion/foreignText'
+import { finishOfficeFile } from '../../src/main/conversion/officeFile'
 import {
   locatePandoc,
   pandoc,
@@ -28,8 +26,10 @@ import {
   promptForPandoc,
   setPandocPathResolver,
   verifyPandocBinary,
-} from '../../src/main/documents/pandoc'
-import { markSharedNotes, pandocFilter } from '../../src/main/documents/pandocFilter'
+} from '../../src/main/conversion/pandoc'
+import { markSharedNotes, pandocFilter } from '../../src/main/conversion/pandocFilter'
+import { registerDocumentHandlers } from '../../src/main/documents'
+import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'

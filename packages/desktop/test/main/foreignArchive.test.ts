@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
-import { readableArchive } from '../../src/main/documents/foreignArchive'
+import { readableArchive } from '../../src/main/conversion/foreignArchive'
 
 it.each([
   ['a.docx', 'word/document.xml', '<w:tbl>'.repeat(9_000_000)],

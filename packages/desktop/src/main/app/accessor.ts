@@ -1,8 +1,8 @@
 /** The long-lived components, built once and in the order in which they need each other. */
 import { commandManagerInstance } from '../commands'
 import { loadDefaultCommands, loadMenuCommands } from '../commands/actions'
-import { setPictureFolder } from '../documents/foreignText'
-import { setPandocPathResolver } from '../documents/pandoc'
+import { setPictureFolder } from '../conversion/foreignText'
+import { setPandocPathResolver } from '../conversion/pandoc'
 import { EditorBufferStore } from '../editorBufferStore'
 import type { AppEnvironment, AppPaths } from '../environment'
 import { AppMenu } from '../menu'

@@ -4,7 +4,7 @@
  */
 import type { Win } from 'runtime'
 import commands from '../../common/data/commands.json'
-import { importFile } from '../documents/import'
+import { importFile } from '../conversion/import'
 import { newEditorWindow, openFile, openFolder } from '../documents/open'
 import { processFlags } from '../environment'
 import { emitInternal } from '../internalChannels'

@@ -1,11 +1,12 @@
 /** The file actions of the interface: each channel of a page, and each menu command, ends here. */
+
+import { importFile, openDropped } from '../conversion/import'
 import { onMessage } from '../ipc'
-import { importFile, openDropped } from './import'
 import { followLink } from './links'
 import { newEditorWindow, openFile, openFolder, openProject } from './open'
 import { moveDocument, renameDocument } from './rename'
 
-export { importFile, openPandocFile } from './import'
+export { importFile, openPandocFile } from '../conversion/import'
 export { newEditorWindow, openFile, openFileOrFolder, openFolder } from './open'
 
 export function registerFileActions(): void {

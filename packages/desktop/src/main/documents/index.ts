@@ -1,4 +1,4 @@
-import { registerExportHandlers } from './export'
+import { registerExportHandlers } from '../conversion/export'
 import { registerFileActions } from './fileActions'
 import { registerSaveHandlers } from './save'
 

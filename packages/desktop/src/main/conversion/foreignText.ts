@@ -2,9 +2,9 @@
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
-import { staticFolder } from '../environment'
 import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
+import importFilter from './filters/import.lua?raw'
 import { readableArchive } from './foreignArchive'
 import { pandoc } from './pandoc'
 import { quote } from './pandocFilter'
@@ -39,8 +39,7 @@ export async function readForeignText(path: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'folivane-import-'))
   try {
     const filter = join(folder, 'import.lua')
-    const changes = await readFile(join(staticFolder, 'import.lua'), 'utf8')
-    await writeFile(filter, `local SOURCE = ${quote(path)}\n${changes}`)
+    await writeFile(filter, `local SOURCE = ${quote(path)}\n${importFilter}`)
     const input = await prepare(path, folder)
     const reader = READERS[extname(path)]
     const args = ['-t', DIALECT, '--wrap=none', ...(reader ? ['-f', reader] : [])]

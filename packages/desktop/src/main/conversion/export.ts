@@ -8,6 +8,7 @@ import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import type { DrawnPicture, ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/unfinished'
+import { confirmReplacement } from '../documents/targetPath'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
 import { t } from '../i18n'
@@ -21,7 +22,6 @@ import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
 import { markSharedNotes, pandocFilter } from './pandocFilter'
 import { redrawPictures, registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
-import { confirmReplacement } from './targetPath'
 
 type Format = (typeof pandocFormats.exportTypes)[number]
 

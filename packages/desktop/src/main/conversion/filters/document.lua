@@ -1,0 +1,73 @@
+-- The document as a whole, when all its parts are done.
+
+local function listHeadings(headings, at, level)
+  local items = {}
+  while headings[at] and headings[at].level > level do
+    local heading, nested = headings[at], nil
+    local text = pandoc.utils.stringify(heading)
+    nested, at = listHeadings(headings, at + 1, heading.level)
+    local link = pandoc.Plain({ pandoc.Link(text, '#' .. heading.identifier) })
+    table.insert(items, nested and { link, nested } or { link })
+  end
+  return #items > 0 and pandoc.BulletList(items) or nil, at
+end
+
+-- This format knows no formulas, and pandoc finds words for the simplest only.
+local function drawFormula(inline)
+  if pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain'):sub(1, 1) ~= '$' then return nil end
+  local isBlock = inline.mathtype == 'DisplayMath'
+  local formula = (isBlock and '\\displaystyle ' or '') .. inline.text
+  local name = pandoc.utils.sha1(formula):sub(1, 12) .. '.tex'
+  if not REDRAWN then
+    save(formula, TO_REDRAW, name)
+    isWaiting = true
+  end
+  local drawn = REDRAWN and REDRAWN[name]
+  if not drawn then return nil end
+  local image = pandoc.Image({}, '')
+  redraw(image, drawn)
+  -- In half points.
+  local lowered = string.format('{\\dn%d ', isBlock and 0 or math.floor(drawn.depth * 1.5 + 0.5))
+  return pandoc.Span(enclose(pandoc.List({ Image(image) }), 'rtf', lowered, '}'))
+end
+
+local function centreFormula(paragraph)
+  local formula = #paragraph.content == 1 and paragraph.content[1]
+  if not formula or formula.t ~= 'Math' or formula.mathtype ~= 'DisplayMath' then return nil end
+  return pandoc.Para({ pandoc.RawInline('rtf', '\\qc '), formula })
+end
+
+function Pandoc(doc)
+  if FORMAT == 'docx' and HAS_SHARED_NOTES then doc.blocks = takeNoteMarks(doc.blocks) end
+  if FORMAT == 'rtf' then
+    local body = pandoc.walk_block(pandoc.Div(doc.blocks), { Para = centreFormula })
+    if PANDOC_VERSION >= '2.17' then body = pandoc.walk_block(body, { Math = drawFormula }) end
+    doc.blocks = body.content
+  end
+  if isWaiting then return pandoc.Pandoc({}) end
+  if KNOWS_HTML then
+    local visit = {}
+    for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Image', 'Link', 'Span' }) do visit[kind] = dropHandlers end
+    doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), visit).content
+  end
+  -- Books bring these files along.
+  for _, name in ipairs({ 'cover-image', 'css', 'stylesheet' }) do
+    local file = doc.meta[name] and pandoc.utils.stringify(doc.meta[name]) or ''
+    if not file:match('%.css$') and isOtherFile(file) then doc.meta[name] = nil end
+  end
+  -- A reader lists its books by their titles.
+  if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
+  -- The marker is still there where pandoc's own table of contents would be empty, or at another place.
+  for index, block in ipairs(doc.blocks) do
+    local marker = block.t == 'Para' and #block.content == 1 and block.content[1].text
+    if block.t == 'Para' and type(marker) == 'string' and marker:upper() == '[TOC]' then
+      local headings = {}
+      for _, other in ipairs(doc.blocks) do
+        if other.t == 'Header' then table.insert(headings, other) end
+      end
+      doc.blocks[index] = listHeadings(headings, 1, 0)
+      break
+    end
+  end
+  return doc
+end

@@ -1,0 +1,183 @@
+-- What the editor writes as HTML, or shows otherwise than pandoc, keeps its look and its number.
+
+local function enclose(content, format, before, after)
+  table.insert(content, 1, pandoc.RawInline(format, before))
+  table.insert(content, pandoc.RawInline(format, after))
+  return content
+end
+
+-- Word processors know such words by their style.
+local function mark(content)
+  if FORMAT == 'rtf' then enclose(content, 'rtf', '{\\highlight3 ', '}') end
+  if FORMAT == 'odt' then enclose(content, 'opendocument', '<text:span text:style-name="Marked">', '</text:span>') end
+  return pandoc.Span(content, pandoc.Attr('', { 'mark' }, FORMAT == 'docx' and { ['custom-style'] = 'Marked' } or {}))
+end
+
+local FORMATS = {
+  u = pandoc.Underline,
+  sub = pandoc.Subscript,
+  sup = pandoc.Superscript,
+  mark = mark,
+  b = pandoc.Strong,
+  strong = pandoc.Strong,
+  i = pandoc.Emph,
+  em = pandoc.Emph,
+  del = pandoc.Strikeout,
+  s = pandoc.Strikeout
+}
+
+-- The others know no keys, or HTML.
+if FORMAT == 'docx' then
+  function FORMATS.kbd(content)
+    return pandoc.Span(content, pandoc.Attr('', {}, { ['custom-style'] = 'HTML Keyboard' }))
+  end
+end
+
+local function toHex(text)
+  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
+end
+
+function Link(link)
+  if isScript(link.target) then return pandoc.Span(link.content) end
+  if FORMAT ~= 'docx' or link.title == '' then return nil end
+  -- Word shows the title, but pandoc leaves it out. Whoever finishes the file finds it here.
+  local mark = '<w:bookmarkStart w:id="0" w:name="_title_' .. toHex(link.title) .. '"/>'
+  table.insert(link.content, 1, pandoc.RawInline('openxml', mark))
+  return link
+end
+
+local NOTE_MARK = '\u{FDD0}(%d+)\u{FDD1}'
+local notes, sharedNotes = 0, {}
+
+-- The later references to a note name the number of the first.
+function Note(note)
+  if FORMAT ~= 'docx' then return nil end
+  local first = note.content[1]
+  local start = first and first.content and first.content[1]
+  local key = start and start.t == 'Str' and start.text:match('^' .. NOTE_MARK .. '$')
+  local known = key and sharedNotes[key]
+  if known then
+    local function run(content)
+      return '<w:r><w:rPr><w:rStyle w:val="FootnoteReference"/></w:rPr>' .. content .. '</w:r>'
+    end
+    local function field(kind) return run('<w:fldChar w:fldCharType="' .. kind .. '"/>') end
+    local question = '<w:instrText xml:space="preserve"> NOTEREF _note_' .. key .. ' \\f \\h </w:instrText>'
+    local answer = run('<w:t>' .. known .. '</w:t>')
+    return pandoc.RawInline('openxml', field('begin') .. run(question) .. field('separate') .. answer .. field('end'))
+  end
+  notes = notes + 1
+  if not key then return nil end
+  sharedNotes[key] = notes
+  local id = 800000 + notes
+  return {
+    pandoc.RawInline('openxml', '<w:bookmarkStart w:id="' .. id .. '" w:name="_note_' .. key .. '"/>'),
+    note,
+    pandoc.RawInline('openxml', '<w:bookmarkEnd w:id="' .. id .. '"/>')
+  }
+end
+
+-- Also where what looked like a note was none.
+local function takeNoteMarks(blocks)
+  local function clean(inline)
+    inline.text = inline.text:gsub(NOTE_MARK .. ' ?', '')
+    return inline
+  end
+  return pandoc.walk_block(pandoc.Div(blocks), {
+    Code = clean,
+    CodeBlock = clean,
+    Inlines = function(inlines)
+      local done = pandoc.List()
+      for at, inline in ipairs(inlines) do
+        local before = inlines[at - 1]
+        local isMark = inline.t == 'Str' and inline.text:match('^' .. NOTE_MARK .. '$')
+        local isBehind = inline.t == 'Space' and before and before.t == 'Str' and before.text:match('^' .. NOTE_MARK .. '$')
+        if not isMark and not isBehind then done:insert(inline) end
+      end
+      return done
+    end
+  }).content
+end
+
+-- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
+local codes = 0
+local function nameLanguage(code)
+  if FORMAT ~= 'docx' then return code end
+  codes = codes + 1
+  local language = toHex((code.classes[1] or ''):sub(1, 12))
+  local id = 900000 + codes
+  local start = '<w:bookmarkStart w:id="%d" w:name="_code_%d_%s"/><w:bookmarkEnd w:id="%d"/>'
+  return { pandoc.RawBlock('openxml', start:format(id, codes, language, id)), code }
+end
+
+function CodeBlock(code)
+  local source = code.text:match('^%s*(.-)%s*$')
+  local diagram = DIAGRAMS[(code.classes[1] or '') .. '\n' .. source]
+  if not diagram then return nameLanguage(code) end
+  local image = pandoc.Image({}, '')
+  redraw(image, diagram)
+  return pandoc.Para({ Image(image) })
+end
+
+function OrderedList(list)
+  if list.style == 'DefaultStyle' then list.style = 'Decimal' end
+  -- In OpenDocument, a list within another would look like whatever came before it, code for instance.
+  return FORMAT == 'odt' and pandoc.Div({ list }) or list
+end
+
+function Span(span)
+  return span.classes[1] == 'mark' and mark(span.content) or nil
+end
+
+local PAGE_BREAKS = {
+  docx = { 'openxml', '<w:p><w:r><w:br w:type="page"/></w:r></w:p>' },
+  odt = { 'opendocument', '<text:p text:style-name="PageBreak"/>' },
+  rtf = { 'rtf', '\\page' },
+  latex = { 'latex', '\\newpage' }
+}
+
+function Div(div)
+  local format = PAGE_BREAKS[FORMAT]
+  local edge = (div.attributes.style or ''):gsub('page%-break', 'break'):match('break%-(%a+):%s*%a+')
+  local isBreak = edge and not div.attributes.style:match('avoid') and not div.attributes.style:match('auto')
+  if not format or not isBreak or edge == 'inside' then return nil end
+  local at = edge == 'before' and 1 or #div.content + 1
+  table.insert(div.content, at, pandoc.RawBlock(format[1], format[2]))
+  return div.content
+end
+
+local function isPlain(inlines)
+  for _, inline in ipairs(inlines) do
+    local kind = inline.t
+    if kind == 'RawInline' or kind == 'LineBreak' then return false end
+  end
+  return true
+end
+
+function Inlines(inlines)
+  -- Most are, and to hand them back costs more than to look.
+  if isPlain(inlines) then return nil end
+  local done, starts, last = {}, {}, nil
+  for _, inline in ipairs(inlines) do
+    local kind = inline.t
+    local html = kind == 'RawInline' and inline.format == 'html' and inline.text or ''
+    local opened, closed = html:match('^<(%a+)>$'), html:match('^</(%a+)>$')
+    if opened and FORMATS[opened] then
+      starts[opened] = #done + 1
+    elseif closed and starts[closed] then
+      local content = table.move(done, starts[closed], #done, 1, {})
+      for at = #done, starts[closed], -1 do done[at] = nil end
+      table.insert(done, FORMATS[closed](content))
+      starts[closed] = nil
+    elseif html:match('^<img%s') or html:match('^<br') then
+      for _, block in ipairs(pandoc.read(html, 'html').blocks) do
+        for _, read in ipairs(block.content) do table.insert(done, read.t == 'Image' and Image(read) or read) end
+      end
+      if html:match('^<br') then kind = 'LineBreak' end
+    -- The reader makes two breaks of one that a backslash asks for, and a line begins with no blank.
+    elseif last ~= 'LineBreak' or kind ~= 'LineBreak' and kind ~= 'Space' then
+      table.insert(done, inline)
+    end
+    last = kind
+  end
+  return done
+end
