@@ -59,6 +59,7 @@ export interface SendChannels {
   'ov::window-tab-closed': [path: string]
   /** With the path that the document had until now, if it was open already. */
   'ov::window-add-file-path': [path: string, oldPath?: string]
+  'ov::folder-unfolded': [path: string]
   'ov::window-toggle-always-on-top': []
   'ov::response-file-save': SaveArguments
   'ov::response-file-save-as': SaveArguments

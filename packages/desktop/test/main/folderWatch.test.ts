@@ -169,3 +169,27 @@ it('reports a replaced file as changed, and is not led astray by links', async (
   await expect.poll(() => known.size).toBe(0)
   expect(faults).toEqual([])
 })
+
+it.each([false, true])(
+  'reads what lies behind a link only as far as somebody looks (polling: %s)',
+  async (usePolling) => {
+    const disk = mkdtempSync(join(tmpdir(), 'disk-'))
+    mkdirSync(join(disk, 'usr', 'share'), { recursive: true })
+    writeFileSync(join(disk, 'usr', 'a.md'), '')
+    writeFileSync(join(disk, 'usr', 'share', 'b.md'), '')
+    symlinkSync(disk, join(root, 'docs'))
+    const { known, ready, faults } = follow(usePolling)
+    await ready
+    const names = () => [...known.keys()].map((path) => relative(root, path)).sort()
+    expect(names()).toEqual(['', 'docs'])
+    await watch.unfold(join(root, 'docs'))
+    await watch.refresh()
+    expect(names()).toEqual(['', 'docs', 'docs/usr'])
+    await watch.unfold(join(root, 'docs', 'usr'))
+    expect(names()).toEqual(['', 'docs', 'docs/usr', 'docs/usr/a.md', 'docs/usr/share'])
+    writeFileSync(join(disk, 'usr', 'new.md'), '')
+    await expect.poll(names).toContain('docs/usr/new.md')
+    expect(faults).toEqual([])
+    rmSync(disk, { recursive: true })
+  },
+)

@@ -7,7 +7,7 @@
  */
 import { type Dirent, type FSWatcher, type Stats, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 export type FolderEvent = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir'
@@ -31,6 +31,12 @@ interface Folder {
   identities: string[]
   /** The watch of a folder above notices what happens here. */
   isInTree: boolean
+  /**
+   * A link led here. It may lead to the whole disk, whose every folder would take a watch, so that nothing of it is read
+   * before somebody unfolds it.
+   */
+  isLinked: boolean
+  isOpen: boolean
   files: Map<string, string>
   folders: Map<string, Folder>
   watcher?: FSWatcher
@@ -97,16 +103,26 @@ export class FolderWatch {
     if (this.root) await this.readAll(this.root)
   }
 
+  /** Somebody looks into a folder. */
+  async unfold(path: string): Promise<void> {
+    let folder = this.root
+    for (const name of relative(this.path, path).split(sep)) if (name) folder = folder?.folders.get(name)
+    if (folder && !folder.isOpen) await this.open(folder)
+  }
+
   private async readAll(folder: Folder): Promise<void> {
+    if (!folder.isOpen) return
     await this.read(folder)
     for (const inner of [...folder.folders.values()]) await this.readAll(inner)
   }
 
-  private createFolder(path: string, identities: string[], isInTree = false): Folder {
+  private createFolder(path: string, identities: string[], isInTree = false, isLinked = false): Folder {
     return {
       path,
       identities,
       isInTree,
+      isLinked,
+      isOpen: false,
       files: new Map(),
       folders: new Map(),
       changed: new Set(),
@@ -117,6 +133,7 @@ export class FolderWatch {
 
   /** The watch comes first, so that nothing can happen between it and the reading. */
   private async open(folder: Folder): Promise<void> {
+    folder.isOpen = true
     if (!this.options.usePolling && !folder.isInTree) this.watch(folder)
     await this.read(folder)
   }
@@ -182,7 +199,7 @@ export class FolderWatch {
       const some = concerned.slice(start, start + FILES_AT_ONCE)
       await Promise.all(some.map((name) => this.check(folder, name, found.get(name), newFolders)))
     }
-    for (const inner of newFolders) if (!inner.isReleased) await this.open(inner)
+    for (const inner of newFolders) if (!inner.isReleased && !inner.isLinked) await this.open(inner)
   }
 
   private async check(folder: Folder, name: string, entry: Dirent | undefined, newFolders: Folder[]): Promise<void> {
@@ -207,10 +224,11 @@ export class FolderWatch {
       if (known !== state) this.options.report(known === undefined ? 'add' : 'change', path, stats)
     } else if (folder.folders.has(name)) {
       // It may have been elsewhere for a moment.
-      if (inner && !this.options.usePolling) void this.read(inner)
+      if (inner?.isOpen && !this.options.usePolling) void this.read(inner)
     } else if (!folder.identities.includes(identify(stats))) {
-      const isInTree = this.watchesTrees && !entry?.isSymbolicLink()
-      const created = this.createFolder(path, [identify(stats), ...folder.identities], isInTree)
+      const isLink = entry?.isSymbolicLink() ?? false
+      const identities = [identify(stats), ...folder.identities]
+      const created = this.createFolder(path, identities, this.watchesTrees && !isLink, isLink || folder.isLinked)
       folder.folders.set(name, created)
       newFolders.push(created)
       this.options.report('addDir', path, stats)

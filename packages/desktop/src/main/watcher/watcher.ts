@@ -252,15 +252,22 @@ export class Watcher {
 
   /** The patterns of what the trees leave out are others now. */
   async applyExclusions(): Promise<void> {
-    const refresh = async (entry: WatchEntry): Promise<void> => {
-      if (!entry.folder) return
-      // What comes back is no news, as little as what was there at the start.
-      const { isScanned } = entry
-      entry.isScanned = false
-      await entry.folder.refresh()
-      entry.isScanned ||= isScanned
-    }
-    await Promise.all([...this.entries].map(refresh))
+    await Promise.all([...this.entries].map((entry) => this.look(entry, (folder) => folder.refresh())))
+  }
+
+  /** What lies behind a link is read when a window looks into it. */
+  async unfold(win: Win, path: string): Promise<void> {
+    const entries = [...this.entries].filter((entry) => entry.win === win)
+    await Promise.all(entries.map((entry) => this.look(entry, (folder) => folder.unfold(path))))
+  }
+
+  /** What comes to light is no news, as little as what was there at the start. */
+  private async look(entry: WatchEntry, read: (folder: FolderWatch) => Promise<void>): Promise<void> {
+    if (!entry.folder) return
+    const { isScanned } = entry
+    entry.isScanned = false
+    await read(entry.folder)
+    entry.isScanned ||= isScanned
   }
 
   private usesPolling(): boolean {

@@ -204,6 +204,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       else log.error(`Cannot find window id "${win.id}" to open file.`)
     })
     onMessage('ov::window-tab-closed', (win, path) => this.getEditor(win.id)?.removeFromOpenedFiles(path))
+    onMessage('ov::folder-unfolded', (win, path) => this._watcher.unfold(win, path))
     onMessage('ov::window-add-file-path', (win, path, oldPath) => {
       if (oldPath === undefined) return this.addFilePath(win.id, path)
       this._watcher.follow(win.id, oldPath, path)
