@@ -4,8 +4,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import commands from '../../packages/desktop/src/common/data/commands.json'
-import keybindings from '../../packages/desktop/src/common/data/keybindings.json'
+import { COMMANDS, type CommandId, defaultKeys } from '../../packages/desktop/src/common/commands'
 import { findProgram } from '../../packages/runtime/src/programs'
 import { hasVirtualDisplay, startDisplay } from '../../packages/runtime/test/display'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
@@ -25,6 +24,8 @@ const keysOf = (accelerator: string) =>
     .map((part) => KEYSYMS[part] ?? (part.length === 1 ? part.toLowerCase() : part))
     .join('+')
 const x = (...args: string[]) => execFileSync('xdotool', args, { encoding: 'utf8' }).trim()
+
+const toldBy = (id: string) => COMMANDS[id as CommandId].tells ?? []
 
 /** Never matches: with Shift the key makes another character. */
 const UNREACHABLE = 'paragraph.paragraph'
@@ -63,7 +64,9 @@ describe.skipIf(!hasKeys)('each default key', () => {
   const heard = (windowId: number) => application.evaluate<unknown[][]>('heard', windowId)
   /** The page only notes what it is told, so that no command stands in the way of the next one. */
   const listen = (windowId: number) => {
-    const channels = JSON.stringify([...new Set(commands.flatMap(({ messages }) => messages.map((m) => m.channel)))])
+    const channels = JSON.stringify([
+      ...new Set(Object.keys(COMMANDS).flatMap((id) => toldBy(id).map(([channel]) => channel))),
+    ])
     return application.evaluate(
       `window.heard = []
       for (const channel of ${channels}) {
@@ -99,10 +102,9 @@ describe.skipIf(!hasKeys)('each default key', () => {
     await listen(first)
     await listen(second)
 
-    const bound = Object.entries(keybindings.linux).filter(([id, keys]) => keys && id !== UNREACHABLE)
-    const messages = new Map(commands.map((command) => [command.id, command.messages]))
-    const wanted = bound.filter(([id]) => messages.get(id)?.length)
-    const expected = wanted.flatMap(([id]) => messages.get(id)?.map((m) => [m.channel, ...m.arguments]))
+    const bound = [...defaultKeys('linux')].filter(([id, keys]) => keys && id !== UNREACHABLE)
+    const wanted = bound.filter(([id]) => toldBy(id).length > 0)
+    const expected = wanted.flatMap(([id]) => toldBy(id))
     press(...wanted.map(([, keys]) => keys))
     await application.until(async () => (await heard(second)).length >= expected.length).catch(() => {})
     expect(await heard(second)).toEqual(expected)

@@ -1,7 +1,6 @@
 /**
  * Every message that crosses between the main process and a page: one typed table that both sides
- * read names, payloads and answers from. `data/channels.json` says what each is for; a test compares
- * that list, these types and the handlers that are registered.
+ * read names, payloads and answers from.
  */
 import type {
   ApplicationMenuState,

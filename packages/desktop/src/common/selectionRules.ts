@@ -1,10 +1,10 @@
 /** Which commands the selection takes. Menus and palette offer the same. */
-import table from './data/menu-state.json'
 import type { ApplicationMenuState } from './records'
 
 type Selection = Partial<ApplicationMenuState>
 
-const CROSS_BLOCK_DISABLED_FORMAT = new Set(table.disabledAcrossBlocks)
+/** They hold one text. */
+const CROSS_BLOCK_DISABLED_FORMAT = ['format.hyperlink', 'format.image']
 
 export const hasCode = (affiliation: Record<string, true>): boolean =>
   Object.keys(affiliation).some((block) => block.endsWith('code'))
@@ -34,5 +34,5 @@ export function takesParagraphCommand(command: string, selection: Selection): bo
 /** In the cells of a table every format works. */
 export function takesFormatCommand(command: string, { isDisabled, isCodeFences, isMultiline }: Selection): boolean {
   if (isDisabled) return true
-  return !isCodeFences && !(isMultiline && CROSS_BLOCK_DISABLED_FORMAT.has(command))
+  return !isCodeFences && !(isMultiline && CROSS_BLOCK_DISABLED_FORMAT.includes(command))
 }

@@ -2,7 +2,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
-import table from '../../src/common/data/channels.json'
 import { App } from '../../src/main/app'
 import { Accessor } from '../../src/main/app/accessor'
 import { registerDocumentHandlers } from '../../src/main/documents'
@@ -16,25 +15,12 @@ import type { FakeRuntime } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
-const namesOf = (kind: string) =>
-  table
-    .filter((row) => row.kind.startsWith(kind))
-    .map(({ name }) => name)
-    .sort()
-
-it('has one type for every channel', () => {
-  const source = readFileSync(join(import.meta.dirname, '../../src/common/channels.ts'), 'utf8')
-  const typed = (name: string) => {
-    const [, members = ''] = new RegExp(`interface ${name} \\{\\n(.*?)\\n\\}`, 's').exec(source) ?? []
-    return [...members.matchAll(/^ {2}(?:'([^']+)'|\[imagePaths: `([^$]+))/gm)].map(
-      ([, name, prefix]) => name ?? prefix,
-    )
-  }
-  expect(typed('SendChannels').sort()).toEqual(namesOf('send'))
-  expect(typed('InvokeChannels').sort()).toEqual(namesOf('invoke'))
-  expect(typed('SyncChannels').sort()).toEqual(namesOf('sync'))
-  expect(typed('PushChannels').sort()).toEqual(namesOf('push'))
-})
+const source = readFileSync(join(import.meta.dirname, '../../src/common/channels.ts'), 'utf8')
+/** Types are gone when a program runs, so their names are read from the source. */
+function membersOf(type: string): string[] {
+  const [, members = ''] = new RegExp(`interface ${type} \\{\\n(.*?)\\n\\}`, 's').exec(source) ?? []
+  return [...members.matchAll(/^ {2}'([^']+)'/gm)].map(([, name = '']) => name).sort()
+}
 
 it('has a handler for every message of a page', () => {
   const folder = mkdtempSync(join(tmpdir(), 'folivane-channels-'))
@@ -47,8 +33,7 @@ it('has a handler for every message of a page', () => {
   rmSync(folder, { recursive: true })
 
   const { send, invoke, sync } = (runtime as unknown as FakeRuntime).channels
-  const missing = (kind: string, handled: Set<string>) => namesOf(kind).filter((name) => !handled.has(name))
-  const unknown = (kind: string, handled: Set<string>) => [...handled].filter((name) => !namesOf(kind).includes(name))
-  expect([...missing('send', send), ...missing('invoke', invoke), ...missing('sync', sync)]).toEqual([])
-  expect([...unknown('send', send), ...unknown('invoke', invoke), ...unknown('sync', sync)]).toEqual([])
+  expect([...send].sort()).toEqual(membersOf('SendChannels'))
+  expect([...invoke].sort()).toEqual(membersOf('InvokeChannels'))
+  expect([...sync].sort()).toEqual(membersOf('SyncChannels'))
 })

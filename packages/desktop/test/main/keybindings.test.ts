@@ -2,23 +2,22 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { CommandManagerClass } from '../../src/main/commands'
-import { AppPaths, processFlags } from '../../src/main/environment'
+import { processFlags } from '../../src/main/environment'
 import { log } from '../../src/main/logger'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
 import type { FakeRuntime } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
+const ran = vi.hoisted(() => vi.fn())
+vi.mock('../../src/main/commands', () => ({ runCommand: ran }))
 
 let folder: string
 const file = () => join(folder, 'keybindings.json')
-const ran = vi.fn()
-const commands = new CommandManagerClass()
 
 const build = (content?: unknown): Keybindings => {
   if (content !== undefined) writeFileSync(file(), typeof content === 'string' ? content : JSON.stringify(content))
-  return new Keybindings(commands, { paths: new AppPaths(folder), isDevMode: false })
+  return new Keybindings(folder)
 }
 async function openWindow(keybindings: Keybindings) {
   const win = await (runtime as unknown as FakeRuntime).openWindow({ url: '' } as never)
@@ -34,7 +33,6 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
   processFlags.ORVELLA_SAFE_MODE = false
 })
-for (const id of build().keys.keys()) commands.add(id, (...args) => ran(id, ...args))
 
 it('begins with the table of the platform', () => {
   const keybindings = build()

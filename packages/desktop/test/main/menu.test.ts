@@ -3,13 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Menu, MenuItem } from 'runtime'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import channels from '../../src/common/data/channels.json'
-import commandTable from '../../src/common/data/commands.json'
-import themes from '../../src/common/data/menu-themes.json'
-import menuTable from '../../src/common/data/menus.json'
-import { COMMANDS, commandManagerInstance } from '../../src/main/commands'
-import { loadDefaultCommands, loadMenuCommands } from '../../src/main/commands/actions'
-import { AppPaths } from '../../src/main/environment'
+import { COMMANDS, defaultKeys } from '../../src/common/commands'
+import { isEqualAccelerator } from '../../src/common/keybinding'
+import { runCommand } from '../../src/main/commands'
+import { t } from '../../src/main/i18n'
 import { emitInternal, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { AppMenu } from '../../src/main/menu'
@@ -17,6 +14,7 @@ import { Preference } from '../../src/main/preferences'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
 import { showEditorContextMenu } from '../../src/main/services/contextMenu'
+import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
 import type { FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
@@ -31,11 +29,9 @@ const desktop = runtime as unknown as FakeRuntime
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-menu-')))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-loadDefaultCommands(commandManagerInstance)
-loadMenuCommands(commandManagerInstance)
 const preferences = new Preference({ preferencesPath: folder })
 preferences.setItems({ followSystemTheme: false, theme: 'nord', language: 'en' })
-const keybindings = new Keybindings(commandManagerInstance, { paths: new AppPaths(folder), isDevMode: false })
+const keybindings = new Keybindings(folder)
 const appMenu = new AppMenu(preferences, keybindings, folder)
 
 async function openWindow(options = {}): Promise<FakeWin> {
@@ -63,28 +59,25 @@ beforeEach(async () => {
 })
 
 describe('commands', () => {
-  it('are all there, and send only messages that pages know', () => {
-    const complaint = vi.spyOn(console, 'error')
-    commandManagerInstance.__verifyDefaultCommands()
-    expect(complaint).not.toHaveBeenCalled()
-    expect(Object.keys(COMMANDS)).toHaveLength(107)
-    const pushed = new Set(channels.filter(({ kind }) => kind.startsWith('push')).map(({ name }) => name))
-    const sent = JSON.stringify([commandTable, menuTable]).matchAll(/"(?:channel|send)":"([^"]+)"/g)
-    expect([...sent].map(([, name]) => name).filter((name) => !pushed.has(name ?? ''))).toEqual([])
-  })
-
-  it('send what the table says, each argument given by the caller too', () => {
-    for (const id of ['file.new-tab', 'tabs.switchToTenth']) commandManagerInstance.execute(id, win as never)
-    commandManagerInstance.execute('file.export-file', win as never, 'docx')
-    commandManagerInstance.execute('file.save', null)
+  it('tell the page what the table says', () => {
+    for (const id of ['file.new-tab', 'tabs.switchToTenth'] as const) runCommand(id, win as never)
+    runCommand('file.save', null)
     expect(win.sent).toEqual([
       ['ov::new-untitled-tab'],
       ['ov::set-view-layout', { showTabBar: true }],
       ['ov::switch-tab-by-index', 9],
-      ['ov::show-export-dialog', 'docx'],
     ])
-    expect(() => commandManagerInstance.add('file.save', () => {})).toThrow('"file.save" already exists')
-    expect(() => commandManagerInstance.execute('file.eat')).toThrow('No command found with id="file.eat"')
+  })
+
+  it.each(['darwin', 'linux', 'win32'])('have keys of their own on %s', (platform) => {
+    const keys = [...defaultKeys(platform).values()].filter(Boolean)
+    const twins = keys.filter((key, at) => keys.slice(at + 1).some((other) => isEqualAccelerator(key, other, platform)))
+    expect(twins).toEqual([])
+  })
+
+  it('have a name in the menus', () => {
+    const missing = Object.values(COMMANDS).filter(({ menu }) => menu && t(`menu.${menu}`) === `menu.${menu}`)
+    expect(missing).toEqual([])
   })
 })
 
@@ -96,7 +89,8 @@ describe('the menus of a window', () => {
       ...submenu(menuOf(win), '&Theme', '— Light Themes —'),
       ...submenu(menuOf(win), '&Theme', '— Dark Themes —'),
     ]
-    expect(themeItems.map(({ id }) => id)).toEqual([...themes.light, ...themes.dark].map(({ id }) => id))
+    expect(themeItems.map(({ id }) => id)).toHaveLength(catalogue.length)
+    for (const { id } of catalogue) expect(item(win, id).label, id).not.toMatch(/\w\.\w/)
     expect(checked(themeItems)).toEqual(['nord'])
     const file = submenu(menuOf(win), 'File')
     const keys = (label: string) => file.find((entry) => entry.label === label)?.accelerator
@@ -131,22 +125,22 @@ describe('the menus of a window', () => {
       ...checked(submenu(menuOf(win), menuOf(win).items[2]!.label)),
       ...checked(submenu(menuOf(win), menuOf(win).items[3]!.label)),
       ...[
-        'sideBarMenuItem',
-        'tabBarMenuItem',
-        'typewriterModeMenuItem',
-        'crlfLineEndingMenuEntry',
-        'alwaysOnTopMenuItem',
+        'view.toggle-sidebar',
+        'view.toggle-tabbar',
+        'view.typewriter-mode',
+        'crlf',
+        'window.toggle-always-on-top',
       ].filter((id) => item(win, id).checked),
     ]
     const before = said()
     expect(before).toEqual([
-      'heading2MenuItem',
-      'strongMenuItem',
-      'underlineMenuItem',
-      'sideBarMenuItem',
-      'typewriterModeMenuItem',
-      'crlfLineEndingMenuEntry',
-      'alwaysOnTopMenuItem',
+      'paragraph.heading-2',
+      'format.strong',
+      'format.underline',
+      'view.toggle-sidebar',
+      'view.typewriter-mode',
+      'crlf',
+      'window.toggle-always-on-top',
     ])
     for (const [key, value] of Object.entries({
       language: 'de',
@@ -157,17 +151,17 @@ describe('the menus of a window', () => {
       preferences.setItem(key, value)
     expect(menuOf(win).items[0]?.label).toBe('Datei')
     expect([item(win, 'light').checked, item(win, 'nord').checked]).toEqual([true, false])
-    expect(checked(item(win, 'pageWidthMenu').submenu!.items)).toEqual(['pageWidthMenuItem-wide'])
-    expect(item(win, 'toolbarMenuItem').checked).toBe(false)
+    expect(checked(item(win, 'editorLineWidth').submenu!.items)).toEqual(['wide'])
+    expect(item(win, 'showToolbar').checked).toBe(false)
     expect(said()).toEqual(before)
-    const ofOther = ['sourceCodeModeMenuItem', 'typewriterModeMenuItem', 'tabBarMenuItem'].map((id) => item(other, id))
+    const ofOther = ['view.source-code-mode', 'view.typewriter-mode', 'view.toggle-tabbar'].map((id) => item(other, id))
     expect(ofOther.map(({ checked, enabled }) => [checked, enabled])).toEqual([
       [true, true],
       [false, false],
       [false, true],
     ])
     preferences.setItems({ language: 'en', editorLineWidth: '85%', followSystemTheme: true })
-    expect(checked(item(win, 'pageWidthMenu').submenu!.items)).toEqual([])
+    expect(checked(item(win, 'editorLineWidth').submenu!.items)).toEqual([])
     expect([item(win, 'light').checked, item(win, 'light').enabled]).toEqual([true, false])
     preferences.setItem('followSystemTheme', false)
   })
@@ -181,63 +175,66 @@ describe('the menus of a window', () => {
 
   it('store preferences, and leave the marks of everything else to the page', () => {
     preferences.setItem('autoSave', true)
-    choose(win, item(win, 'autoSaveMenuItem'))
-    expect([preferences.getItem('autoSave'), item(win, 'autoSaveMenuItem').checked]).toEqual([false, false])
-    choose(win, item(win, 'pageWidthMenuItem-full'))
-    choose(win, item(win, 'pageWidthMenuItem-full'))
-    expect([preferences.getItem('editorLineWidth'), item(win, 'pageWidthMenuItem-full').checked]).toEqual([
-      '100%',
-      true,
-    ])
+    choose(win, item(win, 'autoSave'))
+    expect([preferences.getItem('autoSave'), item(win, 'autoSave').checked]).toEqual([false, false])
+    choose(win, item(win, 'full'))
+    choose(win, item(win, 'full'))
+    expect([preferences.getItem('editorLineWidth'), item(win, 'full').checked]).toEqual(['100%', true])
     desktop.receive(win, 'ov::update-line-ending-menu', win.id, 'lf')
-    choose(win, item(win, 'tableMenuItem'))
-    choose(win, item(win, 'crlfLineEndingMenuEntry'))
+    choose(win, item(win, 'paragraph.table'))
+    choose(win, item(win, 'crlf'))
     expect(win.sent.slice(-2)).toEqual([
       ['ov::editor-paragraph-action', { type: 'table' }],
       ['ov::set-line-ending', 'crlf'],
     ])
-    expect([item(win, 'tableMenuItem').checked, item(win, 'lfLineEndingMenuEntry').checked]).toEqual([false, true])
+    expect([item(win, 'paragraph.table').checked, item(win, 'lf').checked]).toEqual([false, true])
   })
 })
 
 describe('what the selection allows', () => {
-  const NO_WORDS = ['-upgradeHeadingMenuItem', '-degradeHeadingMenuItem', '-looseListItemMenuItem']
+  const NO_WORDS = ['-paragraph.upgrade-heading', '-paragraph.degrade-heading', '-paragraph.loose-list-item']
   const ALL = 'everything'
   it.each([
-    ['nothing is known', {}, [], ['-looseListItemMenuItem'], ALL],
+    ['nothing is known', {}, [], ['-paragraph.loose-list-item'], ALL],
     [
       'in a table',
       { isDisabled: true, isTable: true, isCodeFences: true, affiliation: { figure: true } },
-      ['tableMenuItem'],
-      [...NO_WORDS, '-paragraphMenuItem'],
+      ['paragraph.table'],
+      [...NO_WORDS, '-paragraph.paragraph'],
       ALL,
     ],
     [
       'in the text of a code block',
       { isCodeFences: true, isCodeContent: true, affiliation: { fencecode: true } },
-      ['codeFencesMenuItem'],
+      ['paragraph.code-fence'],
       NO_WORDS,
       [],
     ],
-    ['in a formula', { isCodeFences: true, affiliation: { multiplemath: true } }, ['mathBlockMenuItem'], NO_WORDS, []],
+    [
+      'in a formula',
+      { isCodeFences: true, affiliation: { multiplemath: true } },
+      ['paragraph.math-formula'],
+      NO_WORDS,
+      [],
+    ],
     [
       'over several blocks',
       { isMultiline: true },
       [],
-      ['-looseListItemMenuItem'],
-      ['-hyperlinkMenuItem', '-imageMenuItem'],
+      ['-paragraph.loose-list-item'],
+      ['-format.hyperlink', '-format.image'],
     ],
     [
       'in a loose task list inside an ordered list',
       { affiliation: { ol: true, task: true }, isLooseListItem: true, hasFrontMatter: true },
-      ['orderListMenuItem', 'taskListMenuItem', 'looseListItemMenuItem'],
-      ['-frontMatterMenuItem'],
+      ['paragraph.order-list', 'paragraph.task-list', 'paragraph.loose-list-item'],
+      ['-paragraph.front-matter'],
       ALL,
     ],
   ])('%s', (_name, state, checks, paragraph, format) => {
     desktop.receive(win, 'ov::editor-selection-changed', win.id, state)
-    const paragraphItems = item(win, 'paragraphMenuEntry').submenu!.items
-    const formatItems = item(win, 'formatMenuItem').submenu!.items
+    const paragraphItems = submenu(menuOf(win), 'Paragraph')
+    const formatItems = submenu(menuOf(win), 'Format')
     /** A list that begins with "-" names what is missing. */
     const expected = (items: readonly MenuItem[], list: string | string[]) => {
       const ids = items.filter(({ type }) => type !== 'separator').map(({ id }) => id)
@@ -250,17 +247,16 @@ describe('what the selection allows', () => {
   })
 
   it('is nothing in source mode, until the next selection', () => {
-    const usable = () =>
-      enabled([...item(win, 'paragraphMenuEntry').submenu!.items, ...item(win, 'formatMenuItem').submenu!.items])
+    const usable = () => enabled([...submenu(menuOf(win), 'Paragraph'), ...submenu(menuOf(win), 'Format')])
     desktop.receive(win, 'ov::set-editor-format-menus-enabled', win.id, false)
     appMenu.updateAppMenu()
     expect(usable()).toEqual([])
-    const isFindUsable = () => [item(win, 'findMenuItem').enabled, item(win, 'duplicateMenuItem').enabled]
+    const isFindUsable = () => [item(win, 'edit.find').enabled, item(win, 'edit.duplicate').enabled]
     expect(isFindUsable()).toEqual([false, false])
     // Without source mode there is no document at all.
-    expect(item(win, 'saveMenuItem').enabled).toBe(false)
+    expect(item(win, 'file.save').enabled).toBe(false)
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: true })
-    expect(item(win, 'saveMenuItem').enabled).toBe(true)
+    expect(item(win, 'file.save').enabled).toBe(true)
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: false })
     desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { p: true } })
     expect(usable().length).toBeGreaterThan(30)
@@ -306,7 +302,7 @@ describe('recent documents', () => {
   it('can be cleared, and a broken list is none', () => {
     choose(win, shown().at(-1)!)
     expect(stored()).toEqual([])
-    expect(shown().map(({ visible, enabled }) => visible && enabled)).toEqual([false, false])
+    expect(shown().map(({ enabled }) => enabled)).toEqual([false])
     writeFileSync(join(folder, 'recently-used-documents.json'), '{}')
     const complaint = vi.spyOn(log, 'error').mockReturnValue()
     expect(appMenu.getRecentlyUsedDocuments()).toEqual([])
@@ -336,18 +332,16 @@ describe('a right click', () => {
 
   it('offers what the selection allows, and in plain text what works there', async () => {
     const nothing = { editFlags: { ...flags, canCut: false, canCopy: false } }
-    expect(enabled(await open(nothing))).toEqual([
-      'insertParagraphBeforeMenuItem',
-      'insertParagraphAfterMenuItem',
-      'pasteMenuItem',
-      'pasteAsPlainTextMenuItem',
+    const usable = async (changes = {}) =>
+      (await open(changes)).filter(({ type, enabled }) => enabled && type !== 'separator').map(({ label }) => label)
+    expect(await usable(nothing)).toEqual([
+      'Insert Paragraph Before',
+      'Insert Paragraph After',
+      'Paste',
+      'Paste as Plain Text',
     ])
-    expect(enabled(await open({ selectionText: 'word' }))).toHaveLength(8)
-    expect(enabled(await open({ selectionText: 'word', classPath: ['cm-content'] }))).toEqual([
-      'cutMenuItem',
-      'copyMenuItem',
-      'pasteMenuItem',
-    ])
+    expect(await usable({ selectionText: 'word' })).toHaveLength(8)
+    expect(await usable({ selectionText: 'word', classPath: ['cm-content'] })).toEqual(['Cut', 'Copy', 'Paste'])
   })
 
   it('opens nothing on pictures, in fields and beside the text', async () => {

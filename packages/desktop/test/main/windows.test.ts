@@ -4,9 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedState, BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
-import { commandManagerInstance } from '../../src/main/commands'
 import { EditorBufferStore } from '../../src/main/editorBufferStore'
-import { AppPaths } from '../../src/main/environment'
 import { onInternalChannel } from '../../src/main/internalChannels'
 import { AppMenu } from '../../src/main/menu'
 import { Preference } from '../../src/main/preferences'
@@ -28,8 +26,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-windows-'))
   for (const name of ['a', 'b', 'c']) writeFileSync(at(`${name}.md`), `# ${name}\n`)
   const preferences = new Preference({ preferencesPath: folder })
-  const paths = new AppPaths(folder)
-  const keybindings = new Keybindings(commandManagerInstance, { paths, isDevMode: false })
+  const keybindings = new Keybindings(folder)
   const stored = { version: 1, currentFileId: null, tabs: [], project: null, layout: null }
   accessor = {
     env: { paths: { userDataPath: folder }, debug: false },

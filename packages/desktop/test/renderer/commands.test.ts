@@ -1,12 +1,12 @@
 import './fakeBridge'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import allCommands from '../../src/common/data/commands.json'
+import { COMMANDS } from '../../src/common/commands'
 import type { SearchRequest } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
 import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
 import { FileEncodingCommand, LineEndingCommand, TrailingNewlineCommand } from '../../src/renderer/src/commands/choices'
 import { getEncodingName } from '../../src/renderer/src/commands/encodings'
-import { COMMAND_KEY_MAP, getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
+import { getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
 import { matchCommands } from '../../src/renderer/src/commands/match'
 import { QuickOpenCommand } from '../../src/renderer/src/commands/quickOpen'
 import { SpellcheckerLanguageCommand } from '../../src/renderer/src/commands/spellcheckerLanguage'
@@ -21,10 +21,9 @@ import { main } from './fakeBridge'
 import { openWindow } from './window'
 
 it('names every command that can have a shortcut', () => {
-  expect(Object.keys(COMMAND_KEY_MAP)).toHaveLength(127)
-  for (const id of [...Object.keys(COMMAND_KEY_MAP), ...allCommands.map((command) => command.id)])
+  for (const id of [...Object.keys(COMMANDS), ...commands.map((command) => command.id)])
     expect(getCommandDescriptionById(id), id).not.toMatch(/\w\.\w/)
-  expect(getCommandDescriptionById('file.close')).toBe(getCommandDescriptionById('file.close-tab'))
+  expect(getCommandDescriptionById('file.line-ending')).toBe('Change Line Ending')
   expect(getCommandDescriptionById('made.up')).toBe('made.up')
 })
 

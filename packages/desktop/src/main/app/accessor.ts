@@ -1,6 +1,4 @@
 /** The long-lived components, built once and in the order in which they need each other. */
-import { commandManagerInstance } from '../commands'
-import { loadDefaultCommands, loadMenuCommands } from '../commands/actions'
 import { setPictureFolder } from '../conversion/foreignText'
 import { setPandocPathResolver } from '../conversion/pandoc'
 import { EditorBufferStore } from '../editorBufferStore'
@@ -17,7 +15,6 @@ export class Accessor {
   readonly preferences: Preference
   readonly dataCenter: DataCenter
   readonly editorBufferStore: EditorBufferStore
-  readonly commandManager = commandManagerInstance
   readonly keybindings: Keybindings
   readonly menu: AppMenu
   readonly windowManager: WindowManager
@@ -30,15 +27,8 @@ export class Accessor {
     this.dataCenter = new DataCenter(this.paths)
     setPictureFolder(() => this.dataCenter.getItem('imageFolderPath'))
     this.editorBufferStore = new EditorBufferStore(this.paths)
-    this._loadCommands()
-    this.keybindings = new Keybindings(this.commandManager, env)
+    this.keybindings = new Keybindings(this.paths.userDataPath)
     this.menu = new AppMenu(this.preferences, this.keybindings, this.paths.userDataPath)
     this.windowManager = new WindowManager(this.menu, this.preferences, this.editorBufferStore)
-  }
-
-  private _loadCommands(): void {
-    loadDefaultCommands(this.commandManager)
-    loadMenuCommands(this.commandManager)
-    if (this.env.isDevMode) this.commandManager.__verifyDefaultCommands()
   }
 }

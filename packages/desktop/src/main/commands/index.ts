@@ -1,43 +1,68 @@
-/** Every command of the application by its id, so that a key can run it without knowing what it does. */
+/** What each command does. Most tell the window's page; the others act here. Without a window nearly all do nothing. */
 import type { Win } from 'runtime'
-import commands from '../../common/data/commands.json'
+import { COMMANDS, type CommandId, type MainCommandId, type PageMessage } from '../../common/commands'
+import { importFile } from '../conversion/import'
+import { newEditorWindow, openFile, openFolder } from '../documents/open'
+import { processFlags } from '../environment'
+import { emitInternal } from '../internalChannels'
+import { log } from '../logger'
+import { checkUpdates } from '../update'
+import { zoomWindow } from '../windows/zoom'
+import { sendToFirstResponder } from './macApplications'
 
 /** Null when no window has the focus. */
 export type Target = Win | null | undefined
-export type Action = (win?: Target, ...args: unknown[]) => unknown
+export type Action = (win: Target, ...args: unknown[]) => unknown
 
-/** "edit.copy-as-html" is `EDIT_COPY_AS_HTML`; a few names differ from their ids. */
-export const COMMANDS: Readonly<Record<string, string>> = Object.freeze(
-  Object.fromEntries(commands.map(({ constant, id }) => [constant, id])),
-)
+const withWindow =
+  (act: (win: Win) => unknown): Action =>
+  (win) =>
+    win && !win.isDestroyed ? act(win) : undefined
 
-export class CommandManagerClass {
-  private readonly _commands = new Map<string, Action>()
+const whenDebugging = (act: (win: Win) => unknown): Action =>
+  withWindow((win) => (processFlags.ORVELLA_DEBUG ? act(win) : undefined))
 
-  add(id: string, action: Action): void {
-    if (this._commands.has(id)) throw new Error(`Command with id="${id}" already exists.`)
-    this._commands.set(id, action)
+const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
+  'edit.copy': withWindow((win) => win.editCommand('copy')),
+  'edit.cut': withWindow((win) => win.editCommand('cut')),
+  'edit.paste': withWindow((win) => win.editCommand('paste')),
+  'edit.screenshot': withWindow((win) => emitInternal('screen-capture', win)),
+  'file.check-update': (win) => checkUpdates(win ?? null),
+  'file.close-window': withWindow((win) => win.close()),
+  'file.import-file': importFile,
+  'file.new-window': newEditorWindow,
+  'file.open-file': openFile,
+  'file.open-folder': openFolder,
+  'file.preferences': () => emitInternal('app-create-settings-window'),
+  'file.quit': () => emitInternal('app-try-quit'),
+  'ov.hide': () => sendToFirstResponder('hide:'),
+  'ov.hide-others': () => sendToFirstResponder('hideOtherApplications:'),
+  'view.dev-reload': whenDebugging((win) => emitInternal('window-reload-by-id', win.id)),
+  'view.toggle-dev-tools': whenDebugging((win) => win.openDevTools()),
+  'window.minimize': withWindow((win) => win.setState('minimized')),
+  'window.toggle-always-on-top': withWindow((win) => emitInternal('window-toggle-always-on-top', win)),
+  'window.toggle-full-screen': withWindow((win) => win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen')),
+  'window.zoomIn': withWindow((win) => zoomWindow(win, 'in')),
+  'window.zoomOut': withWindow((win) => zoomWindow(win, 'out')),
+}
+
+export const tell =
+  (...messages: readonly PageMessage[]): Action =>
+  (win) => {
+    if (win && !win.isDestroyed) for (const [channel, ...args] of messages) win.send(channel, ...args)
   }
 
-  remove(id: string): boolean {
-    return this._commands.delete(id)
-  }
-
-  has(id: string): boolean {
-    return this._commands.has(id)
-  }
-
-  /** The window comes first among the arguments. */
-  execute(id: string, ...args: Parameters<Action>): unknown {
-    const action = this._commands.get(id)
-    if (!action) throw new Error(`No command found with id="${id}"`)
-    return action(...args)
-  }
-
-  __verifyDefaultCommands(): void {
-    for (const id of Object.values(COMMANDS))
-      if (!this.has(id)) console.error(`[DEBUG] Default command with id="${id}" isn't available!`)
+/** Menus and keys start actions without waiting for them: what fails is logged. */
+export async function perform(action: Action, win: Target): Promise<void> {
+  try {
+    await action(win)
+  } catch (error) {
+    // A window can close while something is done in it.
+    if (!win?.isDestroyed) log.error('A command failed:', error)
   }
 }
 
-export const commandManagerInstance = new CommandManagerClass()
+export function runCommand(id: CommandId, win: Target): void {
+  const { tells } = COMMANDS[id]
+  void perform(tells ? tell(...tells) : ACTIONS[id as MainCommandId], win)
+}

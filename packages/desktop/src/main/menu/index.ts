@@ -13,7 +13,7 @@ import { log } from '../logger'
 import type { Preference } from '../preferences'
 import type { Keybindings } from '../preferences/keybindings'
 import { runtime } from '../runtime'
-import { type PageReports, setChecked, showReports } from './menuState'
+import { type PageReports, showReports } from './menuState'
 import {
   putFirst,
   RECENTLY_USED_DOCUMENTS_FILE_NAME,
@@ -192,11 +192,14 @@ export class AppMenu {
 
   updateAlwaysOnTopMenu(windowId: number, isAlwaysOnTop: boolean): void {
     this.find(windowId)
-    this.report(windowId, { isAlwaysOnTop })
+    this.report(windowId, { view: { isAlwaysOnTop } })
   }
 
   updateAutoSaveMenu(autoSave: boolean): void {
-    for (const { menu } of this.windowMenus.values()) if (menu) setChecked(menu, 'autoSaveMenuItem', autoSave)
+    for (const { menu } of this.windowMenus.values()) {
+      const item = menu?.getMenuItemById('autoSave')
+      if (item) item.checked = autoSave
+    }
   }
 
   private listenToPages(): void {

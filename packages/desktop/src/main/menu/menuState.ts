@@ -3,111 +3,49 @@
  * only true changes travel to where the menu is drawn.
  */
 import type { Menu, MenuItem } from 'runtime'
-import table from '../../common/data/menu-state.json'
-import menuTable from '../../common/data/menus.json'
+import { COMMANDS, type CommandId, isCommand } from '../../common/commands'
 import type { ApplicationMenuState, LineEnding, SelectionFormatState, ViewMode } from '../../common/records'
 import { hasCode, takesFormatCommand, takesParagraphCommand } from '../../common/selectionRules'
 
-export type SelectionMenuState = Partial<ApplicationMenuState>
-export type ViewState = Partial<Record<'showSideBar' | 'showTabBar' | ViewMode, boolean>>
-
 /** The last word of a page on each matter. */
 export interface PageReports {
-  view: ViewState
-  selection?: SelectionMenuState
+  view: Partial<Record<'showSideBar' | 'showTabBar' | 'isAlwaysOnTop' | ViewMode, boolean>>
+  selection?: Partial<ApplicationMenuState>
   formats?: SelectionFormatState
   /** Only until the next selection. */
   isEditingEnabled?: boolean
   lineEnding?: LineEnding
-  isAlwaysOnTop?: boolean
 }
 
-const MENU_ID_FORMAT_MAP = new Map(Object.entries(table.formatItems))
-const MENU_ID_MAP = new Map(Object.entries(table.paragraphItems))
-const { paragraph, format } = menuTable.menus
-const COMMANDS = new Map(
-  [...paragraph.items, ...format.items].flatMap((item) =>
-    'command' in item && item.id ? [[item.id, item.command]] : [],
-  ),
-)
-/** Lines between the items have none. */
-const commandOf = ({ id }: MenuItem): string => COMMANDS.get(id) ?? ''
-
-const VIEW_ITEMS = new Map<string, string>([
-  ['showSideBar', 'sideBarMenuItem'],
-  ['showTabBar', 'tabBarMenuItem'],
-  ['sourceCode', 'sourceCodeModeMenuItem'],
-  ['typewriter', 'typewriterModeMenuItem'],
-  ['focus', 'focusModeMenuItem'],
-])
-
-/** Items directly in a menu; those of its submenus keep their own states. */
-const itemsOf = (menu: Menu, id: string): readonly MenuItem[] => menu.getMenuItemById(id)?.submenu?.items ?? []
-const paragraphItems = (menu: Menu) => itemsOf(menu, 'paragraphMenuEntry')
-const formatItems = (menu: Menu) => itemsOf(menu, 'formatMenuItem')
-
-export function setChecked(menu: Menu, id: string, checked: boolean): void {
-  const item = menu.getMenuItemById(id)
-  if (item) item.checked = checked
+function isChecked(mark: string, id: CommandId, { view, selection = {}, formats = {} }: PageReports): boolean {
+  if (id.startsWith('format.')) return Boolean(formats[mark])
+  if (!id.startsWith('paragraph.')) return Boolean(view[mark as keyof typeof view])
+  const { affiliation = {}, isLooseListItem, isTable } = selection
+  if (id === 'paragraph.loose-list-item') return Boolean(isLooseListItem)
+  if (id === 'paragraph.table' && isTable) return Object.keys(affiliation).length > 0
+  return Boolean(affiliation[mark]) || (id === 'paragraph.code-fence' && hasCode(affiliation))
 }
 
-export function updateFormatMenu(menu: Menu, formats: SelectionFormatState): void {
-  for (const item of formatItems(menu)) {
-    const format = MENU_ID_FORMAT_MAP.get(item.id)
-    item.checked = format !== undefined && Boolean(formats[format])
-  }
+function isEnabled(id: string, { view, selection = {}, isEditingEnabled }: PageReports): boolean {
+  if (id === 'view.typewriter-mode' || id === 'view.focus-mode') return !view.sourceCode
+  if (id.startsWith('paragraph.')) return isEditingEnabled ?? takesParagraphCommand(id, selection)
+  if (id.startsWith('format.') || id === 'review') return isEditingEnabled ?? takesFormatCommand(id, selection)
+  const needs = isCommand(id) && COMMANDS[id].needs
+  // Plain text is a document that the rendered editor has not got.
+  return !needs || isEditingEnabled !== false || (needs === 'document' && Boolean(view.sourceCode))
 }
 
-/** `isEditingEnabled` enables or disables every item, whatever the selection is. */
-export function updateSelectionMenus(menu: Menu, state: SelectionMenuState, isEditingEnabled?: boolean): void {
-  for (const item of paragraphItems(menu)) {
-    item.checked = isParagraphChecked(item.id, state)
-    item.enabled = isEditingEnabled ?? takesParagraphCommand(commandOf(item), state)
-  }
-  for (const item of formatItems(menu)) item.enabled = isEditingEnabled ?? takesFormatCommand(commandOf(item), state)
-  enable(menu, table.enabledInRenderedDocuments, isEditingEnabled ?? true)
-}
-
-function enable(menu: Menu, ids: readonly string[], enabled: boolean): void {
-  for (const id of ids) {
-    const item = menu.getMenuItemById(id)
-    if (item) item.enabled = enabled
-  }
-}
-
-function isParagraphChecked(id: string, { affiliation = {}, isLooseListItem, isTable }: SelectionMenuState): boolean {
-  if (id === 'looseListItemMenuItem') return Boolean(isLooseListItem)
-  if (id === 'tableMenuItem' && isTable) return Object.keys(affiliation).length > 0
-  if (id === 'codeFencesMenuItem' && hasCode(affiliation)) return true
-  const block = MENU_ID_MAP.get(id)
-  return block !== undefined && Boolean(affiliation[block])
-}
-
-export function viewLayoutChanged(menu: Menu, view: ViewState): void {
-  for (const [entry, value] of Object.entries(view)) {
-    const id = VIEW_ITEMS.get(entry)
-    if (id) setChecked(menu, id, Boolean(value))
-  }
-  if (!('sourceCode' in view)) return
-  for (const id of ['typewriterModeMenuItem', 'focusModeMenuItem']) {
-    const item = menu.getMenuItemById(id)
-    if (item) item.enabled = !view.sourceCode
-  }
-}
-
-export function updateLineEnding(menu: Menu, lineEnding: LineEnding): void {
-  setChecked(menu, 'crlfLineEndingMenuEntry', lineEnding === 'crlf')
-  setChecked(menu, 'lfLineEndingMenuEntry', lineEnding === 'lf')
-}
+const withSubmenus = (items: readonly MenuItem[]): MenuItem[] =>
+  items.flatMap((item) => [item, ...withSubmenus(item.submenu?.items ?? [])])
 
 /** Brings a menu that was built anew, or that a click has changed, to what the page has said. */
 export function showReports(menu: Menu, reports: PageReports): void {
-  const { view, selection = {}, formats = {}, isEditingEnabled, lineEnding, isAlwaysOnTop = false } = reports
-  viewLayoutChanged(menu, view)
-  updateSelectionMenus(menu, selection, isEditingEnabled)
-  // Plain text is a document that the rendered editor has not got.
-  enable(menu, table.enabledWithDocument, isEditingEnabled !== false || Boolean(view.sourceCode))
-  updateFormatMenu(menu, formats)
-  if (lineEnding) updateLineEnding(menu, lineEnding)
-  setChecked(menu, 'alwaysOnTopMenuItem', isAlwaysOnTop)
+  for (const item of withSubmenus(menu.items)) {
+    const { id } = item
+    if (id === reports.lineEnding) item.checked = true
+    if (!isCommand(id) && id !== 'review') continue
+    const mark = isCommand(id) && COMMANDS[id].mark
+    if (mark) item.checked = isChecked(mark, id, reports)
+    item.enabled = isEnabled(id, reports)
+  }
 }

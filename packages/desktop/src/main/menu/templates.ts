@@ -1,44 +1,339 @@
 /** The menus of the windows, for the present language, keys and preferences. */
-import type { MenuTemplate } from 'runtime'
-import menuTable from '../../common/data/menus.json'
+import { camelCase } from 'es-toolkit'
+import type { MenuItemTemplate, MenuTemplate } from 'runtime'
+import { PAGE_WIDTHS } from '../../common/pageWidth'
+import { docsUrl, PRODUCT } from '../../common/product'
+import type { ExportType, LineEnding } from '../../common/records'
 import { shownName } from '../../common/shownName'
+import { type Target, tell } from '../commands'
+import { sendToFirstResponder } from '../commands/macApplications'
 import { openFileOrFolder } from '../documents/open'
 import { processFlags } from '../environment'
+import { emitInternal } from '../internalChannels'
+import { runtime } from '../runtime'
 import { computeIsUpdatable } from '../services/bootInfo'
-import { buildItems, type Entry, type MenuSources } from './buildItems'
+import { createItems, item, LINE, labelOf, type MenuSources } from './items'
 
-export interface MenuContext extends Pick<MenuSources, 'getAccelerator' | 'preferences' | 'clicked'> {
+export interface MenuContext extends MenuSources {
   recentDocuments: readonly string[]
 }
 
-const table: { editorMenu: string[]; settingsMenu: string[]; menus: Record<string, Entry> } = menuTable
+const isMac = process.platform === 'darwin'
+
+const LIGHT_THEMES = [
+  'ayu-light',
+  'folivane-day',
+  'light',
+  'catppuccin-latte',
+  'everforest-light',
+  'graphite',
+  'gruvbox-light',
+  'rose-pine-dawn',
+  'solarized-light',
+  'tokyo-night-light',
+  'ulysses',
+]
+const DARK_THEMES = [
+  'ayu-dark',
+  'folivane-night',
+  'ayu-mirage',
+  'dark',
+  'catppuccin-mocha',
+  'cyberdream',
+  'dracula',
+  'everforest-dark',
+  'gruvbox-dark',
+  'horizon-dark',
+  'kanagawa',
+  'material-dark',
+  'monokai-pro',
+  'nightfox',
+  'nord',
+  'one-dark',
+  'oxocarbon-dark',
+  'palenight',
+  'rose-pine',
+  'rose-pine-moon',
+  'solarized-dark',
+  'synthwave-84',
+  'tokyo-night',
+  'tokyo-night-storm',
+]
+/** Texts that are not called as their theme is. */
+const THEME_LABELS: Readonly<Record<string, string>> = {
+  light: 'rarezazLight',
+  dark: 'rarezazDark',
+  graphite: 'graphiteLight',
+  ulysses: 'ulyssesLight',
+}
+
+const EXPORTS: ReadonlyArray<[ExportType, labelKey: string]> = [
+  ['styledHtml', 'menu.file.exportHtml'],
+  ['pdf', 'menu.file.exportPdf'],
+  ['docx', 'menu.file.exportDocx'],
+  ['rtf', 'menu.file.exportRtf'],
+  ['odt', 'menu.file.exportOdt'],
+  ['latex', 'menu.file.exportLatex'],
+  ['mediawiki', 'menu.file.exportMediawiki'],
+  ['epub', 'menu.file.exportEpub'],
+]
 
 /** Labels mark access keys with "&", which names of files can hold. */
 const asLabel = (text: string): string => text.replaceAll('&', '&&')
 
-function buildMenus(names: readonly string[], { recentDocuments, ...context }: MenuContext): MenuTemplate {
-  const isFollowingSystem = Boolean(context.preferences.followSystemTheme)
-  return buildItems(
-    names.flatMap((name) => table.menus[name] ?? []),
-    {
-      ...context,
-      conditions: {
-        'there are recent documents': recentDocuments.length > 0,
-        'preference followSystemTheme is true': isFollowingSystem,
-        'preference followSystemTheme is false': !isFollowingSystem,
-        'ORVELLA_DEBUG is set': processFlags.ORVELLA_DEBUG,
-        'the installation can update itself': computeIsUpdatable(),
-      },
-      lists: {
-        'recent documents': recentDocuments.map((path) => ({
-          label: asLabel(shownName(path)),
-          click: (_item, win) => openFileOrFolder(win, path),
-        })),
-      },
-    },
+const visit = (address: string) => () => runtime.shell.openExternal(address)
+const about = tell(['ov::about-dialog'])
+
+type Items = ReturnType<typeof createItems>
+
+const applicationMenu = ({ command, submenu }: Items): MenuItemTemplate =>
+  submenu('menu.orvella.title', [
+    item('menu.orvella.about', about),
+    command('file.check-update', 'menu.orvella.checkUpdates'),
+    command('file.preferences', 'menu.orvella.preferences'),
+    LINE,
+    { label: labelOf('menu.orvella.services'), role: 'services' },
+    LINE,
+    'ov.hide',
+    'ov.hide-others',
+    item('menu.orvella.showAll', () => sendToFirstResponder('unhideAllApplications:')),
+    LINE,
+    command('file.quit', 'menu.orvella.quit'),
+  ])
+
+const helpMenu = ({ submenu }: Items): MenuItemTemplate =>
+  submenu(
+    'menu.help.help',
+    [
+      item('menu.help.markdownReference', visit(docsUrl('markdown-syntax'))),
+      item('menu.help.changelog', visit(PRODUCT.releasesUrl)),
+      LINE,
+      item('menu.help.website', visit(PRODUCT.homepage)),
+      LINE,
+      item('menu.help.askQuestion', visit(PRODUCT.discussionsUrl)),
+      item('menu.help.reportBug', visit(PRODUCT.issuesUrl)),
+      item('menu.help.viewSource', visit(PRODUCT.repoUrl)),
+      LINE,
+      item('menu.help.license', visit(PRODUCT.licenseUrl)),
+      ...(computeIsUpdatable() ? ([LINE, 'file.check-update'] as const) : []),
+      !isMac && LINE,
+      !isMac && item('menu.help.about', about),
+    ],
+    { role: 'help' },
   )
+
+export function configureMenu({ recentDocuments, ...sources }: MenuContext): MenuTemplate {
+  const make = createItems(sources)
+  const { command, items, submenu, toggle, choice } = make
+  const { followSystemTheme } = sources.preferences
+  const hasRecent = recentDocuments.length > 0
+  const theme = (id: string) =>
+    choice('theme', id, `menu.theme.${THEME_LABELS[id] ?? camelCase(id)}`, { enabled: !followSystemTheme })
+  const lineEnding = (value: LineEnding, labelKey: string) => {
+    const choose = (win: Target) => {
+      tell(['ov::set-line-ending', value])(win)
+      sources.clicked?.(win)
+    }
+    return item(labelKey, choose, { id: value, type: 'radio' })
+  }
+
+  return items([
+    isMac && applicationMenu(make),
+    submenu('menu.file.file', [
+      'file.new-tab',
+      'file.new-window',
+      LINE,
+      'file.open-file',
+      'file.open-folder',
+      submenu('menu.file.openRecent', [
+        ...recentDocuments.map((path) => ({
+          label: asLabel(shownName(path)),
+          click: (_item: unknown, win: Parameters<typeof openFileOrFolder>[0]) => openFileOrFolder(win, path),
+        })),
+        hasRecent && LINE,
+        item('menu.file.clearRecentlyUsed', () => emitInternal('menu-clear-recently-used'), { enabled: hasRecent }),
+      ]),
+      LINE,
+      'file.save',
+      'file.save-as',
+      toggle('autoSave', 'menu.file.autoSave'),
+      LINE,
+      'file.move-file',
+      'file.rename-file',
+      LINE,
+      'file.import-file',
+      submenu(
+        'menu.file.export',
+        EXPORTS.map(([type, labelKey]) =>
+          type === 'pdf'
+            ? command('file.export-file.pdf', labelKey)
+            : item(labelKey, tell(['ov::show-export-dialog', type])),
+        ),
+      ),
+      'file.print',
+      !isMac && LINE,
+      !isMac && 'file.preferences',
+      LINE,
+      'file.close-tab',
+      'file.close-window',
+      !isMac && LINE,
+      !isMac && 'file.quit',
+    ]),
+    submenu('menu.edit.edit', [
+      'edit.undo',
+      'edit.redo',
+      LINE,
+      'edit.cut',
+      'edit.copy',
+      'edit.paste',
+      LINE,
+      'edit.copy-as-rich',
+      'edit.copy-as-html',
+      'edit.paste-as-plaintext',
+      LINE,
+      'edit.select-all',
+      LINE,
+      'edit.duplicate',
+      'edit.create-paragraph',
+      'edit.delete-paragraph',
+      LINE,
+      'edit.find',
+      'edit.find-next',
+      'edit.find-previous',
+      'edit.replace',
+      LINE,
+      'edit.find-in-folder',
+      LINE,
+      isMac && 'edit.screenshot',
+      isMac && LINE,
+      submenu('menu.edit.lineEnding', [
+        lineEnding('crlf', 'menu.edit.lineEndingCrlf'),
+        lineEnding('lf', 'menu.edit.lineEndingLf'),
+      ]),
+    ]),
+    submenu('menu.paragraph.title', [
+      'paragraph.heading-1',
+      'paragraph.heading-2',
+      'paragraph.heading-3',
+      'paragraph.heading-4',
+      'paragraph.heading-5',
+      'paragraph.heading-6',
+      LINE,
+      'paragraph.upgrade-heading',
+      'paragraph.degrade-heading',
+      LINE,
+      'paragraph.table',
+      'paragraph.code-fence',
+      'paragraph.quote-block',
+      'paragraph.math-formula',
+      'paragraph.html-block',
+      LINE,
+      'paragraph.order-list',
+      'paragraph.bullet-list',
+      'paragraph.task-list',
+      LINE,
+      'paragraph.loose-list-item',
+      LINE,
+      'paragraph.paragraph',
+      'paragraph.horizontal-line',
+      'paragraph.front-matter',
+    ]),
+    submenu('menu.format.format', [
+      'format.strong',
+      'format.emphasis',
+      'format.underline',
+      LINE,
+      'format.superscript',
+      'format.subscript',
+      'format.highlight',
+      LINE,
+      'format.inline-code',
+      'format.inline-math',
+      LINE,
+      'format.strike',
+      'format.hyperlink',
+      'format.image',
+      LINE,
+      submenu(
+        'menu.format.review.title',
+        [
+          'review.toggle-suggest',
+          LINE,
+          'format.add-comment',
+          LINE,
+          'review.accept-change',
+          'review.reject-change',
+          LINE,
+          'review.accept-all',
+          'review.reject-all',
+          'review.delete-comments',
+          LINE,
+          'review.finalize',
+        ],
+        { id: 'review' },
+      ),
+      LINE,
+      'format.clear-format',
+    ]),
+    submenu(
+      'menu.window.title',
+      [
+        'window.minimize',
+        'window.toggle-always-on-top',
+        LINE,
+        'window.zoomIn',
+        'window.zoomOut',
+        LINE,
+        'window.toggle-full-screen',
+        isMac && item('menu.window.bringAllToFront', () => sendToFirstResponder('arrangeInFront:')),
+      ],
+      { role: 'window' },
+    ),
+    submenu('menu.theme.theme', [
+      toggle('followSystemTheme', 'preferences.theme.followSystemTheme'),
+      followSystemTheme && { label: labelOf('menu.theme.followThemDisabled'), enabled: false },
+      LINE,
+      submenu('menu.theme.lightThemes', LIGHT_THEMES.map(theme)),
+      submenu('menu.theme.darkThemes', DARK_THEMES.map(theme)),
+    ]),
+    submenu('menu.view.view', [
+      'view.command-palette',
+      LINE,
+      'view.source-code-mode',
+      'view.typewriter-mode',
+      'view.focus-mode',
+      submenu(
+        'menu.view.pageWidth.title',
+        PAGE_WIDTHS.map(({ id, value, labelKey }) =>
+          choice('editorLineWidth', value, labelKey, { id, type: 'checkbox' }),
+        ),
+        { id: 'editorLineWidth' },
+      ),
+      LINE,
+      toggle('showToolbar', 'menu.view.showToolbar'),
+      'view.toggle-sidebar',
+      'view.toggle-tabbar',
+      'view.toggle-toc',
+      'view.reload-images',
+      ...(processFlags.ORVELLA_DEBUG ? ([LINE, 'view.toggle-dev-tools', 'view.dev-reload'] as const) : []),
+    ]),
+    helpMenu(make),
+  ])
 }
 
-export const configureMenu = (context: MenuContext): MenuTemplate => buildMenus(table.editorMenu, context)
 /** macOS alone shows a menu while the preferences are in front. */
-export const configSettingMenu = (context: MenuContext): MenuTemplate => buildMenus(table.settingsMenu, context)
+export function configSettingMenu(sources: MenuSources): MenuTemplate {
+  const make = createItems(sources)
+  const { role, submenu } = make
+  return [
+    applicationMenu(make),
+    submenu('menu.edit.edit', [
+      role('cut', 'edit.cut'),
+      role('copy', 'edit.copy'),
+      role('paste', 'edit.paste'),
+      LINE,
+      role('selectAll', 'edit.select-all'),
+    ]),
+    helpMenu(make),
+  ]
+}

@@ -6,12 +6,11 @@ import { constants, copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
-import defaults from '../../common/data/keybindings.json'
+import { defaultKeys, isCommand } from '../../common/commands'
 import { isEqualAccelerator } from '../../common/keybinding'
 import { canBePressed, type KeyInput, localShortcut } from '../../shortcut'
-import type { CommandManagerClass } from '../commands'
-import { perform } from '../commands/actions'
-import { type AppEnvironment, processFlags } from '../environment'
+import { runCommand } from '../commands'
+import { processFlags } from '../environment'
 import { isFile2 } from '../filesystem'
 import { writeSmallFile } from '../filesystem/smallFiles'
 import { t } from '../i18n'
@@ -50,12 +49,6 @@ const isDoneByPage = (id: string, { keyCode, control, shift, alt, meta }: KeyInp
 /** The browser obeys the usual keys of these also when the user has given the command others. */
 const DONE_BY_BROWSER = ['edit.cut', 'edit.copy', 'edit.paste', 'edit.select-all']
 
-/** The order decides who loses keys that two commands want. */
-function platformBindings(platform: string): Bindings {
-  const table = platform === 'darwin' ? defaults.darwin : platform === 'linux' ? defaults.linux : defaults.windows
-  return new Map(Object.entries(table))
-}
-
 /** The first two commands that want the same keys. */
 function findDuplicate(bindings: Bindings): [string, string] | undefined {
   const bound = [...bindings].filter(([, accelerator]) => accelerator)
@@ -76,19 +69,11 @@ export class Keybindings {
   /** What is wrong with the file, until a window has told of it. */
   private complaint: Complaint | null = null
 
-  constructor(
-    private readonly commandManager: CommandManagerClass,
-    { paths, isDevMode }: Pick<AppEnvironment, 'paths' | 'isDevMode'>,
-  ) {
-    this.configPath = join(paths.userDataPath, 'keybindings.json')
+  constructor(userDataPath: string) {
+    this.configPath = join(userDataPath, 'keybindings.json')
     this.keys = this.getDefaultKeybindings()
     // No window is there to press a key in, and its browser can start meanwhile.
     setImmediate(() => this._prepareKeyMapper())
-    if (isDevMode) {
-      for (const [id, accelerator] of this.keys)
-        if (!commandManager.has(id))
-          console.error(`[DEBUG] Command with id="${id}" isn't available for accelerator="${accelerator}".`)
-    }
     this._loadLocalKeybindings()
   }
 
@@ -97,7 +82,7 @@ export class Keybindings {
   }
 
   getDefaultKeybindings(): Bindings {
-    return platformBindings(process.platform)
+    return defaultKeys(process.platform)
   }
 
   getUserKeybindings(): Bindings {
@@ -118,11 +103,11 @@ export class Keybindings {
   registerEditorKeyHandlers(win: Win): void {
     this.complain(win)
     for (const [id, accelerator] of this.keys) {
-      if (!accelerator) continue
+      if (!accelerator || !isCommand(id)) continue
       this.registerAccelerator(win, accelerator, (_win, input) => {
         if (input.isAutoRepeat && !REPEATABLE.test(id)) return true
         if (isDoneByPage(id, input)) return false
-        void perform(() => this.commandManager.execute(id, win), win)
+        runCommand(id, win)
         return true
       })
     }

@@ -1,14 +1,13 @@
 /** The menu on a right click into the document. */
-import type { ContextMenuInfo, Win } from 'runtime'
-import menuTable from '../../common/data/menus.json'
+import type { ContextMenuInfo, MenuItemTemplate, MenuTemplate, Win } from 'runtime'
+import { tell } from '../commands'
+import { t } from '../i18n'
+import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
-import { buildItems, type Entry } from '../menu/buildItems'
+import { item, LINE } from '../menu/items'
 import { runtime } from '../runtime'
 import { getSpelling, type Misspelling } from '../spelling'
-
-const entries: Entry[] = menuTable.contextMenus.editor
-const ADD_TO_DICTIONARY = 'adds the word to the custom dictionary, then has the page replace the word with itself'
 
 /** Text with formats, which a field of a form has not. */
 const isInsideEditor = ({ isEditable, isFormField, hasImage }: ContextMenuInfo): boolean =>
@@ -33,10 +32,23 @@ async function addToDictionary(win: Win, word: string): Promise<void> {
   else log.error(`Error while adding "${word}" to dictionary.`)
 }
 
-const spellingItems = (win: Win, { word, suggestions }: Misspelling) => ({
-  lists: { suggestions: suggestions.map((label) => ({ label, click: () => replace(win, word, label) })) },
-  acts: { [ADD_TO_DICTIONARY]: () => void addToDictionary(win, word) },
+const spellingMenu = (win: Win, misspelling: Misspelling | null): MenuItemTemplate => ({
+  label: t('contextMenu.spelling'),
+  submenu: [
+    ...(process.platform === 'darwin'
+      ? []
+      : [item('contextMenu.changeLanguage', tell(['ov::spelling-show-switch-language']))]),
+    ...(misspelling
+      ? spellingItems(win, misspelling)
+      : [item('contextMenu.editDictionary', () => emitInternal('app-create-settings-window', 'spelling'))]),
+  ],
 })
+
+const spellingItems = (win: Win, { word, suggestions }: Misspelling): MenuTemplate => [
+  item('contextMenu.addToDictionary', () => addToDictionary(win, word)),
+  ...(suggestions.length > 0 ? [LINE] : []),
+  ...suggestions.map((label) => ({ label, click: () => replace(win, word, label) })),
+]
 
 /** Other places have menus of their own, which their page asks for. */
 export async function showEditorContextMenu(
@@ -47,21 +59,23 @@ export async function showEditorContextMenu(
   if (!isInsideEditor(request)) return
   const misspelling = isSpellcheckerEnabled ? await findMisspelling(win, request) : null
   const { x, y, selectionText, editFlags, classPath } = request
-  const menu = buildItems(entries, {
-    getAccelerator: () => null,
-    preferences: {},
-    conditions: {
-      'spell checking is on': isSpellcheckerEnabled,
-      // Cells that are selected have no selected text.
-      'the selection can be copied': !/^\s+$/.test(selectionText) && editFlags.canCut && editFlags.canCopy,
-      'the selected word is misspelled': misspelling !== null,
-      'the selected word is misspelled and there are suggestions': Boolean(misspelling?.suggestions.length),
-      'the selected word is not misspelled': misspelling === null,
-    },
-    ...(misspelling ? spellingItems(win, misspelling) : { lists: {} }),
-  })
+  // Cells that are selected have no selected text.
+  const enabled = !/^\s+$/.test(selectionText) && editFlags.canCut && editFlags.canCopy
+  const menu: MenuTemplate = [
+    ...(isSpellcheckerEnabled ? [spellingMenu(win, misspelling), LINE] : []),
+    item('contextMenu.insertParagraphBefore', tell(['ov::cm-insert-paragraph', 'before'])),
+    item('contextMenu.insertParagraphAfter', tell(['ov::cm-insert-paragraph', 'after'])),
+    LINE,
+    { label: t('contextMenu.cut'), role: 'cut', enabled },
+    { label: t('contextMenu.copy'), role: 'copy', enabled },
+    { label: t('contextMenu.paste'), role: 'paste' },
+    LINE,
+    item('contextMenu.copyAsRich', tell(['ov::cm-copy-as-rich']), { enabled }),
+    item('contextMenu.copyAsHtml', tell(['ov::cm-copy-as-html']), { enabled }),
+    item('contextMenu.pasteAsPlainText', tell(['ov::cm-paste-as-plain-text'])),
+  ]
   // Plain text knows only the system's own commands.
   const isPlainText = classPath.includes('cm-content')
-  const usable = menu.map((item) => (isPlainText && !item.role ? { ...item, enabled: false } : item))
+  const usable = menu.map((entry) => (isPlainText && !entry.role ? { ...entry, enabled: false } : entry))
   win.popup(runtime.buildMenu(usable), x, y)
 }

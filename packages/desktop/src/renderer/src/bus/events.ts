@@ -207,15 +207,15 @@ export type BusEvents = EditActionEvents & {
   'view:toggle-layout-entry': 'showSideBar' | 'showTabBar'
 
   // Twins of main-process channels
-  'ov::editor-edit-action': EditAction
   'ov::new-untitled-tab': { selected?: boolean; markdown?: string } | Nothing
   'ov::editor-ask-file-save': Nothing
   'ov::editor-ask-file-save-as': Nothing
-  'ov::editor-close-tab': null | Nothing
-  'ov::editor-move-file': null | Nothing
-  'ov::editor-rename-file': null | Nothing
+  'ov::editor-close-tab': Nothing
+  'ov::editor-move-file': Nothing
+  'ov::editor-rename-file': Nothing
   'ov::tabs-cycle-left': Nothing
   'ov::tabs-cycle-right': Nothing
+  'ov::switch-tab-by-index': number
   'ov::set-line-ending': LineEnding
   'ov::set-file-encoding': string
   'ov::set-final-newline': TrailingNewline

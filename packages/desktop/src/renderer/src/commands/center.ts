@@ -6,7 +6,7 @@ import { bus, type PaletteCommand } from '../bus'
 import { locale, t } from '../i18n'
 import { ipc } from '../services/bridge'
 import { normalizeAccelerator } from '../util/accelerator'
-import { COMMAND_KEY_MAP } from './labels'
+import { getCommandDescriptionById } from './labels'
 import { commands } from './table'
 
 /** Of entries that stand in the list of another one. */
@@ -53,8 +53,10 @@ export function executeCommand({ subcommands = [] }: PaletteCommand, commandId: 
 
 function describe(entries: PaletteCommand[]): void {
   for (const entry of entries) {
-    const key = COMMAND_KEY_MAP[entry.id] ?? CHOICE_LABEL_KEYS[entry.id]
-    if (key !== undefined) entry.description = t(key)
+    const key = CHOICE_LABEL_KEYS[entry.id]
+    const label = key ? t(key) : getCommandDescriptionById(entry.id)
+    // Names that are the same in every language, and values, have no text.
+    if (label !== entry.id) entry.description = label
     describe(entry.subcommands ?? [])
   }
 }
@@ -90,9 +92,7 @@ export const useCommandCenterStore = defineStore('commandCenter', {
       bus.on('cmd::sort-commands', () => this.SORT_COMMANDS())
       ipc.on('ov::keybindings-response', (_event, keybindings) => this.SET_SHORTCUTS(keybindings))
       bus.on('cmd::register-command', (command) => this.REGISTER_COMMAND(command))
-      const execute = (id: string) => executeCommand(this.rootCommand, String(id))
-      bus.on('cmd::execute', execute)
-      ipc.on('ov::execute-command-by-id', (_event, id) => execute(id))
+      bus.on('cmd::execute', (id) => executeCommand(this.rootCommand, id))
     },
   },
 })

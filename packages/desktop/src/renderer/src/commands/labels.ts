@@ -1,12 +1,14 @@
 /** What commands are called: in the palette, and in the list of keyboard shortcuts. */
+import { camelCase } from 'es-toolkit'
 import { t } from '../i18n'
-import labelKeys from './labelKeys.json'
 
-/** By command id. It also names commands that no palette offers, since they have shortcuts too. */
-export const COMMAND_KEY_MAP: Readonly<Record<string, string>> = labelKeys
+/** Its text is called otherwise. */
+const OTHER_NAMES: Readonly<Record<string, string>> = { 'file.line-ending': 'changeLineEnding' }
 
-/** A command that nobody has named stands for itself. */
+/** "file.save-as" is `commands.file.saveAs`. A command that nobody has named stands for itself. */
 export function getCommandDescriptionById(id: string): string {
-  const key = COMMAND_KEY_MAP[id]
-  return key === undefined ? id : t(key)
+  const [group, ...name] = id.split('.')
+  const key = `commands.${group}.${OTHER_NAMES[id] ?? camelCase(name.join('-'))}`
+  const label = t(key)
+  return label === key ? id : label
 }

@@ -1,56 +1,102 @@
 /**
- * One road for every command that happens in the page. Menus and keys come as messages of the main process; palette
- * and toolbar name the command, and the messages that it stands for are carried out in the same place.
+ * Every command that happens in the page comes through here. Menus and keys tell of it by a message of the main
+ * process; palette and toolbar name the command, and the messages that it stands for are carried out in the same place.
  */
-import type { EditAction, PushChannels } from '../../../common/channels'
-import commands from '../../../common/data/commands.json'
+import type { EditAction, PushChannels, ReviewAction } from '../../../common/channels'
+import { COMMANDS, type CommandId, type PageMessage } from '../../../common/commands'
 import { bus } from '../bus'
 import { focusedField } from '../components/focusedField'
+import { ipc } from '../services/bridge'
 import { useLayoutStore } from '../store/layout'
+
+const isInDialog = (element: Element | null): boolean => element?.closest('[aria-modal="true"]') != null
 
 /** What a text field does for itself. */
 const FIELD_ACTIONS: readonly EditAction[] = ['undo', 'redo', 'selectAll', 'pasteAsPlainText']
 
 /** Keys and menus stay alive while a dialog of the page is open; the document under it must not follow them. */
-function isMeantForDialog(type?: EditAction): boolean {
-  if (!document.activeElement?.closest('[aria-modal="true"]')) return false
-  return !(type && FIELD_ACTIONS.includes(type) && focusedField())
+const isMeantForDialog = (type?: EditAction): boolean =>
+  isInDialog(document.activeElement) && !(type && FIELD_ACTIONS.includes(type) && focusedField())
+
+/** What changes the text at its caret. */
+const AT_CARET: ReadonlySet<EditAction | ReviewAction> = new Set([
+  'duplicate',
+  'createParagraph',
+  'deleteParagraph',
+  'accept-change',
+  'reject-change',
+])
+
+/** Keys stay alive while somebody writes beside the document, where nobody sees its caret. */
+function isMeantForField([channel, request]: PageMessage): boolean {
+  const isForText =
+    (channel === 'ov::editor-edit-action' && AT_CARET.has(request)) ||
+    (channel === 'ov::editor-review-action' && AT_CARET.has(request.action)) ||
+    channel === 'ov::editor-paragraph-action' ||
+    channel === 'ov::editor-format-action'
+  return isForText && focusedField() !== null
+}
+
+/** A menu's command means the document also while a field beside it has the focus. */
+function returnToDocument(): void {
+  const field = focusedField()
+  if (!field || isInDialog(field)) return
+  bus.emit('search-blur')
+  bus.emit('editor-focus')
+}
+
+function edit(type: EditAction): void {
+  if (isMeantForDialog(type)) return
+  if (type === 'findInFolder') useLayoutStore().SHOW_COLUMN('search')
+  bus.emit(type, type)
 }
 
 type Handlers = { readonly [Channel in keyof PushChannels]?: (...args: PushChannels[Channel]) => void }
 
 const HANDLERS: Handlers = {
-  'ov::editor-edit-action': (type) => isMeantForDialog(type) || bus.emit('ov::editor-edit-action', type),
+  'ov::text-command-chosen': returnToDocument,
+  'ov::editor-edit-action': edit,
   'ov::editor-paragraph-action': ({ type }) => isMeantForDialog() || bus.emit('paragraph', type),
   'ov::editor-format-action': ({ type }) => isMeantForDialog() || bus.emit('format', type),
   'ov::editor-review-action': ({ action }) => isMeantForDialog() || bus.emit('review', action),
   'ov::show-export-dialog': (type) => bus.emit('showExportDialog', type),
-  'ov::new-untitled-tab': (selected = true, markdown = '') => bus.emit('ov::new-untitled-tab', { selected, markdown }),
+  'ov::about-dialog': () => bus.emit('aboutDialog'),
+  'ov::show-command-palette': () => bus.emit('show-command-palette'),
+  'ov::execute-command-by-id': (id) => bus.emit('cmd::execute', id),
   'ov::set-view-layout': (layout) => useLayoutStore().CHANGE_LAYOUT(layout),
   'ov::toggle-view-layout-entry': (entry) => bus.emit('view:toggle-layout-entry', entry),
   'ov::toggle-view-mode-entry': (mode) => bus.emit('view:toggle-view-entry', mode),
+  'ov::window-zoom': (factor) => bus.emit('ov::window-zoom', factor),
+  'ov::invalidate-image-cache': () => bus.emit('invalidate-image-cache'),
+  'ov::new-untitled-tab': (selected, markdown) => bus.emit('ov::new-untitled-tab', { selected, markdown }),
   'ov::editor-ask-file-save': () => bus.emit('ov::editor-ask-file-save'),
   'ov::editor-ask-file-save-as': () => bus.emit('ov::editor-ask-file-save-as'),
-  'ov::editor-close-tab': () => bus.emit('ov::editor-close-tab', null),
-  'ov::editor-move-file': () => bus.emit('ov::editor-move-file', null),
-  'ov::editor-rename-file': () => bus.emit('ov::editor-rename-file', null),
+  'ov::editor-close-tab': () => bus.emit('ov::editor-close-tab'),
+  'ov::editor-move-file': () => bus.emit('ov::editor-move-file'),
+  'ov::editor-rename-file': () => bus.emit('ov::editor-rename-file'),
+  'ov::set-line-ending': (lineEnding) => bus.emit('ov::set-line-ending', lineEnding),
   'ov::tabs-cycle-left': () => bus.emit('ov::tabs-cycle-left'),
   'ov::tabs-cycle-right': () => bus.emit('ov::tabs-cycle-right'),
+  'ov::switch-tab-by-index': (index) => bus.emit('ov::switch-tab-by-index', index),
 }
 
-export function perform<Channel extends keyof PushChannels>(channel: Channel, ...args: PushChannels[Channel]): void {
-  const handle = HANDLERS[channel]
+function perform([channel, ...args]: PageMessage): void {
+  const handle = HANDLERS[channel] as ((...args: unknown[]) => void) | undefined
   if (!handle) throw new Error(`No command of the page is asked for by "${channel}".`)
   handle(...args)
 }
 
-/** The table is a data file: a test compares its messages with the channels, and runs each of them. */
-type Message = { channel: keyof PushChannels; arguments: never }
-const messagesOf = new Map(commands.map(({ id, messages }) => [id, messages as Message[]]))
+export function listenForCommands(): void {
+  for (const channel of Object.keys(HANDLERS) as Array<keyof PushChannels>)
+    ipc.on(channel, (_event, ...args) => {
+      const message = [channel, ...args] as PageMessage
+      if (!isMeantForField(message)) perform(message)
+    })
+}
 
 /** Does what the menu item of the command does. */
-export function runCommand(id: string): void {
-  const messages = messagesOf.get(id)
-  if (!messages?.length) throw new Error(`The page cannot run the command "${id}".`)
-  for (const message of messages) perform(message.channel, ...message.arguments)
+export function runCommand(id: CommandId): void {
+  const { tells } = COMMANDS[id]
+  if (!tells) throw new Error(`The page cannot run the command "${id}".`)
+  for (const message of tells) perform(message)
 }

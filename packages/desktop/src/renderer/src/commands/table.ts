@@ -1,5 +1,6 @@
 /** The commands that the palette offers: what the menus do, and a few choices that have no menu of their own. */
 import type { SendChannels } from '../../../common/channels'
+import type { CommandId } from '../../../common/commands'
 import { docsUrl } from '../../../common/product'
 import { takesFormatCommand, takesParagraphCommand } from '../../../common/selectionRules'
 import { bus, type PaletteCommand } from '../bus'
@@ -34,13 +35,13 @@ const command = (id: string, action: () => void, isEnabled?: () => boolean): Pal
     action()
   },
 })
-const inWindow = (id: string): PaletteCommand => command(id, () => runCommand(id))
-const onFile = (id: string): PaletteCommand => command(id, () => runCommand(id), hasDocument)
-const inDocument = (id: string, isEnabled = isRendered): PaletteCommand =>
+const inWindow = (id: CommandId): PaletteCommand => command(id, () => runCommand(id))
+const onFile = (id: CommandId): PaletteCommand => command(id, () => runCommand(id), hasDocument)
+const inDocument = (id: CommandId, isEnabled = isRendered): PaletteCommand =>
   command(id, () => focusEditorAndExecute(() => runCommand(id)), isEnabled)
 
 /** Dialogs and bars take the focus, which must have arrived in the document before. */
-const afterFocus = (id: string, wait: number, isEnabled?: () => boolean): PaletteCommand =>
+const afterFocus = (id: CommandId, wait: number, isEnabled?: () => boolean): PaletteCommand =>
   command(id, () => setTimeout(() => runCommand(id), wait), isEnabled)
 
 type PlainRequest = {
@@ -86,51 +87,53 @@ export const commands: PaletteCommand[] = [
   afterFocus('edit.find-in-folder', 150),
   inDocument('edit.undo', hasDocument),
   inDocument('edit.redo', hasDocument),
-  ...[
-    'edit.duplicate',
-    'edit.create-paragraph',
-    'edit.delete-paragraph',
-    'paragraph.heading-1',
-    'paragraph.heading-2',
-    'paragraph.heading-3',
-    'paragraph.heading-4',
-    'paragraph.heading-5',
-    'paragraph.heading-6',
-    'paragraph.upgrade-heading',
-    'paragraph.degrade-heading',
-    'paragraph.table',
-    'paragraph.code-fence',
-    'paragraph.quote-block',
-    'paragraph.math-formula',
-    'paragraph.html-block',
-    'paragraph.order-list',
-    'paragraph.bullet-list',
-    'paragraph.task-list',
-    'paragraph.loose-list-item',
-    'paragraph.paragraph',
-    'paragraph.horizontal-line',
-    'paragraph.front-matter',
-    'format.strong',
-    'format.emphasis',
-    'format.underline',
-    'format.highlight',
-    'format.superscript',
-    'format.subscript',
-    'format.inline-code',
-    'format.inline-math',
-    'format.strike',
-    'format.add-comment',
-    'format.hyperlink',
-    'format.image',
-    'format.clear-format',
-    'review.toggle-suggest',
-    'review.accept-change',
-    'review.reject-change',
-    'review.accept-all',
-    'review.reject-all',
-    'review.delete-comments',
-    'review.finalize',
-  ].map((id) => inDocument(id, () => isTaken(id))),
+  ...(
+    [
+      'edit.duplicate',
+      'edit.create-paragraph',
+      'edit.delete-paragraph',
+      'paragraph.heading-1',
+      'paragraph.heading-2',
+      'paragraph.heading-3',
+      'paragraph.heading-4',
+      'paragraph.heading-5',
+      'paragraph.heading-6',
+      'paragraph.upgrade-heading',
+      'paragraph.degrade-heading',
+      'paragraph.table',
+      'paragraph.code-fence',
+      'paragraph.quote-block',
+      'paragraph.math-formula',
+      'paragraph.html-block',
+      'paragraph.order-list',
+      'paragraph.bullet-list',
+      'paragraph.task-list',
+      'paragraph.loose-list-item',
+      'paragraph.paragraph',
+      'paragraph.horizontal-line',
+      'paragraph.front-matter',
+      'format.strong',
+      'format.emphasis',
+      'format.underline',
+      'format.highlight',
+      'format.superscript',
+      'format.subscript',
+      'format.inline-code',
+      'format.inline-math',
+      'format.strike',
+      'format.add-comment',
+      'format.hyperlink',
+      'format.image',
+      'format.clear-format',
+      'review.toggle-suggest',
+      'review.accept-change',
+      'review.reject-change',
+      'review.accept-all',
+      'review.reject-all',
+      'review.delete-comments',
+      'review.finalize',
+    ] as const
+  ).map((id) => inDocument(id, () => isTaken(id))),
   command(
     'paragraph.reset-paragraph',
     () => focusEditorAndExecute(() => bus.emit('paragraph', 'reset-to-paragraph')),

@@ -118,11 +118,6 @@ export const useLayoutStore = defineStore('layout', {
     },
 
     LISTEN_FOR_LAYOUT() {
-      ipc.on('ov::set-view-layout', (_event, layout) => this.CHANGE_LAYOUT(layout))
-      ipc.on('ov::toggle-view-layout-entry', (_event, entry) => {
-        this.TOGGLE_LAYOUT_ENTRY(entry)
-        this.DISPATCH_LAYOUT_MENU_ITEMS()
-      })
       bus.on('view:toggle-layout-entry', (entry) => {
         this.TOGGLE_LAYOUT_ENTRY(entry)
         ipc.send('ov::view-layout-changed', windowId(), { [entry]: this[entry] })

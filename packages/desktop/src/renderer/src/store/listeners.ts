@@ -3,17 +3,17 @@
  * mounts: what the main process sends first would find nobody later.
  */
 import type { PaletteCommand } from '../bus'
+import { listenForCommands } from '../commands/run'
 import { listenForLayoutAndProject } from './bufferedState'
 import { useEditorStore } from './editor'
 import { useLayoutStore } from './layout'
 import { useMainStore } from './main'
 import { usePreferencesStore } from './preferences'
 import { useProjectStore } from './project'
-import { useAutoUpdatesStore, useListenForMainStore, useNotificationStore } from './relays'
+import { useAutoUpdatesStore, useNotificationStore } from './relays'
 
 export function installListeners(createDocumentCommands?: () => PaletteCommand[]): void {
   const preferences = usePreferencesStore()
-  const relays = useListenForMainStore()
   const project = useProjectStore()
   const editor = useEditorStore()
 
@@ -21,10 +21,7 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   if (initialState) preferences.SET_USER_PREFERENCE({ ...initialState })
   useMainStore().LISTEN_WIN_STATUS()
   useLayoutStore().LISTEN_FOR_LAYOUT()
-  relays.LISTEN_FOR_EDIT()
-  preferences.LISTEN_FOR_VIEW()
-  relays.LISTEN_FOR_SHOW_DIALOG()
-  relays.LISTEN_FOR_PARAGRAPH_INLINE_STYLE()
+  listenForCommands()
   project.LISTEN_FOR_UPDATE_PROJECT()
   project.LISTEN_FOR_LOAD_PROJECT()
   project.LISTEN_FOR_SIDEBAR_CONTEXT_MENU()
@@ -55,7 +52,6 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   editor.LISTEN_FOR_PICTURES()
   editor.LISTEN_FOR_FILE_CHANGE()
   editor.LISTEN_WINDOW_ZOOM()
-  editor.LISTEN_FOR_RELOAD_IMAGES()
   editor.LISTEN_FOR_CONTEXT_MENU()
   editor.LISTEN_FOR_STATE_REPLACE()
   useNotificationStore().listenForNotification()

@@ -112,10 +112,6 @@ export const usePreferencesStore = defineStore('preferences', {
       ipc.send('ov::select-default-directory-to-open')
     },
 
-    LISTEN_FOR_VIEW() {
-      ipc.on('ov::show-command-palette', () => bus.emit('show-command-palette'))
-      ipc.on('ov::toggle-view-mode-entry', (_event, mode) => this.toggleAndReport(mode))
-    },
     LISTEN_TOGGLE_VIEW() {
       bus.on('view:toggle-view-entry', (mode) => this.toggleAndReport(mode))
     },

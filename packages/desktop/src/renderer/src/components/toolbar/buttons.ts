@@ -20,6 +20,7 @@ import {
   Undo2,
   X,
 } from '@lucide/vue'
+import type { CommandId } from '../../../../common/commands'
 import { bus } from '../../bus'
 import { runCommand } from '../../commands/run'
 import { useLayoutStore } from '../../store/layout'
@@ -32,7 +33,7 @@ export interface ButtonEntry {
   icon: LucideIcon
   run(): void
   /** Its keys are shown in the tooltip. */
-  command?: string
+  command?: CommandId
   needs?: Need
   /** Pressed while the caret is in it. */
   format?: string
@@ -44,16 +45,16 @@ export interface ButtonEntry {
 /** In this order. */
 export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'fifth' | 'last'
 
-const button = (id: string, icon: LucideIcon, command: string, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
+const button = (id: string, icon: LucideIcon, command: CommandId, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
   id,
   icon,
   command,
   run: () => runCommand(command),
   ...rest,
 })
-const format = (id: string, icon: LucideIcon, command: string, format: string, leaves?: Leaving): ButtonEntry =>
+const format = (id: string, icon: LucideIcon, command: CommandId, format: string, leaves?: Leaving): ButtonEntry =>
   button(id, icon, command, { needs: 'text', format, leaves })
-const list = (id: string, icon: LucideIcon, command: string, block: string): ButtonEntry =>
+const list = (id: string, icon: LucideIcon, command: CommandId, block: string): ButtonEntry =>
   button(id, icon, command, { needs: 'blocks', block, leaves: 'first' })
 
 export const EDIT_BUTTONS: readonly ButtonEntry[] = [

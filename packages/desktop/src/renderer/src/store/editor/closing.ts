@@ -10,7 +10,6 @@ import {
 import { applyChange } from '../../../../common/textChange'
 import { bus } from '../../bus'
 import { fileUtils, ipc } from '../../services/bridge'
-import { onTwin } from '../../services/twins'
 import { findChange } from '../../util/commonEnds'
 import {
   createBufferedEditorState,
@@ -202,7 +201,7 @@ export function createClosing(
     CLOSE_ALL_TABS,
     CREATE_BUFFERED_STATE,
     RESTORE_BUFFERED_STATE,
-    LISTEN_FOR_CLOSE_TAB: () => onTwin('ov::editor-close-tab', closeCurrentTab),
+    LISTEN_FOR_CLOSE_TAB: () => bus.on('ov::editor-close-tab', closeCurrentTab),
     LISTEN_FOR_SAVE_CLOSE() {
       ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
       ipc.on('ov::show-asked-tab', (_event, requestId) => showAsked(requestId))

@@ -1,7 +1,6 @@
 /** Line ending, encoding and trailing-newline rule of the current tab: what a save makes of its text. */
 import type { LineEnding, TrailingNewline } from '../../../../common/records'
 import { bus } from '../../bus'
-import { ipc } from '../../services/bridge'
 import { debouncedSendBufferedState } from '../bufferedState'
 import type { AutoSave } from './autoSave'
 import type { Edits } from './edits'
@@ -47,10 +46,7 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
 
   return {
     SET_LINE_ENDING,
-    LISTEN_FOR_SET_LINE_ENDING() {
-      ipc.on('ov::set-line-ending', (_event, lineEnding) => SET_LINE_ENDING(lineEnding))
-      bus.on('ov::set-line-ending', SET_LINE_ENDING)
-    },
+    LISTEN_FOR_SET_LINE_ENDING: () => bus.on('ov::set-line-ending', SET_LINE_ENDING),
     LISTEN_FOR_SET_ENCODING: () => bus.on('ov::set-file-encoding', setEncoding),
     LISTEN_FOR_SET_FINAL_NEWLINE: () => bus.on('ov::set-final-newline', setTrailingNewline),
   }

@@ -3,7 +3,6 @@ import type { IFileState, RawDocument, TabOptions } from '../../../../common/rec
 import { bus, type PaletteCommand } from '../../bus'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
-import { onTwin } from '../../services/twins'
 import { forgetHistories } from '../../util/contentIds'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { useLayoutStore } from '../layout'
@@ -233,15 +232,14 @@ export function createOpening(
       if (markdownDocument) NEW_TAB_WITH_CONTENT({ markdownDocument, options, selected })
       else NEW_UNTITLED_TAB()
     })
-    ipc.on('ov::new-untitled-tab', (_event, selected, markdown) => NEW_UNTITLED_TAB({ selected, markdown }))
     bus.on('ov::new-untitled-tab', (request) => NEW_UNTITLED_TAB(request))
   }
   function LISTEN_FOR_TAB_CYCLE(): void {
-    onTwin('ov::tabs-cycle-left', () => CYCLE_TABS(false))
-    onTwin('ov::tabs-cycle-right', () => CYCLE_TABS(true))
+    bus.on('ov::tabs-cycle-left', () => CYCLE_TABS(false))
+    bus.on('ov::tabs-cycle-right', () => CYCLE_TABS(true))
   }
   function LISTEN_FOR_SWITCH_TABS(): void {
-    ipc.on('ov::switch-tab-by-index', (_event, index) => SWITCH_TAB_BY_INDEX(index))
+    bus.on('ov::switch-tab-by-index', SWITCH_TAB_BY_INDEX)
     ipc.on('ov::switch-tab-by-file_path', (_event, ...place) => SWITCH_TAB_BY_FILEPATH(...place))
   }
 

@@ -131,13 +131,7 @@ export function createRequests({ currentFile, listToc }: EditorState) {
     LISTEN_SCREEN_SHOT() {
       ipc.on('ov::screenshot-captured', (_event, file) => bus.emit('screenshot-captured', file))
     },
-    LISTEN_FOR_RELOAD_IMAGES() {
-      ipc.on('ov::invalidate-image-cache', () => bus.emit('invalidate-image-cache'))
-    },
-    LISTEN_WINDOW_ZOOM() {
-      ipc.on('ov::window-zoom', (_event, factor) => EDIT_ZOOM(factor))
-      bus.on('ov::window-zoom', EDIT_ZOOM)
-    },
+    LISTEN_WINDOW_ZOOM: () => bus.on('ov::window-zoom', EDIT_ZOOM),
     LISTEN_FOR_CONTEXT_MENU() {
       ipc.on('ov::cm-copy-as-rich', () => bus.emit('copyAsRich', 'copyAsRich'))
       ipc.on('ov::cm-copy-as-html', () => bus.emit('copyAsHtml', 'copyAsHtml'))

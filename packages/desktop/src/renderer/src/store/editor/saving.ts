@@ -9,7 +9,6 @@ import { bus } from '../../bus'
 import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
-import { onTwin } from '../../services/twins'
 import { keepExtension } from '../../util/documentName'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
 import {
@@ -252,10 +251,10 @@ export function createSaving(
     RENAME_FILE,
     RENAME_IF_NEEDED,
     SET_SAVE_STATUS_WHEN_REMOVE,
-    LISTEN_FOR_SAVE: () => onTwin('ov::editor-ask-file-save', FILE_SAVE),
-    LISTEN_FOR_SAVE_AS: () => onTwin('ov::editor-ask-file-save-as', FILE_SAVE_AS),
-    LISTEN_FOR_MOVE_TO: () => onTwin('ov::editor-move-file', MOVE_FILE_TO),
-    LISTEN_FOR_RENAME: () => onTwin('ov::editor-rename-file', RESPONSE_FOR_RENAME),
+    LISTEN_FOR_SAVE: () => bus.on('ov::editor-ask-file-save', FILE_SAVE),
+    LISTEN_FOR_SAVE_AS: () => bus.on('ov::editor-ask-file-save-as', FILE_SAVE_AS),
+    LISTEN_FOR_MOVE_TO: () => bus.on('ov::editor-move-file', MOVE_FILE_TO),
+    LISTEN_FOR_RENAME: () => bus.on('ov::editor-rename-file', RESPONSE_FOR_RENAME),
     LISTEN_FOR_PROJECT_FILES() {
       bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(getFileStateFromData(document)))
       bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
