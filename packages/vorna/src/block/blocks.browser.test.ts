@@ -1,10 +1,9 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
-import blockRegistry from '../data/block-registry.json'
 import type { IBlockState, JSONPath } from '../types'
-import { registerBlocks } from './registerBlocks'
-import { registeredBlocks } from './registry'
+import { KINDS } from './kinds'
+import { createBlock } from './registry'
 
 afterEach(unmountAll)
 
@@ -77,12 +76,9 @@ it.each<[string, IBlockState, string]>([
   expect(editor.vorna.domNode.querySelector(selector)).not.toBeNull()
 })
 
-it('has a class under each name it is known by', () => {
-  registerBlocks()
-  for (const { name } of blockRegistry) {
-    // Previews come with the blocks that are drawn.
-    if (!name.endsWith('-preview')) expect([name, registeredBlocks.get(name)?.blockName]).toEqual([name, name])
-  }
+it('makes every kind of block from what a new one begins as', () => {
+  const { vorna } = mount('')
+  for (const { empty } of Object.values(KINDS)) expect(createBlock(vorna, empty).getState()).toEqual(empty)
 })
 
 describe('a path', () => {

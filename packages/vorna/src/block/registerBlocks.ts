@@ -28,7 +28,8 @@ import { TableRow } from './gfm/tableRow'
 import { TaskList } from './gfm/taskList'
 import { TaskListCheckbox } from './gfm/taskListCheckbox'
 import { TaskListItem } from './gfm/taskListItem'
-import { register } from './registry'
+import type { BlockName } from './kinds'
+import { type IBlockClass, register } from './registry'
 import { ScrollPage } from './scrollPage'
 
 /** Under the name that each class declares. */
@@ -77,5 +78,6 @@ export type BlockOf<K extends keyof BlockClasses> = InstanceType<BlockClasses[K]
 
 /** Every engine calls this when it starts; the registry is one for the page. */
 export function registerBlocks() {
-  for (const blockClass of Object.values(BLOCK_CLASSES)) register(blockClass)
+  const classes: Readonly<Record<BlockName, IBlockClass>> = BLOCK_CLASSES
+  for (const blockClass of Object.values(classes)) register(blockClass)
 }

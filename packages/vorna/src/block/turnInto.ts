@@ -1,24 +1,20 @@
 /** New blocks by the label that menus and commands give them: "atx-heading 2", "bullet-list", "diagram mermaid". */
 import { getCursorReference } from '../selection/dom'
-import type { DiagramType, IBlockState, IVornaOptions } from '../types'
+import type { IBlockState, IFrontmatterState, IVornaOptions } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
 import type { Parent } from './base/parent'
-import { emptyState, frontmatterMeta } from './emptyStates'
+import { diagramMeta, emptyState, isDiagramType, offeredAs } from './kinds'
 import { createBlock } from './registry'
 
 const debug = namespace('quickInsert:')
-
-const DIAGRAM_TYPES: readonly DiagramType[] = ['mermaid', 'vega-lite', 'plantuml', 'flowchart', 'sequence']
-const TEXT_LABELS = ['paragraph', 'atx-heading', 'block-quote', 'order-list', 'bullet-list', 'task-list']
-const LIST_LABELS = ['order-list', 'bullet-list', 'task-list']
 
 /** Between the tags of a new HTML block. */
 const HTML_CARET = 6
 
 /** Whether a block of this label takes over the text of the block that it replaces. */
-export const keepsText = (label: string) => TEXT_LABELS.some((name) => label.startsWith(name))
+export const keepsText = (label: string) => ['words', 'blocks', 'items'].includes(offeredAs(label)?.holds ?? '')
 
 /** The lists that new lists are like. */
 export function newListState(label: string, options: IVornaOptions): IBlockState | null {
@@ -36,19 +32,15 @@ function stateFor(label: string, options: IVornaOptions): IBlockState | null {
       const level = Number(parameter) || 1
       return { name, meta: { level }, text: `${'#'.repeat(level)} ` }
     }
-    case 'diagram': {
-      const type = DIAGRAM_TYPES.find((known) => known === parameter) ?? 'mermaid'
-      return { name, text: '', meta: { type, lang: type === 'vega-lite' ? 'json' : 'yaml' } }
+    case 'diagram':
+      return { name, text: '', meta: diagramMeta(isDiagramType(parameter) ? parameter : 'mermaid') }
+    case 'frontmatter':
+    case 'table':
+      return null
+    default: {
+      const offered = offeredAs(label)
+      return newListState(label, options) ?? (offered ? emptyState(offered.name) : null)
     }
-    case 'paragraph':
-    case 'thematic-break':
-    case 'math-block':
-    case 'html-block':
-    case 'code-block':
-    case 'block-quote':
-      return emptyState(name)
-    default:
-      return newListState(name, options)
   }
 }
 
@@ -115,6 +107,13 @@ export function insertBlockBelowByLabel({ block, vorna, label }: Omit<ITurnInto,
   finishInsertedBlock(inserted, vorna, label)
 }
 
+/** The attributes of front matter by its first character. */
+function frontmatterMeta(type: string): IFrontmatterState['meta'] {
+  if (type === '+') return { lang: 'toml', style: '+' }
+  if (type === ';' || type === '{') return { lang: 'json', style: type }
+  return { lang: 'yaml', style: '-' }
+}
+
 /** False when the document begins with front matter already. */
 export function insertFrontMatterAtStart(vorna: Vorna): boolean {
   const { scrollPage } = vorna.editor
@@ -152,8 +151,8 @@ export function replaceByRow(block: Parent, blocks: readonly Parent[]) {
 export function canTurnInto(block: Parent, label: string): boolean {
   if (block.is('paragraph')) {
     if (!block.firstContentInDescendant()?.text.trim()) return label !== 'frontmatter'
-    return TEXT_LABELS.some((name) => label.includes(name))
+    return keepsText(label)
   }
-  if (block.is('atx-heading')) return label.includes('atx-heading') || label.includes('paragraph')
-  return isList(block) && LIST_LABELS.some((name) => label.includes(name))
+  if (block.is('atx-heading')) return offeredAs(label)?.holds === 'words'
+  return isList(block) && offeredAs(label)?.holds === 'items'
 }

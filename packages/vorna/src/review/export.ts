@@ -1,6 +1,7 @@
 /** Review marks as pandoc reads them: its Word writer makes tracked changes and comments of these spans. */
+
+import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import { FORMATTED_BLOCKS } from '../state/formattedBlocks'
 import { giveData } from '../state/heldData'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import { isBalanced } from '../utils'

@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
+import { isBlockName, KINDS } from '../block/kinds'
 import { showLinesAround } from '../code/codeView'
 import { revealRun } from '../inlineRenderer/farRuns'
 import {
@@ -390,25 +391,10 @@ const LIST_TYPES: Readonly<Record<string, 'bullet' | 'order' | 'task'>> = {
   'order-list': 'order',
   'task-list': 'task',
 }
-const MARKDOWN_TYPES: Readonly<Record<string, string>> = {
-  paragraph: 'p',
-  'block-quote': 'blockquote',
-  'bullet-list': 'ul',
-  'task-list': 'ul',
-  'order-list': 'ol',
-  'list-item': 'li',
-  'task-list-item': 'li',
-  'code-block': 'pre',
-  frontmatter: 'pre',
-  'html-block': 'pre',
-  'math-block': 'pre',
-  table: 'figure',
-  diagram: 'figure',
-  'thematic-break': 'hr',
-}
 
-function markdownType(block: TreeNode): string | undefined {
-  return block.blockName.endsWith('-heading') ? block.tagName : MARKDOWN_TYPES[block.blockName]
+function markdownType({ blockName, tagName }: TreeNode): string | null {
+  if (blockName.endsWith('-heading')) return tagName
+  return isBlockName(blockName) ? KINDS[blockName].element : null
 }
 
 /** The blocks that hold the selection, outermost first: of two contents only those that hold both. */

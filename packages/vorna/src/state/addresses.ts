@@ -1,7 +1,8 @@
 /** The addresses of the pictures and links that a text names, for a document that moves away from them. */
+
+import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, IInlineToken } from '../types'
-import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { GivenText } from './givenText'
 import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'

@@ -4,8 +4,9 @@
  * and where its block does unless it begins a line; the rest would be published. So such a comment is written as
  * several, each of which hides its part.
  */
+
+import { FORMATTED_BLOCKS } from '../block/kinds'
 import type { IBlockState } from '../types'
-import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { rewriteBlock } from './rewriteBlock'
 
 /** Stand for the marks of such a comment until it is written. No text has these characters. */

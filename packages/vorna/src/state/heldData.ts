@@ -3,9 +3,10 @@
  * engine's texts a short name stands for it, which is an address of the same kind; Markdown that is read or written
  * has the data.
  */
+
+import { FORMATTED_BLOCKS } from '../block/kinds'
 import type { IBlockState, IRange } from '../types'
 import { holdsEndlessDrawing } from '../utils/endlessDrawing'
-import { FORMATTED_BLOCKS } from './formattedBlocks'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 const HEAD = /data:(image\/[\w+-]+)(?:;[^;,=\s]+=[^;,\s]+)*;base64,/gi

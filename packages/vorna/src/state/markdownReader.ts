@@ -1,16 +1,9 @@
+import { KINDS } from '../block/kinds'
 import type { IBlockState } from '../types'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 
 /** An empty line, then one that begins with a letter or a heading's marker: whatever stood before has ended. */
 const BOUNDARY = /\n\n(?=[\p{L}#])/gu
-/** These go on over empty lines until something closes them. */
-const OPEN_ENDED: ReadonlyArray<IBlockState['name']> = [
-  'code-block',
-  'html-block',
-  'math-block',
-  'diagram',
-  'frontmatter',
-]
 
 /**
  * Reads a long text in stretches, so that its beginning can be shown before the end is read. Together they are
@@ -56,9 +49,12 @@ function boundaryAfter(text: string, from: number): number {
   return match ? match.index + match[0].length : text.length
 }
 
-/** Whether more text could change what was read. Math without its end is read as a paragraph at first. */
+/**
+ * Whether more text could change what was read: source goes on over empty lines until something closes it. Math without its end is read as a
+ * paragraph at first.
+ */
 function isClosed(states: readonly IBlockState[]): boolean {
   const last = states.at(-1)
-  if (!last || OPEN_ENDED.includes(last.name)) return false
+  if (!last || KINDS[last.name].holds === 'source') return false
   return !states.some((state) => state.name === 'paragraph' && /^\${1,2}$/m.test(state.text))
 }

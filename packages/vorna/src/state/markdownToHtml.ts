@@ -1,3 +1,4 @@
+import { DIAGRAM_TYPE } from '../block/kinds'
 import { generateGithubSlug } from '../block/toc'
 import { isKnownLanguage, loadLanguage } from '../code/languages'
 import { EXPORT_PROFILE } from '../config'
@@ -10,7 +11,7 @@ import type { Vorna } from '../vorna'
 import { transformFootnotes } from './exportFootnotes'
 import exportStyle from './exportStyle.css?raw'
 import { CDN_STYLESHEET_LINKS } from './publicStyles'
-import { DIAGRAM_TYPE, getHighlightHtml } from './renderMarkdown'
+import { getHighlightHtml } from './renderMarkdown'
 
 const debug = namespace('markdownToHtml:')
 

@@ -1,3 +1,4 @@
+import { diagramMeta, isDiagramType } from '../block/kinds'
 import type { IBlockState, IListItemState, ITableState, ITaskListItemState, ListMarker } from '../types'
 import { namespace } from '../utils/logger'
 import { firstWordOfInfo } from '../utils/text'
@@ -178,27 +179,12 @@ function tableState({ raw, header, align, rows }: Extract<BlockToken, { type: 't
   }
 }
 
-/** The language in which a diagram's source is highlighted. */
-const DIAGRAMS = {
-  mermaid: 'yaml',
-  'vega-lite': 'json',
-  plantuml: 'yaml',
-  flowchart: 'yaml',
-  sequence: 'yaml',
-} as const
-
-function isDiagram(language: string): language is keyof typeof DIAGRAMS {
-  return Object.hasOwn(DIAGRAMS, language)
-}
-
 function codeState({ raw, lang = '', text, codeBlockStyle }: ICodeToken, trimEmptyLines: boolean): IBlockState {
   const info = trim(lang)
   const code = trimEmptyLines ? trim(text, '\n') : text
   if (codeBlockStyle === 'indented') return { name: 'code-block', text: code, meta: { type: 'indented', lang: info } }
   const language = firstWordOfInfo(info)
-  if (isDiagram(language)) {
-    return { name: 'diagram', text: code, meta: { type: language, lang: DIAGRAMS[language] } }
-  }
+  if (isDiagramType(language)) return { name: 'diagram', text: code, meta: diagramMeta(language) }
   const fenceLength = /^ {0,3}(`{3,}|~{3,})/.exec(raw)?.[1]?.length ?? 3
   const meta = { type: 'fenced', lang: info } as const
   return { name: 'code-block', text: code, meta: fenceLength > 3 ? { ...meta, fenceLength } : meta }

@@ -1,8 +1,9 @@
 import type { KatexOptions } from 'katex'
 import { Marked, type MarkedExtension, Parser } from 'marked'
+import { isDiagramType } from '../block/kinds'
 import { highlighter } from '../code/highlighter'
 import { type Typesetter, typesetter } from '../inlineRenderer/typesetter'
-import type { DiagramType, IVornaOptions } from '../types'
+import type { IVornaOptions } from '../types'
 import { escapeHTML, firstWordOfInfo } from '../utils/text'
 import { cjkEmStrongExtension } from './dialect/cjkEmphasis'
 import { createLexer } from './dialect/createLexer'
@@ -15,9 +16,6 @@ import { mathExtension } from './dialect/math'
 import { OpenTags } from './dialect/openTags'
 import { superSubScriptExtension } from './dialect/superSubScript'
 import { walkTokens } from './dialect/walkTokens'
-
-/** Languages that are drawn, not highlighted. */
-export const DIAGRAM_TYPE: readonly DiagramType[] = ['mermaid', 'plantuml', 'vega-lite', 'flowchart', 'sequence']
 
 export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptions {
   const { footnote, frontMatter = true, math, isGitlabCompatibilityEnabled, superSubScript } = options
@@ -107,9 +105,9 @@ function highlightExtension(): MarkedExtension {
   }
 }
 
-/** Null for code that stays as it is. */
+/** Null for code that stays as it is: a diagram is drawn. */
 function highlight(code: string, language: string): string | null {
-  if (!language || DIAGRAM_TYPE.some((type) => type === language)) return null
+  if (!language || isDiagramType(language)) return null
   const prism = highlighter()
   const grammar = prism && Object.hasOwn(prism.languages, language) ? prism.languages[language] : undefined
   // The catalogue of grammars also holds functions.

@@ -1,4 +1,5 @@
 /** What the writer asks about a block and the one before it: whether they read back as two, and as what they are. */
+import { isBlockName } from '../block/kinds'
 import type {
   IBlockState,
   IBulletListState,
@@ -20,26 +21,11 @@ export type WritableState = Exclude<IBlockState, ItemState | ITableRowState | IT
 /** Under a paragraph, a line of "-" alone would be the paragraph's underline. */
 export const SETEXT_SAFE_BULLET_MARKER = '*'
 
-const WRITABLE: ReadonlySet<string> = new Set<WritableState['name']>([
-  'paragraph',
-  'atx-heading',
-  'setext-heading',
-  'thematic-break',
-  'code-block',
-  'html-block',
-  'math-block',
-  'diagram',
-  'frontmatter',
-  'table',
-  'block-quote',
-  'footnote',
-  'bullet-list',
-  'order-list',
-  'task-list',
-])
+const PARTS: ReadonlySet<string> = new Set(['list-item', 'task-list-item', 'table.row', 'table.cell'])
 
+/** False for kinds that nobody knows, too. */
 export function isWritable(state: IBlockState): state is WritableState {
-  return WRITABLE.has(state.name)
+  return isBlockName(state.name) && !PARTS.has(state.name)
 }
 
 export function isList(state: IBlockState): state is ListState {

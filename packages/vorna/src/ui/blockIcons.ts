@@ -25,9 +25,15 @@ import {
   Workflow,
 } from 'lucide'
 import type { Parent } from '../block/base/parent'
+import type { WritableState } from '../state/siblings'
+import type { DiagramType, HeadingLevel } from '../types'
 
-/** By the label that menus give the block. */
-const ICONS: Readonly<Record<string, IconNode>> = {
+type Label =
+  | Exclude<WritableState['name'], 'atx-heading' | 'setext-heading' | 'diagram'>
+  | `atx-heading ${HeadingLevel}`
+  | `diagram ${DiagramType}`
+
+const ICONS: Readonly<Record<Label, IconNode>> = {
   paragraph: Pilcrow,
   'thematic-break': Minus,
   frontmatter: FileSliders,
@@ -53,7 +59,8 @@ const ICONS: Readonly<Record<string, IconNode>> = {
   footnote: Asterisk,
 }
 
-export const iconOfLabel = (label: string): IconNode => ICONS[label] ?? Pilcrow
+const isLabel = (label: string): label is Label => Object.hasOwn(ICONS, label)
+export const iconOfLabel = (label: string): IconNode => (isLabel(label) ? ICONS[label] : Pilcrow)
 
 /** The label of what a block is now. */
 export function labelOf(block: Parent): string {

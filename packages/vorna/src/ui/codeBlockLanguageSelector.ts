@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { loosenAround } from '../block/base/lists'
-import { isDiagramType } from '../block/content/blockOpeners'
 import type { LangInputContent } from '../block/content/langInputContent'
+import { diagramMeta, isDiagramType } from '../block/kinds'
 import { createBlock } from '../block/registry'
 import type { ILanguageItem } from '../code/languages'
 import { h } from '../inlineRenderer/elements'
@@ -123,8 +123,7 @@ function newBlockState(text: string, name: string, { isGitlabCompatibilityEnable
   if (isGitlabCompatibilityEnabled && name === 'math')
     return { name: 'math-block', meta: { mathStyle: 'gitlab' }, text: source }
   const typed = /^[\w-]*/.exec(lang)?.[0] ?? ''
-  if (isDiagramType(typed))
-    return { name: 'diagram', meta: { type: typed, lang: typed === 'vega-lite' ? 'json' : 'yaml' }, text: source }
+  if (isDiagramType(typed)) return { name: 'diagram', meta: diagramMeta(typed), text: source }
   return { name: 'code-block', meta: { type: 'fenced', lang: (name + rest).trimEnd() }, text: lines.join('\n') }
 }
 

@@ -1,6 +1,6 @@
 /** The kinds of blocks that menus offer, in sections. */
+import { MENU_SECTIONS, OFFERED_BLOCKS, offeredAs } from '../block/kinds'
 import { isOsx } from '../config'
-import sections from '../data/quick-insert.json'
 
 export interface IBlockItem {
   /** In English, by which it is translated. */
@@ -15,10 +15,30 @@ export interface IBlockSection {
   children: readonly IBlockItem[]
 }
 
-export const MENU_CONFIG: readonly IBlockSection[] = sections
+const MAC_SYMBOLS: Readonly<Record<string, string>> = { Alt: '⌥', Shift: '⇧' }
+
+function readKeys(keys: string): Pick<IBlockItem, 'shortCut' | 'shortKeyMap'> {
+  const [code = '', modifier] = keys.split('+').reverse()
+  const key = code === 'Minus' ? '-' : code.replace(/^(?:Digit|Key)/, '')
+  const before = (name: string | undefined) => (name ? `${name}+` : '')
+  return {
+    shortCut: { mac: `${before(MAC_SYMBOLS[modifier ?? ''])}⌘+${key}`, others: `${before(modifier)}Ctrl+${key}` },
+    shortKeyMap: { code, metaKey: true, shiftKey: modifier === 'Shift', altKey: modifier === 'Alt' },
+  }
+}
+
+export const MENU_CONFIG: readonly IBlockSection[] = MENU_SECTIONS.map((name) => ({
+  name,
+  children: OFFERED_BLOCKS.filter(({ section }) => section === name).map(({ title, subTitle, label, keys }) => ({
+    title,
+    subTitle,
+    label,
+    ...(keys && readKeys(keys)),
+  })),
+}))
 export const ALL_MENU_CONFIG: readonly IBlockItem[] = MENU_CONFIG.flatMap(({ children }) => children)
 
-export const titleOf = (label: string): string => ALL_MENU_CONFIG.find((item) => item.label === label)?.title ?? label
+export const titleOf = (label: string): string => offeredAs(label)?.title ?? label
 
 export interface IShortcutOptions {
   /** The keys that a host has given to an item's command, as people read them; without it the menus show their own. */

@@ -13,6 +13,10 @@ const SHARE_OF_LINES = 0.7
 export abstract class List<Item extends Parent> extends LongBlock<Item> {
   abstract meta: Readonly<{ loose: boolean }>
 
+  override get isContainerBlock() {
+    return true
+  }
+
   /** Of a long list, what is far from the window is only as high as it is expected to be. */
   get isLong(): boolean {
     return this.length() >= LONG

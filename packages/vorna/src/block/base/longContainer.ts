@@ -7,6 +7,10 @@ import type { Parent } from './parent'
 
 /** It holds blocks of whatever kind its state names, and can hold a whole book. */
 export abstract class LongContainer extends LongBlock<Parent> {
+  override get isContainerBlock() {
+    return true
+  }
+
   protected readonly farTagName = 'div'
   protected expectSize(child: Parent): IExpectedSize {
     return { lines: extentOf(child.peekState()).lines, pixels: 0 }

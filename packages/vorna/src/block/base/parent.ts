@@ -9,8 +9,6 @@ import { TreeNode } from './treeNode'
 
 const debug = namespace('parent:')
 
-const CONTAINER_NAMES = ['block-quote', 'order-list', 'bullet-list', 'task-list', 'list-item']
-
 /**
  * A node with children. Edits with the source "user" change the tree at once and queue the matching
  * operation at the document state. "api" is for edits that the state holds already, and for building a
@@ -117,7 +115,7 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
 
   /** Container blocks are those whose `path` ends in "children". */
   get isContainerBlock(): boolean {
-    return CONTAINER_NAMES.some((name) => this.blockName.includes(name))
+    return false
   }
 
   /** Computed from the links, so that it holds after any edit. */

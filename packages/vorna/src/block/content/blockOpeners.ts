@@ -2,7 +2,8 @@
 import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
 import typingConversions from '../../data/typing-conversions.json'
 import { readBlockFormula } from '../../state/dialect/math'
-import type { DiagramType, IBlockState, ITableCellState, ITableRowState } from '../../types'
+import type { IBlockState, ITableCellState, ITableRowState } from '../../types'
+import { diagramMeta, isDiagramType } from '../kinds'
 import { CLOSING_FENCE } from './codeText'
 
 export type BlockConversion =
@@ -138,7 +139,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
       const state: IBlockState = isDiagramType(lang)
         ? {
             name: 'diagram',
-            meta: { type: lang, lang: lang === 'vega-lite' ? 'json' : 'yaml' },
+            meta: diagramMeta(lang),
             // A diagram has no other place for them.
             text: words ? `${words}\n${source}`.trimEnd() : source,
           }
@@ -159,15 +160,6 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     }
   }
 }
-
-const DIAGRAM_TYPES: ReadonlySet<string> = new Set<DiagramType>([
-  'mermaid',
-  'vega-lite',
-  'plantuml',
-  'flowchart',
-  'sequence',
-])
-export const isDiagramType = (lang: string): lang is DiagramType => DIAGRAM_TYPES.has(lang)
 
 /** Whoever wrote the whole block by hand has closed it too. */
 function readSource(lines: readonly string[], closer: RegExp) {

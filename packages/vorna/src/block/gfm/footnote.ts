@@ -20,9 +20,6 @@ export class Footnote extends LongContainer {
     this.meta = { identifier: state.meta.identifier }
   }
 
-  override get isContainerBlock() {
-    return true
-  }
   override get tagName() {
     return 'figure'
   }

@@ -2,12 +2,12 @@
 import { Format } from '../../block/base/format'
 import { joinNeighborLists, loosenAround } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
-import { emptyState } from '../../block/emptyStates'
+import { emptyState, offeredAs } from '../../block/kinds'
 import { createBlock } from '../../block/registry'
 import { newListState, settle } from '../../block/turnInto'
 import { URL_REG } from '../../config'
 import { encodeImageSrc } from '../../inlineRenderer/images'
-import type { IBlockState, IImageSource, ITableState } from '../../types'
+import type { IBlockState, IImageSource, ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { contentAtCursor, immediateBlockAtCursor, isBlank, outmostBlockAtCursor, selectedOutmostBlocks } from './target'
 
@@ -63,15 +63,10 @@ const count = (value: number, least: number) => Math.max(least, Number.isFinite(
 export function createTable(vorna: Vorna, size: { rows: number; columns: number }, replace: boolean) {
   const block = immediateBlockAtCursor(vorna)
   if (!block) return
-  const cells = () => Array.from({ length: count(size.columns, 1) }, () => emptyState('table').children[0]?.children[0])
-  const state: ITableState = {
-    name: 'table',
-    children: Array.from({ length: count(size.rows, 2) }, () => ({
-      name: 'table.row',
-      children: cells().filter((cell) => cell !== undefined),
-    })),
-  }
-  const table = createBlock(vorna, state)
+  const repeat = <T>(times: number, make: () => T) => Array.from({ length: times }, make)
+  const cells = () => repeat(count(size.columns, 1), () => emptyState('table.cell'))
+  const rows = repeat(count(size.rows, 2), (): ITableRowState => ({ name: 'table.row', children: cells() }))
+  const table = createBlock(vorna, { name: 'table', children: rows })
   // A whole table or a block of code never goes for one that was asked for inside it.
   const isOwn = contentAtCursor(vorna)?.parent === block
   if ((replace && isOwn) || isBlank(block)) block.replaceWith(table)
@@ -133,11 +128,10 @@ export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
     code?.firstContentInDescendant()?.setCursor(0, 0, true)
     return true
   }
-  if (label === 'block-quote') {
-    selectAllOf(
-      vorna,
-      wrap(vorna, (children) => ({ name: 'block-quote', children })),
-    )
+  const offered = offeredAs(label)
+  if (offered?.holds === 'blocks') {
+    const stateOf = (children: IBlockState[]) => ({ ...emptyState(offered.name), children }) as IBlockState
+    selectAllOf(vorna, wrap(vorna, stateOf))
     return true
   }
   const list = newListState(label, vorna.options)

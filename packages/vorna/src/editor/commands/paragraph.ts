@@ -1,8 +1,17 @@
 /** Turning the block at the caret into another kind, and back. */
 import type { Content } from '../../block/base/content'
-import { insertRow, isList, joinNeighborLists, type ListBlock, loosenAround, loosenList } from '../../block/base/lists'
+import {
+  insertRow,
+  isList,
+  isListItem,
+  joinNeighborLists,
+  type ListBlock,
+  loosenAround,
+  loosenList,
+} from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
+import { OFFERED_BLOCKS, offeredAs } from '../../block/kinds'
 import { createBlock } from '../../block/registry'
 import {
   canTurnInto,
@@ -28,36 +37,15 @@ import {
 } from './target'
 
 /** What menus, the palette and the toolbar call a kind of block, and its label. */
-const PARAGRAPH_LABEL_MAP: Readonly<Record<string, string>> = {
-  paragraph: 'paragraph',
-  hr: 'thematic-break',
-  'front-matter': 'frontmatter',
-  table: 'table',
-  mathblock: 'math-block',
-  html: 'html-block',
-  pre: 'code-block',
-  blockquote: 'block-quote',
-  'heading 1': 'atx-heading 1',
-  'heading 2': 'atx-heading 2',
-  'heading 3': 'atx-heading 3',
-  'heading 4': 'atx-heading 4',
-  'heading 5': 'atx-heading 5',
-  'heading 6': 'atx-heading 6',
-  'ul-bullet': 'bullet-list',
-  'ol-order': 'order-list',
-  'ol-bullet': 'order-list',
-  'ul-task': 'task-list',
-  mermaid: 'diagram mermaid',
-  plantuml: 'diagram plantuml',
-  'vega-lite': 'diagram vega-lite',
-  flowchart: 'diagram flowchart',
-  sequence: 'diagram sequence',
-}
+const PARAGRAPH_LABEL_MAP = new Map([
+  ...OFFERED_BLOCKS.map(({ command, label }) => [command, label] as const),
+  ['ol-bullet', 'order-list'],
+])
 
 export function updateParagraph(vorna: Vorna, type: string) {
   const outmost = outmostBlockAtCursor(vorna)
   if (!outmost) return
-  const label = PARAGRAPH_LABEL_MAP[type]
+  const label = PARAGRAPH_LABEL_MAP.get(type)
   if (label && selectedOutmostBlocks(vorna).length > 1 && wrapSelectedBlocks(vorna, label)) return
 
   const block = immediateBlockAtCursor(vorna)
@@ -129,22 +117,14 @@ function switchOff(vorna: Vorna, label: string): boolean {
 }
 
 function enclosingBlock(content: Content | null, label: string): Parent | null {
-  switch (label) {
-    case 'bullet-list':
-    case 'order-list':
-    case 'task-list':
-    case 'block-quote':
-    case 'code-block':
-    case 'thematic-break':
-      return content?.closestBlock(label) ?? null
-    default:
-      return null
-  }
+  const offered = offeredAs(label)
+  const canGo = offered && (['blocks', 'items', 'line'].includes(offered.holds) || label === 'code-block')
+  return canGo ? (content?.closestBlock(offered.name) ?? null) : null
 }
 
 /** Nothing is lost: containers let their blocks out, tables stay. */
 export function resetToParagraph(vorna: Vorna, block: Parent) {
-  if (isList(block) || block.is('block-quote') || block.is('footnote')) unwrap(vorna, block)
+  if (block.isContainerBlock && !isListItem(block)) unwrap(vorna, block)
   else if (!block.is('paragraph')) toParagraphs(block)
 }
 

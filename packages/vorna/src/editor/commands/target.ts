@@ -1,5 +1,6 @@
 /** Where a command acts: the caret's content, the blocks around it, and the blocks of a selection. */
 import type { Content } from '../../block/base/content'
+import { LongContainer } from '../../block/base/longContainer'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
 import type { Vorna } from '../../vorna'
@@ -15,9 +16,8 @@ export const outmostBlockAtCursor = (vorna: Vorna): Parent | null => contentAtCu
 
 /** Whether other blocks may stand beside this one: not so for a table's cells and the inner parts of a code block. */
 function standsAmongBlocks({ parent }: TreeNode): boolean {
-  return parent?.isScrollPage || parent?.is('footnote') || parent?.is('block-quote') || isItem(parent) || false
+  return parent?.isScrollPage || parent instanceof LongContainer
 }
-const isItem = (node: TreeNode | null) => node?.is('list-item') || node?.is('task-list-item')
 
 /** The innermost block at the caret that may have neighbours of any kind. */
 export function immediateBlockAtCursor(vorna: Vorna): Parent | null {

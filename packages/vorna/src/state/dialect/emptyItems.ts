@@ -1,4 +1,4 @@
-import type { BlockToken, IListItemToken, IListToken } from './tokens'
+import { type BlockToken, type IListItemToken, type IListToken, isHolder } from './tokens'
 
 /** Where the lines of lone markers at the end of a text begin. The first line is never one. */
 function startOfEmptyItems(text: string): number {
@@ -27,7 +27,7 @@ export function readEmptyItems(tokens: readonly BlockToken[], isInItem = false):
         before.loose ||= token.loose
         continue
       }
-    } else if (token.type === 'blockquote' || token.type === 'footnote') {
+    } else if (isHolder(token)) {
       token.tokens = readEmptyItems(token.tokens, isInItem)
     }
     result.push(token)

@@ -6,7 +6,7 @@ import { getFrontMatterInfo } from './frontMatter'
 import { mathExtension } from './math'
 import { expandMarkerTabs, restoreSourceText } from './sourceText'
 import { compatibleTaskList } from './taskList'
-import type { BlockToken } from './tokens'
+import { type BlockToken, isHolder } from './tokens'
 import { walkTokens } from './walkTokens'
 
 /** Which parts of the dialect are read. A caller's record lies over the defaults. */
@@ -55,6 +55,6 @@ function visitAll(tokens: readonly BlockToken[], visit: (token: BlockToken) => v
   for (const token of tokens) {
     visit(token)
     if (token.type === 'list') for (const item of token.items) visitAll(item.tokens, visit)
-    else if (token.type === 'blockquote' || token.type === 'footnote') visitAll(token.tokens, visit)
+    else if (isHolder(token)) visitAll(token.tokens, visit)
   }
 }

@@ -1,5 +1,5 @@
 import { trim, trimEnd, trimStart } from '../trim'
-import type { BlockToken } from './tokens'
+import { type BlockToken, type HolderToken, type IListToken, isHolder } from './tokens'
 
 /**
  * A saved document must hold what was written, but the lexer hands texts over in the form that HTML needs:
@@ -57,10 +57,10 @@ export function expandMarkerTabs(source: string): string {
   })
 }
 
-type ContainerToken = Extract<BlockToken, { type: 'list' | 'blockquote' | 'footnote' }>
+type ContainerToken = IListToken | HolderToken
 
 function isContainer(token: BlockToken): token is ContainerToken {
-  return token.type === 'list' || token.type === 'blockquote' || token.type === 'footnote'
+  return token.type === 'list' || isHolder(token)
 }
 
 function everyChild(token: ContainerToken, test: (child: BlockToken) => boolean): boolean {

@@ -1,4 +1,4 @@
-import type { BlockToken, IListItemToken, IListToken, ListType } from './tokens'
+import { type BlockToken, type IListItemToken, type IListToken, isHolder, type ListType } from './tokens'
 
 /** A bullet or a delimiter, and the box of a task behind it. */
 const ITEM_START = /^ {0,3}(?:([*+-])|\d{1,9}([.)]))\s*(\[[ xX]\](?=[ \t\n]|$))?/
@@ -18,7 +18,7 @@ export function compatibleTaskList(tokens: BlockToken[]): BlockToken[] {
       if (token.ordered) result.push(orderedList(token))
       else for (const list of unorderedLists(token)) result.push(list)
     } else {
-      if (token.type === 'blockquote' || token.type === 'footnote') token.tokens = compatibleTaskList(token.tokens)
+      if (isHolder(token)) token.tokens = compatibleTaskList(token.tokens)
       result.push(token)
     }
   }

@@ -59,6 +59,11 @@ export interface IFootnoteToken {
   tokens: BlockToken[]
 }
 
+/** What holds blocks itself, and not in items. */
+export type HolderToken = IBlockquoteToken | IFootnoteToken
+export const isHolder = (token: BlockToken): token is HolderToken =>
+  token.type === 'blockquote' || token.type === 'footnote'
+
 export interface IMathBlockToken {
   type: 'multiplemath'
   raw: string

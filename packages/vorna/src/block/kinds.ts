@@ -1,0 +1,197 @@
+/**
+ * What there is to say of each kind of block. A new one begins with its state in `types.ts` and its record here; the
+ * compiler then asks for its class (`registerBlocks.ts`) and its picture (`ui/blockIcons.ts`). This is plain data, since
+ * documents are read and written outside of a page too.
+ */
+import type { DiagramType, IBlockState, IDiagramState } from '../types'
+
+export type BlockName = IBlockState['name']
+type StateOf<K extends BlockName> = Extract<IBlockState, { name: K }>
+
+interface IKind<State> {
+  /** What a new one begins as. Shared: take a copy with `emptyState`. */
+  empty: State
+  /** "words" are Markdown, "source" is shown as it is written, "blocks" can be of every kind. */
+  holds: 'words' | 'source' | 'line' | 'blocks' | 'items' | 'rows' | 'cells'
+  /** The element by which hosts know what is around the caret. That of a heading tells its level. */
+  element: string | null
+  /** Where and how menus offer it: not at all what is only typed, or comes with the block around it. */
+  section: MenuSection | null
+  menu: readonly IMenuEntry[]
+}
+
+interface IMenuEntry {
+  /** In English, by which it is translated. */
+  title: string
+  subTitle: string
+  /** Behind the kind's name in the label: "atx-heading 2". */
+  parameter?: string
+  /** What hosts call it when they ask for the block at the caret to become one. */
+  command: string
+  /** Pressed with Control, or with Command on a Mac. "Alt+" or "Shift+" can stand before the key's code. */
+  keys?: string
+}
+
+export const MENU_SECTIONS = ['basic blocks', 'headings', 'advanced blocks', 'list blocks', 'diagrams'] as const
+type MenuSection = (typeof MENU_SECTIONS)[number]
+
+/** With the language in which its source is coloured. */
+const DIAGRAMS: Readonly<Record<DiagramType, { title: string; lang: IDiagramState['meta']['lang'] }>> = {
+  'vega-lite': { title: 'Vega Chart', lang: 'json' },
+  mermaid: { title: 'Mermaid', lang: 'yaml' },
+  plantuml: { title: 'Plantuml', lang: 'yaml' },
+  flowchart: { title: 'Flowchart', lang: 'yaml' },
+  sequence: { title: 'Sequence', lang: 'yaml' },
+}
+export const isDiagramType = (word: string): word is DiagramType => Object.hasOwn(DIAGRAMS, word)
+export const DIAGRAM_TYPE = Object.keys(DIAGRAMS).filter(isDiagramType)
+export const diagramMeta = (type: DiagramType): IDiagramState['meta'] => ({ type, lang: DIAGRAMS[type].lang })
+
+const paragraph: StateOf<'paragraph'> = { name: 'paragraph', text: '' }
+const cell: StateOf<'table.cell'> = { name: 'table.cell', meta: { align: 'none' }, text: '' }
+const row: StateOf<'table.row'> = { name: 'table.row', children: [cell, cell] }
+const item: StateOf<'list-item'> = { name: 'list-item', children: [paragraph] }
+const task: StateOf<'task-list-item'> = { name: 'task-list-item', meta: { checked: false }, children: [paragraph] }
+
+/** Within their sections, menus show them in this order. */
+export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
+  paragraph: {
+    empty: paragraph,
+    holds: 'words',
+    element: 'p',
+    section: 'basic blocks',
+    menu: [{ title: 'Paragraph', subTitle: 'Lorem Ipsum text', command: 'paragraph', keys: 'Digit0' }],
+  },
+  'thematic-break': {
+    empty: { name: 'thematic-break', text: '---' },
+    holds: 'line',
+    element: 'hr',
+    section: 'basic blocks',
+    menu: [{ title: 'Horizontal Line', subTitle: '---', command: 'hr', keys: 'Alt+Minus' }],
+  },
+  frontmatter: {
+    empty: { name: 'frontmatter', text: '', meta: { lang: 'yaml', style: '-' } },
+    holds: 'source',
+    element: 'pre',
+    section: 'basic blocks',
+    menu: [{ title: 'Front Matter', subTitle: '--- Lorem Ipsum ---', command: 'front-matter', keys: 'Alt+KeyY' }],
+  },
+  'atx-heading': {
+    empty: { name: 'atx-heading', meta: { level: 1 }, text: '# ' },
+    holds: 'words',
+    element: null,
+    section: 'headings',
+    menu: ['1', '2', '3', '4', '5', '6'].map((level) => ({
+      title: `Heading ${level}`,
+      subTitle: `${'#'.repeat(Number(level))} Lorem Ipsum...`,
+      parameter: level,
+      command: `heading ${level}`,
+      keys: `Digit${level}`,
+    })),
+  },
+  'setext-heading': {
+    empty: { name: 'setext-heading', meta: { level: 1, underline: '===' }, text: '' },
+    holds: 'words',
+    element: null,
+    section: null,
+    menu: [],
+  },
+  table: {
+    empty: { name: 'table', children: [row, row] },
+    holds: 'rows',
+    element: 'figure',
+    section: 'advanced blocks',
+    menu: [{ title: 'Table Block', subTitle: '|Lorem | Ipsum |', command: 'table', keys: 'Shift+KeyT' }],
+  },
+  'table.row': { empty: row, holds: 'cells', element: null, section: null, menu: [] },
+  'table.cell': { empty: cell, holds: 'words', element: null, section: null, menu: [] },
+  'math-block': {
+    empty: { name: 'math-block', text: '', meta: { mathStyle: '' } },
+    holds: 'source',
+    element: 'pre',
+    section: 'advanced blocks',
+    menu: [{ title: 'Display Math', subTitle: '$$ Lorem Ipsum $$', command: 'mathblock', keys: 'Alt+KeyM' }],
+  },
+  'html-block': {
+    empty: { name: 'html-block', text: '<div>\n\n</div>' },
+    holds: 'source',
+    element: 'pre',
+    section: 'advanced blocks',
+    menu: [{ title: 'HTML Block', subTitle: '<div> Lorem Ipsum </div>', command: 'html', keys: 'Alt+KeyJ' }],
+  },
+  'code-block': {
+    empty: { name: 'code-block', meta: { type: 'fenced', lang: '' }, text: '' },
+    holds: 'source',
+    element: 'pre',
+    section: 'advanced blocks',
+    menu: [{ title: 'Code Block', subTitle: '```java Lorem Ipsum ```', command: 'pre', keys: 'Alt+KeyC' }],
+  },
+  'block-quote': {
+    empty: { name: 'block-quote', children: [paragraph] },
+    holds: 'blocks',
+    element: 'blockquote',
+    section: 'advanced blocks',
+    menu: [{ title: 'Quote Block', subTitle: '>Lorem Ipsum ...', command: 'blockquote', keys: 'Alt+KeyQ' }],
+  },
+  'order-list': {
+    empty: { name: 'order-list', meta: { start: 1, loose: true, delimiter: '.' }, children: [item] },
+    holds: 'items',
+    element: 'ol',
+    section: 'list blocks',
+    menu: [{ title: 'Order List', subTitle: '1. Lorem Ipsum ...', command: 'ol-order', keys: 'Alt+KeyO' }],
+  },
+  'bullet-list': {
+    empty: { name: 'bullet-list', meta: { marker: '-', loose: false }, children: [item] },
+    holds: 'items',
+    element: 'ul',
+    section: 'list blocks',
+    menu: [{ title: 'Bullet List', subTitle: '- Lorem Ipsum ...', command: 'ul-bullet', keys: 'Alt+KeyU' }],
+  },
+  'task-list': {
+    empty: { name: 'task-list', meta: { marker: '-', loose: false }, children: [task] },
+    holds: 'items',
+    element: 'ul',
+    section: 'list blocks',
+    menu: [{ title: 'To-do List', subTitle: '- [x] Lorem Ipsum ...', command: 'ul-task', keys: 'Alt+KeyX' }],
+  },
+  'list-item': { empty: item, holds: 'blocks', element: 'li', section: null, menu: [] },
+  'task-list-item': { empty: task, holds: 'blocks', element: 'li', section: null, menu: [] },
+  footnote: {
+    empty: { name: 'footnote', meta: { identifier: '' }, children: [paragraph] },
+    holds: 'blocks',
+    element: null,
+    section: null,
+    menu: [],
+  },
+  diagram: {
+    empty: { name: 'diagram', text: '', meta: diagramMeta('mermaid') },
+    holds: 'source',
+    element: 'figure',
+    section: 'diagrams',
+    menu: DIAGRAM_TYPE.map((type) => ({
+      title: DIAGRAMS[type].title,
+      subTitle: `By ${type}`,
+      parameter: type,
+      command: type,
+    })),
+  },
+}
+
+export const isBlockName = (name: string): name is BlockName => Object.hasOwn(KINDS, name)
+const BLOCK_NAMES = Object.keys(KINDS).filter(isBlockName)
+
+/** The blocks whose text is Markdown. All others show theirs as it is written. */
+export const FORMATTED_BLOCKS: ReadonlySet<BlockName> = new Set(
+  BLOCK_NAMES.filter((name) => KINDS[name].holds === 'words'),
+)
+
+export function emptyState<K extends BlockName>(name: K): StateOf<K> {
+  return structuredClone(KINDS[name].empty)
+}
+
+/** What menus offer, under the labels by which blocks are made: "atx-heading 2", "bullet-list", "diagram mermaid". */
+export const OFFERED_BLOCKS = BLOCK_NAMES.flatMap((name) => {
+  const { holds, section, menu } = KINDS[name]
+  return menu.map((entry) => ({ ...entry, name, holds, section, label: `${name} ${entry.parameter ?? ''}`.trimEnd() }))
+})
+export const offeredAs = (label: string) => OFFERED_BLOCKS.find((block) => block.label === label)
