@@ -1,4 +1,6 @@
 /** Taking containers apart and joining them. Every step is recorded. */
+
+import type { IBlockState } from '../../types'
 import type { BulletList } from '../commonMark/bulletList'
 import type { ListItem } from '../commonMark/listItem'
 import type { OrderList } from '../commonMark/orderList'
@@ -94,14 +96,10 @@ export function moveAfter(blocks: readonly Parent[], reference: Parent) {
   joinNeighborLists(last)
 }
 
-/** A quote or a list of the same kind, without blocks. */
+/** A container of the same kind, without blocks. */
 export function createLike(container: Parent): Parent {
-  const { vorna } = container
-  if (container.is('bullet-list'))
-    return createBlock(vorna, { name: 'bullet-list', meta: container.meta, children: [] })
-  if (container.is('order-list')) return createBlock(vorna, { name: 'order-list', meta: container.meta, children: [] })
-  if (container.is('task-list')) return createBlock(vorna, { name: 'task-list', meta: container.meta, children: [] })
-  return createBlock(vorna, { name: 'block-quote', children: [] })
+  const meta = 'meta' in container ? { meta: container.meta } : null
+  return createBlock(container.vorna, { name: container.blockName, ...meta, children: [] } as unknown as IBlockState)
 }
 
 /**

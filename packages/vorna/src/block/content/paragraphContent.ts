@@ -63,8 +63,8 @@ export class ParagraphContent extends Format {
     if (this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
     // A note goes on after an empty line, but not when a second one follows.
-    const isEndOfNote = container.is('footnote') && !paragraph.next && !paragraph.isOnlyChild()
-    if (this.text === '' && (container.is('block-quote') || isEndOfNote)) return this._leaveContainer(event, paragraph)
+    const isEnd = !container.is('footnote') || (!paragraph.next && !paragraph.isOnlyChild())
+    if (this.text === '' && container.isContainerBlock && isEnd) return this._leaveContainer(event, paragraph)
     super.enterHandler(event)
   }
 
@@ -153,7 +153,7 @@ export class ParagraphContent extends Format {
     if (paragraph.isFirstChild() && isListItem(container)) {
       liftItem(container)
       this._keepCursor(start)
-    } else if (paragraph.isFirstChild() && container.is('block-quote')) {
+    } else if (paragraph.isFirstChild() && container.isContainerBlock && !container.is('footnote')) {
       const outside = paragraph.clone()
       replaceOutside(paragraph, outside)
       placeCursorIn(outside)
