@@ -1,7 +1,7 @@
 /** What cutting and deleting do to a rectangle of table cells. */
 import { SelectionType } from '../types'
+import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
-import { isTyping } from './overBlocks'
 
 /** False when there was nothing but text to take: the cells are emptied instead. */
 export function cutTableStructure(vorna: Vorna): boolean {

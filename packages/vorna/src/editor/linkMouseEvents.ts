@@ -1,7 +1,8 @@
 import { CLASS_NAMES } from '../config'
+import { findLinkWrapper, getLinkInfo, isModifierClick } from '../inlineRenderer/linkInfo'
 import { findContentDOM } from '../selection/dom'
 import { watchPointer } from '../ui/underPointer'
-import { findLinkWrapper, getBlock, getLinkInfo, isHTMLElement, isModifierClick } from '../utils'
+import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 const ANCHORS = `a.${CLASS_NAMES.VN_INLINE_RULE}`

@@ -3,20 +3,13 @@ import { isFormat } from '../block/base/breakText'
 import { isListItem } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { indentItem, unindentItem } from '../block/content/listItems'
-import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../types'
+import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
 import { cutSelection } from './cut'
 import { replaceRange } from './joinText'
 
-export const isDeletion = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete'
-
-/** Whether the key gives a character. AltGr reports itself as Ctrl and Alt, and Option gives characters too. */
-export function isTyping(event: KeyboardEvent): boolean {
-  const { key, altKey, ctrlKey, metaKey } = event
-  const isShortcut = ctrlKey || metaKey || (altKey && !isOsx)
-  return [...key].length === 1 && (!isShortcut || event.getModifierState('AltGraph'))
-}
+const isDeletion = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete'
 
 /** Only what gives text, Enter and deletions take the selection away. */
 export function keyOverBlocks(vorna: Vorna, event: KeyboardEvent) {

@@ -3,9 +3,10 @@
  * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
 import { CLASS_NAMES } from '../config'
+import { LINK_SELECTOR } from '../inlineRenderer/linkInfo'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState } from '../types'
-import { getBlock, isHTMLElement, LINK_SELECTOR } from '../utils'
+import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 

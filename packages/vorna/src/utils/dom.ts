@@ -2,7 +2,7 @@
 
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
-import { BLOCK_DOM_PROPERTY } from '../config'
+import { BLOCK_DOM_PROPERTY, isOsx } from '../config'
 
 declare global {
   interface Node {
@@ -53,6 +53,13 @@ export const isKeyboardEvent = (event: Event): event is KeyboardEvent => 'key' i
 export const isMouseEvent = (event: Event): event is MouseEvent => 'clientX' in event
 export const isInputEvent = (event: Event): event is InputEvent => 'inputType' in event
 export const isClipboardEvent = (event: Event): event is ClipboardEvent => 'clipboardData' in event
+
+/** Whether the key gives a character. AltGr reports itself as Ctrl and Alt, and Option gives characters too. */
+export function isTyping(event: KeyboardEvent): boolean {
+  const { key, altKey, ctrlKey, metaKey } = event
+  const isShortcut = ctrlKey || metaKey || (altKey && !isOsx)
+  return [...key].length === 1 && (!isShortcut || event.getModifierState('AltGraph'))
+}
 
 export const isElement = (node: EventTarget | null | undefined): node is Element => node instanceof Element
 export const isHTMLElement = (node: EventTarget | null | undefined): node is HTMLElement => node instanceof HTMLElement

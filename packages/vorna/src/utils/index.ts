@@ -1,5 +1,4 @@
 export * from './dom'
-export * from './getLinkInfo'
 export * from './logger'
 export * from './mixins'
 export * from './ranges'
