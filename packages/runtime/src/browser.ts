@@ -15,7 +15,7 @@ import { type EventName, type EventParams, Gone, type Method, type Params, Pipe,
 import { run } from './programs'
 import type { Bounds } from './types'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   path: string
   /** Folder of the profile. */
   profile: string

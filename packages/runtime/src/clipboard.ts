@@ -4,7 +4,7 @@ import { findProgram, run } from './programs'
 import type { Clipboard } from './types'
 
 /** Runs a script in some live page, which counts as focused meanwhile. */
-export type RunInPage = (script: string) => Promise<unknown>
+type RunInPage = (script: string) => Promise<unknown>
 
 /** The first local file of a "text/uri-list". */
 export function firstFile(list: string): string {

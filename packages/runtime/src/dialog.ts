@@ -16,7 +16,7 @@ export interface Alone {
 }
 
 /** What dialogs need of the runtime. */
-export interface Desk {
+interface Desk {
   isHeadless(): boolean
   /** A window that shows nothing but a dialog; its owner destroys it. Starts a browser if none runs. */
   openAlone(o: Alone): Promise<{ win: PageWindow; close(): Promise<void> }>

@@ -5,7 +5,7 @@ import { basename, dirname } from 'node:path'
 import { findInstalled, isProgram } from './browsers.mjs'
 
 /** The pages are built for it; style and script features of later versions are not used. */
-export const OLDEST_VERSION = 130
+const OLDEST_VERSION = 130
 
 export class BrowserMissing extends Error {
   override name = 'BrowserMissing'

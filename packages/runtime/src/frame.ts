@@ -3,12 +3,12 @@ import type { Session } from './browser'
 import { Gone } from './pipe'
 import type { Bounds, WindowState } from './types'
 
-export interface FrameListener {
+interface FrameListener {
   stateChanged(state: WindowState): void
   resized(): void
 }
 
-export interface Limits {
+interface Limits {
   minWidth?: number
   minHeight?: number
 }

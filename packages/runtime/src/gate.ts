@@ -40,7 +40,7 @@ const isPipe = (path: string): Promise<boolean> =>
     () => false,
   )
 
-export interface GateKeeper {
+interface GateKeeper {
   /** Settled when the layer's scripts are in place: no page may arrive before them. */
   ready(): Promise<unknown>
   isInApp(url: string): boolean

@@ -10,7 +10,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { moveAside } from './moveAside'
 
-export interface SecondLaunch {
+interface SecondLaunch {
   argv: string[]
   cwd: string
 }

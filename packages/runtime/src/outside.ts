@@ -20,7 +20,7 @@ const MAX_MOVES = 10
 /** Some servers answer only what looks like a reader. */
 const PASSED_HEADERS = ['accept', 'accept-language', 'user-agent']
 
-export interface OutsideAnswer {
+interface OutsideAnswer {
   status: number
   type: string
   body: Buffer

@@ -12,7 +12,7 @@ export interface Outcome {
   isRunning: boolean
 }
 
-export interface RunOptions {
+interface RunOptions {
   input?: string
   env?: NodeJS.ProcessEnv
   /** Do not wait longer; the program goes on by itself. */

@@ -17,7 +17,7 @@ export type MainMessage =
   | { t: 'failure'; id: number; error: WireError }
   | { t: 'paths'; id: number; paths: string[] }
 
-export interface WireError {
+interface WireError {
   name: string
   message: string
   code?: string

@@ -15,7 +15,7 @@ const isWindows = /^Win/.test(navigator.platform)
 /** Milliseconds after which a click is meant for a warning, and not for what stood in its place. */
 const READING_TAKES = 500
 
-export interface BoxUse {
+interface BoxUse {
   answer(answer: BoxAnswer): void
   /** Given when the box fills a window of its own: the size that it needs. */
   resize?(width: number, height: number): void

@@ -14,7 +14,7 @@ const HOVER_DELAY = 180
 const DRAG_TIME = 300
 
 /** In the window's own pixels. */
-export interface Anchor {
+interface Anchor {
   left: number
   top: number
   right: number
@@ -23,7 +23,7 @@ export interface Anchor {
   side: 'below' | 'beside'
 }
 
-export interface StackOwner {
+interface StackOwner {
   chosen(entry: MenuEntry): void
   closed(): void
   /** What leads to the menu: it is said before the first item. */

@@ -1,7 +1,7 @@
 import type { IBlockState } from '../types'
 
 /** What a block takes in the page, as far as its text tells. */
-export interface IExtent {
+interface IExtent {
   characters: number
   /** Lines of text, with the space around blocks counted in. */
   lines: number

@@ -45,7 +45,7 @@ function stateFor(label: string, options: IVornaOptions): IBlockState | null {
 }
 
 /** A detached block, or null for an unknown label and for those without a block of their own. */
-export function buildReplacementBlock(label: string, vorna: Vorna, text = ''): Parent | null {
+function buildReplacementBlock(label: string, vorna: Vorna, text = ''): Parent | null {
   const state = stateFor(label, vorna.options)
   if (!state) return null
   const block = createBlock(vorna, state)
@@ -61,7 +61,7 @@ export function settle(block: Parent) {
   if (isList(block)) joinNeighborLists(block)
 }
 
-export function finishInsertedBlock(block: Parent, vorna: Vorna, label: string) {
+function finishInsertedBlock(block: Parent, vorna: Vorna, label: string) {
   const next = label === 'thematic-break' && createBlock(vorna, emptyState('paragraph'))
   if (next) block.parent?.insertAfter(next, block)
   settle(next || block)
@@ -70,7 +70,7 @@ export function finishInsertedBlock(block: Parent, vorna: Vorna, label: string) 
   content?.setCursor(offset, offset, true)
 }
 
-export interface ITurnInto {
+interface ITurnInto {
   block: Parent
   vorna: Vorna
   label: string

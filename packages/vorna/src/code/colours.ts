@@ -5,7 +5,7 @@ import type { IHighlight } from '../types'
 import type { Highlighter } from './highlighter'
 
 /** What a piece of code is, such as a string in an attribute in a tag. */
-export interface IKind {
+interface IKind {
   className: string
   outer: IKind | null
   /** The names of all classes around it and its own. */

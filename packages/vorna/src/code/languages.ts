@@ -5,7 +5,7 @@ import { languages as entries } from 'prismjs/components.json'
 import getLoader from 'prismjs/dependencies'
 import { type Highlighter, loadHighlighter } from './highlighter'
 
-export interface ILanguage {
+interface ILanguage {
   title?: string
   alias?: string | string[]
   /** Components that must be there before it, that it changes, and that it makes use of. */
@@ -19,7 +19,7 @@ export interface ILanguageItem extends ILanguage {
   name: string
 }
 
-export interface ILoadStatus {
+interface ILoadStatus {
   lang: string
   status: 'noexist' | 'cached' | 'loaded'
 }
@@ -78,7 +78,7 @@ export const loadLanguage: LoadLanguage = async (names) => {
 let load: LoadLanguage | null = null
 
 /** Binds the loader to the instance that grammars register with. */
-export function initLoadLanguage(highlighter: Highlighter): LoadLanguage {
+function initLoadLanguage(highlighter: Highlighter): LoadLanguage {
   /** Whoever asks for a grammar that is on its way waits for the same one. */
   const arriving = new Map<string, Promise<void>>()
 
@@ -114,6 +114,6 @@ export function initLoadLanguage(highlighter: Highlighter): LoadLanguage {
 }
 
 /** An escaped percent sign begins no comment in TeX. */
-export function patchLatexEscapedPercent({ languages: { latex } }: Highlighter) {
+function patchLatexEscapedPercent({ languages: { latex } }: Highlighter) {
   if (latex?.comment) latex.comment = { pattern: /(^|[^\\])%.*/m, lookbehind: true }
 }

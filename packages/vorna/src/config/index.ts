@@ -11,7 +11,7 @@ import engineOptions from '../data/engine-options.json'
 import formatsAndPairs from '../data/formats-and-pairs.json'
 import htmlTags from '../data/html-tags.json'
 import english from '../i18n/locales/en.json'
-import type { IParagraphState, IThematicBreakState, IVornaDefaults } from '../types'
+import type { IVornaDefaults } from '../types'
 
 export type { ConverterOptions, SanitizerProfile }
 
@@ -53,23 +53,6 @@ export const BRACKET_HASH: Readonly<Record<string, string>> = formatsAndPairs.br
 export const BACK_HASH: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(formatsAndPairs.bracketPairs).map(([open, close]) => [close, open]),
 )
-
-/** Templates for blocks made from typed text: copy them and give the copy its text. */
-export const PARAGRAPH_STATE: Readonly<IParagraphState> = { name: 'paragraph', text: 'paragraph example' }
-export const THEMATIC_BREAK_STATE: Readonly<IThematicBreakState> = { name: 'thematic-break', text: '---' }
-
-export const EVENT_KEYS = {
-  Enter: 'Enter',
-  Backspace: 'Backspace',
-  Space: 'Space',
-  Delete: 'Delete',
-  ArrowUp: 'ArrowUp',
-  ArrowDown: 'ArrowDown',
-  ArrowLeft: 'ArrowLeft',
-  ArrowRight: 'ArrowRight',
-  Tab: 'Tab',
-  Escape: 'Escape',
-} as const
 
 const pattern = ({ source, flags }: { source: string; flags: string }) => new RegExp(source, flags)
 

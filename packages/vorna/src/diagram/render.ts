@@ -5,7 +5,7 @@ import { loadRenderer } from './renderers'
 import { sanitizeDrawing } from './sanitizeDrawing'
 import { ensureViewBox } from './viewBox'
 
-export interface IDiagramRequest {
+interface IDiagramRequest {
   type: DiagramType
   code: string
   /** Gets the drawing in place of what it holds; keeps that when the source is faulty. */

@@ -29,7 +29,7 @@ interface IRendererCache {
 }
 
 /** Those that have arrived, for the editor and the export alike. */
-export const rendererCache: IRendererCache = new Map()
+const rendererCache: IRendererCache = new Map()
 
 /** One that cannot be loaded leaves nothing behind, so that the next diagram tries again. */
 export async function loadRenderer<K extends DiagramType>(kind: K): Promise<IRenderers[K]> {

@@ -4,7 +4,7 @@ const PATIENCE = 5000
  * With a view box the style sheet can scale a wide drawing down. Answers whether the drawing has one now: not
  * before it knows its size.
  */
-export function addViewBox(target: Element): boolean {
+function addViewBox(target: Element): boolean {
   const drawing = target.querySelector('svg')
   if (!drawing) return false
   if (drawing.hasAttribute('viewBox')) return true

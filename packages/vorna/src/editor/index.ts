@@ -35,7 +35,7 @@ import { attachLinkMouseHandlers } from './linkMouseEvents'
 const debug = namespace('editor:')
 
 /** The selection that an edit of the page is about to replace while suggest mode is on. */
-export interface IPendingSuggestRange {
+interface IPendingSuggestRange {
   block: Content
   from: number
   to: number

@@ -10,7 +10,7 @@ const ANCHORS = `a.${CLASS_NAMES.VN_INLINE_RULE}`
 export const PREVIEW_LINKS = `.${CLASS_NAMES.VN_HTML_PREVIEW} a[href]`
 
 /** Whether hovering a link opens the link tools: not while its own syntax shows, and never for bare addresses. */
-export function isPopoverTarget({ classList, previousElementSibling }: Element): boolean {
+function isPopoverTarget({ classList, previousElementSibling }: Element): boolean {
   if (classList.contains(CLASS_NAMES.VN_AUTO_LINK) || classList.contains(CLASS_NAMES.VN_AUTO_LINK_EXTENSION))
     return false
   if (classList.contains(CLASS_NAMES.VN_RAW_HTML)) return true

@@ -11,7 +11,7 @@ import type { IImageToken, IInlineToken, ILinkToken, IRange, IReferenceImageToke
 /** "fixed" parts go only as a whole: changed, they would make a link lead nowhere, or one line of two. */
 export type HiddenKind = 'address' | 'source' | 'markup' | 'marker' | 'fixed'
 
-export interface IHiddenPart extends IRange {
+interface IHiddenPart extends IRange {
   kind: HiddenKind
   /** What a fixed part belongs to. */
   whole?: IRange

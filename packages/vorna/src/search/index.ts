@@ -17,7 +17,7 @@ import { possibleLabels, renameNotes } from './labels'
 import { buildRegexValue, DEFAULT_SEARCH_OPTIONS, type ISearchOptions } from './match'
 import { PatternReader } from './patternReader'
 
-export interface ISearchMatch {
+interface ISearchMatch {
   block: Content
   start: number
   end: number

@@ -21,13 +21,13 @@ export interface IFloatOptions {
   offsetOptions: Exclude<OffsetOptions, number | ((...args: never[]) => unknown)>
 }
 
-export const DEFAULT_FLOAT_OPTIONS: IFloatOptions = {
+const DEFAULT_FLOAT_OPTIONS: IFloatOptions = {
   placement: 'bottom-start',
   offsetOptions: { mainAxis: 10, crossAxis: 0, alignmentAxis: 0 },
 }
 
 /** These report themselves as buttons: they go when all tools are hidden, and take no keys. */
-export const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-button']
+const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-button']
 
 /** These change neither the text nor the caret. */
 const NON_EDITING_KEYS: readonly string[] = formatToolbar.keysThatKeepItOpen

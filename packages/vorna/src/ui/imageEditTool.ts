@@ -11,7 +11,7 @@ import { ImagePathPicker } from './imagePathPicker'
 
 const debug = namespace('imageEditTool:')
 
-export interface IImageEditOptions extends IFloatOptions {
+interface IImageEditOptions extends IFloatOptions {
   /** Stores a picture and answers the source to write. */
   imageAction?: IVornaOptions['imageAction']
   /** The host's dialog for picture files; empty when nothing was chosen. */

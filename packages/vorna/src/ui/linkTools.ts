@@ -6,7 +6,7 @@ import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import type { IFloatOptions } from './baseFloat'
 
-export interface ILinkToolsOptions extends Partial<IFloatOptions> {
+interface ILinkToolsOptions extends Partial<IFloatOptions> {
   /** Opens the link. */
   jumpClick?: (link: ILinkInfo | null) => void
 }

@@ -12,7 +12,7 @@ import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
 import { ALL_MENU_CONFIG, type IBlockItem, type IShortcutOptions, shortcutText } from './quickInsertItems'
 
-export const FRONT_MENU = actions
+const FRONT_MENU = actions
 
 interface IAction {
   icon: IconNode

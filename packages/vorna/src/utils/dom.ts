@@ -15,10 +15,6 @@ export function getBlock(element: Node | null | undefined): TreeNode | undefined
   return element?.[BLOCK_DOM_PROPERTY]
 }
 
-export function query(selector: string, parent: ParentNode = document): Element | null {
-  return parent.querySelector(selector)
-}
-
 /** The node itself when nothing up to the body scrolls. */
 export function findScrollContainer(node: HTMLElement): HTMLElement {
   let element: HTMLElement | null = node
@@ -28,15 +24,6 @@ export function findScrollContainer(node: HTMLElement): HTMLElement {
     element = element.parentElement
   }
   return node
-}
-
-/** Touches the class list only when that changes something, so that observers stay quiet. */
-export function operateClassName(element: Element, operation: 'add' | 'remove', className: string): void {
-  if (element.classList.contains(className) !== (operation === 'add')) element.classList[operation](className)
-}
-
-export function insertAfter(node: Node, reference: Node): void {
-  reference.parentNode?.insertBefore(node, reference.nextSibling)
 }
 
 /** Moving down into an ATX heading lands behind its marker. */

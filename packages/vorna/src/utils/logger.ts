@@ -1,4 +1,4 @@
-export interface ILogger {
+interface ILogger {
   error(...details: unknown[]): void
   warn(...details: unknown[]): void
   log(...details: unknown[]): void

@@ -9,11 +9,6 @@ export function getUniqueId(): string {
   return `${ID_PREFIX}${lastId}`
 }
 
-/** Unique across pages too, as far as the clock tells. */
-export function getLongUniqueId(): string {
-  return `${getUniqueId()}-${Date.now().toString(32)}`
-}
-
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', "'": '&#39;', '"': '&quot;' }
 const CHARACTERS: Record<string, string> = Object.fromEntries(
   Object.entries(ENTITIES).map(([char, ref]) => [ref, char]),
@@ -28,7 +23,7 @@ export function unescapeHTML(text: string): string {
   return text.replace(/&(?:amp|lt|gt|#39|quot);/g, (reference) => CHARACTERS[reference] ?? reference)
 }
 
-export interface IWordCount {
+interface IWordCount {
   word: number
   paragraph: number
   character: number
@@ -82,11 +77,7 @@ export function firstWordOfInfo(info: string): string {
   return /^\S*/.exec(info)?.[0] ?? ''
 }
 
-export function snakeToCamel(name: string): string {
-  return name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())
-}
-
-export function isEven(value: number): boolean {
+function isEven(value: number): boolean {
   return Math.abs(value) % 2 === 0
 }
 
@@ -99,16 +90,6 @@ export function isEscaped(text: string, index: number, from = 0): boolean {
   let start = index
   while (start > from && text.charAt(start - 1) === '\\') start--
   return !isEven(index - start)
-}
-
-export function noop(): void {}
-
-export function identity<T>(value: T): T {
-  return value
-}
-
-export function deepClone<T>(value: T): T {
-  return structuredClone(value)
 }
 
 /** Whether each square bracket has its partner. */

@@ -147,7 +147,7 @@ const ANSWERS_CLICKS = 'a, summary, button, label, input, select, textarea, audi
 const SELF_CONTAINED_MEDIA = ['video', 'audio']
 
 /** Whether the markup is a single element with nothing in it. */
-export function isEmptyHtmlBlock(markup: string): boolean {
+function isEmptyHtmlBlock(markup: string): boolean {
   const attributes = /(?:\s(?:[^"'>]|"[^"]*"|'[^']*')*)?/.source
   const [, tag] = new RegExp(`^<([a-z][a-z\\d]*)${attributes}>\\s*</\\1>$`).exec(markup.trim()) ?? []
   return tag !== undefined && !SELF_CONTAINED_MEDIA.includes(tag)

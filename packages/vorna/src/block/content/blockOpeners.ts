@@ -6,7 +6,7 @@ import type { IBlockState, ITableCellState, ITableRowState } from '../../types'
 import { diagramMeta, isDiagramType } from '../kinds'
 import { CLOSING_FENCE } from './codeText'
 
-export type BlockConversion =
+type BlockConversion =
   { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
 
 const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) => ({
@@ -42,7 +42,7 @@ export function matchBlockConversion(text: string): BlockConversion | null {
   return null
 }
 
-export interface IOpener {
+interface IOpener {
   conversion: BlockConversion
   /** Where its line begins. */
   start: number
@@ -92,7 +92,7 @@ export function parseTableHeader(text: string): string[] {
   return cells
 }
 
-export interface IOpenedBlock {
+interface IOpenedBlock {
   state: IBlockState
   /** Lines that the new block has no place for. */
   rest: string

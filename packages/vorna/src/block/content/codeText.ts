@@ -11,12 +11,12 @@ export interface IEditedCode {
 const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1
 
 /** Whether the offset lies between two brackets, or two tags, that a new line spreads. */
-export function checkAutoIndent(text: string, offset: number): boolean {
+function checkAutoIndent(text: string, offset: number): boolean {
   return offset > 0 && ['{}', '[]', '()', '><'].includes(text.slice(offset - 1, offset + 1))
 }
 
 /** The white space that a new line takes over from the one that is broken at the offset; none from a blank one. */
-export function getIndentSpace(text: string, offset: number): string {
+function getIndentSpace(text: string, offset: number): string {
   const start = lineStart(text, offset)
   const [, indent = ''] = /^([^\S\n]*)\S/.exec(text.slice(start)) ?? []
   // What stands behind the offset moves along with the rest of the line.
@@ -31,7 +31,7 @@ export function breakLine(text: string, offset: number, tabSize: number): IEdite
 }
 
 export const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
-export const CLOSING_DOLLARS = /^\s*\$\$\s*$/
+const CLOSING_DOLLARS = /^\s*\$\$\s*$/
 const CLOSING_LINES: Readonly<Record<string, RegExp>> = {
   'code-block': CLOSING_FENCE,
   diagram: CLOSING_FENCE,
@@ -69,7 +69,7 @@ export function indentLines({ text, start, end }: IEditedCode, tabSize: number, 
   }
 }
 
-export interface ISelector {
+interface ISelector {
   tag: string
   id: string
   className: string
@@ -77,7 +77,7 @@ export interface ISelector {
 }
 
 /** Reads "div#a.b". Without a known tag in front everything is empty. */
-export function parseSelector(text = ''): ISelector {
+function parseSelector(text = ''): ISelector {
   const [tag = ''] = /^[a-z\d]*(?=$|[#.])/.exec(text) ?? []
   if (!HTML_TAGS.includes(tag)) return { tag: '', id: '', className: '', isVoid: false }
   const last = (sign: string) =>

@@ -1,4 +1,4 @@
-import { renderDiagram } from '../../diagram'
+import { renderDiagram } from '../../diagram/render'
 import { reserveRoom, returnRoom } from '../../diagram/roomToDraw'
 import { whenNear } from '../../diagram/whenNear'
 import type { IDiagramState } from '../../types'

@@ -1,3 +1,0 @@
-export { type IDiagramRequest, renderDiagram } from './render'
-export { loadRenderer, rendererCache } from './renderers'
-export { addViewBox, ensureViewBox } from './viewBox'
