@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { CodeParts } from './codeParts'
-import { divideRuns, type IRun, readRuns } from './colours'
+import { divideRuns, type ICodeRun, readRuns } from './colours'
 import { highlighter } from './highlighter'
 import { loadLanguage } from './languages'
 
@@ -17,7 +17,7 @@ const LINES = [
   'const r = /a[/]b/g',
 ]
 
-const look = (runs: readonly IRun[]) =>
+const look = (runs: readonly ICodeRun[]) =>
   runs.filter(({ kind }) => kind).map(({ length, kind }) => `${length} ${kind?.path}`)
 
 /** Those of the whole text as it is read in one go. */

@@ -1,10 +1,10 @@
-import { divideRuns, type IRun, inStretches, outermost, plainRuns } from './colours'
+import { divideRuns, type ICodeRun, inStretches, outermost, plainRuns } from './colours'
 
 /** Some whole lines of code. Never changed, only replaced. */
 export interface ICodePart {
   text: string
   lineCount: number
-  runs: readonly IRun[]
+  runs: readonly ICodeRun[]
   /** Whether the runs are those of this text; until then they are those of the text before. */
   isRead: boolean
   /** Whether something, such as a comment, goes on in the next part. */
@@ -64,7 +64,7 @@ export class CodeParts {
   }
 
   /** Reads the colours of one more stretch. */
-  read(readRuns: (text: string) => IRun[]) {
+  read(readRuns: (text: string) => ICodeRun[]) {
     const { parts } = this
     const unread = parts.findIndex(({ isRead }) => !isRead)
     if (unread < 0) return
@@ -94,7 +94,7 @@ export class CodeParts {
   }
 }
 
-function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun[]): ICodePart[] {
+function readParts(parts: readonly ICodePart[], readRuns: (text: string) => ICodeRun[]): ICodePart[] {
   const texts = parts.map(({ text }) => text.slice(0, colouredLength(text)))
   const divided = divideRuns(
     readRuns(texts.join('')),
@@ -111,13 +111,13 @@ function readParts(parts: readonly ICodePart[], readRuns: (text: string) => IRun
 }
 
 /** What has no colours, since its line is too long. */
-function restOf({ text, runs }: Pick<ICodePart, 'text' | 'runs'>): IRun[] {
+function restOf({ text, runs }: Pick<ICodePart, 'text' | 'runs'>): ICodeRun[] {
   const coloured = colouredLength(text)
   if (text.length <= coloured) return []
   return inStretches(divideRuns(runs, [coloured, text.length - coloured])[1] ?? [])
 }
 
-function looksSame(a: readonly IRun[], b: readonly IRun[]): boolean {
+function looksSame(a: readonly ICodeRun[], b: readonly ICodeRun[]): boolean {
   return (
     a.length === b.length &&
     a.every(({ length, kind }, index) => length === b[index]?.length && kind?.path === b[index].kind?.path)

@@ -13,12 +13,12 @@ interface IKind {
 }
 
 /** Code of one kind. The runs of a text cover it without gaps. */
-export interface IRun {
+export interface ICodeRun {
   length: number
   kind: IKind | null
 }
 
-export function readRuns(highlighter: Highlighter, code: string, language: string): IRun[] {
+export function readRuns(highlighter: Highlighter, code: string, language: string): ICodeRun[] {
   const grammar = highlighter.languages[language]
   if (!grammar) return plainRuns(code)
   // Some grammars do part of their work in these hooks.
@@ -30,24 +30,24 @@ export function readRuns(highlighter: Highlighter, code: string, language: strin
   highlighter.hooks.run('before-tokenize', reading)
   reading.tokens = highlighter.tokenize(reading.code, reading.grammar)
   highlighter.hooks.run('after-tokenize', reading)
-  const runs: IRun[] = []
+  const runs: ICodeRun[] = []
   addRuns(runs, reading.tokens, null)
   // Nothing may be missing in the page, whatever a grammar does.
   return lengthOf(runs) === code.length ? runs : plainRuns(code)
 }
 
-export const plainRuns = ({ length }: string): IRun[] => [{ length, kind: null }]
+export const plainRuns = ({ length }: string): ICodeRun[] => [{ length, kind: null }]
 
 /** Characters of plain text in an element of its own. */
 const STRETCH = 3000
 const STRETCH_CLASS = 'vn-code-stretch'
-const isStretch = ({ kind }: IRun) => kind?.className === STRETCH_CLASS
+const isStretch = ({ kind }: ICodeRun) => kind?.className === STRETCH_CLASS
 
 /**
  * Plain text of a very long line in several elements. When a letter changes, the browser measures anew all that it
  * measures together. Those that are there already keep what they hold.
  */
-export function inStretches(runs: readonly IRun[]): IRun[] {
+export function inStretches(runs: readonly ICodeRun[]): ICodeRun[] {
   const first = runs.findIndex(isStretch)
   const behind = runs.slice(first + 1)
   if (first >= 0 && behind.every(isStretch) && runs.every(({ length }) => length < 2 * STRETCH))
@@ -59,9 +59,9 @@ export function inStretches(runs: readonly IRun[]): IRun[] {
   }))
 }
 
-const lengthOf = (runs: readonly IRun[]) => runs.reduce((sum, { length }) => sum + length, 0)
+const lengthOf = (runs: readonly ICodeRun[]) => runs.reduce((sum, { length }) => sum + length, 0)
 
-function addRuns(runs: IRun[], tokens: TokenStream, outer: IKind | null) {
+function addRuns(runs: ICodeRun[], tokens: TokenStream, outer: IKind | null) {
   if (typeof tokens === 'string') {
     const last = runs.at(-1)
     if (last?.kind === outer) last.length += tokens.length
@@ -76,11 +76,11 @@ function addRuns(runs: IRun[], tokens: TokenStream, outer: IKind | null) {
 }
 
 /** The runs of consecutive pieces of the text. */
-export function divideRuns(runs: readonly IRun[], lengths: readonly number[]): IRun[][] {
+export function divideRuns(runs: readonly ICodeRun[], lengths: readonly number[]): ICodeRun[][] {
   let index = 0
   let used = 0
   return lengths.map((length) => {
-    const own: IRun[] = []
+    const own: ICodeRun[] = []
     for (let left = length; left > 0; ) {
       const run = runs[index]
       if (!run) break
@@ -119,7 +119,7 @@ export interface IPiece {
 }
 
 /** What shows a text, side by side. The runs may go on behind it. */
-export function piecesOf(text: string, runs: readonly IRun[], highlights: readonly IHighlight[] = []): IPiece[] {
+export function piecesOf(text: string, runs: readonly ICodeRun[], highlights: readonly IHighlight[] = []): IPiece[] {
   const pieces: IPiece[] = []
   const stretches = stretchesOf(text, runs, highlights)
   for (let start = 0, end = 0; start < stretches.length; start = end) {
@@ -133,7 +133,7 @@ export function piecesOf(text: string, runs: readonly IRun[], highlights: readon
   return pieces
 }
 
-function stretchesOf(text: string, runs: readonly IRun[], highlights: readonly IHighlight[]): IStretch[] {
+function stretchesOf(text: string, runs: readonly ICodeRun[], highlights: readonly IHighlight[]): IStretch[] {
   const stretches: IStretch[] = []
   let at = 0
   const addUpTo = (end: number, kind: IKind | null, mark: string) => {

@@ -16,7 +16,7 @@ import type { Vorna } from '../vorna'
 import { composeBesideSyntax } from './composeBesideSyntax'
 import { keyOverCells } from './cutCells'
 import { composeOverBlocks, inputOverBlocks, keyOverBlocks } from './overBlocks'
-import { watchWayOut } from './wayOut'
+import { watchTabOut } from './tabOut'
 
 /** What the browser types and deletes by itself. */
 const PAGE_EDITS =
@@ -24,15 +24,15 @@ const PAGE_EDITS =
 
 export function listenToKeyboard(vorna: Vorna) {
   const { domNode, eventCenter } = vorna
-  const wayOut = watchWayOut(vorna)
+  const tabOut = watchTabOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
-    if (!isMeantHere(vorna, event.target) || wayOut.isForControl(event)) return
+    if (!isMeantHere(vorna, event.target) || tabOut.isForControl(event)) return
     const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {}
     layOutSyntaxNear(focusNode, isCollapsed && isWritten(event))
     layOutLinesAround(anchorNode)
     layOutLinesAround(focusNode)
     // Whatever it is called, it belongs to the input method.
-    if (event.isComposing || vorna.ui.handleKeydown(event) || wayOut.leavesText(event)) return
+    if (event.isComposing || vorna.ui.handleKeydown(event) || tabOut.leavesText(event)) return
     handleKeydown(vorna, event)
   })
   eventCenter.attachDOMEvent(domNode, 'mousedown', layOutSyntaxUnder)

@@ -1,6 +1,6 @@
 import { extentOf } from '../extent'
 import { countFor, numberingOf } from '../numbering'
-import { type IExpectedSize, type IPlace, LongBlock } from './longBlock'
+import { type IExpectedSize, type IOrdinal, LongBlock } from './longBlock'
 import type { Parent } from './parent'
 import { setAttribute } from './treeNode'
 
@@ -30,7 +30,7 @@ export abstract class List<Item extends Parent> extends LongBlock<Item> {
   protected expectSize(item: Item): IExpectedSize {
     return { lines: extentOf(item.peekState()).lines * SHARE_OF_LINES, pixels: 0 }
   }
-  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+  protected tellPlace(element: HTMLElement, place: IOrdinal | null) {
     setAttribute(element, 'aria-posinset', place?.number)
     setAttribute(element, 'aria-setsize', place?.count)
   }

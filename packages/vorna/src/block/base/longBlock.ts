@@ -35,7 +35,7 @@ export interface IExpectedSize {
 }
 
 /** Counted from 1. */
-export interface IPlace {
+export interface IOrdinal {
   number: number
   count: number
 }
@@ -71,7 +71,7 @@ export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlo
     return []
   }
   /** For screen readers, which would count what is in the page. Null when all of them are, or the child leaves. */
-  protected abstract tellPlace(element: HTMLElement, place: IPlace | null): void
+  protected abstract tellPlace(element: HTMLElement, place: IOrdinal | null): void
   /** Gives the element the size of the children. */
   protected fitFar(element: HTMLElement, size: string, _children: readonly Child[]) {
     element.style.height = size

@@ -6,7 +6,7 @@ import { replaceSelection } from '../base/breakText'
 import type { Content, IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
-import { holdColumns } from '../gfm/heldColumns'
+import { steadyColumns } from '../gfm/steadyColumns'
 import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
@@ -59,7 +59,7 @@ export class TableCellContent extends Format {
   }
 
   override beforeInputHandler(event: InputEvent) {
-    holdColumns(this.table)
+    steadyColumns(this.table)
     super.beforeInputHandler(event)
   }
 

@@ -1,6 +1,6 @@
 import type { ITableState, JSONPath } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedSize, type IPlace, LongBlock } from '../base/longBlock'
+import { type IExpectedSize, type IOrdinal, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 import { widestRows } from './widestRows'
@@ -28,7 +28,7 @@ export class TableInner extends LongBlock<TableRow> {
   protected expectSize(): IExpectedSize {
     return { lines: 5 / 3, pixels: 1 }
   }
-  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+  protected tellPlace(element: HTMLElement, place: IOrdinal | null) {
     setAttribute(element, 'aria-rowindex', place?.number)
     setAttribute(this.domNode, 'aria-rowcount', place?.count)
   }

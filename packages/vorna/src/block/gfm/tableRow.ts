@@ -1,6 +1,6 @@
 import type { ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
-import { type IExpectedSize, type IPlace, LONG, LongBlock } from '../base/longBlock'
+import { type IExpectedSize, type IOrdinal, LONG, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
 
@@ -24,7 +24,7 @@ export class TableRow extends LongBlock<TableBodyCell> {
   protected expectSize(): IExpectedSize {
     return { pixels: 80, lines: 0 }
   }
-  protected tellPlace(element: HTMLElement, place: IPlace | null) {
+  protected tellPlace(element: HTMLElement, place: IOrdinal | null) {
     setAttribute(element, 'aria-colindex', place?.number)
   }
   /** Its cells stand side by side. */

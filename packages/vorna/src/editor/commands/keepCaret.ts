@@ -3,7 +3,8 @@ import type { TreeNode } from '../../block/base/treeNode'
 import { comparePaths } from '../../selection/textSelection'
 import type { Vorna } from '../../vorna'
 
-interface IPlace {
+/** A caret that outlives the blocks around it, as their texts stay in order. */
+interface ICountedCaret {
   /** Texts before it, counted from `start`. */
   index: number
   /** In the text without a heading's marker. */
@@ -46,7 +47,7 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
     return first?.is('language-input') ? following(first) : first
   }
 
-  const locate = (target: Content, offset: number): IPlace | null => {
+  const locate = (target: Content, offset: number): ICountedCaret | null => {
     let index = 0
     for (let content = firstContent(); content; content = following(content), index++) {
       if (content === target)

@@ -26,7 +26,7 @@ test('after Escape Tab leads through the boxes and buttons behind the caret and 
   expect(editor.disagreement()).toBeNull()
 })
 
-test('a command after Escape ends the way out: Tab leads on in what it has made', async () => {
+test('a command after Escape ends it: Tab leads on in what it has made', async () => {
   const editor = mount('|a|')
   await editor.press('{Escape}')
   editor.vorna.format('link')

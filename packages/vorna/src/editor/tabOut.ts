@@ -17,8 +17,8 @@ const WITH_TOOLS = `.${CLASS_NAMES.VN_INLINE_IMAGE}, .${CLASS_NAMES.VN_INLINE_FO
 const FAR = '.vn-far, .vn-far-children'
 const STOPS = `[type=checkbox], [role=button][tabindex], ${LINKS}, ${WITH_TOOLS}`
 
-/** Whether the key is meant for the way out, or for what it has led to, and not for the text. */
-export function watchWayOut(vorna: Vorna) {
+/** Whether the key is meant for leaving the text, or for what it has led to, and not for the text. */
+export function watchTabOut(vorna: Vorna) {
   const { domNode, eventCenter } = vorna
   let isOpen = false
   const close = () => {

@@ -4,25 +4,25 @@ import type { Table } from './table'
 const LONG_TABLE = 60
 const PAUSE = 400
 
-interface IHeld {
+interface ISteady {
   /** Another row may be the first one by the time they are let go. */
   header: readonly HTMLElement[]
   timer: number
 }
-const held = new WeakMap<Table, IHeld>()
+const steady = new WeakMap<Table, ISteady>()
 
 /**
  * While somebody writes in a long table, its columns keep their widths: a word that grows would move every cell at each
  * key. As soon as the writer pauses, they follow the text again.
  */
-export function holdColumns(table: Table) {
+export function steadyColumns(table: Table) {
   if (table.rowCount < LONG_TABLE) return
-  const { header = hold(table), timer } = held.get(table) ?? {}
+  const { header = fix(table), timer } = steady.get(table) ?? {}
   clearTimeout(timer)
-  held.set(table, { header, timer: window.setTimeout(() => release(table, header), PAUSE) })
+  steady.set(table, { header, timer: window.setTimeout(() => release(table, header), PAUSE) })
 }
 
-function hold({ inner }: Table): HTMLElement[] {
+function fix({ inner }: Table): HTMLElement[] {
   const header = inner.firstChild?.map((cell) => cell.domNode) ?? []
   const widths = header.map((cell) => getComputedStyle(cell).width)
   for (const [column, cell] of header.entries()) cell.style.width = widths[column] ?? ''
@@ -31,7 +31,7 @@ function hold({ inner }: Table): HTMLElement[] {
 }
 
 function release(table: Table, header: readonly HTMLElement[]) {
-  held.delete(table)
+  steady.delete(table)
   for (const cell of header) cell.style.width = ''
   if (table.isDrawn) table.inner.domNode.style.tableLayout = ''
 }
