@@ -81,7 +81,7 @@ describe('Control goes by the words that are seen, and not by the syntax beside 
     ['one <u>two</u>|', control('{Backspace}'), 'one |'],
     ['**one**|\n\ntwo', control('{Backspace}'), '|\n\ntwo'],
     ['one **two** |three', control('{Backspace}'), 'one |three'],
-    ['one ![](a.png) |two', control('{Backspace}'), 'one ![](a.png)|two'],
+    ['one ![](a.png) |two', control('{Backspace}'), 'one |two'],
     // In an address or a tag it is the word in there.
     ['one [two](http://a.b/c|) three', control('{Backspace}'), 'one [two](http://a.b/|) three'],
     ['one [two](http|://a.b) three', control('{Backspace}'), 'one [two](|://a.b) three'],
@@ -93,7 +93,7 @@ describe('Control goes by the words that are seen, and not by the syntax beside 
     ['one| **two** three', control('{Delete}'), 'one| three'],
     ['one| `two`', control('{Delete}'), 'one|'],
     ['one| two **three**', control('{Delete}'), 'one| **three**'],
-    ['one| ![](a.png) two', control('{Delete}'), 'one|![](a.png) two'],
+    ['one| ![](a.png) two', control('{Delete}'), 'one| two'],
 
     ['one **two**|', control('{ArrowLeft}'), 'one **|two**'],
     ['one **two**|', control('{ArrowLeft}{ArrowLeft}'), '|one **two**'],
@@ -101,7 +101,7 @@ describe('Control goes by the words that are seen, and not by the syntax beside 
     ['|**one** two', control('{ArrowRight}{ArrowRight}'), '**one** two|'],
     ['one [two](http://a.b)|', control('{ArrowLeft}'), 'one [|two](http://a.b)'],
     ['one [two](http://a.b/c|)', control('{ArrowLeft}'), 'one [two](http://a.b/|c)'],
-    ['one ![](a.png) |**two**', control('{ArrowLeft}{ArrowLeft}'), 'one |![](a.png) **two**'],
+    ['one ![](a.png) |**two**', control('{ArrowLeft}{ArrowLeft}'), '|one ![](a.png) **two**'],
     ['one **two**|', `${control('{Shift>}{ArrowLeft}{/Shift}')}x`, 'one x|'],
     ['one **two**|', `${control('{Shift>}{ArrowLeft}{/Shift}')}{Delete}`, 'one |'],
   ])('%s %s', async (before, keys, after) => {

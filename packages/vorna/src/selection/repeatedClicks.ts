@@ -36,7 +36,7 @@ export function attachRepeatedClicks(vorna: Vorna) {
 
 /** Behind the last word of a line there is only syntax or the line's end, which the next letter would replace. */
 const isSeen = (block: Content, start: number, end: number) =>
-  block.lettersBetween(start, end).some((letter) => block.text[letter] !== '\n')
+  block.seenBetween(start, end).some(({ text }) => text !== '\n')
 
 /** The browser selects what it takes for a word. */
 function keepSyntax({ block, offset }: ISelectionEndpoint) {

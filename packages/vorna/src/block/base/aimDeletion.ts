@@ -1,16 +1,17 @@
-/** Before Backspace and Delete: selects what they mean where the browser would take syntax, or leave some behind. */
+/** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
 import { body, collectCritics, span, within } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
+import { wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
 import { deletedLength } from './breakText'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
-import { wordBeside } from './wordBeside'
 
-export function aimDeletion(content: Format, event: KeyboardEvent) {
+/** Answers whether that was all that the key does. */
+export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const cursor = content.getCursor()
-  if (!cursor?.isCollapsed) return
+  if (!cursor?.isCollapsed) return false
   const isForward = event.key === 'Delete'
   const tokens = content.inlineRenderer.tokensOf(content)
   const from = cursor.start.offset
@@ -19,12 +20,15 @@ export function aimDeletion(content: Format, event: KeyboardEvent) {
   const offset = isSuggesting ? from : passMarks(tokens, from, { isForward, isDeletion: true }).offset
   if (offset !== from) content.setCursor(offset, offset)
   const edge = isForward ? content.text.length : 0
-  if (offset === edge) return
+  if (offset === edge) return false
 
   const word = (isOsx ? event.altKey : event.ctrlKey) ? wordBeside(content, offset, isForward) : null
   const range = word ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
-  if (word || whole !== range) content.setCursor(whole.start, whole.end)
+  if (!word && whole === range) return false
+  event.preventDefault()
+  content.deleteRange(whole, isForward)
+  return true
 }
 
 function letterBeside(text: string, offset: number, isForward: boolean): IRange {

@@ -5,6 +5,7 @@ import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
 import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import type { ISeen } from '../../selection/seenText'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
@@ -123,9 +124,9 @@ export abstract class Content extends TreeNode {
   copyBetween(start: number, end: number): string {
     return this.text.slice(start, end)
   }
-  /** The offsets of what people read between two places. */
-  lettersBetween(start: number, end: number): number[] {
-    return Array.from({ length: end - start }, (_, index) => start + index)
+  /** What people read between two places; a source that holds the caret is open, and read as it stands. */
+  seenBetween(start: number, end: number, _caret?: number): ISeen[] {
+    return start < end ? [{ start, end, text: this.text.slice(start, end) }] : []
   }
   /** Whether the page would leave half of a format behind when that part is replaced. */
   cutsFormat(_range: IRange): boolean {
@@ -473,7 +474,9 @@ export abstract class Content extends TreeNode {
     const cursor = this.getCursor()
     if (!cursor) return false
     const { start, end } = cursor
-    const letters = this.lettersBetween(start.offset, end.offset)
+    const letters = this.seenBetween(start.offset, end.offset).flatMap((piece) =>
+      Array.from({ length: piece.end - piece.start }, (_, index) => piece.start + index),
+    )
     // A selected word may hold what parts others, such as an apostrophe.
     const isSelected = letters.map((offset) => this.text.charAt(offset)).join('') === word
     if (isSelected && word !== replacement && letters.length < end.offset - start.offset)

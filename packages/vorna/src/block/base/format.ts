@@ -7,6 +7,7 @@ import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
 import { isRun } from '../../selection/runTexts'
+import { type ISeen, seenIn, wordBeside } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
 import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
@@ -17,19 +18,10 @@ import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import {
-  closingOf,
-  formatsInRange,
-  type IFormatsInRange,
-  syntaxOf,
-  toggleFormat,
-  tokensAround,
-  touching,
-} from './formatText'
+import { closingOf, formatsInRange, type IFormatsInRange, toggleFormat, tokensAround, touching } from './formatText'
 import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
-import { wordBeside } from './wordBeside'
 
 export type { IFormatsInRange }
 
@@ -228,7 +220,7 @@ export abstract class Format extends Content {
   override keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
-    if (isDeletion && !this.isComposed) aimDeletion(this, event)
+    if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     // The page would stop behind an image that begins the line.
     const isPlainHome = event.key === 'Home' && !event.ctrlKey && !event.altKey
     const selection = isPlainHome && /!\[|<img/i.test(this.text) ? document.getSelection() : null
@@ -330,11 +322,8 @@ export abstract class Format extends Content {
     return writePart(innerPartOf(this.text, tokens, { start, end })) || super.copyBetween(start, end)
   }
 
-  override lettersBetween(start: number, end: number): number[] {
-    const syntax = tokensAround(this.inlineRenderer.tokensOf(this), start, end).flatMap(syntaxOf)
-    return super
-      .lettersBetween(start, end)
-      .filter((offset) => !syntax.some((range) => range.start <= offset && offset < range.end))
+  override seenBetween(start: number, end: number, caret?: number): ISeen[] {
+    return seenIn(this.text, this.inlineRenderer.tokensOf(this), { start, end }, caret)
   }
 
   override cutsFormat(range: IRange): boolean {
@@ -348,6 +337,24 @@ export abstract class Format extends Content {
     const isPlain = isInSubstitution(tokens, range)
     if (isPlain || !writePart(this.partBetween(range.start, range.end))) return super.without(range)
     return joinParts(this.partBetween(0, range.start), this.partBetween(range.end, this.text.length))
+  }
+
+  /** What a key takes that the page would not take alone. */
+  deleteRange(range: IRange, isForward: boolean) {
+    const { text } = this
+    const inputType = isForward ? 'deleteContentForward' : 'deleteContentBackward'
+    this.markInput(inputType)
+    if (this.vorna.suggestInitials) {
+      const next = text.slice(0, range.start) + text.slice(range.end)
+      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '' }
+      const suggested = this._suggest(next, range.start, inputType, region)
+      this.text = suggested.text
+      return this.setCursor(suggested.caret, suggested.caret, true)
+    }
+    const left = this.without(range)
+    this.text = left.text
+    this.setCursor(left.offset, left.offset, true)
+    this.checkInlineUpdate()
   }
 
   /** The page would leave half of a format behind. */

@@ -1,0 +1,35 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+const DELETE = '{Control>}{Delete}{/Control}'
+const BACKSPACE = '{Control>}{Backspace}{/Control}'
+
+describe('a word key takes what is seen', () => {
+  it.each([
+    ['one two $x^2$| three', BACKSPACE, 'one two | three'],
+    ['one $x^2$ | two', BACKSPACE, 'one | two'],
+    ['one| $x^2$ two', DELETE, 'one| two'],
+    ['one| <br/> two', DELETE, 'one|<br/> two'],
+    ['a :smile:| b', BACKSPACE, 'a | b'],
+    ['a b[^1]| c', BACKSPACE, 'a b| c'],
+    ['a te**xt**| b', BACKSPACE, 'a | b'],
+    ['a [b c](https://a.b/c)| d', BACKSPACE, 'a [b |](https://a.b/c) d'],
+    ['a [b](https://a.b/cd|) e', BACKSPACE, 'a [b](https://a.b/|) e'],
+    ['a $x + yz|$ b', BACKSPACE, 'a $x + |$ b'],
+  ])('%s with %s', async (before, key, after) => {
+    const editor = mount(before, { footnote: true })
+    await editor.press(key)
+    expect(editor.marked()).toBe(after)
+    expect(editor.disagreement()).toBeNull()
+  })
+})
+
+it('a word that comes back is not selected: the next letter stands where the caret was', async () => {
+  const editor = mount('The **old**| ferry')
+  await editor.press(BACKSPACE)
+  editor.vorna.undo()
+  await editor.press('x')
+  expect(editor.marked()).toBe('The **old**x| ferry')
+})
