@@ -74,20 +74,27 @@ it('hears nothing but the picture that the text names', async () => {
   await removeFolder(folder)
 })
 
-it('hears nothing of a video or a sound when the document becomes a PDF', async () => {
+it('hears nothing when the document becomes a PDF, and holds it up no longer than that', async () => {
   const { heard, server, address } = await listen()
   const folder = mkdtempSync(join(tmpdir(), 'folivane-strangers-'))
   const [file, pdf] = [join(folder, 'a.md'), join(folder, 'a.pdf')]
   const media = `<video src="${address}/video"></video><audio><source src="${address}/sound"></audio>`
-  writeFileSync(file, `<div>${media}</div>\n\n![](${address}/named.png)`)
+  const devices = '<img src="file:///dev/zero"> <img src="/dev/zero">'
+  const style = `<p style="background:url(${address}/style)">End</p>`
+  writeFileSync(file, `<div>${media}</div>\n\n![](${address}/named.png) ${devices}\n\n${style}`)
   const application = await startApplication({ args: [file] })
   await application.until(async () => heard.length > 0)
   heard.length = 0
   await application.answerDialogs(pdf)
   await application.choose(['File', 'Export', 'Export as PDF'])
+  // A dialog that still moves would be missed.
+  await application.until(() => application.evaluate('document.getAnimations().length === 0'))
   await application.click('.export-settings .button-primary')
   await application.until(async () => existsSync(pdf), 40_000)
-  expect([...new Set(heard)]).toEqual(['/named.png'])
+  // The window may show it once more.
+  expect(heard.filter((name) => name !== '/named.png')).toEqual([])
+  const notice = `File not found: ${address}/named.png`
+  await application.until(async () => String(await application.evaluate('document.body.textContent')).includes(notice))
   await application.quit()
   server.close()
   await removeFolder(folder)

@@ -33,10 +33,10 @@ export function insideOf(folder: string, windows = process.platform === 'win32')
   return (url) => pathOf(url, windows).startsWith(start)
 }
 
-/** The browser waits for somebody to write into it, and no other file of the page arrives until then. */
-const isPipe = (path: string): Promise<boolean> =>
+/** Devices have no end, and a pipe waits for somebody to write into it: no other file of the page arrives until then. */
+const isEndless = (path: string): Promise<boolean> =>
   stat(path).then(
-    (status) => status.isFIFO(),
+    (status) => !status.isFile() && !status.isDirectory(),
     () => false,
   )
 
@@ -61,7 +61,7 @@ interface GateKeeper {
 type Paused = EventParams<'Fetch.requestPaused'>
 
 /** What browsers read as something else than letters of one byte: they tell it by the first of them too. */
-function readDrawing(body: Buffer): string {
+export function readDrawing(body: Buffer): string {
   const [first, second] = body
   const isReversed = first === 0xfe || first === 0
   return new TextDecoder(isReversed ? 'utf-16be' : first === 0xff || second === 0 ? 'utf-16le' : 'utf-8').decode(body)
@@ -102,7 +102,7 @@ export function guard(session: Session, keeper: GateKeeper): void {
     const { url } = paused.request
     await keeper.ready()
     const path = keeper.isInApp(url) ? '' : pathOf(url)
-    if (path && (await isPipe(path))) return refuse(paused)
+    if (path && (await isEndless(path))) return refuse(paused)
     const body = path && keeper.readsFiles && (await readFile(path).catch(() => null))
     // The browser knows all other kinds of pictures by their first bytes.
     const type = /\.svg$/i.test(path) ? 'image/svg+xml' : 'application/octet-stream'

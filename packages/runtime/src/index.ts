@@ -2,7 +2,9 @@ import { DesktopRuntime } from './runtime'
 import type { Runtime } from './types'
 
 export { BrowserMissing, findBrowser } from './findBrowser'
+export { readDrawing } from './gate'
 export { acceleratorText } from './menu'
+export { fetchOutside } from './outside'
 export type * from './types'
 
 export function createRuntime(): Runtime {

@@ -16,8 +16,10 @@ type Paused = EventParams<'Fetch.requestPaused'>
 const MAX_START = 64 * 1024
 const MAX_DATA = 32 * 1024 * 1024
 const TIMEOUT = 5000
+const DOWNLOAD_TIMEOUT = 15_000
 const MAX_MOVES = 10
 /** Some servers answer only what looks like a reader. */
+const READER = 'Mozilla/5.0 (compatible)'
 const PASSED_HEADERS = ['accept', 'accept-language', 'user-agent']
 
 interface OutsideAnswer {
@@ -59,6 +61,21 @@ export async function lookOutside({ url, method, headers }: Paused['request']): 
     throw new Error(`${url} is too large.`)
   }
   return { status, type: received['content-type'] ?? '', body: Buffer.concat(parts).subarray(0, limit) }
+}
+
+/** The whole of a picture, for a file that goes to somebody else. Rejects when it does not come in time. */
+export async function fetchOutside(url: string, most: number, patience: AbortSignal): Promise<Buffer> {
+  const signal = AbortSignal.any([patience, AbortSignal.timeout(DOWNLOAD_TIMEOUT)])
+  const response = await follow(new URL(url), 'GET', { accept: 'image/*,*/*;q=0.5', 'user-agent': READER }, signal)
+  const parts: Buffer[] = []
+  let length = 0
+  for await (const part of response) {
+    parts.push(part)
+    length += part.length
+    if (length > most) throw new Error(`${url} is too large.`)
+  }
+  if (response.statusCode !== 200) throw new Error(`${url} answers ${response.statusCode}.`)
+  return Buffer.concat(parts)
 }
 
 async function follow(

@@ -1,59 +1,124 @@
 /**
  * Prints in a browser process of its own: laying out a book takes long, and no window has to wait for it. Paper and
- * margins are those that the page's style names.
+ * margins are those that the page's style names. Its pictures come from whoever asks, who knows which may be seen.
  */
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
+import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import { systemFlags } from './browser'
+import { type EventParams, Pipe } from './pipe'
+import type { FindPicture } from './types'
 
-/** Milliseconds after which pictures that have not come are left out. */
+/** Milliseconds after which pictures and fonts that have not come are left out. */
 const LOADING_LIMIT = 30_000
+/** Milliseconds that a whole library may take. What takes longer has no end. */
+const PRINTING_LIMIT = 300_000
+const PREFIX = 'print-'
 
 /** `folder` is one that the browser can see: some are kept from all but their own. */
-export async function printPage(browser: string, folder: string, html: string): Promise<Buffer> {
-  const own = await mkdtemp(join(folder, 'print-'))
+export async function printPage(browser: string, folder: string, html: string, find: FindPicture): Promise<Buffer> {
+  const own = await mkdtemp(join(folder, PREFIX))
   try {
-    const [page, output] = [join(own, 'page.html'), join(own, 'page.pdf')]
+    const page = join(own, 'page.html')
     await writeFile(page, html)
-    const child = spawn(browser, [...flags(own, output), pathToFileURL(page).href], {
-      stdio: ['ignore', 'ignore', 'pipe'],
-      windowsHide: true,
-    })
-    const end = () => leave(child, own)
-    process.once('exit', end)
-    const [complaint] = await Promise.all([
-      text(child.stderr),
-      new Promise((resolve, reject) => child.once('error', reject).once('close', resolve)),
-    ]).finally(() => process.off('exit', end))
-    return await readFile(output).catch(() => {
-      throw new Error(`The browser has not printed the document. ${complaint.trim().split('\n').at(-1)}`.trim())
-    })
+    return await print(browser, own, pathToFileURL(page).href, find)
   } finally {
     await rm(own, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 
-/** Whoever ends the application while it prints leaves neither a browser nor the text behind. */
-function leave(child: ChildProcess, folder: string): void {
-  child.kill('SIGKILL')
+/** The text of a print that was under way when the application was killed. */
+export async function clearPrints(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names.filter((name) => name.startsWith(PREFIX)))
+    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {
+      // Next time.
+    })
+}
+
+async function print(browser: string, folder: string, address: string, find: FindPicture): Promise<Buffer> {
+  const child = spawn(browser, flags(folder), {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  })
+  const closed = new Promise<void>((resolve) => child.once('error', () => resolve()).once('close', () => resolve()))
+  // Should we die without a word, it ends by itself with the pipe. Whoever ends us properly leaves no text behind either.
+  const end = () => {
+    child.kill('SIGKILL')
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    } catch {
+      // The browser still writes while it dies. The text has gone by then.
+    }
+  }
+  process.once('exit', end)
+  const limit = setTimeout(() => child.kill('SIGKILL'), PRINTING_LIMIT)
+  const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   try {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  } catch {
-    // The browser still writes while it dies. The text has gone by then.
+    return await printIn(pipe, address, find)
+  } catch (error) {
+    throw new Error(`The browser has not printed the document. ${error instanceof Error ? error.message : ''}`.trim())
+  } finally {
+    clearTimeout(limit)
+    process.off('exit', end)
+    child.kill('SIGKILL')
+    await closed
   }
 }
 
-const flags = (folder: string, output: string): string[] => [
+async function printIn(pipe: Pipe, address: string, find: FindPicture): Promise<Buffer> {
+  const { targetId } = await pipe.send('Target.createTarget', { url: 'about:blank' })
+  const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
+  const loaded = new Promise<void>((resolve) => pipe.on('Page.loadEventFired', () => resolve()))
+  pipe.on('Fetch.requestPaused', (paused) => {
+    answer(pipe, sessionId, paused, address, find).catch(() => {
+      // The browser has gone on without it.
+    })
+  })
+  await pipe.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }, sessionId)
+  await pipe.send('Page.enable', undefined, sessionId)
+  await pipe.send('Page.navigate', { url: address }, sessionId)
+  let timer: NodeJS.Timeout | undefined
+  const patience = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, LOADING_LIMIT)
+  })
+  await Promise.race([loaded, patience])
+  clearTimeout(timer)
+  const options = { printBackground: true, preferCSSPageSize: true, generateDocumentOutline: true }
+  const { data } = await pipe.send('Page.printToPDF', options, sessionId)
+  return Buffer.from(data, 'base64')
+}
+
+/** Fonts and sheets are asked for by the user's theme only: a document has no sheet of its own. */
+const OF_THEMES = ['Font', 'Stylesheet']
+
+async function answer(
+  pipe: Pipe,
+  sessionId: string,
+  { requestId, request, resourceType }: EventParams<'Fetch.requestPaused'>,
+  page: string,
+  find: FindPicture,
+): Promise<void> {
+  if (request.url === page || OF_THEMES.includes(resourceType)) {
+    await pipe.send('Fetch.continueRequest', { requestId }, sessionId)
+    return
+  }
+  const picture = resourceType === 'Image' ? await find(request.url) : null
+  if (!picture) await pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, sessionId)
+  else {
+    const responseHeaders = [{ name: 'content-type', value: picture.type }]
+    const body = picture.data.toString('base64')
+    await pipe.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }, sessionId)
+  }
+}
+
+const flags = (folder: string): string[] => [
   '--headless=new',
+  '--remote-debugging-pipe',
   `--user-data-dir=${join(folder, 'profile')}`,
-  `--print-to-pdf=${output}`,
-  '--no-pdf-header-footer',
-  '--generate-pdf-document-outline',
-  `--timeout=${LOADING_LIMIT}`,
   '--no-first-run',
   '--no-default-browser-check',
   '--password-store=basic',

@@ -17,11 +17,11 @@ import { Channels } from './ipc'
 import { makeMessageFolder } from './longMessages'
 import { LiveMenu } from './menu'
 import { clearForFolder } from './moveAside'
-import { printPage } from './printPage'
+import { clearPrints, printPage } from './printPage'
 import { placeInMiddle, readScreens } from './screens'
 import { shell } from './shell'
 import { readSystemDark, SystemTheme } from './theme'
-import type { Menu, MenuTemplate, Runtime, Screen, StartOptions, Win, WindowOptions } from './types'
+import type { FindPicture, Menu, MenuTemplate, Runtime, Screen, StartOptions, Win, WindowOptions } from './types'
 import { PageWindow, type Surroundings } from './window'
 
 export class DesktopRuntime extends EventEmitter implements Runtime {
@@ -79,6 +79,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     const profile = ownPlace ? join(ownPlace, `folivane-${folderId(o.userData)}`) : join(o.userData, 'browser')
     if (!o.headless) requireDisplay()
     clearForFolder(profile)
+    void clearPrints(profile)
     this.#isHeadless = o.headless ?? false
     this.#appName = o.appName
     const { backgroundColor = '#ffffff', isDark: isWantedDark = false, ...bounds } = o.firstWindow ?? {}
@@ -251,10 +252,10 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     return new LiveMenu(template)
   }
 
-  async printPage(html: string): Promise<Buffer> {
+  async printPage(html: string, find: FindPicture): Promise<Buffer> {
     if (!this.#browser) throw new Error('A page can be printed only after `start`.')
     const { path, profile } = this.#browser.options
-    return printPage(path, profile, html)
+    return printPage(path, profile, html, find)
   }
 
   async quit(): Promise<void> {

@@ -130,6 +130,9 @@ export interface WindowOptions {
  * (text), `crashed`, `unresponsive`, `responsive`, `navigate-request` (address), `new-window-request` (address),
  * `context-menu` (ContextMenuInfo), `zoom-gesture` ('in' or 'out').
  */
+/** By its address in the page. Null for what must not be seen. */
+export type FindPicture = (address: string) => Promise<{ data: Buffer; type: string } | null>
+
 export interface Win extends EventEmitter {
   readonly id: number
   readonly isDestroyed: boolean
@@ -170,6 +173,8 @@ export interface Win extends EventEmitter {
   getZoom(): Promise<number>
   /** Opens the system's dialog; resolves once it is closed. */
   print(): Promise<void>
+  /** Whether a browser would not come to the end of an SVG. */
+  isEndlessDrawing(drawing: string): Promise<boolean>
   /** Runs an editing command of the page (cut, copy, paste, undo …) with a user's rights. */
   editCommand(command: string): Promise<void>
   openDevTools(): Promise<void>
@@ -364,8 +369,11 @@ export interface Runtime extends EventEmitter {
   folder(name: FolderName): string
   screens(): Promise<Screen[]>
   buildMenu(template: MenuTemplate): Menu
-  /** A whole HTML page as a PDF with an outline, made beside the windows. Its style names paper and margins. */
-  printPage(html: string): Promise<Buffer>
+  /**
+   * A whole HTML page as a PDF with an outline, made beside the windows. Its style names paper and margins, and `find`
+   * gives its pictures: the page reaches none by itself.
+   */
+  printPage(html: string, find: FindPicture): Promise<Buffer>
   /** Closes every window without asking and ends the browser. */
   quit(): Promise<void>
 }

@@ -188,7 +188,7 @@ export class PageWindow extends EventEmitter implements Win {
       readsFiles: this.surroundings.readsFiles,
       isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
       isMessageWritten: (url) => this.#longMessages.isWritten(pathOf(url)),
-      isEndlessDrawing: async (drawing) => (await this.#page.call('isEndlessDrawing', drawing))?.value === true,
+      isEndlessDrawing: (drawing) => this.isEndlessDrawing(drawing),
       refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
@@ -613,6 +613,10 @@ export class PageWindow extends EventEmitter implements Win {
   async print(): Promise<void> {
     // The system's dialog blocks the page while it is open.
     await this.evaluate('new Promise((done) => setTimeout(() => { window.print(); done() }))')
+  }
+
+  async isEndlessDrawing(drawing: string): Promise<boolean> {
+    return (await this.#page.call('isEndlessDrawing', drawing))?.value === true
   }
 
   async editCommand(command: string): Promise<void> {

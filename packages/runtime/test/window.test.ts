@@ -146,9 +146,14 @@ test('the page is printed without the menu bar', async () => {
   )
 })
 
+const none = async () => null
+
 test('a page is printed beside the windows, on the paper that it names', async () => {
   const style = '<style>@page { size: 100mm 200mm } h1 { break-before: page }</style>'
-  const pdf = await started.runtime.printPage(`<title>T</title>${style}text<h1 id="a">one</h1><a href="#a">to it</a>`)
+  const pdf = await started.runtime.printPage(
+    `<title>T</title>${style}text<h1 id="a">one</h1><a href="#a">to it</a>`,
+    none,
+  )
   const text = pdf.toString('latin1')
   expect(text).toMatch(/^%PDF-/)
   expect(text).toMatch(/\/MediaBox \[0 0 28\d(?:\.\d+)? 56\d/)
@@ -156,9 +161,36 @@ test('a page is printed beside the windows, on the paper that it names', async (
   expect(text).toContain('/Outlines')
 })
 
+test('a page that is printed has its pictures from nobody but who asks for it', async () => {
+  const heard: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    heard.push(url)
+    response.end()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const asked: string[] = []
+  const find = async (url: string) => {
+    asked.push(url)
+    return url.endsWith('good')
+      ? { data: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>'), type: 'image/svg+xml' }
+      : null
+  }
+  const names = [`<img src="${address}/a">`, `<img src="${address}/good">`, '<img src="file:///dev/zero">']
+  const others = [
+    `<iframe src="${address}/b"></iframe>`,
+    `<video src="${address}/c"></video>`,
+    `<link rel="icon" href="${address}/d">`,
+  ]
+  await started.runtime.printPage(`${[...names, ...others].join('')}<p style="background:url(${address}/e)">text`, find)
+  expect(asked.sort()).toEqual(['file:///dev/zero', `${address}/a`, `${address}/e`, `${address}/good`])
+  expect(heard).toEqual([])
+  server.close()
+})
+
 test('whoever ends the application while it prints leaves no browser behind', async () => {
   const before = process.listeners('exit')
-  const printing = started.runtime.printPage('<p>text</p>'.repeat(400_000))
+  const printing = started.runtime.printPage('<p>text</p>'.repeat(400_000), none)
   const ended = expect(printing).rejects.toThrow('has not printed')
   const added = () => process.listeners('exit').filter((listener) => !before.includes(listener))
   await waitFor(() => added().length > 0)

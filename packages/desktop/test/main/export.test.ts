@@ -1,11 +1,22 @@
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { addresses } from '../../../runtime/src/localAddresses'
 import type { PushChannels } from '../../src/common/channels'
 import type { ExportRequest } from '../../src/common/records'
 import { registerExportHandlers } from '../../src/main/conversion/export'
@@ -36,12 +47,12 @@ const send = (request: Partial<ExportRequest>) =>
     ...{ pageOptions: {}, referenceDocx: '', ...request },
   })
 
-/** Writes what it was given, arguments first, to the file behind "-o". */
-function installPandoc(body = 'cat >> "$out"'): void {
+/** Writes what it was given, arguments first, to the file behind "-o" if there is one. */
+function installPandoc(body = 'cat'): void {
   const script = at('pandoc')
   writeFileSync(
     script,
-    `#!/bin/sh\nall="$*"\nwhile [ $# -gt 0 ]; do [ "$1" = -o ] && out="$2"; shift; done\necho "$all" > "$out"\n${body}\n`,
+    `#!/bin/sh\nall="$*"\nwhile [ $# -gt 0 ]; do [ "$1" = -o ] && exec > "$2"; shift; done\necho "$all"\n${body}\n`,
   )
   chmodSync(script, 0o755)
   vi.stubEnv('ORVELLA_PANDOC', script)
@@ -131,20 +142,16 @@ it('asks what becomes of review marks before it asks for a path', async () => {
   }
 })
 
-it('gives pandoc the table of contents to make, the folder of the pictures and the styles', async () => {
-  installPandoc('cat >> "$out"; echo "[WARNING] Could not fetch resource a&b.png: replacing image" >&2')
+it('gives pandoc the table of contents to make and the styles', async () => {
+  installPandoc()
   writeFileSync(at('style.docx'), '')
   answers.save.push(at('x.docx'), at('y.docx'))
   const content = '# One\n\n```\n[TOC]\n```\n\n[toc]\n\n[TOC]\n'
   await send({ type: 'docx', content, pathname: at('n.md'), referenceDocx: at('style.docx') })
   const written = readFileSync(at('x.docx'), 'utf8')
-  for (const argument of ['--toc', `--resource-path=${folder}`, `--reference-doc=${at('style.docx')}`])
-    expect(written).toContain(argument)
+  for (const argument of ['--toc', `--reference-doc=${at('style.docx')}`]) expect(written).toContain(argument)
   expect(written).toContain('# One\n\n```\n[TOC]\n```\n\n\n[TOC]\n')
-  expect(win.sent).toMatchObject([
-    [expect.anything(), { message: 'File not found: a&amp;b.png' }],
-    ['ov::export-success', { type: 'docx' }],
-  ])
+  expect(win.sent).toMatchObject([['ov::export-success', { type: 'docx' }]])
 
   win.sent.length = 0
   await send({ type: 'docx', referenceDocx: at('gone.docx') })
@@ -316,7 +323,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives formats that show few
   expect(asked).toHaveLength(3)
   const widths = [...readFileSync(at('x.rtf'), 'utf8').matchAll(/(?<=\\picwgoal)\d+/g)].map(Number)
   expect(widths).toEqual([1440, 1440, 720])
-  expect(JSON.stringify(win.sent)).toContain('"Load image failed: odd.webp<br>File not found: gone.png"')
+  expect(JSON.stringify(win.sent)).toContain('"File not found: gone.png<br>Load image failed: odd.webp"')
 
   await send({ type: 'latex', content, pathname: at('n.md') })
   const latex = readFileSync(at('x.tex'), 'utf8')
@@ -386,6 +393,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)(
     await once(server, 'listening')
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`
     const counts: Record<string, number> = {}
+    const asPublic = vi.spyOn(addresses, 'isLocal').mockReturnValue(false)
     for (const type of ['docx', 'epub', 'latex', 'mediawiki'] as const) {
       requests = 0
       answers.save.push(at(`web.${type}`))
@@ -393,6 +401,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)(
       counts[type] = requests
     }
     server.close()
+    asPublic.mockRestore()
     expect(counts).toEqual({ docx: 1, epub: 1, latex: 1, mediawiki: 0 })
   },
 )
@@ -403,4 +412,90 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('makes notes only where the 
     await send({ type: 'latex', content: 'a[^1]\n\n[^1]: b\n', footnote })
     expect(readFileSync(at('x.tex'), 'utf8').includes('a\\footnote{b}')).toBe(footnote)
   }
+})
+
+/** Whatever names a file or a page, in every way that a document knows. */
+const waysToName = (address: string): string[] => [
+  `![a](${address})`,
+  `![b][r]\n\n[r]: ${address}`,
+  `c[^n]\n\n[^n]: ![](${address})`,
+  `<IMG SRC="${address}">`,
+  `<img/src=${address}>`,
+  `<table><tr><td><IMG SRC="${address}"></td></tr></table>`,
+  `<TABLE><tr><td>![](${address})</td></tr></TABLE>`,
+  `| a |\n| - |\n| ![](${address}) <img alt=">" src='${address}'> |`,
+  `<video src="${address}" poster="${address}"><source src="${address}"></video>`,
+  `text <AUDIO SRC="${address}"></AUDIO> <input type="image" src="${address}">`,
+  `<picture><source srcset="${address}"><img srcset="${address} 2x" src="${address}"></picture>`,
+  `<svg><image href="${address}"/><image xlink:href="${address}"/><use href="${address}#a"/></svg>`,
+  `<object data="${address}"></object><embed src="${address}"><iframe src="${address}"></iframe>`,
+  `<div style="background:url(${address})">d</div><p style="background:u\\72l(${address})">e</p>`,
+  `<style>@import "${address}"; p { background: url(${address}) }</style><link rel="stylesheet" href="${address}">`,
+  `[f](a.png){src=${address} poster=${address}} ![](real.png){srcset=${address}}`,
+  `::: {data-background=${address}}\ng\n:::`,
+  `\`\`\`{=html}\n<img src="${address}">\n\`\`\``,
+  `$\\includegraphics{${address}}$`,
+]
+const DATA_OF_BOOKS = [
+  ...['css', 'stylesheet', 'cover-image', 'epub-cover-image', 'bibliography', 'csl', 'reference-doc', 'template'],
+  ...[
+    'header-includes',
+    'include-before',
+    'include-after',
+    'epub-fonts',
+    'epub-metadata',
+    'title',
+    'abstract',
+    'rights',
+  ],
+]
+const front = (address: string): string =>
+  `---\n${DATA_OF_BOOKS.map((name) => `${name}: ['${address}', '![](${address})', '<img src="${address}">', x.css]\n`).join('')}---\n\n`
+
+it.skipIf(lacksUnzip)('lets no file and no page of this machine go along with the document of a stranger', async () => {
+  const heard: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    heard.push(url)
+    response.setHeader('Content-Type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg">SECRET</svg>')
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  mkdirSync(at('home'))
+  mkdirSync(at('notes'))
+  writeFileSync(at('home/key'), 'SECRET <svg >')
+  writeFileSync(at('home/mail.html'), '<!doctype html><p>SECRET</p><svg ></svg>')
+  symlinkSync(at('home/key'), at('notes/link.png'))
+  spawnSync('mkfifo', [at('home/pipe.png')])
+  writeFileSync(at('notes/endless.svg'), '<svg xmlns="http://www.w3.org/2000/svg">endless</svg>')
+  writeFileSync(at('notes/real.png'), Buffer.from(WIDE_PICTURE, 'base64'))
+  const places = [
+    ...[
+      at('home/key'),
+      `file://${at('home/mail.html')}`,
+      '../home/key',
+      'link.png',
+      'endless.svg',
+      '/dev/zero',
+      at('home/pipe.png'),
+    ],
+    ...[`http://127.0.0.1:${port}/a`, `HTTP://localhost:${port}/b.png`, `//127.0.0.1:${port}/c`],
+  ]
+  const content = `${front(at('home/key'))}${places.flatMap(waysToName).join('\n\n')}\n\n![](real.png)\n`
+  drawPictures()
+  const found: Record<string, string[]> = {}
+  for (const type of ['docx', 'odt', 'epub', 'rtf', 'latex', 'mediawiki'] as const) {
+    win.sent.length = 0
+    answers.save.push(at(`x.${type}`))
+    await send({ type, content, pathname: at('notes/n.md'), footnote: true })
+    expect(win.sent.at(-1)?.[0]).toBe('ov::export-success')
+    for (const name of ['/dev/zero', 'endless.svg']) expect(JSON.stringify(win.sent)).toContain(`failed: ${name}`)
+    const file = readFileSync(at(`x.${type}`))
+    const parts = file.toString('latin1', 0, 2) === 'PK' ? Object.values(unzipSync(file)).map(Buffer.from) : [file]
+    const pictures = readdirSync(folder).includes('x-pictures') ? readdirSync(at('x-pictures')) : []
+    const all = [...parts, ...pictures.map((name) => readFileSync(at(`x-pictures/${name}`)))]
+    found[type] = all.flatMap((part) => part.toString('latin1').match(/SECRET|534543524554|<video|onclick/gi) ?? [])
+  }
+  server.close()
+  expect(heard).toEqual([])
+  expect(found).toEqual({ docx: [], odt: [], epub: [], rtf: [], latex: [], mediawiki: [] })
 })

@@ -77,6 +77,7 @@ export function openWindow(): FakeWin {
     isDestroyed: false,
     sent,
     send: (...message: unknown[]) => void sent.push(message),
+    isEndlessDrawing: async (drawing: string) => drawing.includes('endless'),
   })
   return win as unknown as FakeWin
 }

@@ -297,7 +297,7 @@ describe('pandoc', () => {
   })
 
   async function exportWord(text: string, path: string): Promise<void> {
-    writeFileSync(at('filter.lua'), pandocFilter({ title: '', toRedraw: folder, sharesNotes: true }))
+    writeFileSync(at('filter.lua'), pandocFilter({ format: 'docx', title: '', wanted: folder, sharesNotes: true }))
     await pandocMarkdownToFile(markSharedNotes(text), 'docx', path, { extraArgs: ['--lua-filter', at('filter.lua')] })
     writeFileSync(path, finishOfficeFile('docx', readFileSync(path)))
   }
@@ -534,12 +534,24 @@ describe('pandoc', () => {
   })
 
   it('writes files, or fails with its own words', async () => {
-    vi.stubEnv('ORVELLA_PANDOC', script('{ pwd; printf "%s\\n" "$@"; cat; } > "$7"'))
+    vi.stubEnv('ORVELLA_PANDOC', script('{ pwd; printf "%s\\n" "$@"; cat; } > "${10}"'))
     await pandocMarkdownToFile('# Text', 'docx', at('out'), {
       resourcePath: folder,
       extraArgs: ['--reference-doc=r'],
     })
-    const args = ['-s', '-f', 'markdown', '-t', 'docx', '-o', at('out'), `--resource-path=${folder}`]
+    const args = [
+      '+RTS',
+      '-M4g',
+      '-RTS',
+      '-s',
+      '-f',
+      'markdown',
+      '-t',
+      'docx',
+      '-o',
+      at('out'),
+      `--resource-path=${folder}`,
+    ]
     expect(readFileSync(at('out'), 'utf8')).toBe([folder, ...args, '--reference-doc=r', '# Text'].join('\n'))
     vi.stubEnv('ORVELLA_PANDOC', script('exit 3'))
     const long = 'x'.repeat(1_000_000)

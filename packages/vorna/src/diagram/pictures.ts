@@ -1,5 +1,6 @@
 /** Diagrams and other pictures as those that every program shows. */
 import type { DiagramType, IBlockState, IDiagramState } from '../types'
+import { holdsEndlessDrawing } from '../utils/endlessDrawing'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { renderDiagram } from './render'
@@ -77,6 +78,7 @@ export async function redrawPicture(address: string): Promise<IDrawnPicture> {
     const { svg, depth } = await drawFormula(decodeURIComponent(address.slice(FORMULA.length)))
     return { ...(await redrawPicture(toAddress(svg))), depth }
   }
+  if (holdsEndlessDrawing(address)) throw new Error('The page would not come to the end of this drawing.')
   const image = new Image()
   image.src = address
   await image.decode()

@@ -3,10 +3,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, parse } from 'node:path'
-import { escape as escapeHtml } from 'es-toolkit'
+import { escape as escapeHtml, zip } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
-import type { DrawnPicture, ExportRequest, PdfPageOptions } from '../../common/records'
+import type { ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/unfinished'
 import { confirmReplacement } from '../documents/targetPath'
 import { isFile, writeFile } from '../filesystem'
@@ -17,10 +17,12 @@ import { log } from '../logger'
 import { runtime } from '../runtime'
 import { tellFailure } from '../tellFailure'
 import { numberContents, pageNumbersOf } from './contentsPages'
+import { ExportPictures, type PlacedPicture } from './exportPictures'
 import { finishOfficeFile } from './officeFile'
-import { noticePandocNotFound, pandoc, pandocMarkdownToFile } from './pandoc'
+import { noticePandocNotFound, pandoc, pandocMarkdownToFile, pandocMarkdownToJson } from './pandoc'
 import { markSharedNotes, pandocFilter } from './pandocFilter'
-import { redrawPictures, registerPictureHandlers } from './redrawnPictures'
+import { type Picture, PictureFinder } from './pictures'
+import { registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 
 type Format = (typeof pandocFormats.exportTypes)[number]
@@ -120,14 +122,21 @@ async function produce(
 ): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
-  if (type === 'pdf') return print(withPaper(content, pageOptions))
+  if (type === 'pdf') return print(win, withPaper(content, pageOptions))
   return format.pandocWriter ? convert(win, request, format.pandocWriter, filePath) : content
 }
 
-async function print(page: string): Promise<Uint8Array> {
-  const pdf = await runtime.printPage(numberContents(page))
+async function print(win: Win, page: string): Promise<Uint8Array> {
+  const finder = new PictureFinder(win)
+  const find = async (address: string): Promise<Picture | null> => {
+    const found = await finder.find(address)
+    return typeof found === 'string' ? null : found
+  }
+  const pdf = await runtime.printPage(numberContents(page), find)
   const numbered = numberContents(page, pageNumbersOf(pdf))
-  return numbered === page ? pdf : runtime.printPage(numbered)
+  const whole = numbered === page ? pdf : await runtime.printPage(numbered, find)
+  finder.tell()
+  return whole
 }
 
 /**
@@ -164,54 +173,50 @@ function cutContentsMarker(markdown: string): { text: string; hasContents: boole
   return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
 }
 
-/** A picture may stand in its address. */
-const truncate = (name: string): string => (name.length > 100 ? `${name.slice(0, 60)}…` : name)
-
-/** The document goes out all the same. */
-function tellMissing(win: Win, warnings: string): void {
-  const problems = [...warnings.matchAll(/Could not fetch resource (.+?)(?:: (image is not)?|$)/gm)].map(
-    ([, name = '', isThere]) =>
-      `${t(isThere ? 'dialog.imageNotLoaded' : 'dialog.fileNotFound')}: ${escapeHtml(truncate(name))}`,
-  )
-  if (problems.length === 0) return
-  const message = [...new Set(problems)].join('<br>')
-  push(win, 'ov::show-notification', { title: t('dialog.exportWarning'), type: 'warning', message })
-}
-
 async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
   const title = request.title || parse(filePath).name
   const work = await mkdtemp(join(tmpdir(), 'folivane-export-'))
+  const finder = new PictureFinder(win, {
+    folder: pathname ? dirname(pathname) : undefined,
+    takesPdf: type === 'latex',
+  })
   try {
     const [output, filter] = [join(work, 'export'), join(work, 'filter.lua')]
-    const [pictures, toRedraw] = [join(work, 'pictures'), join(work, 'redraw')]
-    await mkdir(pictures)
-    await mkdir(toRedraw)
-    const name = `${parse(filePath).name}-pictures`
-    const isElsewhere = !pathname || dirname(pathname) !== dirname(filePath)
+    const [folder, wanted] = [join(work, 'pictures'), join(work, 'wanted')]
+    await mkdir(folder)
+    await mkdir(wanted)
     const namesPictures = pandocFormats.namesPictures.includes(type)
-    const folder = namesPictures ? { path: pictures, name, isElsewhere } : undefined
+    const name = namesPictures ? `${parse(filePath).name}-pictures` : 'pictures'
+    const keepsFiles = namesPictures && pathname !== '' && dirname(pathname) === dirname(filePath)
+    const pictures = new ExportPictures(win, type, { folder, name, keepsFiles }, finder)
+    const diagrams = await pictures.placeDiagrams(request.diagrams ?? [])
     const { text, hasContents } = pandocFormats.listsContents.includes(type)
       ? { text: content, hasContents: false }
       : cutContentsMarker(content)
     const marked = type === 'docx' && request.footnote ? markSharedNotes(text) : text
     const sharesNotes = marked !== text
-    const run = async (redrawn?: ReadonlyMap<string, DrawnPicture>): Promise<string> => {
-      await writeFile(filter, pandocFilter({ ...request, title, folder, toRedraw, redrawn, sharesNotes }))
-      return pandocMarkdownToFile(marked, writer, output, {
-        resourcePath: pathname ? dirname(pathname) : undefined,
-        extraArgs: [
-          ...['-f', dialectOf(text, request), '--lua-filter', filter],
-          ...(hasContents ? ['--toc'] : []),
-          ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
-        ],
-      })
+    const read = async (found?: ReadonlyMap<string, PlacedPicture>): Promise<string> => {
+      await writeFile(filter, pandocFilter({ format: writer, title, sharesNotes, wanted, pictures: found, diagrams }))
+      return pandocMarkdownToJson(marked, '-f', dialectOf(text, request), '--lua-filter', filter)
     }
-    let warnings = await run()
-    if ((await readdir(toRedraw)).length > 0) warnings = await run(await redrawPictures(win, toRedraw))
-    tellMissing(win, warnings)
-    for (const picture of await readdir(pictures))
-      await writeFile(join(dirname(filePath), name, picture), await readFile(join(pictures, picture)))
+    let document = await read()
+    const names = await readdir(wanted)
+    const addresses = await Promise.all(names.map((name) => readFile(join(wanted, name), 'utf8')))
+    if (names.length > 0) document = await read(await pictures.place(new Map(zip(names, addresses))))
+    finder.tell()
+    await pandocMarkdownToFile(document, writer, output, {
+      // Nothing of the user's lies there.
+      resourcePath: work,
+      extraArgs: [
+        ...['-f', 'json'],
+        ...(hasContents ? ['--toc'] : []),
+        ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
+      ],
+    })
+    if (namesPictures)
+      for (const picture of await readdir(folder))
+        await writeFile(join(dirname(filePath), name, picture), await readFile(join(folder, picture)))
     return finishOfficeFile(type, await readFile(output))
   } finally {
     await rm(work, { recursive: true, force: true })
@@ -237,8 +242,5 @@ export function getPdfPageOptions(options: PdfPageOptions = {}): string {
   return `@page{size:${isLandscape ? `${height}mm ${width}mm` : `${width}mm ${height}mm`};}`
 }
 
-/** Nothing plays on paper, so no stranger hears of it either. */
-const SILENCE = `<meta http-equiv="Content-Security-Policy" content="media-src file: data:">`
-
 const withPaper = (page: string, options: PdfPageOptions): string =>
-  page.replace('</head>', (end) => `${SILENCE}<style>${getPdfPageOptions(options)}</style>${end}`)
+  page.replace('</head>', (end) => `<style>${getPdfPageOptions(options)}</style>${end}`)

@@ -21,13 +21,22 @@ const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'winget install --id JohnMacFarlane.Pandoc',
 }
 
-/** Milliseconds after which an import is given up. */
-const IMPORT_TIMEOUT = 120_000
-/** Not every pandoc knows them. It says so first of all, where no text of the file can stand. */
-const IMPORT_GUARDS = [
-  { args: ['+RTS', '-M1g', '-RTS'], refusal: /^\S+ Most RTS options are disabled/ },
-  { args: ['--sandbox'], refusal: /^(?:\S+ )?un\w+ option [`'"]?--sandbox/i },
-]
+/** Milliseconds after which a conversion is given up. */
+const TIMEOUT = 120_000
+
+interface Guard {
+  args: string[]
+  /** Not every pandoc knows it, and says so first of all, where no text of the file can stand. */
+  refusal: RegExp
+}
+const limitMemory = (size: string): Guard => ({
+  args: ['+RTS', `-M${size}`, '-RTS'],
+  refusal: /^\S+ Most RTS options are disabled/,
+})
+const SANDBOX: Guard = { args: ['--sandbox'], refusal: /^(?:\S+ )?un\w+ option [`'"]?--sandbox/i }
+const IMPORT_GUARDS = [limitMemory('1g'), SANDBOX]
+/** A new file may hold many photos. */
+const EXPORT_GUARDS = [limitMemory('4g')]
 
 let getConfiguredPath = (): string => ''
 
@@ -75,39 +84,58 @@ async function finish(child: ChildProcessWithoutNullStreams): Promise<string> {
  * stranger's: it brings neither other files nor the answers of servers along, and ends what it takes too much of.
  */
 export function pandoc(input: string, format: string, ...args: string[]): () => Promise<string> {
-  const convert = async (guards: typeof IMPORT_GUARDS): Promise<string> => {
-    const options = guards.flatMap(({ args }) => args)
-    const child = start([...options, '-s', input, '-t', format, ...args], { timeout: IMPORT_TIMEOUT })
-    child.stdin.end()
-    try {
+  return () =>
+    withGuards(IMPORT_GUARDS, async (options) => {
+      const child = start([...options, '-s', input, '-t', format, ...args], { timeout: TIMEOUT })
+      child.stdin.end()
       const [output] = await Promise.all([text(child.stdout), finish(child)])
       return output
-    } catch (error) {
-      const known = guards.filter(({ refusal }) => !(error instanceof Error && refusal.test(error.message)))
-      if (known.length === guards.length) throw error
-      return convert(known)
-    }
+    })
+}
+
+async function withGuards<Result>(
+  guards: readonly Guard[],
+  convert: (options: string[]) => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await convert(guards.flatMap(({ args }) => args))
+  } catch (error) {
+    const known = guards.filter(({ refusal }) => !(error instanceof Error && refusal.test(error.message)))
+    if (known.length === guards.length) throw error
+    return withGuards(known, convert)
   }
-  return () => convert(IMPORT_GUARDS)
+}
+
+/**
+ * What pandoc reads in a text, as data of its own. A text may be a stranger's: here it can name whatever it wants. When
+ * the text itself becomes a Word document, all that it calls a picture is fetched before a filter sees it.
+ */
+export function pandocMarkdownToJson(markdown: string, ...args: string[]): Promise<string> {
+  return withGuards([...EXPORT_GUARDS, SANDBOX], async (options) => {
+    const child = start([...options, '-s', '-t', 'json', ...args], { timeout: TIMEOUT })
+    child.stdin.end(markdown)
+    const [output] = await Promise.all([text(child.stdout), finish(child)])
+    return output
+  })
 }
 
 /** Whether some pandoc can be run. */
 pandoc.exists = (): boolean => findNamedPandoc() !== undefined || which.sync(pandocCommand, { nothrow: true }) !== null
 
-/** The answer are pandoc's warnings. */
 export async function pandocMarkdownToFile(
   markdown: string,
   writer: string,
   outputPath: string,
   { resourcePath, extraArgs = [] }: { resourcePath?: string; extraArgs?: string[] } = {},
-): Promise<string> {
+): Promise<void> {
   const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
-  const child = start(['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs], {
-    cwd: resourcePath || undefined,
+  const args = ['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs]
+  await withGuards(EXPORT_GUARDS, async (options) => {
+    const child = start([...options, ...args], { cwd: resourcePath || undefined, timeout: TIMEOUT })
+    child.stdin.end(markdown)
+    child.stdout.resume()
+    await finish(child)
   })
-  child.stdin.end(markdown)
-  child.stdout.resume()
-  return finish(child)
 }
 
 export async function pandocWriteDefaultReferenceDocx(outputPath: string): Promise<void> {

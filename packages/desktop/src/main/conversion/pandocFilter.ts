@@ -1,7 +1,7 @@
-import type { DrawnPicture, ExportRequest } from '../../common/records'
-import active from './filters/active.lua?raw'
+import type { PlacedPicture } from './exportPictures'
 import document from './filters/document.lua?raw'
-import pictures from './filters/pictures.lua?raw'
+import html from './filters/html.lua?raw'
+import pictureFilter from './filters/pictures.lua?raw'
 import tables from './filters/tables.lua?raw'
 import texts from './filters/texts.lua?raw'
 
@@ -9,22 +9,14 @@ import texts from './filters/texts.lua?raw'
 export const quote = (data: string | Buffer): string =>
   `"${[...Buffer.from(data)].map((byte) => `\\x${byte.toString(16).padStart(2, '0')}`).join('')}"`
 
-/** Pandoc takes long for long addresses, but not for what they stand for. */
-const tableOf = (pictures: ReadonlyArray<readonly [key: string, picture: DrawnPicture]>): string => {
-  const entries = pictures.map(([key, { address, width, depth = 0 }]) => {
-    const [, png] = /^data:image\/png;base64,(.*)/.exec(address) ?? []
-    const picture = png ? `data = ${quote(Buffer.from(png, 'base64'))}` : `src = ${quote(address)}`
-    return `  [${quote(key)}] = { ${picture}, width = ${width ? quote(`${width}px`) : 'nil'}, depth = ${depth} },\n`
+/** Long addresses would take long. */
+const tableOf = (pictures: ReadonlyMap<string, PlacedPicture>): string => {
+  const entries = [...pictures].map(([key, { src, width = 'nil', height = 'nil', shownWidth, depth = 0 }]) => {
+    const shown = shownWidth ? quote(`${shownWidth}px`) : 'nil'
+    const picture = `src = ${quote(src)}, width = ${width}, height = ${height}, shownWidth = ${shown}, depth = ${depth}`
+    return `  [${quote(key)}] = { ${picture} },\n`
   })
   return `{\n${entries.join('')}}`
-}
-
-/** For a format that only names its pictures: where those are put that are no files, and what it calls that folder. */
-export interface PictureFolder {
-  path: string
-  name: string
-  /** The file goes to another folder than the document's, and needs copies of its pictures. */
-  isElsewhere: boolean
 }
 
 /**
@@ -43,40 +35,40 @@ export function markSharedNotes(markdown: string): string {
   })
 }
 
-export interface FilterOptions extends Pick<ExportRequest, 'diagrams' | 'title'> {
-  folder?: PictureFolder
+export interface FilterOptions {
+  /** Pandoc's name of what the document becomes in the end. */
+  format: string
+  title: string
   sharesNotes?: boolean
-  /** Where pictures are put that the format does not show. */
-  toRedraw: string
-  /** By their files in that folder. Without them, a document that has such pictures comes out empty. */
-  redrawn?: ReadonlyMap<string, DrawnPicture>
+  /** The folder that the addresses of the pictures are written to, each into a file that is called by its hash. */
+  wanted: string
+  /** By those hashes. Without them, a document that has pictures comes out empty. */
+  pictures?: ReadonlyMap<string, PlacedPicture>
+  /** By the hashes of their kind and their source. */
+  diagrams?: ReadonlyMap<string, PlacedPicture>
 }
 
 /**
  * What pandoc's reader leaves out: numbers stay numbers in nested lists, what the editor writes as HTML within a line
  * keeps its look in formats that know no HTML, and so do tables in HTML; code and formulas in cells show no backslash
  * that only keeps a bar from ending the cell, columns are as wide as their words need, pictures have the size that they
- * have in the window and fit on the sheet, and diagrams come as the pictures that were drawn of them.
+ * have in the window and fit on the sheet, and diagrams come as the pictures that were drawn of them. What acts, and
+ * what nobody has looked at, stays behind.
  */
-export function pandocFilter({
-  diagrams = [],
+export const pandocFilter = ({
+  format,
   title,
-  folder,
-  toRedraw,
-  redrawn,
   sharesNotes = false,
-}: FilterOptions): string {
-  const place = folder
-    ? `{ path = ${quote(folder.path)}, name = ${quote(folder.name)}, isElsewhere = ${folder.isElsewhere} }`
-    : 'nil'
-  const drawn = diagrams.map((diagram) => [`${diagram.type}\n${diagram.source.trim()}`, diagram] as const)
-  return [
-    `local DIAGRAMS = ${tableOf(drawn)}`,
-    `local TO_REDRAW = ${quote(toRedraw)}`,
-    `local REDRAWN = ${redrawn ? tableOf([...redrawn]) : 'nil'}`,
-    `local FOLDER = ${place}`,
+  wanted,
+  pictures,
+  diagrams = new Map(),
+}: FilterOptions): string =>
+  [
+    `local FORMAT = ${quote(format)}`,
     `local TITLE = ${quote(title)}`,
     `local HAS_SHARED_NOTES = ${sharesNotes}`,
-    ...[pictures, active, texts, tables, document],
+    `local WANTED = ${quote(wanted)}`,
+    `local PICTURES = ${pictures ? tableOf(pictures) : 'nil'}`,
+    `local DIAGRAMS = ${tableOf(diagrams)}`,
+    ...[pictureFilter, html, texts, tables, document],
   ].join('\n')
-}

@@ -17,18 +17,11 @@ local function drawFormula(inline)
   if pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain'):sub(1, 1) ~= '$' then return nil end
   local isBlock = inline.mathtype == 'DisplayMath'
   local formula = (isBlock and '\\displaystyle ' or '') .. inline.text
-  local name = pandoc.utils.sha1(formula):sub(1, 12) .. '.tex'
-  if not REDRAWN then
-    save(formula, TO_REDRAW, name)
-    isWaiting = true
-  end
-  local drawn = REDRAWN and REDRAWN[name]
+  local drawn = find('data:application/x-tex,' .. formula)
   if not drawn then return nil end
-  local image = pandoc.Image({}, '')
-  redraw(image, drawn)
   -- In half points.
   local lowered = string.format('{\\dn%d ', isBlock and 0 or math.floor(drawn.depth * 1.5 + 0.5))
-  return pandoc.Span(enclose(pandoc.List({ Image(image) }), 'rtf', lowered, '}'))
+  return pandoc.Span(enclose(pandoc.List({ show(pandoc.Image({}, ''), drawn) }), 'rtf', lowered, '}'))
 end
 
 local function centreFormula(paragraph)
@@ -37,7 +30,13 @@ local function centreFormula(paragraph)
   return pandoc.Para({ pandoc.RawInline('rtf', '\\qc '), formula })
 end
 
-function Pandoc(doc)
+-- The others name files that the book would bring along.
+local BOOK_DATA = setOf([[
+  title subtitle author creator contributor publisher date lang dir identifier rights subject description abstract
+  keywords type format relation coverage belongs-to-collection group-position page-progression-direction toc-title
+]])
+
+local function Pandoc(doc)
   if FORMAT == 'docx' and HAS_SHARED_NOTES then doc.blocks = takeNoteMarks(doc.blocks) end
   if FORMAT == 'rtf' then
     local body = pandoc.walk_block(pandoc.Div(doc.blocks), { Para = centreFormula })
@@ -45,15 +44,10 @@ function Pandoc(doc)
     doc.blocks = body.content
   end
   if isWaiting then return pandoc.Pandoc({}) end
-  if KNOWS_HTML then
-    local visit = {}
-    for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Image', 'Link', 'Span' }) do visit[kind] = dropHandlers end
-    doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), visit).content
-  end
-  -- Books bring these files along.
-  for _, name in ipairs({ 'cover-image', 'css', 'stylesheet' }) do
-    local file = doc.meta[name] and pandoc.utils.stringify(doc.meta[name]) or ''
-    if not file:match('%.css$') and isOtherFile(file) then doc.meta[name] = nil end
+  if FORMAT == 'epub3' then
+    for name in pairs(doc.meta) do
+      if not BOOK_DATA[name] then doc.meta[name] = nil end
+    end
   end
   -- A reader lists its books by their titles.
   if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
@@ -71,3 +65,19 @@ function Pandoc(doc)
   end
   return doc
 end
+
+local last = { Image = keepShown }
+if KNOWS_HTML then
+  for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Link', 'Span' }) do last[kind] = cleanAttributes end
+  function last.Image(image) return keepShown(image) or cleanAttributes(image) end
+end
+
+-- One after the other goes through the whole document, what its data say included.
+return {
+  { Blocks = readTables },
+  { Link = Link, Note = Note, Span = Span, Inlines = Inlines },
+  { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },
+  { CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },
+  { Pandoc = Pandoc },
+  last
+}

@@ -110,7 +110,7 @@ local function writeBars(inline)
   return pandoc.RawInline('mediawiki', inline.t == 'Code' and '<code>' .. html .. '</code>' or html)
 end
 
-function Table(cells)
+local function Table(cells)
   local hasImages = false
   cells = pandoc.walk_block(cells, {
     Code = readBars,
@@ -126,12 +126,12 @@ function Table(cells)
 end
 
 -- The reader takes a table in HTML apart.
-function Blocks(blocks)
+local function readTables(blocks)
   if KNOWS_HTML or PANDOC_VERSION < '2.17' then return nil end
   local done, start, depth = pandoc.List(), 0, 0
   for _, block in ipairs(blocks) do
     done:insert(block)
-    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:match('^<(/?table)[%s>]')
+    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?table)[%s>]')
     if tag == 'table' then
       if depth == 0 then start = #done end
       depth = depth + 1
@@ -140,7 +140,7 @@ function Blocks(blocks)
       if depth == 0 then
         local html = pandoc.write(pandoc.Pandoc({ table.unpack(done, start) }), 'html')
         while #done >= start do done:remove() end
-        for _, read in ipairs(pandoc.read(html, 'html').blocks) do done:insert(read.t == 'Table' and Table(read) or read) end
+        done:extend(pandoc.read(html, 'html').blocks)
       end
     end
   end

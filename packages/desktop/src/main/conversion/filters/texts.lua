@@ -37,7 +37,7 @@ local function toHex(text)
   return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
 end
 
-function Link(link)
+local function Link(link)
   if isScript(link.target) then return pandoc.Span(link.content) end
   if FORMAT ~= 'docx' or link.title == '' then return nil end
   -- Word shows the title, but pandoc leaves it out. Whoever finishes the file finds it here.
@@ -50,7 +50,7 @@ local NOTE_MARK = '\u{FDD0}(%d+)\u{FDD1}'
 local notes, sharedNotes = 0, {}
 
 -- The later references to a note name the number of the first.
-function Note(note)
+local function Note(note)
   if FORMAT ~= 'docx' then return nil end
   local first = note.content[1]
   local start = first and first.content and first.content[1]
@@ -109,22 +109,19 @@ local function nameLanguage(code)
   return { pandoc.RawBlock('openxml', start:format(id, codes, language, id)), code }
 end
 
-function CodeBlock(code)
+local function CodeBlock(code)
   local source = code.text:match('^%s*(.-)%s*$')
-  local diagram = DIAGRAMS[(code.classes[1] or '') .. '\n' .. source]
-  if not diagram then return nameLanguage(code) end
-  local image = pandoc.Image({}, '')
-  redraw(image, diagram)
-  return pandoc.Para({ Image(image) })
+  local diagram = DIAGRAMS[pandoc.utils.sha1((code.classes[1] or '') .. '\n' .. source)]
+  return diagram and pandoc.Para({ show(pandoc.Image({}, ''), diagram) }) or nameLanguage(code)
 end
 
-function OrderedList(list)
+local function OrderedList(list)
   if list.style == 'DefaultStyle' then list.style = 'Decimal' end
   -- In OpenDocument, a list within another would look like whatever came before it, code for instance.
   return FORMAT == 'odt' and pandoc.Div({ list }) or list
 end
 
-function Span(span)
+local function Span(span)
   return span.classes[1] == 'mark' and mark(span.content) or nil
 end
 
@@ -135,7 +132,7 @@ local PAGE_BREAKS = {
   latex = { 'latex', '\\newpage' }
 }
 
-function Div(div)
+local function Div(div)
   local format = PAGE_BREAKS[FORMAT]
   local edge = (div.attributes.style or ''):gsub('page%-break', 'break'):match('break%-(%a+):%s*%a+')
   local isBreak = edge and not div.attributes.style:match('avoid') and not div.attributes.style:match('auto')
@@ -153,13 +150,13 @@ local function isPlain(inlines)
   return true
 end
 
-function Inlines(inlines)
+local function Inlines(inlines)
   -- Most are, and to hand them back costs more than to look.
   if isPlain(inlines) then return nil end
   local done, starts, last = {}, {}, nil
   for _, inline in ipairs(inlines) do
     local kind = inline.t
-    local html = kind == 'RawInline' and inline.format == 'html' and inline.text or ''
+    local html = kind == 'RawInline' and inline.format == 'html' and inline.text:gsub('^</?%a+', string.lower) or ''
     local opened, closed = html:match('^<(%a+)>$'), html:match('^</(%a+)>$')
     if opened and FORMATS[opened] then
       starts[opened] = #done + 1
@@ -168,9 +165,9 @@ function Inlines(inlines)
       for at = #done, starts[closed], -1 do done[at] = nil end
       table.insert(done, FORMATS[closed](content))
       starts[closed] = nil
-    elseif html:match('^<img%s') or html:match('^<br') then
+    elseif html:match('^<img[%s/]') or html:match('^<br') then
       for _, block in ipairs(pandoc.read(html, 'html').blocks) do
-        for _, read in ipairs(block.content) do table.insert(done, read.t == 'Image' and Image(read) or read) end
+        for _, read in ipairs(block.content) do table.insert(done, read) end
       end
       if html:match('^<br') then kind = 'LineBreak' end
     -- The reader makes two breaks of one that a backslash asks for, and a line begins with no blank.

@@ -105,7 +105,9 @@ export class ExportRoad {
     const { vorna } = this.view
     const dir = this.#preferences.textDirection
     const extraCss = getCssForOptions(options)
-    return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir, onMissing: tellMissing })
+    // Whoever prints a PDF looks for its pictures, and tells of them.
+    const onMissing = options.type === 'pdf' ? undefined : tellMissing
+    return exportStyledHTML(vorna, vorna.getMarkdown(), { ...options, title, extraCss, dir, onMissing })
   }
 }
 

@@ -1,0 +1,100 @@
+-- Some formats take HTML as it is written. What does something there, or brings other files along, stays behind.
+
+local function isScript(address)
+  return address:gsub('[%c%s]', ''):lower():match('^%a*script:') ~= nil
+end
+
+local function setOf(names)
+  local set = {}
+  for name in names:gmatch('%S+') do set[name] = true end
+  return set
+end
+
+-- Pictures have been read by then.
+local DROPPED = setOf([[
+  script style iframe frame frameset object embed applet base meta link img image feimage picture source video audio track
+  input form button textarea select animate set foreignobject
+]])
+local ATTRIBUTES = setOf([[
+  class id title lang xml:lang dir name role epub:type href xlink:href style
+  align valign width height colspan rowspan span scope headers start type value reversed open datetime startfrom
+  border cellpadding cellspacing bgcolor color size face
+  xmlns viewbox preserveaspectratio d x y x1 y1 x2 y2 cx cy r rx ry dx dy points transform offset
+  fill fill-opacity fill-rule stroke stroke-width stroke-opacity stroke-dasharray stroke-linecap stroke-linejoin opacity
+  stop-color stop-opacity gradientunits gradienttransform text-anchor dominant-baseline font-size font-family font-weight
+  marker-end marker-start refx refy markerwidth markerheight orient clip-path mask
+]])
+
+local function readCodes(text)
+  local function read(base)
+    return function(code) return utf8.char(math.min(tonumber(code, base), 0x7f)) end
+  end
+  local names = { ['&colon;'] = ':', ['&tab;'] = '', ['&newline;'] = '', ['&lpar;'] = '(', ['&bsol;'] = '\\' }
+  return (text:lower():gsub('&#x0*(%x%x?%x?%x?);?', read(16)):gsub('&#0*(%d%d?%d?%d?);?', read(10)):gsub('&%a+;', names))
+end
+
+local function isKept(tag, name, value)
+  if not ATTRIBUTES[name] then return false end
+  local read = readCodes(value)
+  if name:match('href$') then return read:match('^%s*#') or (tag == 'a' or tag == 'area') and not isScript(read) end
+  local others = read:gsub('url%(%s*["\']?#', '')
+  return not others:match('url%(') and not others:match('image%-set%(') and not (name == 'style' and others:match('\\'))
+end
+
+-- Where the value begins, and what follows it. It may hold whatever ends a tag elsewhere.
+local function readValue(text, at)
+  local start = text:match('^%s*=%s*()', at)
+  if not start then return '', at end
+  local quote = text:match('^["\']', start)
+  if not quote then return text:match('^([^%s>]*)()', start) end
+  local stop = text:find(quote, start + 1, true) or #text + 1
+  return text:sub(start + 1, stop - 1), stop + 1
+end
+
+-- What is left of a tag's attributes, and where the tag ends.
+local function readAttributes(tag, text, at)
+  local kept = ''
+  while true do
+    local name, next = text:match('^[%s/]*([^%s/>=]+)()', at)
+    if not name then break end
+    local value
+    value, at = readValue(text, next)
+    if isKept(tag, name:lower(), value) then
+      kept = kept .. ' ' .. name .. '="' .. value:gsub('["<>]', { ['"'] = '&quot;', ['<'] = '&lt;', ['>'] = '&gt;' }) .. '"'
+    end
+  end
+  local isEmpty, stop = text:match('^%s*=*%s*(/?)%s*>?()', at)
+  return kept .. (isEmpty == '/' and ' /' or ''), stop
+end
+
+local function cleanTags(raw)
+  if raw.format ~= 'html' or not KNOWS_HTML then return nil end
+  local text, done, at = raw.text, '', 1
+  if DROPPED[(text:match('^%s*<(%a+)') or ''):lower()] then return {} end
+  while true do
+    local start = text:find('<', at, true)
+    if not start then break end
+    done = done .. text:sub(at, start - 1)
+    local slash, tag, next = text:match('^<(/?)(%a[%w:-]*)()', start)
+    if tag then
+      local attributes
+      attributes, at = readAttributes(tag:lower(), text, next)
+      if not DROPPED[tag:lower()] then done = done .. '<' .. slash .. tag .. attributes .. '>' end
+    elseif text:match('^<!%-%-', start) then
+      at = (select(2, text:find('-->', start, true)) or #text) + 1
+    else
+      done, at = done .. '&lt;', start + 1
+    end
+  end
+  raw.text = done .. text:sub(at)
+  return raw
+end
+
+local function cleanAttributes(element)
+  local dropped = {}
+  for name, value in pairs(element.attributes) do
+    if not isKept('', name:lower(), value) then table.insert(dropped, name) end
+  end
+  for _, name in ipairs(dropped) do element.attributes[name] = nil end
+  return element
+end
