@@ -41,7 +41,9 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
 
   // In the pane that the window opened with.
   await find('content being edited', 'Automatisch speichern')
-  await application.until(() => application.evaluate('location.hash.endsWith("/general")', id))
+  await application.until(() =>
+    application.evaluate('document.querySelector(".category .active").hash === "#general"', id),
+  )
   expect(await focused()).toBe('Automatisch speichern')
   await application.click('.search-wrapper input', id)
   await find('Schriftgröße in Pixeln', 'Schriftgröße')
@@ -49,9 +51,9 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
   await application.until(async () => (await textSize()) === '19px')
   expect(stored().fontSize).toBe(19)
 
-  await application.click('.category [href$="/image"]', id)
+  await application.click('.category [href="#image"]', id)
   const chosen = 'document.querySelector(".category .active").getAttribute("href")'
-  await application.until(async () => (await application.evaluate(chosen, id)) === '#/preference/image')
+  await application.until(async () => (await application.evaluate(chosen, id)) === '#image')
   await application.click('.search-wrapper input', id)
   await find('initials written', 'Ihre Initialen')
   await application.type('ab', id)

@@ -2,8 +2,7 @@ import './fakeBridge'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Component, createApp, h, nextTick, type Plugin, shallowReactive } from 'vue'
-import { createMemoryHistory, createRouter } from 'vue-router'
+import { type Component, createApp, h, nextTick, shallowReactive } from 'vue'
 import { i18n, locale } from '../../src/renderer/src/i18n'
 import KeybindingsPane from '../../src/renderer/src/prefComponents/keybindingsPane.vue'
 import KeyInputDialog from '../../src/renderer/src/prefComponents/keyInputDialog.vue'
@@ -19,10 +18,9 @@ beforeEach(() => {
 })
 afterEach(() => end())
 
-function show(view: Component, props: object, plugins: Plugin[] = []): HTMLElement {
+function show(view: Component, props: object): HTMLElement {
   const root = document.body.appendChild(document.createElement('div'))
   const app = createApp(() => h(view, { ...props })).use(i18n)
-  for (const plugin of plugins) app.use(plugin)
   app.mount(root)
   end = () => {
     app.unmount()
@@ -144,22 +142,17 @@ it('chooses the language of the spell checker, and keeps an own word that cannot
 })
 
 it('shows no control before it knows the value', async () => {
-  const component = { render: () => h('p', String(usePreferencesStore().autoSaveDelay)) }
-  const routes = [{ path: '/', component }]
-  const router = createRouter({ history: createMemoryHistory(), routes })
-  await router.push('/')
-  const root = show(PreferenceContainer, {}, [router])
+  const root = show(PreferenceContainer, {})
   await nextTick()
-  const pane = () => root.querySelector('.pref-setting')?.textContent
+  const pane = () => root.querySelector('.pref-setting .value')?.textContent
   expect(pane()).toBeUndefined()
   main.push('ov::user-preference', { autoSaveDelay: 1234 })
   await nextTick()
-  expect(pane()).toBe('1234')
+  expect(pane()).toBe('1234 ms')
 })
 
 it('tells about the application over the preferences too', async () => {
-  const routes = [{ path: '/', component: { render: () => h('p') } }]
-  show(PreferenceContainer, {}, [createRouter({ history: createMemoryHistory(), routes })])
+  show(PreferenceContainer, {})
   const isShown = () => document.querySelector('.about-dialog')?.checkVisibility() ?? false
   for (const _time of ['first', 'second']) {
     main.push('ov::about-dialog')

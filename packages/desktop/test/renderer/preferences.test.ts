@@ -6,10 +6,10 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { preferenceSchema } from '../../src/common/preferences'
 import { setLanguage, t } from '../../src/renderer/src/i18n'
 import { KeybindingConfigurator } from '../../src/renderer/src/prefComponents/keybindingConfigurator'
-import { optionsOf } from '../../src/renderer/src/prefComponents/options'
+import { optionsOf, textOf } from '../../src/renderer/src/prefComponents/options'
 import { PANES, type Row } from '../../src/renderer/src/prefComponents/panes'
 import { PicgoDetection } from '../../src/renderer/src/prefComponents/picgoDetection'
-import { findPane, findSettings, getTranslatedSearchContent } from '../../src/renderer/src/prefComponents/search'
+import { findSettings, getTranslatedSearchContent } from '../../src/renderer/src/prefComponents/search'
 import { storedForm, typedForm } from '../../src/renderer/src/prefComponents/storedForms'
 import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
 import { main } from './fakeBridge'
@@ -26,22 +26,22 @@ beforeEach(async () => {
   await setLanguage('en')
 })
 
-describe('the tables of rows', () => {
-  const rows = Object.values(PANES).flatMap(({ sections }) =>
-    sections.flatMap(({ head, rows }) => [...(head ? [head] : []), ...rows]),
-  )
+const rows = Object.values(PANES).flatMap(({ sections }) =>
+  sections.flatMap(({ head, rows }) => [...(head ? [head] : []), ...rows]),
+)
 
+describe('the tables of rows', () => {
   it('names only settings and texts that exist', () => {
     const keys = JSON.stringify(PANES).match(/(?<=Key":")[^"]+/g) ?? []
     expect(keys.length).toBeGreaterThan(150)
     expect(keys.filter((key) => t(key) === key)).toEqual([])
     const settings = rows.flatMap(({ preference }) => preference ?? [])
-    expect(settings.filter((name) => !(name in preferenceSchema))).toEqual(['treePathExcludePatterns'])
+    expect(settings.filter((name) => !(name in preferenceSchema))).toEqual([])
   })
 
   it('offers nothing that the main process would refuse', () => {
     const refused = (row: Row) => {
-      const entry = row.preference && row.preference in preferenceSchema && preferenceSchema[row.preference as 'theme']
+      const entry = row.preference && preferenceSchema[row.preference]
       if (!entry) return false
       const isOutside = (value?: number) =>
         value !== undefined && (value < (entry.minimum ?? value) || value > (entry.maximum ?? value))
@@ -74,26 +74,28 @@ describe('the tables of rows', () => {
 })
 
 describe('the search', () => {
-  it.each(languages)('finds every setting by its English and its local words in "%s"', async (language) => {
-    await setLanguage(language)
-    const entries = getTranslatedSearchContent()
-    expect(entries).toHaveLength(67)
-    for (const entry of entries) {
-      for (const words of [entry.preference, entry.preferenceEn.toUpperCase(), entry.category, entry.categoryEn])
-        expect(findSettings(entries, words), words).toContain(entry)
-      expect(entry.preference + entry.category).not.toContain('preferences.')
+  it.each(languages)('finds every row by what stands on it and by its English words in "%s"', async (language) => {
+    const controls = ['note', 'buttons', 'separator']
+    const named = rows.filter(({ labelKey, control }) => labelKey && !controls.includes(control))
+    expect(named.length).toBeGreaterThan(50)
+    for (const row of named) {
+      await setLanguage('en')
+      const english = textOf(row)
+      await setLanguage(language)
+      const entries = getTranslatedSearchContent()
+      for (const words of [textOf(row), english.toUpperCase(), row.notesKey ? t(row.notesKey) : english])
+        expect(findSettings(entries, words).map((entry) => entry.row)).toContain(row)
     }
   })
 
-  it('leads to the pane with the row, else to the one of the category', () => {
-    const panes = Object.fromEntries(getTranslatedSearchContent().map((entry) => [entry.key, findPane(entry)]))
-    expect(panes).toMatchObject({
-      reviewInitials: 'editor',
-      tabSize: 'editor',
-      defaultDirectoryToOpen: 'general',
-      spellcheckerLanguage: 'spelling',
-      showToolbar: 'general',
-    })
+  it.each([
+    ['css', 'theme', 'Custom CSS'],
+    ['shortcut', 'keybindings', 'Customize keyboard shortcuts'],
+    ['dictionary', 'spelling', 'Custom Dictionary'],
+    ['homebrew', 'markdown', 'Pandoc binary used for Word, RTF and import conversion'],
+    ['initials written', 'editor', 'Your initials'],
+  ])('finds "%s"', (words, pane, label) => {
+    expect(findSettings(getTranslatedSearchContent(), words)).toContainEqual(expect.objectContaining({ pane, label }))
   })
 })
 

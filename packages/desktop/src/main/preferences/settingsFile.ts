@@ -12,7 +12,7 @@ import { log } from '../logger'
 import { readDamagedJson } from './damagedJson'
 
 export type Settings = Record<string, unknown>
-export type SettingsSchema = Record<string, Omit<PreferenceEntry, 'description'>>
+export type SettingsSchema = Readonly<Record<string, PreferenceEntry>>
 
 function violation(value: unknown, entry: SettingsSchema[string]): string | null {
   const { type, enum: members, minimum, maximum, pattern, items } = entry

@@ -1,27 +1,29 @@
-import './router/scrollPlaces'
 import { createPinia } from 'pinia'
-import { createApp, watch } from 'vue'
-import { createRouter, createWebHashHistory } from 'vue-router'
-import Main from './App.vue'
+import { createApp } from 'vue'
 import { DEFAULT_STYLE } from './config'
-import { i18n, locale } from './i18n'
-import { routes } from './router'
+import { i18n } from './i18n'
 import { notification } from './services/notification'
 import { bootstrapRenderer } from './services/startup'
 import './styles/index.css'
+import { loadDocumentFonts } from './themes/documentFonts'
 import { addThemeStyle } from './themes/inject'
 
 window.orvella = {}
 bootstrapRenderer()
 const themed = addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
 
-watch(locale, (language) => dispatchEvent(new CustomEvent('languageChanged', { detail: { language } })))
+/** Every window loads the same page. An editor window shows its document with the first frame, and in its own fonts. */
+async function loadView() {
+  if (window.orvella.env?.type !== 'editor') return import('./prefComponents/preferenceContainer.vue')
+  const fonts = loadDocumentFonts()
+  const view = await import('./components/mainWindowRoot.vue')
+  await fonts
+  return view
+}
 
-const router = createRouter({
-  history: createWebHashHistory(),
-  routes: routes(window.orvella.env?.type ?? null),
-})
-
-const app = createApp(Main).use(router).use(createPinia()).use(i18n).provide(notification.name, notification)
+const view = loadView()
 // No window begins in other colours.
-themed.finally(() => app.mount('#app'))
+themed.finally(async () => {
+  const { default: View } = await view
+  createApp(View).use(createPinia()).use(i18n).provide(notification.name, notification).mount('#app')
+})

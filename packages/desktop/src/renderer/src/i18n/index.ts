@@ -37,6 +37,9 @@ export function t(key: string, values: Record<string, unknown> = {}): string {
   )
 }
 
+/** Empty for a key without a text. */
+export const inEnglish = (key: string): string => lookUp(en, key) ?? ''
+
 /** The language asked for last: a table that arrives late must not win over it. */
 let wanted = FALLBACK
 

@@ -7,6 +7,8 @@ import { desktop } from '../services/bridge'
 import { type PreferencesState, type UserData, usePreferencesStore } from '../store/preferences'
 
 export type PaneName = keyof typeof table
+/** Shortcuts have a pane that is no table. */
+export type PaneId = PaneName | 'keybindings'
 
 /** What must hold, each by the setting's name: one of these values, or any (`true`), or none (`false`). */
 type Condition = Readonly<Partial<Record<keyof PreferencesState | 'onMac', boolean | readonly unknown[]>>>
@@ -97,9 +99,5 @@ export function holds(condition: Condition = {}): boolean {
     return Array.isArray(wanted) ? wanted.includes(value) : Boolean(value) === wanted
   })
 }
-
-/** Whether the setting is changed in this row. */
-export const isRowOf = ({ preference, options }: Row, setting: string): boolean =>
-  preference === setting || (typeof options === 'object' && options.some(({ shows }) => shows === setting))
 
 export const helpAddress = (help = ''): string => (help === '' || help.includes(':') ? help : docsUrl(help))

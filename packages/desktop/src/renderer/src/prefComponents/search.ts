@@ -1,57 +1,58 @@
-/** Finds settings by what they do. */
+/** Finds settings by the words that stand on their rows, in the language of the page and in English. */
+import { compact } from 'es-toolkit'
 import { shallowRef } from 'vue'
-import { preferenceSchema } from '../../../common/preferences'
-import { t } from '../i18n'
-import { isRowOf, PANES, type PaneName } from './panes'
+import { inEnglish, t } from '../i18n'
+import { PANES, type Pane, type PaneId, type PaneName, type Row, type Section } from './panes'
 
 export interface SearchEntry {
-  key: string
+  pane: PaneId
+  /** The name of the pane. */
   category: string
-  categoryEn: string
-  preference: string
-  preferenceEn: string
-  /** The pane of that name, or the first one. */
-  routeCategory: string
-  description: string
-  enum?: ReadonlyArray<string | number>
+  label: string
+  /** In small letters. */
+  words: string[]
+  row?: Row
 }
 
-const CATEGORIES = ['general', 'editor', 'markdown', 'spelling', 'theme', 'image', 'keybindings']
+const inBoth = (keys: ReadonlyArray<string | undefined>): string[] =>
+  compact(keys).flatMap((key) => [t(key).toLowerCase(), inEnglish(key).toLowerCase()])
 
-/** In the language of the page; the settings that nobody chooses by hand are left out. */
-export function getTranslatedSearchContent(): SearchEntry[] {
-  return Object.entries(preferenceSchema)
-    .filter(([, { description }]) => !description.endsWith('--internal'))
-    .map(([key, { description, enum: members }]) => {
-      const [categoryEn = '', preferenceEn] = description.split('--')
-      const name = categoryEn.toLowerCase()
-      const category = name === 'custom css' ? name : name.replace(/\s+/g, '-')
-      return {
-        key,
-        category: t(`preferences.search.categories.${category}`),
-        categoryEn,
-        preference: t(`preferences.search.items.${key}`),
-        preferenceEn: preferenceEn || description,
-        routeCategory: CATEGORIES.includes(category) ? category : 'general',
-        description,
-        enum: members,
-      }
-    })
+function toEntry(pane: PaneId, keys: ReadonlyArray<string | undefined>, row?: Row): SearchEntry {
+  const category = `preferences.categories.${pane}`
+  const [label = ''] = compact(keys)
+  return { pane, category: t(category), label: t(label), words: inBoth([category, ...keys]), row }
 }
+
+/** What is no setting explains the one above it, or stands in its place. */
+const EXPLANATIONS = ['note', 'buttons', 'separator']
+
+function entriesOf(pane: PaneName, { titleKey, noteKey, head, rows }: Section): SearchEntry[] {
+  const entries: SearchEntry[] = []
+  for (const row of head ? [head, ...rows] : rows) {
+    const { control, labelKey, nameKey, notesKey, preference, options = [] } = row
+    if (EXPLANATIONS.includes(control)) entries.at(-1)?.words.push(...inBoth([labelKey]))
+    else {
+      const described = preference && `preferences.search.items.${preference}`
+      const isDescribed = described && inEnglish(described) !== ''
+      const texts = [labelKey, nameKey, titleKey, isDescribed ? described : undefined, notesKey, noteKey]
+      const choices = typeof options === 'string' ? [] : options.map((option) => option.labelKey)
+      entries.push(toEntry(pane, [...texts, ...choices], row))
+    }
+  }
+  return entries
+}
+
+export const getTranslatedSearchContent = (): SearchEntry[] => [
+  ...(Object.entries(PANES) as Array<[PaneName, Pane]>).flatMap(([name, { sections }]) =>
+    sections.flatMap((section) => entriesOf(name, section)),
+  ),
+  toEntry('keybindings', ['preferences.keybindings.description']),
+]
 
 export function findSettings(entries: readonly SearchEntry[], text: string): SearchEntry[] {
-  const wanted = text.toLowerCase()
-  return entries.filter(({ preference, category, preferenceEn, categoryEn }) =>
-    [preference, category, preferenceEn, categoryEn].some((words) => words.toLowerCase().includes(wanted)),
-  )
+  const wanted = text.trim().toLowerCase()
+  return entries.filter(({ words }) => words.some((word) => word.includes(wanted)))
 }
 
-/** The row of this setting shows itself as soon as it is there. */
-export const soughtSetting = shallowRef<string | null>(null)
-
-/** Some settings stand in another pane than their category says. */
-export function findPane({ key, routeCategory }: SearchEntry): string {
-  const holdsIt = (name: PaneName) =>
-    PANES[name].sections.some(({ head, rows }) => [...(head ? [head] : []), ...rows].some((row) => isRowOf(row, key)))
-  return (Object.keys(PANES) as PaneName[]).find(holdsIt) ?? routeCategory
-}
+/** This row shows itself as soon as it is there. */
+export const soughtRow = shallowRef<Row | null>(null)

@@ -3,7 +3,7 @@
  * modes of this window, which are stored nowhere.
  */
 import { defineStore } from 'pinia'
-import { type Preferences, preferenceSchema } from '../../../common/preferences'
+import { DEFAULT_PREFERENCES, type Preferences } from '../../../common/preferences'
 import type { LineEnding, ViewMode } from '../../../common/records'
 import { bus } from '../bus'
 import { setLanguage } from '../i18n'
@@ -22,16 +22,8 @@ export type PreferencesState = Preferences & Record<ViewMode, boolean> & UserDat
 
 /** What holds until the main process has answered. */
 function startValues(): PreferencesState {
-  const defaults = Object.entries(preferenceSchema).map(([key, entry]) => [key, entry.default])
   return {
-    ...(structuredClone(Object.fromEntries(defaults)) as Preferences),
-    defaultDirectoryToOpen: '',
-    lastOpenedFolder: '',
-    treePathExcludePatterns: [],
-    fileSortBy: 'created',
-    codeBlockLineNumbers: false,
-    wrapCodeBlocks: false,
-    imageInsertAction: 'folder',
+    ...structuredClone(DEFAULT_PREFERENCES),
 
     typewriter: false,
     focus: false,
