@@ -31,8 +31,8 @@ export function takesParagraphCommand(command: string, selection: Selection): bo
   }
 }
 
-/** In the cells of a table every format works. */
+/** In the cells of a table every format works, and over several blocks in those that take some. */
 export function takesFormatCommand(command: string, { isDisabled, isCodeFences, isMultiline }: Selection): boolean {
   if (isDisabled) return true
-  return !isCodeFences && !(isMultiline && CROSS_BLOCK_DISABLED_FORMAT.includes(command))
+  return isMultiline ? !CROSS_BLOCK_DISABLED_FORMAT.includes(command) : !isCodeFences
 }

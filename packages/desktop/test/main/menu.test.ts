@@ -218,6 +218,13 @@ describe('what the selection allows', () => {
       [],
     ],
     [
+      'over several blocks, the first of which is front matter',
+      { isMultiline: true, isCodeFences: true, isCodeContent: true, hasFrontMatter: true },
+      [],
+      [...NO_WORDS, '-paragraph.front-matter'],
+      ['-format.hyperlink', '-format.image'],
+    ],
+    [
       'over several blocks',
       { isMultiline: true },
       [],

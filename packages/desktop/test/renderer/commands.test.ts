@@ -92,6 +92,7 @@ describe('the palette', () => {
   it.for([
     ['un', ['Undo', 'Underline']],
     ['fi', ['Find', 'Find in Folder', 'Export File']],
+    ['comment', ['Add Comment', 'Delete All Comments', 'Accept All and Remove Comments']],
     [' SAV ', ['Save', 'Save As', 'Toggle Auto Save']],
     ['zz', []],
   ] as const)('finds by %j what is meant', ([query, labels]) => {

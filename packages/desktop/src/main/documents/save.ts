@@ -3,13 +3,14 @@ import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Win } from 'runtime'
+import { withColon } from '../../common/colon'
 import type { SaveArguments, SaveRequest } from '../../common/records'
 import { shownName } from '../../common/shownName'
 import { toError } from '../exceptionHandler'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import { proposeFileName } from '../filesystem/title'
 import { hasVolumeGone } from '../filesystem/volumes'
-import { t } from '../i18n'
+import { getLanguage, t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -153,7 +154,7 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
       files: names.join('\n'),
     }),
     // Says which button it is that loses them.
-    detail: `${t('dialog.dontSave')}: ${t('dialog.changesWillBeLost')}`,
+    detail: withColon(t('dialog.dontSave'), t('dialog.changesWillBeLost'), getLanguage()),
     buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
     defaultId: 0,
     cancelId: 2,

@@ -107,6 +107,6 @@ export class KeybindingConfigurator {
         const type = own === undefined ? SHORTCUT_TYPE_DEFAULT : SHORTCUT_TYPE_USER
         return { id, description: getCommandDescriptionById(id), accelerator: own ?? accelerator, type }
       })
-      .sort((a, b) => a.description.localeCompare(b.description, locale.value))
+      .sort((a, b) => a.description.localeCompare(b.description, locale.value, { numeric: true }))
   }
 }
