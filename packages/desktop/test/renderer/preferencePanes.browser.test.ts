@@ -151,6 +151,20 @@ it('shows no control before it knows the value', async () => {
   expect(pane()).toBe('1234 ms')
 })
 
+it('leads to what is searched for, and says when nothing is found', async () => {
+  const root = show(PreferenceContainer, {})
+  main.push('ov::user-preference', {})
+  const field = root.querySelector<HTMLElement>('.search-wrapper input') as HTMLElement
+  const suggested = () =>
+    [...document.querySelectorAll('.pref-autocomplete .addr')].map((each) => each.textContent).join()
+  await userEvent.fill(field, 'no such setting')
+  await expect.poll(suggested).toBe('No results found.')
+  await userEvent.fill(field, 'css')
+  await expect.poll(suggested).toBe('Custom CSS')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.activeElement?.matches('textarea')).toBe(true)
+})
+
 it('tells about the application over the preferences too', async () => {
   show(PreferenceContainer, {})
   const isShown = () => document.querySelector('.about-dialog')?.checkVisibility() ?? false
