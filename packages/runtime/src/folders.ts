@@ -33,7 +33,9 @@ function fromRegistry(name: string): string | undefined {
   // Programs of the console write in its own old character set unless they are told otherwise.
   const command = `chcp 65001 >nul & reg query "${key}" /v "${name}"`
   try {
-    const output = execSync(command, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true })
+    // The shell would take programs of these names from the current folder.
+    const cwd = join(env.SystemRoot || 'C:\\Windows', 'System32')
+    const output = execSync(command, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true })
     return /REG_\w+\s+(.+?)\s*$/m.exec(output)?.[1]
   } catch {
     return undefined

@@ -1,7 +1,7 @@
 /** Runs programs of the system. Arguments always go as a list: no shell ever reads them. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, isAbsolute, join } from 'node:path'
 
 export interface Outcome {
   /** Null when the program could not be started, was ended by a signal or is still running. */
@@ -27,23 +27,40 @@ process.on('exit', () => {
   for (const child of awaited) child.kill()
 })
 
+/**
+ * Where the system looks for a program, but never in the current folder, where Windows looks first: that may be the
+ * folder of a document from elsewhere, with a program of any name beside it.
+ */
 export function findProgram(name: string): string | null {
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    const path = join(folder, name)
-    try {
-      accessSync(path, constants.X_OK)
-      return path
-    } catch {
-      // Not in this folder.
+  const { platform, env } = process
+  const endings =
+    platform === 'win32' && !/\.\w+$/.test(name) ? (env.PATHEXT || '.COM;.EXE;.BAT;.CMD').split(';') : ['']
+  const folders = (env.PATH ?? '').split(delimiter).filter((folder) => isAbsolute(folder))
+  for (const folder of platform === 'win32' ? [...systemFolders(), ...folders] : folders)
+    for (const ending of endings) {
+      const path = join(folder, name + ending)
+      try {
+        accessSync(path, constants.X_OK)
+        if (statSync(path).isFile()) return path
+      } catch {
+        // Not in this folder.
+      }
     }
-  }
   return null
+}
+
+/** The system's own programs come first, whatever somebody has put on the path. */
+function systemFolders({ SystemRoot = 'C:\\Windows' } = process.env): string[] {
+  const system = join(SystemRoot, 'System32')
+  return [system, SystemRoot, join(system, 'WindowsPowerShell', 'v1.0')]
 }
 
 export function run(program: string, args: string[], o: RunOptions = {}): Promise<Outcome> {
   const { input, env, leaveAfter, isQuoted = false } = o
+  const path = isAbsolute(program) ? program : findProgram(program)
+  if (!path) return Promise.resolve({ code: null, output: '', complaint: `There is no ${program}.`, isRunning: false })
   return new Promise((resolve) => {
-    const child = spawn(program, args, {
+    const child = spawn(path, args, {
       // What goes on by itself must not hold our pipes nor end with us.
       detached: leaveAfter !== undefined,
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],

@@ -5,13 +5,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { BrowserMissing, createRuntime, findBrowser } from '../src'
+import { BrowserMissing, createRuntime, findBrowser, findProgram } from '../src'
 import { ownFolder } from '../src/browsers.mjs'
 import { firstFile } from '../src/clipboard'
 import { askNatively } from '../src/fileDialog'
@@ -202,6 +203,8 @@ describe.runIf(platform === 'linux')('on another system', () => {
 
   test('Windows gets paths with blanks and gives those with letters of all languages', async () => {
     pretend('win32')
+    vi.stubEnv('SystemRoot', home)
+    mkdirSync(join(home, 'System32'))
     addProgram('explorer.exe', `printf '%s' "$@" > '${home}/shown'`)
     await shell.showItemInFolder('/my notes/a.md')
     expect(readFileSync(join(home, 'shown'), 'utf8')).toBe('/select,"/my notes/a.md"')
@@ -210,6 +213,23 @@ describe.runIf(platform === 'linux')('on another system', () => {
     addProgram('reg', answer('\\224'))
     addProgram('cmd.exe', `case "$*" in *'chcp 65001'*'reg query'*) ${answer('ö')};; *) ${answer('\\224')};; esac`)
     expect(folder('documents')).toBe('C:\\Users\\Jörg')
+  })
+
+  test('Windows starts its own programs, and none that lies beside a document', async () => {
+    pretend('win32')
+    const beside = relative(process.cwd(), programs)
+    const log = (name: string) => `printf '%s ' ${name} "$@" >> '${home}/started'`
+    addProgram('rundll32.exe', log('strange'))
+    addProgram('rg.exe', log('strange'))
+    vi.stubEnv('PATH', ['', '.', beside].join(delimiter))
+    expect([findProgram('rg'), findProgram('rundll32.exe')]).toEqual([null, null])
+    expect(await shell.openExternal('https://example.org')).toBe(false)
+    vi.stubEnv('SystemRoot', home)
+    mkdirSync(join(home, 'System32'))
+    vi.stubEnv('PATH', [programs, '/bin'].join(delimiter))
+    renameSync(addProgram('own', log('own')), join(home, 'System32', 'rundll32.exe'))
+    expect(await shell.openExternal('https://example.org')).toBe(true)
+    expect(readFileSync(join(home, 'started'), 'utf8')).toBe('own url.dll,FileProtocolHandler https://example.org/ ')
   })
 
   test('two ways to write the data folder are one instance', () => {

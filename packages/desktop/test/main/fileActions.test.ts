@@ -202,6 +202,7 @@ it('knows names that can run code', () => {
     'a.url',
     'b.pyw',
     'c.terminal',
+    ...['a.pkg', 'a.dmg', 'a.xll', 'a.msix', 'a.appinstaller', 'a.iso', 'a.rb', 'a.pl', 'a.deb', 'a.flatpakref'],
   ]
   const harmless = ['note.md.', 'photo.png ', 'Makefile', 'readme.txt', 'index.html', '']
   expect([...names, ...harmless].filter(isDangerousExecutableFile)).toEqual(names)

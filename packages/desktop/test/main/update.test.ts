@@ -26,6 +26,8 @@ const sha256 = createHash('sha256').update(PROGRAM).digest('hex')
 let release: object = {}
 const server = createServer((request, response) => {
   if (request.url?.startsWith('/login/')) return response.end('<html>Log in first</html>')
+  if (request.url?.startsWith('/moved/'))
+    return response.writeHead(302, { location: 'http://example.org/feed/latest-linux.json' }).end()
   if (request.url?.startsWith('/cut/')) return response.writeHead(200).write('{', () => response.destroy())
   response.end(request.url === '/feed/new.AppImage' ? PROGRAM : JSON.stringify(release))
 })
@@ -90,6 +92,7 @@ it.each([
   ['where nobody listens', 'http://127.0.0.1:1/feed', /^fetch failed: .*(ECONNREFUSED|bad port)/],
   ['that breaks off', '/cut', /^terminated: \w/],
   ['that is the page of a network', '/login', /names no release/],
+  ['that leads to an insecure server', '/moved', /not secure/],
 ])('tells what went wrong with a feed %s', async (_name, url, message) => {
   const { port } = server.address() as AddressInfo
   writeFileSync(join(folder, 'app-update.yml'), `url: ${new URL(url, `http://127.0.0.1:${port}`).href}\n`)

@@ -1,7 +1,6 @@
 /** The exports of a page: where they go, and who writes them. */
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join, parse } from 'node:path'
 import { escape as escapeHtml, zip } from 'es-toolkit'
 import type { Win } from 'runtime'
@@ -24,6 +23,7 @@ import { markSharedNotes, pandocFilter } from './pandocFilter'
 import { type Picture, PictureFinder } from './pictures'
 import { registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
+import { makeWorkFolder } from './workFolder'
 
 type Format = (typeof pandocFormats.exportTypes)[number]
 
@@ -176,7 +176,7 @@ function cutContentsMarker(markdown: string): { text: string; hasContents: boole
 async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
   const title = request.title || parse(filePath).name
-  const work = await mkdtemp(join(tmpdir(), 'folivane-export-'))
+  const work = await makeWorkFolder()
   const finder = new PictureFinder(win, {
     folder: pathname ? dirname(pathname) : undefined,
     takesPdf: type === 'latex',

@@ -1,5 +1,5 @@
 /** Turns documents of other formats into such as are written here. */
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { convertLineEndings } from '../filesystem'
@@ -8,6 +8,7 @@ import importFilter from './filters/import.lua?raw'
 import { readableArchive } from './foreignArchive'
 import { pandoc } from './pandoc'
 import { quote } from './pandocFilter'
+import { makeWorkFolder } from './workFolder'
 
 /**
  * Pandoc's own Markdown has tables drawn with blanks, attributes and boxes that no other program reads, writes dashes and
@@ -36,7 +37,7 @@ export function setPictureFolder(find: () => Promise<string>): void {
 
 /** Fails with pandoc's own words. */
 export async function readForeignText(path: string): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'folivane-import-'))
+  const folder = await makeWorkFolder()
   try {
     const filter = join(folder, 'import.lua')
     await writeFile(filter, `local SOURCE = ${quote(path)}\n${importFilter}`)

@@ -2,8 +2,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
-import type { Win } from 'runtime'
-import which from 'which'
+import { findProgram, type Win } from 'runtime'
 import { applicationFolder } from '../environment'
 import { isFile2, writeFile } from '../filesystem'
 import { t } from '../i18n'
@@ -13,7 +12,7 @@ import { runtime } from '../runtime'
 
 export type PandocContext = 'import' | 'export'
 
-const pandocCommand = 'pandoc'
+const pandocCommand = process.platform === 'win32' ? 'pandoc.exe' : 'pandoc'
 const DOWNLOAD_PAGE = 'https://pandoc.org/installing.html'
 const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'brew install pandoc',
@@ -56,7 +55,10 @@ function start(
   args: string[],
   options: { program?: string; cwd?: string; timeout?: number } = {},
 ): ChildProcessWithoutNullStreams {
-  const { program = findNamedPandoc() ?? pandocCommand, ...others } = options
+  const {
+    program = findNamedPandoc() ?? findProgram(pandocCommand) ?? join(applicationFolder, pandocCommand),
+    ...others
+  } = options
   const child = spawn(program, args, { ...others, windowsHide: true })
   // A program that ends before it has read everything says why by itself.
   child.stdin.on('error', () => {})
@@ -120,7 +122,7 @@ export function pandocMarkdownToJson(markdown: string, ...args: string[]): Promi
 }
 
 /** Whether some pandoc can be run. */
-pandoc.exists = (): boolean => findNamedPandoc() !== undefined || which.sync(pandocCommand, { nothrow: true }) !== null
+pandoc.exists = (): boolean => findNamedPandoc() !== undefined || findProgram(pandocCommand) !== null
 
 export async function pandocMarkdownToFile(
   markdown: string,

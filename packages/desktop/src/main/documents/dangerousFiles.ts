@@ -1,17 +1,18 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
-import extensions from '../../common/data/dangerous-extensions.json'
+import extensions from '../../common/data/harmless-extensions.json'
 
-const DANGEROUS_EXECUTABLE_EXTENSIONS: ReadonlySet<string> = new Set(extensions)
+const HARMLESS_EXTENSIONS: ReadonlySet<string> = new Set(extensions)
 
 /**
- * Whether the name is that of a file that can run code. Windows drops dots and blanks at the end of a
+ * Whether the name may be that of a file that can run code: each system and each program brings new kinds of them, so
+ * that only those count as harmless that are known to be. Windows drops dots and blanks at the end of a
  * name, so they cannot hide the extension.
  */
 export function isDangerousExecutableFile(path: string): boolean {
   const name = (path.split(/[\\/]/).pop() ?? '').replace(/[. ]+$/, '')
   const dot = name.lastIndexOf('.')
-  return dot >= 0 && DANGEROUS_EXECUTABLE_EXTENSIONS.has(name.slice(dot + 1).toLowerCase())
+  return dot >= 0 && !HARMLESS_EXTENSIONS.has(name.slice(dot + 1).toLowerCase())
 }
 
 /**

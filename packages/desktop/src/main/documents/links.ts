@@ -3,7 +3,7 @@ import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
 import type { LinkClickRequest } from '../../common/records'
 import { shownName } from '../../common/shownName'
-import { isMarkdownFile, isStream } from '../filesystem'
+import { isDirectory, isMarkdownFile, isStream } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -74,6 +74,8 @@ function findTarget(path: string): string {
 
 /** A document from elsewhere may link to a program; nobody expects a click on text to run one. */
 async function isAccepted(win: Win, path: string): Promise<boolean> {
+  // What a folder is called says nothing, but for macOS, where applications are folders.
+  if (process.platform !== 'darwin' && isDirectory(path)) return true
   // A symbolic link that came along may have a harmless name.
   const names = [path, findTarget(path)]
   if (!names.some((name) => isDangerousExecutableFile(name) || isNamelessProgram(name))) return true

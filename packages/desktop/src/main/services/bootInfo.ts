@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { findProgram } from 'runtime'
 import { MARKDOWN_INCLUSIONS } from '../../common/filesystem'
 import type { BootInfo } from '../../common/records'
 import { applicationFolder } from '../environment'
@@ -35,7 +36,7 @@ function findRipgrep(): string {
     const wrapper = createRequire(import.meta.url).resolve('@vscode/ripgrep')
     return createRequire(wrapper).resolve(`@vscode/ripgrep-${process.platform}-${process.arch}/bin/${name}`)
   } catch {
-    return 'rg'
+    return findProgram(name) ?? join(applicationFolder, name)
   }
 }
 let shippedRipgrep: string | undefined

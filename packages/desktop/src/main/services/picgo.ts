@@ -1,8 +1,8 @@
 /** PicGo, a command-line uploader: where it lands when it is installed, and what it says. */
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
-import which from 'which'
+import { dirname, isAbsolute, join } from 'node:path'
+import { findProgram } from 'runtime'
 
 /** Programs that are started from a desktop often miss these folders in their search path. */
 export const PICGO_LOCATIONS: readonly string[] = [
@@ -18,7 +18,7 @@ export const PICGO_LOCATIONS: readonly string[] = [
 export async function resolvePicgoBinary(): Promise<[program: string, ...args: string[]] | null> {
   const isWindows = process.platform === 'win32'
   for (const candidate of isWindows ? ['picgo', 'picgo.exe'] : ['picgo', ...PICGO_LOCATIONS]) {
-    const found = await which(candidate, { nothrow: true }).catch(() => null)
+    const found = isAbsolute(candidate) ? existsSync(candidate) && candidate : findProgram(candidate)
     if (!found) continue
     // A command script would have its arguments read by a shell, so what it starts is started directly.
     const script = join(dirname(found), 'node_modules/picgo/bin/picgo')

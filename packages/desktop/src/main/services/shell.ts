@@ -1,7 +1,6 @@
 /** Small services of the desktop for the pages. What fails is logged and answered with a neutral value. */
 import { existsSync } from 'node:fs'
-import type { Menu, MenuItemTemplate, Win, WindowState } from 'runtime'
-import which from 'which'
+import { findProgram, type Menu, type MenuItemTemplate, type Win, type WindowState } from 'runtime'
 import type { PopupMenuItem } from '../../common/records'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -92,7 +91,7 @@ export function buildMenu(items: PopupMenuItem[] | undefined, win: Win): Menu {
 
 /** Whether a shell would find the command. */
 export async function commandExists(name: string): Promise<boolean> {
-  if (await which(name, { nothrow: true }).catch(() => null)) return true
+  if (findProgram(name)) return true
   return process.platform === 'darwin' && name === 'picgo' && PICGO_LOCATIONS.some((path) => existsSync(path))
 }
 

@@ -17,18 +17,26 @@ export interface Release {
 }
 
 const PATIENCE = 30_000
+const MOST_MOVES = 10
 const LOCAL = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 function toAddress(path: string, base?: URL): URL {
   const address = new URL(path, base)
-  // What arrives is run, so nobody on the way may have changed it.
-  if (address.protocol !== 'https:' && !LOCAL.has(address.hostname))
+  // What arrives is run, so nobody on the way may have changed it. Only a feed of this machine leads to others here.
+  const isLocal = LOCAL.has(address.hostname)
+  if (isLocal ? base && !LOCAL.has(base.hostname) : address.protocol !== 'https:')
     throw new Error(`Updates do not come from ${address.origin}, which is not secure.`)
   return address
 }
 
-async function request(address: URL, signal?: AbortSignal): Promise<Response> {
-  const response = await fetch(address, { signal })
+/** Each place that a server leads on to passes the same test. */
+async function request(address: URL, signal?: AbortSignal, moves = 0): Promise<Response> {
+  const response = await fetch(address, { signal, redirect: 'manual' })
+  const location = response.headers.get('location')
+  if (location && response.status >= 300 && response.status < 400) {
+    if (moves === MOST_MOVES) throw new Error(`${address.href} only leads on.`)
+    return request(toAddress(location, address), signal, moves + 1)
+  }
   if (!response.ok) throw new Error(`${address.href} answers ${response.status} ${response.statusText}`.trim())
   return response
 }
