@@ -42,7 +42,7 @@ export interface KeyInput {
 // Menus
 
 /** Entries that the system provides: the layer does their work and needs no `click`. */
-export type MenuRole =
+type MenuRole =
   | 'undo'
   | 'redo'
   | 'cut'

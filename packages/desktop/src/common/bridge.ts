@@ -65,7 +65,7 @@ export interface BridgeDesktop {
   }
 }
 
-export interface BridgeProcess {
+interface BridgeProcess {
   platform: string
   arch: string
   versions: Record<string, string>
@@ -124,7 +124,7 @@ export interface BridgePath {
   delimiter: string
 }
 
-export interface BridgeRipgrep {
+interface BridgeRipgrep {
   start(request: SearchRequest): Promise<boolean>
   cancel(searchId: string): void
   /** Every subscriber hears every search of its page and filters by `searchId`. */

@@ -178,7 +178,7 @@ export interface WatcherFileEntry {
   /** Missing when a folder watch could not load the file. */
   data?: RawDocument
 }
-export interface WatcherDirectoryEntry {
+interface WatcherDirectoryEntry {
   pathname: string
   name: string
   isCollapsed: true

@@ -54,7 +54,7 @@ const HELP: Array<[short: string, long: string, description: string]> = [
 export const write = (text: string): void => {
   process.stdout.write(text)
 }
-export const writeLine = (text: string): void => write(`${text}\n`)
+const writeLine = (text: string): void => write(`${text}\n`)
 
 function printHelp(): void {
   const lines = HELP.map(([short, long, description]) => {

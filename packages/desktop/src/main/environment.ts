@@ -74,11 +74,11 @@ export function patchEnvPath(): void {
   process.env.PATH = [...folders, ...extra.filter((folder) => !folders.includes(folder))].join(delimiter)
 }
 
-export function ensureDirSync(folder: string): void {
+function ensureDirSync(folder: string): void {
   mkdirSync(folder, { recursive: true })
 }
 
-export function ensureAppDirectoriesSync(paths: Pick<EnvPaths, 'userDataPath' | 'logPath'>): void {
+function ensureAppDirectoriesSync(paths: Pick<EnvPaths, 'userDataPath' | 'logPath'>): void {
   ensureDirSync(paths.userDataPath)
   try {
     ensureDirSync(paths.logPath)

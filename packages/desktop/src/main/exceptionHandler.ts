@@ -32,9 +32,9 @@ export function setRuntimeReady(): void {
   isReady = true
 }
 
-export const getOSInformation = (): string => `${osType()} ${arch()} ${release()} (${process.platform})`
+const getOSInformation = (): string => `${osType()} ${arch()} ${release()} (${process.platform})`
 
-export const exceptionToString = ({ message, stack }: ErrorReport, type: ErrorType): string =>
+const exceptionToString = ({ message, stack }: ErrorReport, type: ErrorType): string =>
   `Version: ${VERSION_STRING}
 OS: ${getOSInformation()}
 Type: ${type}

@@ -16,8 +16,8 @@ type Translations = Record<string, unknown>
 const tables = new Map<string, Translations>()
 let currentLanguage = 'en'
 
-export const getSupportedLanguages = (): string[] => [...SUPPORTED_LANGUAGES]
-export const isLanguageSupported = (language: string): boolean => SUPPORTED_LANGUAGES.includes(language)
+const getSupportedLanguages = (): string[] => [...SUPPORTED_LANGUAGES]
+const isLanguageSupported = (language: string): boolean => SUPPORTED_LANGUAGES.includes(language)
 
 function readTable(language: string): Translations {
   // A code from a page or a settings file must not name any other file.

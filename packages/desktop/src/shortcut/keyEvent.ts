@@ -47,7 +47,7 @@ const isModifier = (part: string): boolean => MODIFIERS_BY_NAME.has(part.toLower
 const isKey = (part: string): boolean => KEY_NAMES.has(part.toLowerCase())
 
 /** Sets the modifier that the lower-case name stands for; throws when it is set already. */
-export function reduceModifier(event: KeyEvent, name: string, platform = PLATFORM): void {
+function reduceModifier(event: KeyEvent, name: string, platform = PLATFORM): void {
   const found = MODIFIERS_BY_NAME.get(name)
   if (!found) throw new Error(`Invalid modifier "${name}".`)
   const isMac = platform === 'darwin'

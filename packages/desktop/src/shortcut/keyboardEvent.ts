@@ -45,7 +45,7 @@ function latinCharacter(key: string, us: KeyCharacters, shift: boolean, plain = 
 }
 
 /** Null for anything but a key that goes down. The order of the steps matters: each reads what the last one left. */
-export function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): KeyEvent | null {
+function normalizeKeyboardEvent(event: KeyPress, platform = PLATFORM): KeyEvent | null {
   if (event.type !== 'keydown') return null
   const { code, shiftKey: shift, metaKey: meta } = event
   let { key, ctrlKey: ctrl, altKey: alt } = event

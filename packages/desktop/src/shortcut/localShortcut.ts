@@ -21,7 +21,7 @@ export interface KeyInput {
 }
 
 /** What is needed of a window. */
-export interface ShortcutWindow {
+interface ShortcutWindow {
   readonly isDestroyed: boolean
   readonly title: string
   /** Gives the remover. True stops the key from reaching the page. */
@@ -33,7 +33,7 @@ export interface ShortcutWindow {
 }
 
 /** A truthy result keeps the key from the page. */
-export type ShortcutCallback = (input: KeyInput) => unknown
+type ShortcutCallback = (input: KeyInput) => unknown
 
 interface Shortcut {
   eventStamp: KeyEvent
@@ -50,7 +50,7 @@ interface ShortcutList {
 
 const windowsWithShortcuts = new WeakMap<ShortcutWindow, ShortcutList>()
 
-export function convertFromInputEvent(input: KeyInput, isAltGrActive = false, platform = PLATFORM): KeyPress {
+function convertFromInputEvent(input: KeyInput, isAltGrActive = false, platform = PLATFORM): KeyPress {
   const { type, key, code, control, alt, shift, meta, plain, isOtherScript } = input
   const isAltGraph = (): boolean => {
     if (platform === 'darwin') return alt
@@ -70,7 +70,7 @@ export function convertFromInputEvent(input: KeyInput, isAltGrActive = false, pl
   }
 }
 
-export const isCompositionInputEvent = ({ isComposing, key, code }: KeyInput): boolean =>
+const isCompositionInputEvent = ({ isComposing, key, code }: KeyInput): boolean =>
   isComposing || (key === 'Unidentified' && code !== 'Dead' && code !== 'IntlRo')
 
 function keyPressed(list: ShortcutList, input: KeyInput, platform: string): boolean {

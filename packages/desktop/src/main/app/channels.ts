@@ -15,7 +15,7 @@ import { registerDefaultAppHandlers } from './defaultApp'
 import { takeScreenshot } from './screenshot'
 
 /** What the controller offers to the channels. */
-export interface WindowOpener {
+interface WindowOpener {
   openEditorWindow(rootDirectory?: string | null, fileList?: string[], markdownList?: string[]): Promise<EditorWindow>
   openSettingsWindow(category?: string): void
   quit(): void

@@ -26,7 +26,7 @@ function run([handler, ...types]) {
   return types.map((type) => $.LSSetDefaultRoleHandlerForContentType($(type), $.kLSRolesAll, $(handler))).join(',')
 }`
 
-export function defaultAppSupport(platform = process.platform): 'none' | 'set' | 'settings' {
+function defaultAppSupport(platform = process.platform): 'none' | 'set' | 'settings' {
   if (platform === 'darwin') return 'set'
   return platform === 'win32' ? 'settings' : 'none'
 }
@@ -37,7 +37,7 @@ async function jxa(script: string, args: string[]): Promise<string> {
 }
 
 /** Null when nobody can tell. */
-export async function isDefaultMarkdownApp(): Promise<boolean | null> {
+async function isDefaultMarkdownApp(): Promise<boolean | null> {
   if (process.platform !== 'darwin') return null
   try {
     return (await jxa(READ_SCRIPT, MARKDOWN_TYPES.slice(0, 1))) === PRODUCT.appId
@@ -47,7 +47,7 @@ export async function isDefaultMarkdownApp(): Promise<boolean | null> {
   }
 }
 
-export async function makeDefaultMarkdownApp(): Promise<boolean | null> {
+async function makeDefaultMarkdownApp(): Promise<boolean | null> {
   const support = defaultAppSupport()
   if (support === 'settings') await runtime.shell.openExternal('ms-settings:defaultapps')
   if (support !== 'set') return null

@@ -10,7 +10,7 @@ import { log } from '../logger'
 const run = promisify(execFile)
 
 /** "2027-03-03-09-05-07-screenshot.png" */
-export function screenshotName(date: Date): string {
+function screenshotName(date: Date): string {
   const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()]
   return [date.getFullYear(), ...parts.map((part) => String(part).padStart(2, '0')), 'screenshot.png'].join('-')
 }

@@ -8,7 +8,7 @@ import { runtime } from '../runtime'
 
 type ThemePreferences = Pick<Preferences, 'followSystemTheme' | 'theme' | 'lightModeTheme' | 'darkModeTheme'>
 
-export const getNativeThemeSource = ({
+const getNativeThemeSource = ({
   followSystemTheme,
   theme,
 }: Pick<ThemePreferences, 'followSystemTheme' | 'theme'>): 'system' | 'dark' | 'light' => {

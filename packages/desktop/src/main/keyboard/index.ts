@@ -47,7 +47,7 @@ function followLayoutService(changed: () => void): void {
 
 let currentKeyboardInfo: KeyboardInfo | null = null
 
-export function loadKeyboardInfo(): KeyboardInfo {
+function loadKeyboardInfo(): KeyboardInfo {
   const reader = layoutService()
   currentKeyboardInfo = { layout: reader?.getCurrentKeyboardLayout() ?? null, keymap: reader?.getKeyMap() ?? {} }
   return currentKeyboardInfo
@@ -60,7 +60,7 @@ const KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID = 'onDidChangeKeyboardLayout'
 /** One switch of the layout can be reported several times. */
 const SETTLE_TIME = 150
 
-export class KeyboardLayoutMonitor {
+class KeyboardLayoutMonitor {
   private readonly emitter = new EventEmitter()
   private _isSubscribed = false
   private _emitTimer: NodeJS.Timeout | null = null

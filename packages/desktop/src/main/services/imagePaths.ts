@@ -38,7 +38,7 @@ async function complete(pathname: string, src: unknown): Promise<ImagePathItem[]
 }
 
 /** All entries in the order of the folder, or those that fit what was typed of a name, best first. */
-export async function searchFilesAndDir(folder: string, name: string): Promise<ImagePathItem[]> {
+async function searchFilesAndDir(folder: string, name: string): Promise<ImagePathItem[]> {
   const items = await getItems(folder)
   if (!name) return items
   // Any place in the name will do, but the nearer its beginning the better.

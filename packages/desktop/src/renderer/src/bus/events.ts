@@ -40,7 +40,7 @@ export interface FileLoad {
   cursor?: TabCursor | null
 }
 
-export interface SearchOption {
+interface SearchOption {
   isCaseSensitive?: boolean
   isWholeWord?: boolean
   isRegexp?: boolean
@@ -49,7 +49,7 @@ export interface SearchOption {
   /** The match to begin with, else the first one. */
   highlightIndex?: number
 }
-export interface ReplaceOption extends SearchOption {
+interface ReplaceOption extends SearchOption {
   isSingle: boolean
 }
 

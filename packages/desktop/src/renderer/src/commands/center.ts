@@ -26,7 +26,7 @@ const CHOICE_LABEL_KEYS: Readonly<Record<string, string>> = {
   'view.text-direction-rtl': 'preferences.editor.misc.textDirection.rtl',
 }
 
-export class RootCommand implements PaletteCommand {
+class RootCommand implements PaletteCommand {
   readonly id = '#'
   readonly description = '#'
   readonly subcommandSelectedIndex = -1

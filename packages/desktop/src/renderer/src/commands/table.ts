@@ -23,7 +23,7 @@ function isTaken(id: string): boolean {
 }
 
 /** The document has the focus and its selection back when the action arrives. */
-export function focusEditorAndExecute(action: () => void): void {
+function focusEditorAndExecute(action: () => void): void {
   setTimeout(() => bus.emit('editor-focus'), 10)
   setTimeout(action, 150)
 }

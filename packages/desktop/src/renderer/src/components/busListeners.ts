@@ -1,6 +1,6 @@
 import { type BusEvents, bus } from '../bus'
 
-export type BusListeners = { [Event in keyof BusEvents]?: (payload: BusEvents[Event]) => void }
+type BusListeners = { [Event in keyof BusEvents]?: (payload: BusEvents[Event]) => void }
 
 /** Subscribes in the order given; the answer unsubscribes all of them. */
 export function listenToBus(listeners: BusListeners): () => void {

@@ -4,10 +4,10 @@ import { getCommandDescriptionById } from '../commands/labels'
 import { locale } from '../i18n'
 import { desktop, ipc } from '../services/bridge'
 
-export const SHORTCUT_TYPE_DEFAULT = 0
-export const SHORTCUT_TYPE_USER = 1
+const SHORTCUT_TYPE_DEFAULT = 0
+const SHORTCUT_TYPE_USER = 1
 
-export interface UiKeybinding {
+interface UiKeybinding {
   /** The command. */
   id: string
   description: string

@@ -10,7 +10,7 @@ export interface Option {
 }
 
 /** "rose-pine-dawn" is the theme Rose Pine Dawn. */
-export const themeName = (id: string): string =>
+const themeName = (id: string): string =>
   id
     .split('-')
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1))

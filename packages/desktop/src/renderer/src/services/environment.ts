@@ -2,7 +2,7 @@
 import { desktop, path } from './bridge'
 
 /** Style values that hold until the preferences arrive. Missing ones are null. */
-export interface InitialState {
+interface InitialState {
   codeFontFamily: string | null
   /** Pixels, as text. */
   codeFontSize: string | null
@@ -11,7 +11,7 @@ export interface InitialState {
   titleBarStyle: string | null
 }
 
-export interface UrlArguments {
+interface UrlArguments {
   type: string | null
   debug: boolean
   userDataPath: string | null

@@ -7,7 +7,7 @@ interface SearchCallbacks<Match> {
   /** How many files have been found so far; comes just before the newest of them. */
   didSearchPaths?(count: number): void
 }
-export type FolderSearchOptions<Match> = SearchOptions & SearchCallbacks<Match>
+type FolderSearchOptions<Match> = SearchOptions & SearchCallbacks<Match>
 
 /** Ends when the search has ended or was cancelled. What was under way still arrives after `cancel`. */
 export interface RunningSearch extends Promise<void> {

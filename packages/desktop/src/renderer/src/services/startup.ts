@@ -3,7 +3,7 @@ import { ipc } from './bridge'
 import { parseUrlArgs, RendererPaths } from './environment'
 
 /** The main process writes the report into the window's log. A rejected promise is only printed. */
-export function handleRendererError(event: ErrorEvent | PromiseRejectionEvent): void {
+function handleRendererError(event: ErrorEvent | PromiseRejectionEvent): void {
   const error: unknown = 'error' in event ? event.error : undefined
   if (!(error instanceof Error)) {
     console.error(event)

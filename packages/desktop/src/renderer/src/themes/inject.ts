@@ -23,7 +23,7 @@ function writeStyle(id: string, text: string): void {
 }
 
 /** No theme reaches paper. */
-export const patchTheme = (css: string): string => `@media not print {\n${css}\n}`
+const patchTheme = (css: string): string => `@media not print {\n${css}\n}`
 
 /** Without a theme the engine has its own colours for these two. */
 const LIGHT_THEME = `:root {
@@ -63,7 +63,7 @@ export function setEditorWidth(value: string): void {
   writeStyle('editor-width', /^\d+(?:ch|px|%)$/.test(value) ? rule : '')
 }
 
-export interface CommonStyle {
+interface CommonStyle {
   codeFontFamily: string
   /** Pixels. */
   codeFontSize: number | string
@@ -71,7 +71,7 @@ export interface CommonStyle {
 }
 
 /** Linux has its emoji in a font that the picker must be told of. */
-export const getEmojiPickerPatch = (): string =>
+const getEmojiPickerPatch = (): string =>
   desktop.process.platform === 'linux'
     ? '.vn-emoji-picker section .emoji-wrapper .item span {\n  font-family: sans-serif, "Noto Color Emoji";\n}'
     : ''

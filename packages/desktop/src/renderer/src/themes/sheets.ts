@@ -128,7 +128,7 @@ export function editorSheet(id: string): string {
 }
 
 /** What the window's own text needs to be readable; "light" has no sheet but the application's own values. */
-export const legibleSheet = (id: string): string =>
+const legibleSheet = (id: string): string =>
   id in house
     ? ''
     : root(

@@ -1,4 +1,4 @@
-export interface Delay extends Promise<void> {
+interface Delay extends Promise<void> {
   /** Stops the wait, which rejects without a reason; nothing once it is over. */
   cancel(): void
 }

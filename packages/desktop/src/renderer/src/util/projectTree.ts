@@ -51,7 +51,7 @@ const finite = (value: unknown): number => {
   return Number.isFinite(number) ? number : 0
 }
 
-export function makeFileComparator(
+function makeFileComparator(
   sortBy: SortKey = 'title',
   sortOrder: SortOrder = 'asc',
 ): (a: FileEntry, b: FileEntry) => number {
@@ -81,7 +81,7 @@ export function createProjectRoot(folder: string): ProjectTree | null {
 }
 
 /** Folder names from the root down to the path; none for the root itself. */
-export function getSubdirectoriesFromRoot(root: string, pathname: string): string[] {
+function getSubdirectoriesFromRoot(root: string, pathname: string): string[] {
   if (!path.isAbsolute(pathname)) throw new Error('Invalid path!')
   return path.relative(root, pathname).split(PATH_SEPARATOR).filter(Boolean)
 }

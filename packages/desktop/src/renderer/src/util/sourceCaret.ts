@@ -4,7 +4,7 @@
  */
 import type { ILineColumn } from 'vorna'
 
-export type LineReader = (line: number) => string | null | undefined
+type LineReader = (line: number) => string | null | undefined
 
 const isBlank = (text: string | null | undefined): text is null | undefined | '' => !text || text.trim() === ''
 

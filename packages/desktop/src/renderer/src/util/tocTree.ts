@@ -18,7 +18,7 @@ export class Node {
 }
 
 /** The node under which a heading goes: levels that are skipped nest directly. */
-export function findParent(entry: Pick<ITocEntry, 'lvl'>, lastNode: Node | null, root: Node): Node {
+function findParent(entry: Pick<ITocEntry, 'lvl'>, lastNode: Node | null, root: Node): Node {
   let node = lastNode
   while (node?.lvl != null && entry.lvl != null) {
     if (entry.lvl > node.lvl) return node

@@ -5,7 +5,7 @@
 import type { PopupMenuItem as TemplateItem } from '../../../../common/records'
 import { desktop, ipc } from '../../services/bridge'
 
-export type MenuPayload = Record<string, unknown>
+type MenuPayload = Record<string, unknown>
 type Click = (payload: MenuPayload, window?: null) => void
 
 export interface PopupMenuItem extends Omit<TemplateItem, 'submenu'> {

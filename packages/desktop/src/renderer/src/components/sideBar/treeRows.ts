@@ -16,7 +16,7 @@ export interface FileRow extends Row {
   entry: FileEntry
 }
 /** Where the name of a new entry is typed. */
-export interface CreateRow extends Row {
+interface CreateRow extends Row {
   kind: 'create'
 }
 export type TreeRow = FolderRow | FileRow | CreateRow

@@ -1,6 +1,6 @@
 /** Families that the application brings along. */
-export const BUNDLED_PROPORTIONAL_FONTS: readonly string[] = ['Open Sans']
-export const BUNDLED_MONOSPACE_FONTS: readonly string[] = ['DejaVu Sans Mono']
+const BUNDLED_PROPORTIONAL_FONTS: readonly string[] = ['Open Sans']
+const BUNDLED_MONOSPACE_FONTS: readonly string[] = ['DejaVu Sans Mono']
 
 /** A list of code fonts holds every installed family too: which of them have one width cannot be told. */
 export function withBundledFonts(installed: readonly string[], onlyMonospace: boolean): string[] {
