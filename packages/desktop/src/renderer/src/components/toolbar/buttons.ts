@@ -1,16 +1,20 @@
 /** The buttons of the formatting toolbar. What a press does, and which keys do the same, is told by the command. */
+
+import type { CommandId } from '../../../../common/commands'
+import { bus } from '../../bus'
+import { runCommand } from '../../commands/run'
 import {
   Bold,
   Check,
   FileOutput,
   Highlighter,
+  type IconComponent,
   Image,
   Italic,
   Link,
   List,
   ListChecks,
   ListOrdered,
-  type LucideIcon,
   MessageSquarePlus,
   PanelRight,
   Redo2,
@@ -19,10 +23,7 @@ import {
   Underline,
   Undo2,
   X,
-} from '@lucide/vue'
-import type { CommandId } from '../../../../common/commands'
-import { bus } from '../../bus'
-import { runCommand } from '../../commands/run'
+} from '../../icons'
 import { useLayoutStore } from '../../store/layout'
 
 /** What the caret must allow: formats do not work in a table, and a decision needs a change under the caret. */
@@ -30,7 +31,7 @@ type Need = 'text' | 'blocks' | 'noCode' | 'mark'
 
 export interface ButtonEntry {
   id: string
-  icon: LucideIcon
+  icon: IconComponent
   run(): void
   /** Its keys are shown in the tooltip. */
   command?: CommandId
@@ -45,16 +46,16 @@ export interface ButtonEntry {
 /** In this order. */
 export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'fifth' | 'last'
 
-const button = (id: string, icon: LucideIcon, command: CommandId, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
+const button = (id: string, icon: IconComponent, command: CommandId, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
   id,
   icon,
   command,
   run: () => runCommand(command),
   ...rest,
 })
-const format = (id: string, icon: LucideIcon, command: CommandId, format: string, leaves?: Leaving): ButtonEntry =>
+const format = (id: string, icon: IconComponent, command: CommandId, format: string, leaves?: Leaving): ButtonEntry =>
   button(id, icon, command, { needs: 'text', format, leaves })
-const list = (id: string, icon: LucideIcon, command: CommandId, block: string): ButtonEntry =>
+const list = (id: string, icon: IconComponent, command: CommandId, block: string): ButtonEntry =>
   button(id, icon, command, { needs: 'blocks', block, leaves: 'first' })
 
 export const EDIT_BUTTONS: readonly ButtonEntry[] = [
