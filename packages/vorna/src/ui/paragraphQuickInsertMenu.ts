@@ -105,7 +105,7 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   }
 
   private _drawItem(item: IBlockItem): HTMLElement {
-    const { label, title, subTitle } = item
+    const { label, title, subTitle, command } = item
     const name = h('div', ['big-title'], [this.vorna.i18n.t(title)], { title: subTitle })
     return h(
       'div',
@@ -113,7 +113,7 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
       [
         drawIcon(iconOfLabel(label)),
         h('div', ['description'], [name]),
-        h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(label) ?? shortcutText(item)])]),
+        h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(command) ?? shortcutText(item)])]),
       ],
       { 'data-label': label },
     )

@@ -7,6 +7,8 @@ export interface IBlockItem {
   title: string
   subTitle: string
   label: string
+  /** What a host calls it. */
+  command: string
   shortCut?: { mac: string; others: string }
   shortKeyMap?: { code: string; metaKey: boolean; shiftKey: boolean; altKey: boolean }
 }
@@ -29,20 +31,23 @@ function readKeys(keys: string): Pick<IBlockItem, 'shortCut' | 'shortKeyMap'> {
 
 export const MENU_CONFIG: readonly IBlockSection[] = MENU_SECTIONS.map((name) => ({
   name,
-  children: OFFERED_BLOCKS.filter(({ section }) => section === name).map(({ title, subTitle, label, keys }) => ({
-    title,
-    subTitle,
-    label,
-    ...(keys && readKeys(keys)),
-  })),
+  children: OFFERED_BLOCKS.filter(({ section }) => section === name).map(
+    ({ title, subTitle, label, command, keys }) => ({
+      title,
+      subTitle,
+      label,
+      command,
+      ...(keys && readKeys(keys)),
+    }),
+  ),
 }))
 export const ALL_MENU_CONFIG: readonly IBlockItem[] = MENU_CONFIG.flatMap(({ children }) => children)
 
 export const titleOf = (label: string): string => offeredAs(label)?.title ?? label
 
 export interface IShortcutOptions {
-  /** The keys that a host has given to an item's command, as people read them; without it the menus show their own. */
-  shortcutOf?: (label: string) => string
+  /** The keys that a host has given to a command, as people read them; without it the menus show their own. */
+  shortcutOf?: (command: string) => string
 }
 export const shortcutText = ({ shortCut }: Pick<IBlockItem, 'shortCut'>): string =>
   (isOsx ? shortCut?.mac : shortCut?.others) ?? ''
