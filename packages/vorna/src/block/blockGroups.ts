@@ -36,7 +36,7 @@ export interface IReadingPlace {
   letter: { path: JSONPath; offset: number; top: number } | null
 }
 
-interface IPlace {
+interface IWindowTop {
   /** The block or the list's item at the top of the window. */
   block: Parent
   share: number
@@ -89,11 +89,11 @@ export class BlockGroups {
   #fonts = 0
   /** The height of the window when it was last measured. */
   #view = innerHeight
-  #place: IPlace | null = null
+  #place: IWindowTop | null = null
   /** How many blocks came since the page was last settled. */
   #added = 0
   /** Where a jump has led. */
-  #aim: { node: TreeNode; letter: IPlace['letter']; top: number } | null = null
+  #aim: { node: TreeNode; letter: IWindowTop['letter']; top: number } | null = null
 
   constructor(private readonly page: ScrollPage) {}
 
@@ -366,7 +366,7 @@ export class BlockGroups {
    * After a jump: the items of a long list get their real heights only with the next frames, and push away what
    * stands below them.
    */
-  aim(node: TreeNode, letter: IPlace['letter'] = null) {
+  aim(node: TreeNode, letter: IWindowTop['letter'] = null) {
     this.#aimAt(node, letter)
     let frames = 0
     let lines = this.#lines
@@ -396,7 +396,7 @@ export class BlockGroups {
     this.#aim = null
   }
 
-  #aimAt(node: TreeNode, letter: IPlace['letter']) {
+  #aimAt(node: TreeNode, letter: IWindowTop['letter']) {
     this.#aim = node.isDrawn ? { node, letter, top: topNow(node, letter) } : null
   }
 
@@ -475,7 +475,7 @@ export class BlockGroups {
   // Keeping the reader's place. The browser does so when text above the window changes its height, but not
   // when all lines break anew.
 
-  #placeAt(top: number): IPlace | null {
+  #placeAt(top: number): IWindowTop | null {
     for (const group of this.#between(top, top)) {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
@@ -490,7 +490,7 @@ export class BlockGroups {
     return null
   }
 
-  #recordOf({ block, share, letter }: IPlace): IReadingPlace {
+  #recordOf({ block, share, letter }: IWindowTop): IReadingPlace {
     const outer = block.outMostBlock ?? block
     const item = outer === block ? null : outer.offset(block)
     const record = letter && { path: [...letter.content.path], offset: letter.offset, top: letter.top }
@@ -498,7 +498,7 @@ export class BlockGroups {
   }
 
   /** In a tree that may have been built anew since. */
-  #find({ offset, item, share, letter }: IReadingPlace): IPlace | null {
+  #find({ offset, item, share, letter }: IReadingPlace): IWindowTop | null {
     const outer = this.find(offset)
     const block = (item !== null && outer instanceof LongBlock && (outer.find(item) as Parent | null)) || outer
     const content = letter && this.page.queryBlock([...letter.path])
@@ -617,7 +617,7 @@ function itemAt(items: readonly Parent[], line: number): Parent | null {
   return items[low] ?? null
 }
 
-function readLetter({ domNode }: Parent, line: number): IPlace['letter'] {
+function readLetter({ domNode }: Parent, line: number): IWindowTop['letter'] {
   const letter = letterAt(domNode, line)
   const top = letter && topOfLetter(letter)
   const content = getBlock(letter?.text)
@@ -625,7 +625,7 @@ function readLetter({ domNode }: Parent, line: number): IPlace['letter'] {
   return { content, offset: letter.offset, top: top - line }
 }
 
-function topNow({ domNode }: TreeNode, letter: IPlace['letter']): number {
+function topNow({ domNode }: TreeNode, letter: IWindowTop['letter']): number {
   const top = letter?.content.isDrawn && topOfLetter({ text: letter.content.domNode, offset: letter.offset })
   return typeof top === 'number' ? top : domNode.getBoundingClientRect().top
 }

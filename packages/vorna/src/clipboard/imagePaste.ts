@@ -5,8 +5,8 @@ import { createBlock } from '../block/registry'
 import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
-import { HeldPlace } from '../selection/heldPlace'
 import { isInPlace, showImageTools } from '../selection/imageSelection'
+import { KeptSelection } from '../selection/keptSelection'
 import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
 import type { Vorna } from '../vorna'
 import type { Clipboard } from '.'
@@ -54,7 +54,7 @@ export async function resolveImageSrc({ vorna }: Clipboard, imageFile: File | nu
 const asImage = (src: string): IImageSource => ({ src, alt: '', title: '' })
 
 /** In place of the selection, whatever it spans. */
-export async function insertImageSrc(hub: Clipboard, src: string, place = new HeldPlace(hub.vorna)) {
+export async function insertImageSrc(hub: Clipboard, src: string, place = new KeptSelection(hub.vorna)) {
   const { history } = hub.vorna.editor
   await hub.uploads.add(asImage(src), (reference) => {
     place.edit(() => history.asOneStep(() => writeReference(hub.vorna, reference)))

@@ -1,7 +1,7 @@
 import type { ScrollPage } from '../block/scrollPage'
 import { cutSelection } from '../editor/cut'
 import type { Selection } from '../selection'
-import { HeldPlace } from '../selection/heldPlace'
+import { KeptSelection } from '../selection/keptSelection'
 import { CopyType, PasteType, SelectionType, type SuggestBlockedReason } from '../types'
 import { isClipboardEvent } from '../utils'
 import type { Vorna } from '../vorna'
@@ -129,7 +129,7 @@ export class Clipboard {
   }
 
   async pasteAsPlainText() {
-    const place = new HeldPlace(this.vorna)
+    const place = new KeptSelection(this.vorna)
     try {
       const text = await this._readClipboardText()
       if (this.vorna.suggestInitials) place.edit(() => this._suggestIntoSelection(text, 'paste'))

@@ -7,8 +7,8 @@ import { cutSelection } from '../editor/cut'
 import { replaceRange, toCellText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import { HeldPlace } from '../selection/heldPlace'
 import { isInPlace } from '../selection/imageSelection'
+import { KeptSelection } from '../selection/keptSelection'
 import { holdData } from '../state/heldData'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
 import { type IBlockState, PasteType, SelectionType } from '../types'
@@ -62,7 +62,7 @@ export async function pasteSelection(hub: Clipboard, event: ClipboardEvent) {
   await applyPaste(hub, { text, html, imageFile, imagePath, pasteType: hub.pasteType, language })
 }
 
-export async function pastePlainText(hub: Clipboard, text: string, place?: HeldPlace) {
+export async function pastePlainText(hub: Clipboard, text: string, place?: KeptSelection) {
   await applyPaste(hub, { text, html: '', imageFile: null, pasteType: PasteType.PASTE_AS_PLAIN_TEXT }, place)
 }
 
@@ -70,7 +70,7 @@ export async function pastePlainText(hub: Clipboard, text: string, place?: HeldP
  * Everything that takes time comes first: the host's answers and the titles of pages. Then the selection goes and
  * the paste comes in one step, in the place where it was asked for, whatever the writer has done since.
  */
-export async function applyPaste(hub: Clipboard, request: IPasteRequest, place = new HeldPlace(hub.vorna)) {
+export async function applyPaste(hub: Clipboard, request: IPasteRequest, place = new KeptSelection(hub.vorna)) {
   try {
     await pasteAt(hub, request, place)
   } finally {
@@ -78,7 +78,7 @@ export async function applyPaste(hub: Clipboard, request: IPasteRequest, place =
   }
 }
 
-async function pasteAt(hub: Clipboard, request: IPasteRequest, place: HeldPlace) {
+async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelection) {
   const { vorna, selection } = hub
   const range = placeOf(hub)
   const image = request.imagePath || (await resolveImageSrc(hub, request.imageFile))

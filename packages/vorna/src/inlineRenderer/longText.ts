@@ -37,7 +37,7 @@ const REST = 100
 const CHANGING = '.vn-image-loading, .vn-image-fail, .vn-math-render:empty, .vn-image-marked-text, .vn-reference-link'
 
 /** Some tokens that stand side by side, in an element of their own. */
-interface IRun {
+interface ITokenRun {
   element: HTMLElement
   /** The place of its first token among all, and of the first behind it. */
   start: number
@@ -53,7 +53,7 @@ interface IRun {
   drawn: readonly IInlineToken[]
 }
 
-const runs = new WeakMap<Element, { run: IRun; text: LongText }>()
+const runs = new WeakMap<Element, { run: ITokenRun; text: LongText }>()
 
 /** The texts that were drawn last: half of one may go on in another, or come back from there. */
 let latest: ReadonlyArray<WeakRef<LongText>> = []
@@ -92,9 +92,9 @@ function startObserver(): IntersectionObserver {
  */
 export class LongText {
   #tokens: readonly IInlineToken[] = []
-  #runs: readonly IRun[] = []
+  #runs: readonly ITokenRun[] = []
   /** Those that left the text last. */
-  #gone: readonly IRun[] = []
+  #gone: readonly ITokenRun[] = []
   /** The offset up to which the text is laid out; see `opening`. What follows is there, but hidden. */
   #end: number
   readonly #rest = document.createElement('span')
@@ -162,7 +162,7 @@ export class LongText {
     this.#follow(text, tokens)
     const elements = this.#runs.map(({ element }) => element)
     arrange(this.element, this.#rest.hasChildNodes() ? [...elements, this.#rest] : elements)
-    const holds = ({ start, end }: IRun, places: readonly number[]) =>
+    const holds = ({ start, end }: ITokenRun, places: readonly number[]) =>
       places.some((place) => start <= place && place < end)
     const sought = this.#runs.map((run) => holds(run, wanted))
     const isNear = this.#runs.map((run) => run.isNear)
@@ -209,7 +209,7 @@ export class LongText {
    * page be laid out for each.
    */
   #fillAround(sought: readonly boolean[], isDrawn: boolean[]) {
-    const showsSource = (run: IRun) => run.isStale && !run.element.firstElementChild
+    const showsSource = (run: ITokenRun) => run.isStale && !run.element.firstElementChild
     for (const index of this.#runs.keys()) {
       if (!sought[index] || !this.#runs.slice(Math.max(index - 1, 0), index + 2).some(showsSource)) continue
       for (const step of [-1, 1]) {
@@ -354,13 +354,13 @@ export class LongText {
    * Enter, a join and undoing either move half of a text into another one. Of what was far from the window there the
    * height is known: to lay it out takes longer than the rest of the key. What was drawn there looks the same here.
    */
-  #runsElsewhere(text: string, tokens: readonly IInlineToken[], from: number, to: number): IRun[] {
+  #runsElsewhere(text: string, tokens: readonly IInlineToken[], from: number, to: number): ITokenRun[] {
     const isMany = to - from > 2 * RUN_LENGTH.tokens
     if (!isMany && weighAll(tokens.slice(from, to)) <= 2 * RUN_LENGTH.tokens) return []
     const texts = latest.flatMap((known) => known.deref() ?? [])
     latest = [this, ...texts.filter((known) => known !== this)].slice(0, MAX_LATEST).map((known) => new WeakRef(known))
     for (const runs of texts.flatMap((known) => [known.#gone, known.#runs])) {
-      const found: IRun[] = []
+      const found: ITokenRun[] = []
       let end = to
       for (const run of runs.toReversed()) {
         const source = getTextContent(run.element, PREVIEW_CLASSES)
@@ -377,7 +377,7 @@ export class LongText {
     return []
   }
 
-  #copyRun(run: IRun, source: string, tokens: readonly IInlineToken[], start: number): IRun {
+  #copyRun(run: ITokenRun, source: string, tokens: readonly IInlineToken[], start: number): ITokenRun {
     const isStale =
       run.isStale ||
       run.drawn.length !== tokens.length ||
@@ -394,10 +394,10 @@ export class LongText {
     })
   }
 
-  #newRun(element = document.createElement('span')): IRun {
+  #newRun(element = document.createElement('span')): ITokenRun {
     element.className = 'vn-run'
     const state = { isNear: false, isStale: true, isMarked: false, isLast: false }
-    const run: IRun = { element, start: 0, end: 0, ...state, drawn: [] }
+    const run: ITokenRun = { element, start: 0, end: 0, ...state, drawn: [] }
     runs.set(element, { run, text: this })
     observer ??= startObserver()
     observer.observe(element)

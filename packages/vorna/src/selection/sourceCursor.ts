@@ -74,14 +74,14 @@ export function getCursorOffset(vorna: Vorna): IIndexCursor | null {
 // ---------------------------------------------------------------------------------------------
 // From the text to the tree
 
-interface IPlace extends ICaretOffset {
+interface IFoundCaret extends ICaretOffset {
   block: Content
 }
 
 /** What opens a block in front of its text: a marker there would turn the line into something else. */
 const BLOCK_OPENERS = /^(?:\s*>)*\s*(?:(?:[-+*]|\d{1,9}[.)])\s+)*(?:\[[ x]\]\s+)?/i
 
-function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineColumn): IPlace | null | 'outside' {
+function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineColumn): IFoundCaret | null | 'outside' {
   const text = Number.isInteger(line) ? lines[line] : undefined
   if (text === undefined) return 'outside'
   const column = _clampOffset(ch, text.length)

@@ -2,7 +2,7 @@
  * Most of a long list are items of one line, and what the lexer does for each of them takes most of the time in which
  * the list opens. It gets one that stands for a whole run; the others are read here.
  */
-import type { IBlockState } from '../types'
+import type { IBlockState, IRange } from '../types'
 import { BLOCK_LIKE } from './dialect/sourceText'
 
 /** Nobody writes it, and it leaves the text at one byte a letter. */
@@ -21,12 +21,6 @@ const ITEM = new RegExp(
   'my',
 )
 
-/** From the first word of a run to its last. */
-interface IRun {
-  start: number
-  end: number
-}
-
 /** What `read` makes of a text. */
 export function readWithRuns(
   markdown: string,
@@ -40,8 +34,9 @@ export function readWithRuns(
   return putBack(states, markdown, runs) === runs.length ? states : read(markdown)
 }
 
-function findRuns(markdown: string, fewest: number): IRun[] {
-  const runs: IRun[] = []
+/** Each from its first word to its last. */
+function findRuns(markdown: string, fewest: number): IRange[] {
+  const runs: IRange[] = []
   let before: RegExpExecArray | null = null
   let count = 0
   let start = 0
@@ -70,7 +65,7 @@ function isLike(item: RegExpExecArray, other: RegExpExecArray): boolean {
 }
 
 /** Puts the items in the place of those that stood for them. Where there is none, there is no list. */
-function putBack(states: readonly IBlockState[], markdown: string, runs: readonly IRun[]): number {
+function putBack(states: readonly IBlockState[], markdown: string, runs: readonly IRange[]): number {
   let count = 0
   for (const state of states) {
     if (!('children' in state)) continue
@@ -89,13 +84,13 @@ function putBack(states: readonly IBlockState[], markdown: string, runs: readonl
   return count
 }
 
-function runOf(item: IBlockState, runs: readonly IRun[]): IRun | undefined {
+function runOf(item: IBlockState, runs: readonly IRange[]): IRange | undefined {
   const [only, ...others] = 'children' in item ? item.children : []
   if (only?.name !== 'paragraph' || !only.text.startsWith(MARK) || others.length > 0) return
   return runs[Number(only.text.slice(MARK.length))]
 }
 
-function addItems(items: IBlockState[], markdown: string, { start, end }: IRun): void {
+function addItems(items: IBlockState[], markdown: string, { start, end }: IRange): void {
   ITEM.lastIndex = markdown.lastIndexOf('\n', start) + 1
   while (ITEM.lastIndex < end) {
     const { 4: box, 5: text = '' } = ITEM.exec(markdown)!

@@ -52,7 +52,7 @@ const TEXT_MARKER_REG =
 const FIRST_MARKER_REG = /^ {0,3}(?:#{1,6}(?=\s|$)|>|(?:[*+-]|\d{1,9}[.)])(?= )) */
 
 /** A place in a content that outlives the blocks around it. */
-interface IPlace {
+interface ITypedCaret {
   content: Content
   start: number
   end: number
@@ -81,7 +81,7 @@ export function convertTypedText(content: Format) {
   const cursor = content.getCursor()
   if (content.isContinued && cursor?.isCollapsed && takeRepeatedMarker(content, cursor.start.offset)) return
   const { length } = content.text
-  let place: IPlace = { content, start: cursor?.start.offset ?? length, end: cursor?.end.offset ?? length }
+  let place: ITypedCaret = { content, start: cursor?.start.offset ?? length, end: cursor?.end.offset ?? length }
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
     place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
   }
@@ -128,7 +128,7 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
 }
 
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
-function spelledText({ content: { text, parent: block }, start }: IPlace): string {
+function spelledText({ content: { text, parent: block }, start }: ITypedCaret): string {
   const hideMarker = (marker: string, at: number) => {
     const isTyped = marker.endsWith(' ') && at < start && start <= at + marker.length
     return isTyped ? marker : '.'.repeat(marker.length)
@@ -139,7 +139,7 @@ function spelledText({ content: { text, parent: block }, start }: IPlace): strin
   return spelled.replace(FIRST_MARKER_REG, (marker) => (start <= marker.length ? marker : '.'.repeat(marker.length)))
 }
 
-function convertOnce(place: IPlace): IPlace | null {
+function convertOnce(place: ITypedCaret): ITypedCaret | null {
   const { content } = place
   const block = content.parent
   if (!block || content.autoPairType !== 'format') return null
@@ -182,14 +182,14 @@ const ALL_UPDATES_REG = new RegExp(INLINE_UPDATE_REG.source, `${flags}g`)
  * Whether the text has more than the one marker that can have been typed. It comes from elsewhere then: bullets of another
  * program were replaced by dashes, or it belongs to a document that opened as plain text.
  */
-function spellsSeveral(place: IPlace, first: RegExpExecArray): boolean {
+function spellsSeveral(place: ITypedCaret, first: RegExpExecArray): boolean {
   const isTyped = place.start <= first.index + first[0].length
   const [, second] = (isTyped ? spelledText(place) : place.content.text).matchAll(ALL_UPDATES_REG)
   return second !== undefined
 }
 
 /** Such a text becomes what it is in a document. */
-function readAnew({ content, start, end }: IPlace, block: Parent): IPlace | null {
+function readAnew({ content, start, end }: ITypedCaret, block: Parent): ITypedCaret | null {
   const { vorna, jsonState, text } = content
   const blocks = jsonState.markdownToState(text).map((state) => createBlock(vorna, state))
   const [first] = blocks
@@ -204,7 +204,7 @@ function readAnew({ content, start, end }: IPlace, block: Parent): IPlace | null
 }
 
 /** Blanks that Tab has put before a text make no code of it while the text is written, but hide no marker either. */
-function convertBehindTab({ content, start, end }: IPlace, blanks: number): IPlace | null {
+function convertBehindTab({ content, start, end }: ITypedCaret, blanks: number): ITypedCaret | null {
   const text = content.text.slice(blanks)
   if (NO_TASK_REG.exec(text)?.index !== 0) return null
   content.text = text
@@ -213,7 +213,7 @@ function convertBehindTab({ content, start, end }: IPlace, blanks: number): IPla
 }
 
 /** Puts the new block where the old one stands, and gives the caret's place in it. */
-function rebuild({ content, start, end }: IPlace, old: Parent, plan: IRebuild): IPlace {
+function rebuild({ content, start, end }: ITypedCaret, old: Parent, plan: IRebuild): ITypedCaret {
   const { before = [], after = [], shift = 0, rest = Number.POSITIVE_INFINITY } = plan
   const { vorna } = content
   const container = old.parent
@@ -241,7 +241,7 @@ function checkText(block: Parent | null) {
 }
 
 /** The lines before and after the first one that a pattern accepts. */
-function around(place: IPlace, pattern: RegExp) {
+function around(place: ITypedCaret, pattern: RegExp) {
   const lines = place.content.text.split('\n')
   const index = spelledText(place)
     .split('\n')
@@ -252,7 +252,7 @@ function around(place: IPlace, pattern: RegExp) {
   return { before, line, after: lines.slice(index + 1), start, rest: start + line.length + 1 }
 }
 
-function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlace | null {
+function convertToAtxHeading(place: ITypedCaret, block: Parent, level: number): ITypedCaret | null {
   const old = block.getState()
   const isSame = old.name === 'atx-heading' && old.meta.level === level
   // A heading has one line, but a text of several may have joined it.
@@ -267,13 +267,13 @@ function convertToAtxHeading(place: IPlace, block: Parent, level: number): IPlac
   })
 }
 
-function convertToThematicBreak(place: IPlace, block: Parent): IPlace | null {
+function convertToThematicBreak(place: ITypedCaret, block: Parent): ITypedCaret | null {
   if (block.blockName === 'thematic-break') return null
   const { before, line, after, start, rest } = around(place, BREAK_LINE_REG)
   return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start, rest })
 }
 
-function convertToSetextHeading(place: IPlace, block: Parent, underline: string): IPlace | null {
+function convertToSetextHeading(place: ITypedCaret, block: Parent, underline: string): ITypedCaret | null {
   const level = underline.startsWith('=') ? 1 : 2
   const old = block.getState()
   if (old.name === 'setext-heading' && old.meta.level === level) return null
@@ -283,7 +283,7 @@ function convertToSetextHeading(place: IPlace, block: Parent, underline: string)
 }
 
 /** The last line with a marker opens the item. */
-function convertToList(place: IPlace, block: Parent): IPlace {
+function convertToList(place: ITypedCaret, block: Parent): ITypedCaret {
   const { vorna, text } = place.content
   const lines = text.split('\n')
   const index = spelledText(place)
@@ -316,7 +316,7 @@ function convertToList(place: IPlace, block: Parent): IPlace {
 }
 
 /** Only the item that the text opens changes its kind: the list is split around it. */
-function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
+function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const { content } = place
   const item = block.parent
   const list = item?.parent
@@ -336,7 +336,7 @@ function convertToTaskList(place: IPlace, block: Parent): IPlace | null {
   return target && { content: target, start: move(place.start), end: move(place.end) }
 }
 
-function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
+function convertToBlockQuote(place: ITypedCaret, block: Parent): ITypedCaret {
   const { before, line, after, start } = around(place, QUOTE_LINE_REG)
   const rest = line.replace(QUOTE_LINE_REG, '')
   const lines = [rest, ...after]
@@ -356,7 +356,7 @@ function convertToBlockQuote(place: IPlace, block: Parent): IPlace {
  * A label that is typed at the start of a paragraph makes a note of it. In a new paragraph of a note it begins the next
  * note, which takes what follows along.
  */
-function convertToNote(place: IPlace, block: Parent): IPlace | null {
+function convertToNote(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const { content, start, end } = place
   const note = block.parent
   const [label = '', identifier] = NOTE_REG.exec(content.text) ?? []
@@ -376,7 +376,7 @@ function convertToNote(place: IPlace, block: Parent): IPlace | null {
   return target && { content: target, start: move(start), end: move(end), ignoresSpace: true }
 }
 
-function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {
+function convertToIndentedCodeBlock(place: ITypedCaret, block: Parent): ITypedCaret {
   const lines = place.content.text.split('\n')
   const end = lines.findIndex((line) => !line.startsWith('    '))
   const code = end < 0 ? lines : lines.slice(0, end)
@@ -389,7 +389,7 @@ function convertToIndentedCodeBlock(place: IPlace, block: Parent): IPlace {
 }
 
 /** A heading or a break whose text has lost its marker. */
-export function convertToParagraph(place: IPlace, block: Parent, force = false): IPlace | null {
+export function convertToParagraph(place: ITypedCaret, block: Parent, force = false): ITypedCaret | null {
   if (!force && (block.blockName === 'setext-heading' || block.blockName === 'paragraph')) return null
   return rebuild(place, block, { state: paragraph(place.content.text) })
 }

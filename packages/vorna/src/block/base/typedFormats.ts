@@ -1,7 +1,7 @@
 import type { IRange } from '../../types'
 
 /** A text with a caret in it. */
-interface IPlace {
+interface ICaretInText {
   text: string
   offset: number
 }
@@ -23,7 +23,7 @@ export class TypedFormats {
   private _open: ITypedFormat[] = []
 
   /** A command has turned the first text into the second one. */
-  begin(type: string, { text: old, offset }: IPlace, { text, offset: start }: IPlace) {
+  begin(type: string, { text: old, offset }: ICaretInText, { text, offset: start }: ICaretInText) {
     const end = start + text.length - old.length - (start - offset)
     if (start <= offset || text.slice(0, offset) + text.slice(end) !== old) return
     this._open.push({ type, start, opening: text.slice(offset, start), closing: text.slice(start, end) })
@@ -45,14 +45,17 @@ export class TypedFormats {
   }
 
   /** The text with the caret behind the format, and behind those that began in it; all of them without a type. */
-  end(place: IPlace, type?: string): IPlace | null {
+  end(place: ICaretInText, type?: string): ICaretInText | null {
     const index = type === undefined ? 0 : this._open.findLastIndex((format) => format.type === type)
     const ended = index < 0 ? [] : this._open.splice(index)
-    return ended.reduceRight<IPlace | null>((at, format) => at && leave(at, format), ended.length > 0 ? place : null)
+    return ended.reduceRight<ICaretInText | null>(
+      (at, format) => at && leave(at, format),
+      ended.length > 0 ? place : null,
+    )
   }
 
   /** Markers do not hold beside white space: a space that is typed first goes before them. */
-  typeSpace({ text, offset }: IPlace): IPlace | null {
+  typeSpace({ text, offset }: ICaretInText): ICaretInText | null {
     const last = this._open.at(-1)
     if (offset - 1 !== last?.start) return null
     let { start } = last
@@ -68,7 +71,7 @@ function emptyMarkers(text: string, format: ITypedFormat | undefined): IRange | 
   return isEmpty ? { start: start - opening.length, end: start + closing.length } : null
 }
 
-function leave({ text, offset }: IPlace, { start, opening, closing }: ITypedFormat): IPlace | null {
+function leave({ text, offset }: ICaretInText, { start, opening, closing }: ITypedFormat): ICaretInText | null {
   const before = text.slice(0, start)
   const after = text.slice(offset)
   if (offset < start || !before.endsWith(opening) || !after.startsWith(closing)) return null

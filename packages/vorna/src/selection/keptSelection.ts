@@ -11,7 +11,7 @@ interface IEnd {
 }
 
 /** The selection of this moment. It moves along with the edits of its document until it is released. */
-export class HeldPlace {
+export class KeptSelection {
   #anchor: IEnd | null = null
   #focus: IEnd | null = null
   readonly #documentId: string | undefined
@@ -67,7 +67,7 @@ export class HeldPlace {
   /** Edits here, and leaves the writer where he is by now. */
   edit(run: () => void) {
     const { vorna } = this
-    const caret = new HeldPlace(vorna)
+    const caret = new KeptSelection(vorna)
     const hasMoved = !this.#isAt(caret)
     try {
       if (hasMoved) this.select()
@@ -78,7 +78,7 @@ export class HeldPlace {
     }
   }
 
-  #isAt(other: HeldPlace): boolean {
+  #isAt(other: KeptSelection): boolean {
     return isSame(this.#anchor, other.#anchor) && isSame(this.#focus, other.#focus)
   }
 }
