@@ -221,6 +221,15 @@ export class Vorna {
   }
 
   /**
+   * The text that another hand has made of the document. No undo step brings the old one back, and caret and window
+   * stay at their words.
+   */
+  followContent(markdown: string) {
+    this.flush()
+    this.editor.followContent(markdown)
+  }
+
+  /**
    * For a document that went to another folder. It is as if it had always had these addresses: whoever takes back
    * an edit keeps his pictures.
    */

@@ -12,6 +12,8 @@ import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { isInPlace } from '../selection/imageSelection'
+import { movedOffset, movedSelection } from '../selection/movedPlace'
+import { changeOperation } from '../state/changeOperation'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import {
@@ -309,6 +311,36 @@ export class Editor {
     this.jsonState.dispatch(operation, source)
     this._rebuild()
     this.restoreSelection(selection, true)
+  }
+
+  followContent(markdown: string) {
+    const { jsonState, history, selection, scrollPage } = this
+    const before = jsonState.state
+    // What no text can say, such as an empty paragraph that was just begun, is no change of theirs.
+    const read = jsonState.markdownToState(jsonState.getMarkdown())
+    const change = JSONState.transform(
+      changeOperation(read, jsonState.markdownToState(markdown)),
+      changeOperation(read, before),
+      'left',
+    )
+    if (!change || !scrollPage) return
+    const live = selection.getPlace()
+    const { anchorBlock, anchor } = selection
+    const text = anchorBlock?.text ?? ''
+    history.passBy(change)
+    scrollPage.keepPlace(() => {
+      history.suppressRecording(() => jsonState.dispatch(change, 'api'))
+      try {
+        drop(pick(scrollPage, change), change, this.vorna)
+      } catch (error) {
+        debug.error('another text does not fit the tree; rebuilding from state: ', error)
+        this._rebuild()
+      }
+      if (live) this.restoreSelection(movedSelection(live, before, jsonState.state), true)
+      // The focus is elsewhere, and comes back to the same words.
+      else if (anchorBlock?.outMostBlock && anchor)
+        selection.keepPlace(anchorBlock, movedOffset(text, anchorBlock.text, anchor.offset))
+    })
   }
 
   /** Another document: its own undo history begins empty, and edits that still waited are dropped. */

@@ -124,6 +124,19 @@ it('undoes what still waits for its frame, and loses what could be redone', () =
   expect(writer.document).toBe('ab')
 })
 
+it('what comes to nothing leaves what could be redone', () => {
+  const writer = new Writer('a')
+  writer.type('b').wait(1500)
+  writer.history.undo()
+  const { jsonState } = writer.engine.editor
+  jsonState.editOperation([0, 'text'], [1, '****'])
+  writer.engine.frame()
+  writer.history.inNewestStep(() => jsonState.editOperation([0, 'text'], [1, { d: '****' }]))
+  expect(writer.history.canUndo).toBe(false)
+  writer.history.redo()
+  expect(writer.document).toBe('ab')
+})
+
 it('restores the caret of the change before', () => {
   const writer = new Writer().type('a').wait(1500).type('b').wait(1500).type('c')
   writer.undoAll()

@@ -1,4 +1,5 @@
 import { isEqual, partition } from 'es-toolkit'
+import { type } from 'ot-json1'
 import { PARSE_AFFECTING_OPTIONS } from '../config'
 import type {
   IBlockState,
@@ -13,7 +14,7 @@ import type { Vorna } from '../vorna'
 import { copyOf } from './copy'
 import { replaceRun, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
-import { isEmptyOperation } from './operations'
+import { applyOperation, isEmptyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 const debug = namespace('history:')
@@ -46,6 +47,8 @@ export class History {
   /** The next change belongs to the newest step, whatever comes between. */
   #isContinued = false
   #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
+  /** What could be redone before the open step began: when that comes to nothing, it can be again. */
+  #undone: IHistoryEntry[] = []
   /** The document that a restored history was made for, until this one has been read to its end. */
   #left: readonly IBlockState[] | null = null
 
@@ -74,13 +77,11 @@ export class History {
   #record({ op, source, prevState }: IJsonChange) {
     if (this._ignoreChange || isEmptyOperation(op)) return
     if (this._options.userOnly && source !== 'user') {
-      this._stack.undo = transformStack(this._stack.undo, op)
-      this._stack.redo = transformStack(this._stack.redo, op)
+      this.passBy(op)
       return
     }
 
     const previous = this.#readSelection()
-    this._stack.redo = []
     let operation = JSONState.invert(op, prevState)
     let selection = previous
     const now = Date.now()
@@ -91,10 +92,15 @@ export class History {
       selection = open.selection
     }
     if (!open || this.#isContinued) this._lastRecorded = now
+    if (!open || this.canRedo) this.#undone = open ? [] : this._stack.redo
+    this._stack.redo = []
     this.#isContinued = false
-    // A step that cancels out leaves the top to an older one, which later changes must not join.
-    if (isEmptyOperation(operation)) this.cutoff()
-    else this.#push({ operation, selection })
+    if (isEmptyOperation(operation)) {
+      // An older step is on top now, which later changes must not join.
+      this.cutoff()
+      this._stack.redo = this.#undone
+      this.#undone = []
+    } else this.#push({ operation, selection })
   }
 
   #push(entry: IHistoryEntry) {
@@ -132,10 +138,12 @@ export class History {
     editor.jsonState.flush()
     const { state } = editor.jsonState
     this.#isContinued = false
+    this.#undone = []
     const entry = this._stack[from].pop()
     if (!entry) return
     const { operation, selection, rebuild } = entry
     try {
+      if (isHollow(applyOperation(state, operation), state)) throw new Error('Nothing would be left of a block')
       const inverse = JSONState.invert(operation, state)
       this._stack[to].push({ operation: inverse, selection: this.#currentSelection(), ...(rebuild && { rebuild }) })
       this._lastRecorded = 0
@@ -232,8 +240,21 @@ export class History {
     }
   }
 
+  /**
+   * Somebody else has changed the document, unrecorded. No step brings that back: undo and redo lead past it, to the
+   * writer's own edits.
+   */
+  passBy(change: IStateOperation) {
+    const { undo, redo } = this._stack
+    this._stack = { undo: transformStack(undo, change), redo: transformStack(redo, change) }
+    this.#undone = transformStack(this.#undone, change)
+    this._selectionStack = this._selectionStack.map((selection) => moveBehind(selection, change))
+    this.cutoff()
+  }
+
   clear() {
     this._stack = { undo: [], redo: [] }
+    this.#undone = []
     this._selectionStack = []
     this._lastRecorded = 0
     this._ignoreChange = false
@@ -336,6 +357,14 @@ function joined(steps: readonly IHistoryEntry[]): IHistoryEntry | null {
   return isEmptyOperation(operation) ? null : { ...oldest, operation, ...(rebuild && { rebuild }) }
 }
 
+/** A step that others have overtaken can take out the last item of a list of which they have removed the rest. */
+function isHollow(next: readonly IBlockState[], before: readonly IBlockState[]): boolean {
+  const known = new Set(before)
+  const isEmpty = (block: IBlockState): boolean =>
+    'children' in block && (block.children.length === 0 || block.children.some(isEmpty))
+  return next.length === 0 || next.some((block) => !known.has(block) && isEmpty(block))
+}
+
 /** A live block would keep its whole tree in memory; its path finds it again. */
 function withoutBlocks(selection: IHistorySelection | null | undefined): IHistorySelection | null {
   if (!selection) return null
@@ -357,7 +386,18 @@ function transformStack(stack: readonly IHistoryEntry[], change: IStateOperation
   for (const entry of stack.toReversed()) {
     const operation = JSONState.transform(entry.operation, running, 'left')
     running = JSONState.transform(running, entry.operation, 'right')
-    if (!isEmptyOperation(operation)) moved.unshift({ ...entry, operation })
+    if (!isEmptyOperation(operation))
+      moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running) })
   }
   return moved
+}
+
+/** Null where its text has gone. */
+function moveBehind(selection: IHistorySelection | null, change: IStateOperation): IHistorySelection | null {
+  if (!selection || isEmptyOperation(change)) return selection
+  const [anchor, focus] = [selection.anchor, selection.focus].map(({ path, offset }) => {
+    const place = type.transformPosition([...path, offset], change)
+    return place && { path: place.slice(0, -1), offset: Number(place.at(-1)) }
+  })
+  return anchor && focus ? { ...selection, anchor, focus } : null
 }
