@@ -2,14 +2,7 @@
  * The records that the main process and the pages hand each other. Everything here is plain data:
  * it crosses between processes as a copy.
  */
-import type {
-  IBlockState,
-  IDiagramPicture,
-  IDrawnPicture,
-  IIndexCursor,
-  IPublicCursorInput,
-  IReadingPlace,
-} from 'vorna'
+import type { IDiagramPicture, IDrawnPicture, IIndexCursor, IPublicCursorInput, IReadingPlace } from 'vorna'
 
 /** "cr" only for a file that has it already. */
 export type LineEnding = 'lf' | 'crlf' | 'cr'
@@ -364,7 +357,6 @@ export interface IFileState {
   lineEnding: LineEnding
   trimTrailingNewline: TrailingNewline
   adjustLineEndingOnSave: boolean
-  history: TabHistory
   cursor: TabCursor | null
   wordCount: WordCount
   searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
@@ -372,15 +364,6 @@ export interface IFileState {
   readingPlace?: IReadingPlace
   vornaIndexCursor: IIndexCursor | null
   notifications: TabNotification[]
-  /** Content id of the text that is on disk; -1 when none is known to be. */
-  lastSavedHistoryId: number
-  blocks?: IBlockState[]
-}
-export interface TabHistory {
-  stack: Array<{ id: number }>
-  index: number
-  lastEditIndex?: number
-  lastInitIndex?: number
 }
 export interface TabNotification {
   msg: string

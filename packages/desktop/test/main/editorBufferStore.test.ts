@@ -51,8 +51,9 @@ it('puts long texts together again from what has changed in them', async () => {
   const win = openWindow()
   setRestoreBufferId(win, 'a')
   const tab = (id: string, markdown: string) => ({ id, filename: id, markdown })
+  const documents = ['1', '2', '3'].map((id) => ({ id }))
   const send = async (...tabs: ReturnType<typeof tab>[]) => {
-    const sent = withoutKnownTexts({ version: 1, tabs } as BufferedState)
+    const sent = withoutKnownTexts({ version: 1, tabs } as BufferedState, documents)
     expect(await receive(win, 'update-buffer-state', sent)).toBe(true)
     expect(store.readBufferStoreFile(file('a')).tabs).toEqual(tabs)
     return JSON.stringify(sent).length
@@ -66,9 +67,9 @@ it('puts long texts together again from what has changed in them', async () => {
   await send(tab('1', book), tab('3', ''))
 
   // Whatever went wrong on the way, nothing is made up, and the next state is whole.
-  const lost = withoutKnownTexts({ version: 1, tabs: [tab('1', edited)] } as BufferedState)
+  const lost = withoutKnownTexts({ version: 1, tabs: [tab('1', edited)] } as BufferedState, documents)
   await expect(receive(openWindow(), 'update-buffer-state', lost)).rejects.toThrow('not known')
-  forgetKnownTexts()
+  forgetKnownTexts(documents)
   await send(tab('1', edited))
 })
 

@@ -1,29 +1,25 @@
 /** The two views of a document as the stores know them: by bus events and commits. */
-import type { IHistorySnapshot } from 'vorna'
 import { bus, type FileChange } from '../../src/renderer/src/bus'
 import type { useEditorStore } from '../../src/renderer/src/store/editor'
-import {
-  engineHistoryByTab,
-  getSyntheticHistory,
-  makeSyntheticHistory,
-  resetSyntheticHistory,
-} from '../../src/renderer/src/util/contentIds'
 
 type EditorStore = ReturnType<typeof useEditorStore>
+
+interface Left {
+  text: string
+  undoTexts: string[]
+}
 
 /** The rendered editor: typing waits for a frame or a flush, and undo steps are texts. */
 export class RenderedView {
   text = ''
+  private id = ''
   private undoTexts: string[] = []
   private queued: string | null = null
+  private readonly left = new Map<string, Left>()
 
   constructor(private readonly store: EditorStore) {
     bus.on('flush-active-editor', () => this.frame())
     bus.on('file-changed', (change) => this.show(change))
-    bus.on('file-loaded', ({ id, markdown }) => {
-      this.load(markdown, [])
-      resetSyntheticHistory(id, markdown)
-    })
   }
 
   type(text: string): void {
@@ -49,38 +45,33 @@ export class RenderedView {
     this.text = text
     this.commit()
   }
-  private load(text: string, undoTexts: string[]): void {
+  /** No step leads back behind another program's text. Here it ends all, since steps are whole texts. */
+  private follow(text: string): void {
+    if (text === this.text) return
     this.text = text
-    this.undoTexts = undoTexts
-    this.queued = null
+    this.undoTexts = []
+    this.commit()
   }
-  private show({ id, markdown = '', cursor, history, vornaIndexCursor, isReload }: FileChange): void {
-    if (vornaIndexCursor && !cursor && !history) this.replace(markdown)
-    else if (isReload) {
-      resetSyntheticHistory(id, markdown)
-      this.replace(markdown)
-    } else {
-      const kept = engineHistoryByTab.get(id) as unknown as string[] | undefined
-      this.load(markdown, [...(kept ?? [])])
-      getSyntheticHistory(id, markdown)
+  private show({ id, markdown = '', isUntouched, isReload, isChosen }: FileChange): void {
+    // It begins with the current tab.
+    this.id ||= id
+    if (isUntouched !== undefined || isChosen) this.replace(markdown)
+    else if (isReload) this.follow(markdown)
+    else if (id !== this.id || markdown !== this.text) {
+      this.left.set(this.id, { text: this.text, undoTexts: this.undoTexts })
+      const { text, undoTexts } = this.left.get(id) ?? { text: markdown, undoTexts: [] }
+      Object.assign(this, { id, text, undoTexts, queued: null })
+      this.follow(markdown)
     }
   }
   private commit(): void {
-    const id = this.store.currentFile?.id
-    if (!id) return
-    engineHistoryByTab.set(id, [...this.undoTexts] as unknown as IHistorySnapshot)
-    this.store.LISTEN_FOR_CONTENT_CHANGE({
-      id,
-      markdown: this.text,
-      history: makeSyntheticHistory(id, this.text),
-      toc: [],
-    })
+    this.store.LISTEN_FOR_CONTENT_CHANGE({ id: this.id, markdown: this.text, toc: [] })
   }
 }
 
 const caret = { anchor: { line: 0, ch: 0 }, focus: { line: 0, ch: 0 } }
 
-/** The source view, laid over the rendered one: every change is committed at once, without an id. */
+/** The source view, laid over the rendered one: every change is committed at once. */
 export class SourceView {
   text: string
   private tabId: string
@@ -107,6 +98,6 @@ export class SourceView {
   leave(): void {
     bus.off('file-changed', this.handler)
     bus.off('file-loaded', this.handler)
-    bus.emit('file-changed', { id: this.tabId, markdown: this.text, vornaIndexCursor: caret })
+    bus.emit('file-changed', { id: this.tabId, markdown: this.text, vornaIndexCursor: caret, isUntouched: false })
   }
 }

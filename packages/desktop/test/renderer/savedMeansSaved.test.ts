@@ -279,14 +279,25 @@ const journeys: Record<string, Journey> = {
     },
     ends: ['one two', false],
   },
-  'a changed file is reloaded at once, then undone': {
+  'a changed file is reloaded at once, which no undo takes back': {
     settings: { autoSave: true },
     steps({ view }) {
       outsideChange('/a.md', 'outside')
       expect(view.text).toBe('outside')
       view.undo()
     },
-    ends: ['one', false],
+    ends: ['outside', true],
+  },
+  'the own text is given up for another one, and taken back': {
+    steps({ view, store }) {
+      view.type(' two')
+      view.frame()
+      outsideChange('/a.md', 'outside')
+      store.currentFile?.notifications[0]?.action(true)
+      expect(store.currentFile).toMatchObject({ markdown: 'outside', isSaved: true })
+      view.undo()
+    },
+    ends: ['one two', false],
   },
   'a changed file is reloaded in the background': {
     settings: { autoSave: true },

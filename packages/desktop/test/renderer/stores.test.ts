@@ -74,7 +74,7 @@ describe('tabs', () => {
 
   test('shows the unsaved tab that is asked about when all are closed', () => {
     const { store, tab } = openTabs
-    for (const path of ['/B', '/D']) tab(path).isSaved = false
+    for (const path of ['/B', '/D']) tab(path).mustWrite = true
     store.CLOSE_ALL_TABS()
     expect(store.currentFile?.filename).toBe('B')
     const asked = main.sent.flatMap(([channel, documents]) =>

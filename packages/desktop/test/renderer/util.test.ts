@@ -3,7 +3,6 @@ import { describe, expect, test } from 'vitest'
 import { wordCount } from 'vorna/utils'
 import type { WatcherFileEntry } from '../../src/common/records'
 import { locateMatch } from '../../src/renderer/src/components/sideBar/openMatch'
-import { hashContent, SyntheticHistory } from '../../src/renderer/src/util/contentIds'
 import { delay } from '../../src/renderer/src/util/delay'
 import {
   addDirectory,
@@ -18,32 +17,6 @@ import {
 import { adjustCursor, getNearestAvailableCursor } from '../../src/renderer/src/util/sourceCaret'
 import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src/renderer/src/util/tocTree'
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
-
-describe('content ids', () => {
-  test.for([
-    ['', 0xcbf29ce484222325n],
-    ['abc', 0xe71fa2190541574bn],
-    ['abc\r\n\n', 0xe71fa2190541574bn],
-    ['\u20ac', 0xaf44214c85cc01cbn],
-  ] as const)('%j has the published hash', ([text, hash]) => {
-    expect(hashContent(text)).toBe(hash)
-  })
-
-  test('a text seen again gets its first id; line ends at the end do not count', () => {
-    const tracker = new SyntheticHistory('base\n')
-    expect(['base', 'base\n\n', 'A', 'AB', 'ABC', 'A'].map((text) => tracker.idFor(text))).toEqual([0, 0, 1, 2, 3, 1])
-  })
-
-  test('a long text is recognised when it was the baseline or was written to disk', () => {
-    const book = 'x'.repeat(300_000)
-    const tracker = new SyntheticHistory(book)
-    const written = tracker.keep(`${book}written`)
-    const ids = [`${book}!`, `${book}?`, `${book}written`, `${book}writteN`, book].map((text) => tracker.idFor(text))
-    expect(new Set(ids).size).toBe(5)
-    expect(ids[2]).toBe(written)
-    expect(ids[4]).toBe(0)
-  })
-})
 
 test.for([
   ['', 0, 0, 0],

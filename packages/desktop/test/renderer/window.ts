@@ -1,8 +1,8 @@
 import './fakeBridge'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, vi } from 'vitest'
-import type { IFileState } from '../../src/common/records'
 import { bus } from '../../src/renderer/src/bus'
+import type { OpenDocument } from '../../src/renderer/src/documents/openDocument'
 import { useEditorStore } from '../../src/renderer/src/store/editor'
 import { installListeners } from '../../src/renderer/src/store/listeners'
 import { usePreferencesStore } from '../../src/renderer/src/store/preferences'
@@ -24,13 +24,13 @@ export function openWindow(settings: Record<string, unknown> = {}) {
     store,
     view,
     preferences,
-    open(pathname: string, markdown: string): IFileState {
+    open(pathname: string, markdown: string): OpenDocument {
       main.push('ov::open-new-tab', main.document(pathname, markdown), {}, true)
       const tab = store.currentFile
       if (!tab) throw new Error('No tab was opened.')
       return tab
     },
-    tab(pathname: string): IFileState {
+    tab(pathname: string): OpenDocument {
       const tab = store.tabs.find((candidate) => candidate.pathname === pathname)
       if (!tab) throw new Error(`No tab has the path "${pathname}".`)
       return tab

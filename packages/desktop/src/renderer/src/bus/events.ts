@@ -2,17 +2,9 @@
  * Every event of the page's bus with its payload. Twins of main-process channels keep the channel's
  * name, so that one handler serves the menu, the command palette and the toolbar.
  */
-import type { IBlockState, IIndexCursor, SuggestBlockedReason } from 'vorna'
+import type { IIndexCursor, SuggestBlockedReason } from 'vorna'
 import type { EditAction, ReviewAction } from '../../../common/channels'
-import type {
-  ExportType,
-  LineEnding,
-  RawDocument,
-  TabCursor,
-  TabHistory,
-  TrailingNewline,
-  ViewMode,
-} from '../../../common/records'
+import type { ExportType, LineEnding, RawDocument, TabCursor, TrailingNewline, ViewMode } from '../../../common/records'
 
 /** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
 export interface FileChange {
@@ -21,14 +13,15 @@ export interface FileChange {
   markdown?: string
   cursor?: TabCursor | null
   vornaIndexCursor?: IIndexCursor | null
-  renderCursor?: true
-  history?: TabHistory
-  /** Back from the plain text, in which nobody has written or moved the caret. */
+  /** Back from the plain text: whether nobody has written or moved the caret there. */
   isUntouched?: boolean
   scrollTop?: number
-  blocks?: IBlockState[]
-  /** The text was read again from disk: it is the tab's new clean baseline. */
+  /** Another program has changed the text. */
   isReload?: true
+  /** The writer has given up his own text for that, which he can take back. */
+  isChosen?: true
+  /** The text until then. */
+  before?: string
   /** In a text read again, nothing but addresses differs, in this way: that is no step of the writer's. */
   changeAddress?: (address: string) => string
 }

@@ -5,6 +5,7 @@
  */
 import { toRaw, watch } from 'vue'
 import type { BufferedRestoreWarning, BufferedState, BufferedTabState, IFileState } from '../../../common/records'
+import type { OpenDocument } from '../documents/openDocument'
 import { ipc } from '../services/bridge'
 import { forgetKnownTexts, withoutKnownTexts } from './knownTexts'
 import { useLayoutStore } from './layout'
@@ -76,7 +77,9 @@ export function createBufferedEditorState(state: EditorStateSource | null | unde
 }
 
 let createDocumentsPart: () => EditorPart | null = () => null
-export function keepDocuments(createPart: () => EditorPart | null): void {
+let openDocuments: () => readonly OpenDocument[] = () => []
+export function keepDocuments(documents: typeof openDocuments, createPart: typeof createDocumentsPart): void {
+  openDocuments = documents
   createDocumentsPart = createPart
 }
 
@@ -103,9 +106,9 @@ export async function sendBufferedState(): Promise<boolean> {
   if (!state) return false
   sentTextChanges = textChanges
   try {
-    return await ipc.invoke('update-buffer-state', withoutKnownTexts(state))
+    return await ipc.invoke('update-buffer-state', withoutKnownTexts(state, openDocuments()))
   } catch (error) {
-    forgetKnownTexts()
+    forgetKnownTexts(openDocuments())
     throw error
   }
 }

@@ -3,26 +3,23 @@
  * went to the main process with the last state, only what has changed since follows.
  */
 import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../../../common/records'
+import type { OpenDocument } from '../documents/openDocument'
 import { findChange } from '../util/commonEnds'
 
-/** By tab, as the main process has them. */
-let knownTexts = new Map<string, string>()
+type Known = Pick<OpenDocument, 'id' | 'keptText'>
 
-export function withoutKnownTexts(state: BufferedState): SentBufferedState {
-  const known = knownTexts
-  knownTexts = new Map()
+export function withoutKnownTexts(state: BufferedState, documents: readonly Known[]): SentBufferedState {
   const tabs = state.tabs.map((tab) => {
-    const { id, markdown } = tab
-    if (markdown.length < LONG_TEXT) return tab
-    knownTexts.set(id, markdown)
-    const old = known.get(id)
-    if (old === undefined) return tab
-    return { ...tab, markdown: '', change: findChange(old, markdown) }
+    const document = documents.find(({ id }) => id === tab.id)
+    const known = document?.keptText
+    const isLong = tab.markdown.length >= LONG_TEXT
+    if (document) document.keptText = isLong ? tab.markdown : undefined
+    return isLong && known !== undefined ? { ...tab, markdown: '', change: findChange(known, tab.markdown) } : tab
   })
   return { ...state, tabs }
 }
 
 /** The next state carries its texts whole. */
-export function forgetKnownTexts(): void {
-  knownTexts.clear()
+export function forgetKnownTexts(documents: readonly Known[]): void {
+  for (const document of documents) document.keptText = undefined
 }

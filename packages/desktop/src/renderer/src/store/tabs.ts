@@ -1,4 +1,4 @@
-/** One record per open document: its template, and the constructors of new ones. */
+/** The template of an open document's record, and the constructors of new ones. */
 import { wordCount } from 'vorna/utils'
 import {
   FILE_CHANGED,
@@ -7,10 +7,10 @@ import {
   type SaveOptions,
   type TabNotification,
 } from '../../../common/records'
+import { createOpenDocument, type OpenDocument } from '../documents/openDocument'
 import { getUniqueId } from '../util/uniqueId'
 
-type TemplateKey = Exclude<keyof IFileState, 'id' | 'lastSavedHistoryId' | 'blocks'>
-type Template = Pick<IFileState, TemplateKey>
+type Template = Omit<IFileState, 'id'>
 
 export const defaultFileStateWithoutId: Template = {
   isSaved: true,
@@ -21,7 +21,6 @@ export const defaultFileStateWithoutId: Template = {
   lineEnding: 'lf',
   trimTrailingNewline: 3,
   adjustLineEndingOnSave: false,
-  history: { stack: [], index: -1 },
   cursor: null,
   wordCount: { paragraph: 0, word: 0, character: 0, all: 0 },
   searchMatches: { index: -1, matches: [], value: '' },
@@ -41,17 +40,13 @@ export const documentStateKeys = [
   'lineEnding',
   'trimTrailingNewline',
   'adjustLineEndingOnSave',
-  'history',
   'cursor',
   'wordCount',
   'searchMatches',
   'scrollTop',
   'vornaIndexCursor',
   'notifications',
-] as const satisfies readonly TemplateKey[]
-
-/** No text is on disk whose content id is known. */
-export const NO_SAVED_ID = -1
+] as const satisfies ReadonlyArray<keyof Template>
 
 /** Exclusive type of the notice that a tab could not be saved. */
 export const SAVE_FAILURE = 'save_failure'
@@ -59,9 +54,6 @@ export const SAVE_FAILURE = 'save_failure'
 /** Until then the tab's text must not take the place of the one on disk. */
 export const waitsForDecision = ({ exclusiveType, showConfirm }: TabNotification): boolean =>
   exclusiveType === FILE_CHANGED && showConfirm
-
-/** Nothing that could be lost: the editor may put a lone line feed into an empty document. */
-export const isBlankText = (markdown: string): boolean => /^\n*$/.test(markdown)
 
 const UNTITLED = 'Untitled'
 
@@ -76,10 +68,9 @@ export function getBlankFileState(
   defaultEncoding = 'utf8',
   lineEnding: LineEnding = 'lf',
   markdown: string | null = '',
-): IFileState {
+): OpenDocument {
   const text = markdown ?? ''
-  const isSaved = isBlankText(text)
-  return {
+  const blank = {
     ...structuredClone(defaultFileState),
     id: getUniqueId(),
     encoding: { encoding: defaultEncoding, isBom: false },
@@ -88,25 +79,26 @@ export function getBlankFileState(
     filename: nextUntitledName(tabs),
     markdown: text,
     wordCount: wordCount(text),
-    isSaved,
-    lastSavedHistoryId: isSaved ? 0 : NO_SAVED_ID,
   }
+  return createOpenDocument(blank, '')
 }
 
-/** A tab for a document that was loaded, reloaded or restored. */
-export function createDocumentState(document: Partial<IFileState> | null | undefined, id = getUniqueId()): IFileState {
+/** A tab for a document that was loaded or restored. */
+export function createDocumentState(
+  document: Partial<IFileState> | null | undefined,
+  id = getUniqueId(),
+): OpenDocument {
   const template = structuredClone(defaultFileState)
   const given = documentStateKeys.flatMap((key) => {
     const value = document?.[key]
     return value === undefined ? [] : [[key, value] as const]
   })
-  const tab: IFileState = { ...template, ...Object.fromEntries(given), id, lastSavedHistoryId: 0 }
-  if (!document?.wordCount && typeof tab.markdown === 'string') tab.wordCount = wordCount(tab.markdown)
-  if (!tab.isSaved) tab.lastSavedHistoryId = NO_SAVED_ID
-  return tab
+  const { isSaved, ...fields }: IFileState = { ...template, ...Object.fromEntries(given), id }
+  if (!document?.wordCount && typeof fields.markdown === 'string') fields.wordCount = wordCount(fields.markdown)
+  return createOpenDocument(fields, isSaved ? fields.markdown : fields.pathname ? undefined : '')
 }
 
-export const getFileStateFromData = (document: Partial<IFileState>): IFileState => createDocumentState(document)
+export const getFileStateFromData = (document: Partial<IFileState>): OpenDocument => createDocumentState(document)
 
 /** A copy: what is sent must not change with the tab. */
 export function getOptionsFromState(tab: IFileState): SaveOptions {

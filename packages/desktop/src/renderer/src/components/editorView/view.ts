@@ -1,7 +1,7 @@
 /** What plugs into the rendered document's view, and what it can reach there. */
 import type { Vorna } from 'vorna'
+import type { ShownDocument } from '../../documents/shownDocument'
 import type { SelectionMenuState } from './selectionState'
-import type { ShownDocument } from './shownDocument'
 import type { SuggestGuard } from './suggestGuard'
 
 export interface View {

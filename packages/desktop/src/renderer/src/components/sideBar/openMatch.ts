@@ -1,6 +1,5 @@
 /** From a place that was found on the disk to the same words in the document. */
 import type { IIndexCursor, ILineColumn } from 'vorna'
-import { toRaw } from 'vue'
 import type { IFileState, SearchMatch } from '../../../../common/records'
 import { bus } from '../../bus'
 import { fileUtils, ipc } from '../../services/bridge'
@@ -54,9 +53,9 @@ export function openMatch(editor: ReturnType<typeof useEditorStore>, filePath: s
   const select = (tab: IFileState): void => {
     // What was typed last moves the words too.
     editor.flushActiveEditor()
-    const { id, markdown, history } = tab
+    const { id, markdown } = tab
     tab.cursor = locateMatch(markdown, match, usePreferencesStore().sourceCode)
-    bus.emit('file-changed', { id, markdown, cursor: tab.cursor, renderCursor: true, history: toRaw(history) })
+    bus.emit('file-changed', { id, markdown, cursor: tab.cursor })
     bus.emit('editor-focus')
   }
 

@@ -1,7 +1,7 @@
 /** The plain-text editor: what it can do, and how its text and caret are read and set. */
 import { defaultKeymap, history, historyKeymap, indentLess, insertTab, isolateHistory } from '@codemirror/commands'
 import { indentOnInput, syntaxHighlighting } from '@codemirror/language'
-import { Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state'
+import { Compartment, EditorSelection, EditorState, type Extension, type Text, Transaction } from '@codemirror/state'
 import {
   EditorView,
   highlightActiveLine,
@@ -122,8 +122,11 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
   }
 }
 
-/** Another text of the same document: one undo step. A line that is still there stays where the reader sees it. */
-export function replaceText(view: EditorView, markdown: string, container: HTMLElement): void {
+/**
+ * What another program has made of the document. No undo step brings the old text back, unless the writer has chosen
+ * the new one. A line that is still there stays where the reader sees it.
+ */
+export function replaceText(view: EditorView, markdown: string, container: HTMLElement, isStep = false): void {
   const old = textOf(view.state.doc)
   if (old === markdown) return
   const first = view.lineBlockAtHeight(container.getBoundingClientRect().top - view.documentTop)
@@ -133,7 +136,7 @@ export function replaceText(view: EditorView, markdown: string, container: HTMLE
     to: old.length - tail,
     insert: markdown.slice(head, markdown.length - tail),
   })
-  view.dispatch({ changes, annotations: isolateHistory.of('full') })
+  view.dispatch({ changes, annotations: isStep ? isolateHistory.of('full') : Transaction.addToHistory.of(false) })
   const isKept = first.from <= head || first.from >= old.length - tail
   const moved = view.lineBlockAt(changes.mapPos(first.from)).top - first.top
   if (isKept) container.scrollTop += moved / container.currentCSSZoom

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import type { IFileState } from '../../../../common/records'
+import type { OpenDocument } from '../../documents/openDocument'
 import { ipc } from '../../services/bridge'
 import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
@@ -16,7 +16,7 @@ export const projectFolder = (): string => getRootFolderFromState(useProjectStor
 /** Asks for the tab's text to be written as it is now. */
 export function requestSave(
   channel: 'ov::response-file-save' | 'ov::response-file-save-as',
-  tab: IFileState,
+  tab: OpenDocument,
   isAutomatic = false,
 ): void {
   sendTextsBeforeSaving()
@@ -31,34 +31,26 @@ export function requestSave(
 export type AutoSave = ReturnType<typeof createAutoSave>
 
 export function createAutoSave({ findTab, tabs }: EditorState) {
-  const autoSaveTimers = new Map<string, ReturnType<typeof setTimeout>>()
-
-  function cancelAutoSave(id: string): void {
-    clearTimeout(autoSaveTimers.get(id))
-    autoSaveTimers.delete(id)
+  function cancelAutoSave(tab: OpenDocument): void {
+    clearTimeout(tab.saveTimer)
+    tab.saveTimer = undefined
   }
 
-  function startTimer(id: string, delay: number): void {
-    cancelAutoSave(id)
-    autoSaveTimers.set(
-      id,
-      setTimeout(() => autoSave(id), delay),
-    )
-  }
-
-  /** The wait may have outlived a rename, a save or a change on disk: everything is read when it is over. */
-  function autoSave(id: string): void {
-    autoSaveTimers.delete(id)
-    const tab = findTab(id)
-    if (tab && isWaiting(tab)) requestSave('ov::response-file-save', tab, true)
+  /** The wait may outlive a rename, a save or a change on disk: everything is read when it is over. */
+  function startTimer(tab: OpenDocument, delay: number): void {
+    cancelAutoSave(tab)
+    tab.saveTimer = setTimeout(() => {
+      tab.saveTimer = undefined
+      if (isWaiting(tab)) requestSave('ov::response-file-save', tab, true)
+    }, delay)
   }
 
   /** Writing a tab about which a notice asks would take from the user what it is about. */
-  const isWaiting = (tab: IFileState): boolean =>
+  const isWaiting = (tab: OpenDocument): boolean =>
     usePreferencesStore().autoSave && !tab.isSaved && tab.pathname !== '' && !tab.notifications.some(waitsForDecision)
 
   /** It will be saved without a question. */
-  const isOnItsWay = (tab: IFileState): boolean => !tab.isSaved && (isWaiting(tab) || isBeingWritten(tab))
+  const isOnItsWay = (tab: OpenDocument): boolean => !tab.isSaved && (isWaiting(tab) || isBeingWritten(tab))
 
   /**
    * Before tabs or the window close: what was typed in the last seconds waits no longer, and what is just being written
@@ -67,28 +59,30 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
   async function saveWaiting(closing = tabs.value): Promise<void> {
     const waiting = closing.filter(isOnItsWay)
     for (const tab of waiting.filter(isWaiting)) {
-      cancelAutoSave(tab.id)
+      cancelAutoSave(tab)
       requestSave('ov::response-file-save', tab, true)
     }
-    const isAnswered = (tab: IFileState) => !isOnItsWay(tab) || tab.notifications.some(({ style }) => style === 'crit')
+    const isAnswered = (tab: OpenDocument) =>
+      !isOnItsWay(tab) || tab.notifications.some(({ style }) => style === 'crit')
     const end = performance.now() + ANSWER_PATIENCE
     while (!waiting.every(isAnswered) && performance.now() < end)
       await new Promise((resolve) => setTimeout(resolve, 10))
   }
 
   /** Restarts the tab's wait. */
-  function HANDLE_AUTO_SAVE({ id, pathname }: Pick<IFileState, 'id' | 'pathname'>): void {
+  function HANDLE_AUTO_SAVE({ id, pathname }: Pick<OpenDocument, 'id' | 'pathname'>): void {
     if (!id || !pathname) throw new Error('HANDLE_AUTO_SAVE: Invalid tab.')
-    startTimer(id, usePreferencesStore().autoSaveDelay)
+    const tab = findTab(id)
+    if (tab) startTimer(tab, usePreferencesStore().autoSaveDelay)
   }
 
   /** After a save that failed nobody may come back to type. */
-  function retryAutoSave(tab: IFileState): void {
-    if (isWaiting(tab) && !autoSaveTimers.has(tab.id)) startTimer(tab.id, RETRY_PAUSE)
+  function retryAutoSave(tab: OpenDocument): void {
+    if (isWaiting(tab) && tab.saveTimer === undefined) startTimer(tab, RETRY_PAUSE)
   }
 
   /** After whatever left a tab unsaved. */
-  function scheduleAutoSave(tab: IFileState): void {
+  function scheduleAutoSave(tab: OpenDocument): void {
     if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
   }
 

@@ -3,12 +3,12 @@ import {
   type BufferedRestoreWarning,
   type BufferedState,
   type BufferedTabState,
-  type IFileState,
   LONG_TEXT,
   type SaveRequest,
 } from '../../../../common/records'
 import { applyChange } from '../../../../common/textChange'
 import { bus } from '../../bus'
+import type { OpenDocument } from '../../documents/openDocument'
 import { fileUtils, ipc } from '../../services/bridge'
 import { findChange } from '../../util/commonEnds'
 import {
@@ -25,38 +25,34 @@ import { usePreferencesStore } from '../preferences'
 import { useProjectStore } from '../project'
 import { createDocumentState, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder } from './autoSave'
-import type { Edits } from './edits'
 import type { Opening } from './opening'
-import { createSaveRequest, findSentText } from './sentTexts'
+import { createSaveRequest, findSent } from './sentTexts'
 import type { EditorState } from './state'
 
 export function createClosing(
   state: EditorState,
   { scheduleAutoSave, isOnItsWay, saveWaiting }: AutoSave,
-  { lastDiskText, recallDiskText }: Edits,
   { FORCE_CLOSE_TAB, CLOSE_TABS, UPDATE_CURRENT_FILE }: Opening,
 ) {
-  const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
+  const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
 
   /** The main process asks, and answers with the tabs to close. */
-  function CLOSE_UNSAVED_TAB(tab: IFileState): void {
+  function CLOSE_UNSAVED_TAB(tab: OpenDocument): void {
     sendTextsBeforeSaving()
     ipc.send('ov::save-and-close-tabs', [createSaveRequest(tab, { closesTab: true })])
   }
-  function CLOSE_TAB(tab: IFileState | null = currentFile.value): void {
+  function CLOSE_TAB(tab: OpenDocument | null = currentFile.value): void {
     if (!tab) return
     if (tab === currentFile.value) flushActiveEditor()
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)
     else if (isOnItsWay(tab)) void saveAndClose(tab)
     else CLOSE_UNSAVED_TAB(tab)
   }
-  /** These close as soon as they are written. */
-  const leaving = new Set<IFileState>()
-  async function saveAndClose(tab: IFileState): Promise<void> {
-    leaving.add(tab)
+  async function saveAndClose(tab: OpenDocument): Promise<void> {
+    tab.isLeaving = true
     await saveWaiting([tab])
-    leaving.delete(tab)
+    tab.isLeaving = false
     if (tab.isSaved) FORCE_CLOSE_TAB(tab)
     else if (findTab(tab.id)) {
       UPDATE_CURRENT_FILE(tab)
@@ -69,24 +65,24 @@ export function createClosing(
     const tab = currentFile.value
     if (tab && !tab.isSaved && isOnItsWay(tab)) {
       const place = tabs.value.indexOf(tab)
-      const stays = (other: IFileState) => other !== tab && !leaving.has(other)
+      const stays = (other: OpenDocument) => other !== tab && !other.isLeaving
       const next = tabs.value.slice(place).find(stays) ?? tabs.value.slice(0, place).findLast(stays)
       if (next) UPDATE_CURRENT_FILE(next)
     }
     CLOSE_TAB(tab)
   }
   /** The main process asks about one unsaved tab after the other. */
-  function closeEach(list: IFileState[]): void {
+  function closeEach(list: OpenDocument[]): void {
     flushActiveEditor()
     const firstAsked = list.find((tab) => !tab.isSaved && !isOnItsWay(tab))
     if (firstAsked) UPDATE_CURRENT_FILE(firstAsked)
     for (const tab of list) CLOSE_TAB(tab)
   }
   function showAsked(requestId: string): void {
-    const tab = findTab(findSentText(requestId)?.tabId ?? '')
+    const tab = findSent(tabs.value, requestId)?.tab
     if (tab) UPDATE_CURRENT_FILE(tab)
   }
-  const CLOSE_OTHER_TABS = (tab: IFileState): void => closeEach(tabs.value.filter(({ id }) => id !== tab.id))
+  const CLOSE_OTHER_TABS = (tab: OpenDocument): void => closeEach(tabs.value.filter(({ id }) => id !== tab.id))
   const CLOSE_ALL_TABS = (): void => closeEach(tabs.value)
   function CLOSE_SAVED_TABS(): void {
     flushActiveEditor()
@@ -97,9 +93,9 @@ export function createClosing(
   function closeAnswered(requestIds: string[]): void {
     flushActiveEditor()
     const closing = requestIds.flatMap((requestId) => {
-      const sent = findSentText(requestId)
-      const tab = findTab(sent?.tabId ?? requestId)
-      return tab && (tab.isSaved || !sent?.isWritten) ? [tab.id] : []
+      const found = findSent(tabs.value, requestId)
+      const tab = found?.tab ?? findTab(requestId)
+      return tab && (tab.isSaved || !found?.sent.isWritten) ? [tab.id] : []
     })
     if (closing.length > 0) CLOSE_TABS(closing)
   }
@@ -141,9 +137,9 @@ export function createClosing(
       notifications.filter(waitsForDecision).map((notice) => ({ ...notice, tabId: id, pathname })),
     )
   /** After a restart another program's text in the file is told from the one that was edited here. */
-  function withDiskText(tab: IFileState): Partial<BufferedTabState> {
-    const onDisk = tab.isSaved || !tab.pathname ? undefined : lastDiskText(tab)
-    const toDisk = onDisk === undefined ? undefined : findChange(tab.markdown, onDisk)
+  function withDiskText(tab: OpenDocument): Partial<BufferedTabState> {
+    const { isSaved, pathname, diskText } = tab
+    const toDisk = isSaved || !pathname || diskText === undefined ? undefined : findChange(tab.markdown, diskText)
     return toDisk && toDisk.insert.length < LONG_TEXT ? { ...tab, toDisk } : tab
   }
   function CREATE_BUFFERED_STATE(): EditorPart | null {
@@ -154,7 +150,19 @@ export function createClosing(
       restoreWarnings: openQuestions(),
     })
   }
-  keepDocuments(CREATE_BUFFERED_STATE)
+  keepDocuments(() => tabs.value, CREATE_BUFFERED_STATE)
+
+  function restoreTab(stored: BufferedTabState): OpenDocument {
+    const tab = createDocumentState(stored)
+    const { markdown, readingPlace, toDisk } = stored
+    if (readingPlace) tab.readingPlace = readingPlace
+    if (toDisk && !tab.isSaved) {
+      tab.diskText = applyChange(markdown, toDisk)
+      // Perhaps it was unsaved for its format alone.
+      tab.mustWrite = true
+    }
+    return tab
+  }
 
   /** The stored tabs take the place of all others but those that came to be used while they were loading. */
   function RESTORE_BUFFERED_STATE(stored: BufferedState): void {
@@ -165,16 +173,11 @@ export function createClosing(
     }
     flushActiveEditor()
     const previous = currentFile.value
-    const restored = new Map(editor.tabs.map((tab) => [tab.id, adopt(createDocumentState(tab))]))
-    for (const { id, markdown, readingPlace, toDisk } of editor.tabs) {
-      const tab = restored.get(id)
-      if (tab && readingPlace) tab.readingPlace = readingPlace
-      if (tab && toDisk && !tab.isSaved) recallDiskText(tab, applyChange(markdown, toDisk))
-    }
+    const restored = new Map(editor.tabs.map((stored) => [stored.id, restoreTab(stored)]))
     useProjectStore().RESTORE_BUFFERED_STATE(stored.project)
     useLayoutStore().RESTORE_BUFFERED_STATE(stored.layout)
 
-    const isRestored = ({ pathname }: IFileState): boolean =>
+    const isRestored = ({ pathname }: OpenDocument): boolean =>
       [...restored.values()].some((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
     const kept = tabs.value.filter((tab) => !tab.isSaved || (tab.pathname !== '' && !isRestored(tab)))
     setTabs([...restored.values(), ...kept])

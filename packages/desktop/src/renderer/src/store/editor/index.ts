@@ -16,7 +16,7 @@ export const useEditorStore = defineStore('editor', () => {
   const state = createEditorState()
   const autoSave = createAutoSave(state)
   const edits = createEdits(state, autoSave)
-  const opening = createOpening(state, autoSave, edits)
+  const opening = createOpening(state, autoSave)
 
   const { currentFile, tabs, tabIdToIndex, listToc, toc } = state
   const { updateTabIdToIndex, UPDATE_TOC, UPDATE_LINE_ENDING_MENU, flushActiveEditor, pushTabNotification } = state
@@ -40,7 +40,7 @@ export const useEditorStore = defineStore('editor', () => {
     SELECTION_FORMATS,
     SEARCH,
     ...opening,
-    ...createClosing(state, autoSave, edits, opening),
+    ...createClosing(state, autoSave, opening),
     ...createSaving(state, autoSave, edits, opening),
     ...createFileFormat(state, autoSave, edits),
     ...createOutsideChanges(state, autoSave, edits, opening),

@@ -1,7 +1,7 @@
 /** A document that went to another folder leads to the same pictures and files as before. */
 import { changeAddresses, findAddresses } from 'vorna'
-import type { IFileState } from '../../../../common/records'
 import { bus } from '../../bus'
+import type { OpenDocument } from '../../documents/openDocument'
 import { fileUtils, path } from '../../services/bridge'
 import { usePreferencesStore } from '../preferences'
 import { requestSave } from './autoSave'
@@ -39,7 +39,7 @@ export function createMovedDocument(
   { currentFile, flushActiveEditor, findTab }: EditorState,
   { LISTEN_FOR_CONTENT_CHANGE }: Edits,
 ) {
-  async function rewrite(tab: IFileState, from: string): Promise<void> {
+  async function rewrite(tab: OpenDocument, from: string): Promise<void> {
     if (!from || !RELATIVE_ADDRESS.test(tab.markdown)) return
     const { footnote } = usePreferencesStore()
     const { isSaved } = tab
@@ -68,7 +68,7 @@ export function createMovedDocument(
   }
 
   /** `from` is the path that the document had, if it had one. */
-  async function followFolder(tab: IFileState, from: string): Promise<void> {
+  async function followFolder(tab: OpenDocument, from: string): Promise<void> {
     const folder = from && path.dirname(from)
     if (folder === path.dirname(tab.pathname)) return
     try {

@@ -1,18 +1,16 @@
 /** The roads that add, show, reorder and remove tabs. */
-import type { IFileState, RawDocument, TabOptions } from '../../../../common/records'
+import type { RawDocument, TabOptions } from '../../../../common/records'
 import { bus, type PaletteCommand } from '../../bus'
+import { isBlankText, type OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
-import { forgetHistories } from '../../util/contentIds'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { useLayoutStore } from '../layout'
 import { useMainStore } from '../main'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
-import { createDocumentState, getBlankFileState, isBlankText } from '../tabs'
+import { createDocumentState, getBlankFileState } from '../tabs'
 import { createAnchors } from './anchors'
 import type { AutoSave } from './autoSave'
-import type { Edits } from './edits'
-import { forgetSentTexts } from './sentTexts'
 import type { EditorState } from './state'
 
 interface NewUntitledTab {
@@ -27,39 +25,32 @@ interface NewDocumentTab {
 
 export type Opening = ReturnType<typeof createOpening>
 
-export const isUntouched = (tab: IFileState): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
+export const isUntouched = (tab: OpenDocument): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
 
-export function createOpening(
-  state: EditorState,
-  { cancelAutoSave }: AutoSave,
-  { dropStaleHistories }: Pick<Edits, 'dropStaleHistories'>,
-) {
-  const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile, adopt } = state
+export function createOpening(state: EditorState, { cancelAutoSave }: AutoSave) {
+  const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
 
   const { goToAnchorWhenRead } = createAnchors(state)
 
   const currentIndex = (): number => tabIdToIndex.value.get(currentFile.value?.id ?? '') ?? -1
 
-  function UPDATE_CURRENT_FILE(record: IFileState): void {
+  function UPDATE_CURRENT_FILE(tab: OpenDocument): void {
     const previous = currentFile.value
-    const isChange = previous?.id !== record.id
+    const isChange = previous !== tab
     if (isChange) {
       // The old tab gets its last keystrokes while it is still current.
       if (previous) flushActiveEditor()
-      const known = findTab(record.id)
-      const tab = known ?? adopt(record)
       setCurrentFile(tab)
-      if (!known) setTabs([...tabs.value, tab])
+      if (!findTab(tab.id)) setTabs([...tabs.value, tab])
       showCurrentFile()
-      if (previous) dropStaleHistories(previous)
     }
     UPDATE_LINE_ENDING_MENU()
     if (isChange) debouncedSendBufferedState()
   }
 
-  function appendTab(record: IFileState): void {
-    setTabs([...tabs.value, adopt(record)])
+  function appendTab(tab: OpenDocument): void {
+    setTabs([...tabs.value, tab])
     debouncedSendBufferedState()
   }
 
@@ -169,12 +160,8 @@ export function createOpening(
     const place = ids.length === 1 ? (tabIdToIndex.value.get(ids[0] ?? '') ?? 0) : 0
     setTabs(tabs.value.filter((tab) => !closed.includes(tab)))
     for (const tab of closed) {
-      const { id, pathname } = tab
-      cancelAutoSave(id)
-      forgetSentTexts(id)
-      dropStaleHistories(tab)
-      forgetHistories(id)
-      if (pathname) ipc.send('ov::window-tab-closed', pathname)
+      cancelAutoSave(tab)
+      if (tab.pathname) ipc.send('ov::window-tab-closed', tab.pathname)
     }
 
     if (currentFile.value && closed.includes(currentFile.value)) {
@@ -184,7 +171,7 @@ export function createOpening(
     if (tabs.value.length === 0) UPDATE_TOC([])
     debouncedSendBufferedState()
   }
-  const FORCE_CLOSE_TAB = (tab: IFileState): void => CLOSE_TABS([tab.id])
+  const FORCE_CLOSE_TAB = (tab: OpenDocument): void => CLOSE_TABS([tab.id])
 
   function updateScrollPosition(id: string, scrollTop: number): void {
     const tab = findTab(id)

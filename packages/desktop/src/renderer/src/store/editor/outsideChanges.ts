@@ -1,15 +1,16 @@
 /** What other programs do to the files of open documents. */
-import { FILE_CHANGED, type IFileState, type RawDocument, type WatcherChange } from '../../../../common/records'
+import { wordCount } from 'vorna/utils'
+import { FILE_CHANGED, type RawDocument, type WatcherChange } from '../../../../common/records'
 import { bus } from '../../bus'
+import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { afterComposition } from '../../util/composition'
-import { forgetHistories, resetSyntheticHistory } from '../../util/contentIds'
 import { mergeTexts } from '../../util/mergeTexts'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
-import { createDocumentState, defaultFileState, SAVE_FAILURE } from '../tabs'
+import { SAVE_FAILURE } from '../tabs'
 import { type AutoSave, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
@@ -23,14 +24,17 @@ interface DiskChange {
 export function createOutsideChanges(
   state: EditorState,
   { cancelAutoSave, scheduleAutoSave }: AutoSave,
-  { markUnsaved, markWritten, lastDiskText }: Edits,
+  { markUnsaved, markWritten }: Edits,
   { notifyMixedLineEndings }: Opening,
 ) {
   const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, dropTabNotification } = state
   const { UPDATE_LINE_ENDING_MENU } = state
 
-  /** Gives the tab the text on disk. In the shown tab that is one undo step. */
-  function loadChange({ pathname, data }: DiskChange): void {
+  /**
+   * Gives the tab the text on disk, or one that it was merged into. That is no edit of the writer's, unless he has
+   * given up his own text for it.
+   */
+  function loadChange({ pathname, data }: DiskChange, { markdown = data.markdown, isChosen = false } = {}): void {
     const tab = findTabByPath(pathname)
     if (!tab) {
       console.error('loadChange: Cannot find tab in tab list.')
@@ -45,36 +49,20 @@ export function createOutsideChanges(
         .catch(() => {})
       return
     }
-    dropTabNotification(tab, FILE_CHANGED)
-    const { id, notifications, scrollTop, history } = tab
-    const entry = history.stack[history.index]
-    const { blocks: _, ...loaded } = createDocumentState({ ...data, pathname }, id)
-    Object.assign(tab, loaded, {
-      notifications,
-      scrollTop,
-      history: entry ? { stack: [entry], index: 0 } : structuredClone(defaultFileState.history),
-    })
+    const { id, markdown: before } = tab
+    const { trimTrailingNewline } = data
+    Object.assign(tab, { markdown, wordCount: wordCount(markdown), trimTrailingNewline })
+    followFile(tab, data)
     notifyMixedLineEndings(id, data)
-
-    if (tab === currentFile.value) {
-      resetSyntheticHistory(id, tab.markdown)
-      const { markdown, cursor, vornaIndexCursor } = tab
-      bus.emit('file-changed', {
-        id,
-        markdown,
-        cursor,
-        vornaIndexCursor,
-        renderCursor: true,
-        history: tab.history,
-        scrollTop,
-        isReload: true,
-      })
-    } else forgetHistories(id)
-    debouncedSendBufferedState()
+    if (tab === currentFile.value)
+      bus.emit('file-changed', { id, markdown, before, isReload: true, ...(isChosen && { isChosen }) })
   }
 
   /** The file holds a text that the tab knows, perhaps in another form. */
-  function followFile(tab: IFileState, { markdown, encoding, lineEnding, adjustLineEndingOnSave }: RawDocument): void {
+  function followFile(
+    tab: OpenDocument,
+    { markdown, encoding, lineEnding, adjustLineEndingOnSave }: RawDocument,
+  ): void {
     Object.assign(tab, { encoding, lineEnding, adjustLineEndingOnSave })
     if (tab === currentFile.value) UPDATE_LINE_ENDING_MENU()
     markWritten(tab, markdown)
@@ -83,12 +71,12 @@ export function createOutsideChanges(
   }
 
   /** It comes first: until it is answered nothing is saved, so an earlier failure says nothing any more. */
-  function ask(tab: IFileState, question: Omit<Parameters<typeof pushTabNotification>[0], 'tabId'>): void {
+  function ask(tab: OpenDocument, question: Omit<Parameters<typeof pushTabNotification>[0], 'tabId'>): void {
     dropTabNotification(tab, SAVE_FAILURE)
     pushTabNotification({ tabId: tab.id, showConfirm: true, exclusiveType: FILE_CHANGED, ...question })
   }
 
-  function handleRemoval(tab: IFileState): void {
+  function handleRemoval(tab: OpenDocument): void {
     markUnsaved(tab)
     ask(tab, {
       msg: t('store.editor.fileRemovedOnDisk', { name: tab.filename }),
@@ -102,9 +90,9 @@ export function createOutsideChanges(
     debouncedSendBufferedState()
   }
 
-  function handleChange(tab: IFileState, change: DiskChange): void {
+  function handleChange(tab: OpenDocument, change: DiskChange): void {
     const { data } = change
-    const old = lastDiskText(tab)
+    const old = tab.diskText
     // Converted, or removed and written again, as many programs save.
     if (data.markdown === tab.markdown || data.markdown === old) {
       followFile(tab, data)
@@ -117,20 +105,19 @@ export function createOutsideChanges(
     }
     const merged = isEdited && old !== undefined ? mergeTexts(old, tab.markdown, data.markdown) : undefined
     if (merged !== undefined) {
-      loadChange({ ...change, data: { ...data, markdown: merged } })
-      followFile(tab, data)
+      loadChange(change, { markdown: merged })
       return
     }
-    cancelAutoSave(tab.id)
+    cancelAutoSave(tab)
     askAboutChange(tab, change, isEdited)
     debouncedSendBufferedState()
   }
 
   /** A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file. */
-  function askAboutChange(tab: IFileState, change: DiskChange, isEdited: boolean): void {
+  function askAboutChange(tab: OpenDocument, change: DiskChange, isEdited: boolean): void {
     const { filename: name } = tab
     const action = (confirmed: boolean) => {
-      if (confirmed) loadChange(change)
+      if (confirmed) loadChange(change, { isChosen: isEdited })
       else debouncedSendBufferedState()
     }
     if (!isEdited) {

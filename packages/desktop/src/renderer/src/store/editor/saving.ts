@@ -4,26 +4,20 @@
  */
 import { isEqual } from 'es-toolkit'
 import { escapeHTML } from 'vorna/utils'
-import type { IFileState, PathnameChange } from '../../../../common/records'
+import type { PathnameChange } from '../../../../common/records'
 import { bus } from '../../bus'
+import { isBlankText, type OpenDocument, type SentText } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { keepExtension } from '../../util/documentName'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
-import {
-  getFileStateFromData,
-  getOptionsFromState,
-  isBlankText,
-  nextUntitledName,
-  SAVE_FAILURE,
-  waitsForDecision,
-} from '../tabs'
+import { getFileStateFromData, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import { createMovedDocument } from './movedDocument'
 import type { Opening } from './opening'
-import { createSaveRequest, type SentText, settleSentText } from './sentTexts'
+import { createSaveRequest, settleSent } from './sentTexts'
 import type { EditorState } from './state'
 
 /** Milliseconds. */
@@ -39,17 +33,13 @@ export function createSaving(
   const { markUnsaved, markWritten } = edits
   const { followFolder } = createMovedDocument(state, edits)
 
-  /** Tabs whose saving somebody waits to hear of. */
-  const askedByUser = new Set<string>()
-  /** Texts that could not be written, of which a notice has told. */
-  const failedTexts = new WeakMap<IFileState, string>()
-
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
-    if (!currentFile.value) return
+    const tab = currentFile.value
+    if (!tab) return
     flushActiveEditor()
-    askedByUser.add(currentFile.value.id)
-    requestSave(channel, currentFile.value)
+    tab.isSaveAwaited = true
+    requestSave(channel, tab)
   }
   const FILE_SAVE = (): void => saveCurrentFile('ov::response-file-save')
   const FILE_SAVE_AS = (): void => saveCurrentFile('ov::response-file-save-as')
@@ -70,10 +60,11 @@ export function createSaving(
   }
 
   /** The file at the tab's path holds the text that was sent, in the format that was sent with it. */
-  function confirmWritten(tab: IFileState, { markdown, options }: SentText): void {
+  function confirmWritten(tab: OpenDocument, { markdown, options }: SentText): void {
     markWritten(tab, markdown)
-    failedTexts.delete(tab)
-    if (askedByUser.delete(tab.id)) bus.emit('announce', t('sideBar.footer.saved'))
+    tab.failedText = undefined
+    if (tab.isSaveAwaited) bus.emit('announce', t('sideBar.footer.saved'))
+    tab.isSaveAwaited = false
     // Failures that were told before are over, and whoever saves has answered what a notice asks about the file.
     const others = tab.notifications.filter((notice) => notice.style !== 'crit' && !waitsForDecision(notice))
     tab.notifications.splice(0, tab.notifications.length, ...others)
@@ -82,21 +73,21 @@ export function createSaving(
   }
 
   /** Its file now belongs to another tab. Text that is nowhere else stays, as a document without a file. */
-  function giveUpFile(tab: IFileState): void {
+  function giveUpFile(tab: OpenDocument): void {
     if (tab.isSaved) {
       FORCE_CLOSE_TAB(tab)
       return
     }
-    cancelAutoSave(tab.id)
+    cancelAutoSave(tab)
     ipc.send('ov::window-tab-closed', tab.pathname)
     tab.filename = nextUntitledName(tabs.value)
     tab.pathname = ''
-    markUnsaved(tab)
+    tab.diskText = ''
   }
 
   function changePathname({ id, pathname, filename }: PathnameChange): void {
-    const sent = settleSentText(id, true)
-    const tab = findTab(sent?.tabId ?? id)
+    const answered = settleSent(tabs.value, id, true)
+    const tab = answered?.tab ?? findTab(id)
     if (!tab) {
       console.error('[ERROR] Cannot change file path from unknown tab.')
       return
@@ -109,17 +100,16 @@ export function createSaving(
     tab.filename = filename
     updateDirname()
     // A rename or a move wrote no text: the tab is as saved as it was.
-    if (sent) confirmWritten(tab, sent)
+    if (answered) confirmWritten(tab, answered.sent)
     scheduleAutoSave(tab)
     debouncedSendBufferedState()
     followFolder(tab, from)
   }
 
   function confirmSaved(requestId: string): void {
-    const sent = settleSentText(requestId, true)
-    const tab = sent && findTab(sent.tabId)
+    const { tab, sent } = settleSent(tabs.value, requestId, true) ?? {}
     // Renamed meanwhile: what was written is not the tab's file.
-    if (tab && tab.pathname === sent.pathname) confirmWritten(tab, sent)
+    if (tab && sent && tab.pathname === sent.pathname) confirmWritten(tab, sent)
   }
 
   /**
@@ -127,19 +117,18 @@ export function createSaving(
    * process takes what comes sooner for a text that was sent before the page heard of the change.
    */
   function saveOvertaken(requestId: string): void {
-    const tabId = settleSentText(requestId, false)?.tabId
+    const tab = settleSent(tabs.value, requestId, false)?.tab
     setTimeout(() => {
-      const tab = tabId === undefined ? undefined : findTab(tabId)
-      if (!tab || tab.isSaved || !tab.pathname || tab.notifications.some(waitsForDecision)) return
+      if (!tab || !tabs.value.includes(tab) || tab.isSaved || !tab.pathname || tab.notifications.some(waitsForDecision))
+        return
       flushActiveEditor()
       requestSave('ov::response-file-save', tab)
     }, OVERTAKEN_PAUSE)
   }
 
   function reportSaveFailure(requestId: string, message: string, isCharacterMissing = false): void {
-    const sent = settleSentText(requestId, false)
-    const tab = sent && findTab(sent.tabId)
-    if (!tab) {
+    const answered = settleSent(tabs.value, requestId, false)
+    if (!answered) {
       notification
         .notify({
           title: t('dialog.saveFailure'),
@@ -151,12 +140,13 @@ export function createSaving(
         .catch(() => {})
       return
     }
+    const { tab, sent } = answered
     // Saved in another place meanwhile: the one that failed is not the tab's any more.
     if (tab.isSaved && tab.pathname !== sent.pathname) return
     markUnsaved(tab)
     if (!isCharacterMissing) retryAutoSave(tab)
-    const isTold = sent.isAutomatic && failedTexts.get(tab) === sent.markdown
-    failedTexts.set(tab, sent.markdown)
+    const isTold = sent.isAutomatic && tab.failedText === sent.markdown
+    tab.failedText = sent.markdown
     if (isTold) return
     const msg = t('store.editor.errorWhileSaving', { msg: message })
     // The next auto-save fails in the same way.
@@ -177,7 +167,7 @@ export function createSaving(
   }
 
   /** Every character has its place there. */
-  function saveAsUtf8(tab: IFileState): void {
+  function saveAsUtf8(tab: OpenDocument): void {
     flushActiveEditor()
     tab.encoding = { encoding: 'utf8', isBom: false }
     requestSave('ov::response-file-save', tab)
@@ -211,14 +201,14 @@ export function createSaving(
     const { id, pathname } = tab
     ipc.send('ov::rename', { id, pathname, newPathname: path.join(path.dirname(pathname), newFilename) })
   }
-  function RENAME_FILE(tab: IFileState): void {
+  function RENAME_FILE(tab: OpenDocument): void {
     UPDATE_CURRENT_FILE(tab)
     bus.emit('rename')
   }
 
   /** The side bar has renamed a file or a folder: its tabs, and those of the files in it, follow. */
   function RENAME_IF_NEEDED({ src, dest }: { src: string; dest: string }): void {
-    const moved: Array<[tab: IFileState, from: string]> = []
+    const moved: Array<[tab: OpenDocument, from: string]> = []
     for (const tab of tabs.value) {
       const isInside = tab.pathname.startsWith(`${src}/`)
       if (tab.pathname !== src && !isInside) continue

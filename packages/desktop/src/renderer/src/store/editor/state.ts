@@ -1,11 +1,9 @@
-/**
- * The open documents of a window. A tab's own fields are reactive and nothing below them: texts, block
- * states and carets are replaced whole, so a long document costs no more than a short one.
- */
+/** The open documents of a window. */
 import type { ITocEntry } from 'vorna'
-import { shallowReactive, shallowRef } from 'vue'
-import type { IFileState, TabNotification } from '../../../../common/records'
+import { shallowRef } from 'vue'
+import type { TabNotification } from '../../../../common/records'
 import { bus } from '../../bus'
+import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { windowId } from '../../services/environment'
@@ -15,8 +13,8 @@ export type EditorState = ReturnType<typeof createEditorState>
 
 export function createEditorState() {
   /** The same record as its entry in `tabs`. */
-  const currentFile = shallowRef<IFileState | null>(null)
-  const tabs = shallowRef<IFileState[]>([])
+  const currentFile = shallowRef<OpenDocument | null>(null)
+  const tabs = shallowRef<OpenDocument[]>([])
   const tabIdToIndex = shallowRef(new Map<string, number>())
   const listToc = shallowRef<ITocEntry[]>([])
   const toc = shallowRef<Node[]>([])
@@ -25,13 +23,13 @@ export function createEditorState() {
   function updateTabIdToIndex(): void {
     tabIdToIndex.value = new Map(tabs.value.map(({ id }, index) => [id, index]))
   }
-  function setTabs(list: IFileState[]): void {
+  function setTabs(list: OpenDocument[]): void {
     tabs.value = list
     updateTabIdToIndex()
   }
 
-  const findTab = (id: string): IFileState | undefined => tabs.value[tabIdToIndex.value.get(id) ?? -1]
-  const findTabByPath = (pathname: string): IFileState | undefined =>
+  const findTab = (id: string): OpenDocument | undefined => tabs.value[tabIdToIndex.value.get(id) ?? -1]
+  const findTabByPath = (pathname: string): OpenDocument | undefined =>
     tabs.value.find((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
 
   /** Relative addresses of images and links start at the folder of the current document. */
@@ -39,16 +37,9 @@ export function createEditorState() {
     const pathname = currentFile.value?.pathname
     globalThis.DIRNAME = pathname ? path.dirname(pathname) : ''
   }
-  function setCurrentFile(tab: IFileState | null): void {
+  function setCurrentFile(tab: OpenDocument | null): void {
     currentFile.value = tab
     updateDirname()
-  }
-
-  /** Makes a plain record a tab of this store. */
-  function adopt(record: IFileState): IFileState {
-    const tab = shallowReactive(record)
-    tab.notifications = shallowReactive(tab.notifications)
-    return tab
   }
 
   function UPDATE_TOC(list?: ITocEntry[] | null): void {
@@ -65,17 +56,8 @@ export function createEditorState() {
   function showCurrentFile(): void {
     const tab = currentFile.value
     if (!tab) return
-    const { id, markdown, cursor, vornaIndexCursor, history, scrollTop, blocks } = tab
-    bus.emit('file-changed', {
-      id,
-      markdown,
-      cursor,
-      vornaIndexCursor,
-      renderCursor: true,
-      history,
-      scrollTop,
-      blocks,
-    })
+    const { id, markdown, cursor, vornaIndexCursor, scrollTop } = tab
+    bus.emit('file-changed', { id, markdown, cursor, vornaIndexCursor, scrollTop })
   }
 
   function UPDATE_LINE_ENDING_MENU(): void {
@@ -101,7 +83,7 @@ export function createEditorState() {
     if (exclusiveType) dropTabNotification(tab, exclusiveType)
     tab.notifications.push({ msg, showConfirm, style, exclusiveType, action, ...answers })
   }
-  function dropTabNotification(tab: IFileState, exclusiveType: string): void {
+  function dropTabNotification(tab: OpenDocument, exclusiveType: string): void {
     const index = tab.notifications.findIndex((notice) => notice.exclusiveType === exclusiveType)
     if (index >= 0) tab.notifications.splice(index, 1)
   }
@@ -118,7 +100,6 @@ export function createEditorState() {
     findTabByPath,
     updateDirname,
     setCurrentFile,
-    adopt,
     UPDATE_TOC,
     flushActiveEditor,
     showCurrentFile,

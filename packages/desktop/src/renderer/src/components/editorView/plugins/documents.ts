@@ -1,15 +1,10 @@
 /** The tabs' documents, on their way into the engine and back. */
-import { watch } from 'vue'
 import { useEditorStore } from '../../../store/editor'
 import { listenToBus } from '../../busListeners'
 import type { ViewPlugin } from '../view'
 
 export const documents: ViewPlugin = ({ vorna, shown }) => {
   const editor = useEditorStore()
-  watch(
-    () => editor.tabs,
-    (tabs) => shown.forget(new Set(tabs.map(({ id }) => id))),
-  )
   vorna.on('json-change', (change) => shown.changed(change))
   const rememberScroll = () => {
     if (!shown.isCovered) editor.updateScrollPosition(shown.tabId, vorna.domNode.scrollTop)

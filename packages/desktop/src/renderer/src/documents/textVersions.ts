@@ -1,4 +1,4 @@
-import { commonEnds } from '../../util/commonEnds'
+import { commonEnds } from '../util/commonEnds'
 
 /** A text as it was given, and what the engine writes for it. */
 export interface IForm {

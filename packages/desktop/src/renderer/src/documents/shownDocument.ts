@@ -12,38 +12,23 @@ import {
   type IStoredImage,
   type Vorna,
 } from 'vorna'
-import type { TabCursor } from '../../../../common/records'
-import type { FileChange, FileLoad } from '../../bus'
-import type { useEditorStore } from '../../store/editor'
-import type { useReviewStore } from '../../store/review'
-import {
-  engineHistoryByTab,
-  getSyntheticHistory,
-  makeSyntheticHistory,
-  resetSyntheticHistory,
-} from '../../util/contentIds'
-import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../carets'
-import { PendingCommit } from '../pendingCommit'
-import { sameLetter } from '../sameLetter'
-import { WordCounter } from '../wordCounter'
+import type { FileChange, FileLoad } from '../bus'
+import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../components/carets'
+import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
+import { PendingCommit } from '../components/pendingCommit'
+import { sameLetter } from '../components/sameLetter'
+import { WordCounter } from '../components/wordCounter'
+import type { useEditorStore } from '../store/editor'
+import type { useReviewStore } from '../store/review'
 import { GivenForms } from './givenForms'
-import { isCaretInWindow, scrollToCursor } from './scrolling'
+import type { OpenDocument } from './openDocument'
 
 const REVIEW_DELAY = 250
 const READING_CHECK = 100
 
-/** What the tab held when the engine left it. With another text it is not the document of its undo steps any more. */
-interface LeftDocument {
-  text: string
-  cursor: TabCursor | null
-  /** The same place among the engine's own blocks. */
-  ownCursor: TabCursor | null
-  ownPlace: IReadingPlace | undefined
-}
-
 export class ShownDocument {
-  /** Whose document the engine holds: the current tab, but for the moment of a change. */
-  tabId = ''
+  /** That the engine holds: the current one, but for the moment of a change. */
+  #document: OpenDocument | null = null
   /** Plain text is laid over the document, which only follows. */
   isCovered = false
   /** The tab's text when it was covered. */
@@ -52,13 +37,6 @@ export class ShownDocument {
   #coveredSelection: IHistorySelection | null = null
   /** The text that the engine was given last, or wrote. */
   #text = ''
-  #givenForms = new GivenForms(({ given, written }) => {
-    const { editor, options } = this.engine
-    const read = (markdown: string) => editor.jsonState.markdownToState(markdown)
-    // Who has chosen an indent for lists wants it everywhere.
-    return GivenText.of(given, written, read, options.listIndentation === 1)
-  })
-  #left = new Map<string, LeftDocument>()
   #pending = new PendingCommit((since) => this.#commit(since))
 
   #counter = new WordCounter()
@@ -71,12 +49,30 @@ export class ShownDocument {
     private readonly review: ReturnType<typeof useReviewStore>,
   ) {}
 
+  get tabId(): string {
+    return this.#document?.id ?? ''
+  }
+
+  /** How the author of the document has laid it out. */
+  get #forms(): GivenForms {
+    const { editor, options } = this.engine
+    const create = () =>
+      new GivenForms(({ given, written }) => {
+        const read = (markdown: string) => editor.jsonState.markdownToState(markdown)
+        // Who has chosen an indent for lists wants it everywhere.
+        return GivenText.of(given, written, read, options.listIndentation === 1)
+      })
+    if (!this.#document) return create()
+    this.#document.forms ??= create()
+    return this.#document.forms
+  }
+
   // ---------------------------------------------------------------------------------------------
   // To the tab
 
   /** The engine has changed the document. */
   changed({ prevState }: IJsonChange): void {
-    this.#givenForms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState, true))
+    this.#forms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState, true))
     // The covering view has the newer text.
     if (this.isCovered) return
     // That there is something to save shows at once.
@@ -86,8 +82,9 @@ export class ShownDocument {
 
   #commit(since?: number): void {
     const { engine, tabId: id } = this
+    if (!id) return
     // What is compared and counted has none of the data of its pictures.
-    const text = this.#givenForms.restore(id, engine.getShortMarkdown())
+    const text = this.#forms.restore(engine.getShortMarkdown())
     const markdown = giveData(text)
     this.#text = markdown
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
@@ -95,7 +92,6 @@ export class ShownDocument {
       markdown,
       wordCount: this.#counter.count(text),
       cursor: cursorInText(engine),
-      history: makeSyntheticHistory(id, markdown),
       toc: engine.getTOC(),
       since,
     })
@@ -114,18 +110,15 @@ export class ShownDocument {
 
   /** Before the engine gets another document. */
   #leave(): void {
-    const { engine, tabId: id } = this
-    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
-    if (!tab) return
-    if (this.#follow(tab.markdown)) {
-      const { markdown } = tab
-      this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
-    }
-    engineHistoryByTab.set(id, engine.getHistory())
+    const document = this.#document
+    if (!document) return
+    const { engine } = this
+    this.#follow(document.markdown)
+    const history = engine.getHistory()
     const ownPlace = this.notePlace()
     if (!this.isCovered) this.#placeCaret()
     const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
-    this.#left.set(id, { text: tab.markdown, cursor: tab.cursor, ownCursor, ownPlace })
+    document.left = { text: document.markdown, history, cursor: document.cursor, ownCursor, ownPlace }
   }
 
   /** While a tool has the focus, or cells are selected, the text has none. */
@@ -139,8 +132,8 @@ export class ShownDocument {
 
   /** Tells the tab where its reader is; answers the same place among the engine's own blocks. */
   notePlace(): IReadingPlace | undefined {
-    const { engine, tabId: id } = this
-    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
+    const { engine } = this
+    const tab = this.#document
     const isAtStart = engine.domNode.scrollTop === 0
     const place = (!this.isCovered && !isAtStart && engine.editor.scrollPage?.readPlace()) || undefined
     if (tab) tab.readingPlace = place && placeInText(engine, place)
@@ -151,13 +144,13 @@ export class ShownDocument {
   changeAside(id: string, change: IStoredImage['replaceIn']): void {
     const tab = this.editor.tabs.find((candidate) => candidate.id === id)
     if (!tab) return
-    const { markdown, history } = change({ markdown: tab.markdown, history: engineHistoryByTab.get(id) })
-    if (markdown === tab.markdown) return
-    if (history) engineHistoryByTab.set(id, history)
-    const left = this.#left.get(id)
-    const isAsLeft = tab.markdown === left?.text
-    this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown, history: makeSyntheticHistory(id, markdown) })
-    if (left && isAsLeft) left.text = tab.markdown
+    const { left, markdown: before } = tab
+    const { markdown } = change({ markdown: before })
+    if (markdown === before) return
+    this.editor.LISTEN_FOR_CONTENT_CHANGE({ id, markdown })
+    if (!left) return
+    const { markdown: text, history = left.history } = change({ markdown: left.text, history: left.history })
+    tab.left = { ...left, text: left.text === before ? tab.markdown : text, history }
   }
 
   /** The engine ends. */
@@ -167,32 +160,33 @@ export class ShownDocument {
     clearTimeout(this.#readingTimer)
   }
 
-  /** For tabs that closed. */
-  forget(openTabs: ReadonlySet<string>): void {
-    for (const id of this.#left.keys()) if (!openTabs.has(id)) this.#left.delete(id)
-    this.#givenForms.forget(openTabs)
-  }
-
   // ---------------------------------------------------------------------------------------------
   // From the tab
 
   handleFileChange(change: FileChange): void {
-    const { id, markdown, cursor, vornaIndexCursor, history, isReload, changeAddress } = change
+    const { id, markdown, cursor, isUntouched, isReload } = change
     const { engine } = this
     if (markdown === undefined) applyCursor(engine, cursor, this.#text)
-    else if (isIndexCursor(vornaIndexCursor) && !cursor && !history) this.#takeBack(change)
-    else if (isReload && id === this.tabId) {
-      if (changeAddress && !this.isCovered) {
-        engine.changeAddresses(changeAddress)
-        this.#replaced(markdown)
-      } else this.#replace(markdown)
-      if (!this.isCovered) applyCursor(engine, cursor, this.#text)
-    } else if (id === this.tabId && this.isCovered) {
+    else if (isUntouched !== undefined) this.#takeBack(change)
+    else if (isReload && id === this.tabId) this.#takeOver(change)
+    else if (id === this.tabId && this.isCovered) {
       // A place to go to, in the plain text that lies over this one.
     } else if (id === this.tabId && markdown === this.#text) {
       applyCursor(engine, cursor, this.#text)
       scrollToCursor(engine, 0)
     } else this.#load(change)
+  }
+
+  /** What another program has made of the document. */
+  #takeOver({ markdown = '', before = '', changeAddress, isChosen }: FileChange): void {
+    const { engine } = this
+    // What was written into the plain text is the writer's own.
+    if (before) this.#follow(before)
+    if (isChosen) engine.replaceContent(markdown)
+    else if (changeAddress && !this.isCovered) engine.changeAddresses(changeAddress)
+    else engine.followContent(markdown)
+    if (this.isCovered) this.#coveredText = markdown
+    this.#replaced(markdown)
   }
 
   /** Plain text was shown and edited: whatever was done there is one undo step. */
@@ -218,7 +212,7 @@ export class ShownDocument {
   }
 
   #replaced(markdown: string): void {
-    this.#givenForms.add(this.tabId, holdData(markdown), this.engine.getShortMarkdown())
+    this.#forms.add(holdData(markdown), this.engine.getShortMarkdown())
     this.#pending.cancel()
     this.#commit()
     this.#contentsChanged()
@@ -228,34 +222,29 @@ export class ShownDocument {
     const { engine } = this
     this.#pending.flush()
     this.#leave()
-    this.tabId = id
+    this.#document = this.editor.tabs.find((candidate) => candidate.id === id) ?? null
     this.#coveredSelection = null
-    this.#coveredText = markdown
     engine.hideAllFloatTools()
-    const history = engineHistoryByTab.get(id)
-    const left = this.#left.get(id)
-    const isAsLeft = history !== undefined && markdown === left?.text
-    if (isAsLeft) engine.bringBack(markdown, history)
-    else {
-      engine.setContent(markdown)
-      if (history) engine.setHistory(history)
-    }
-    this.#text = markdown
-    this.#givenForms.give(id, holdData(markdown))
-    getSyntheticHistory(id, markdown)
+    const left = this.#document?.left
+    const text = left?.text ?? markdown
+    if (left) engine.bringBack(text, left.history)
+    else engine.setContent(text)
+    this.#text = text
+    this.#coveredText = text
+    this.#forms.give(holdData(text))
     this.#contentsChanged()
-    const ownCursor = isAsLeft && cursor === left.cursor ? left.ownCursor : cursor
-    const place = isAsLeft ? left.ownPlace : this.editor.currentFile?.readingPlace
-    if (!this.isCovered) this.#goTo(ownCursor ?? vornaIndexCursor, place, scrollTop)
-    else {
-      applyCursor(engine, ownCursor ?? vornaIndexCursor, markdown)
+    const isWhereLeft = left !== undefined && cursor === left.cursor
+    const ownCursor = (isWhereLeft && left.ownCursor) || cursor
+    if (this.isCovered) {
+      applyCursor(engine, ownCursor ?? vornaIndexCursor, text)
       this.#keepCoveredCaret(!ownCursor)
-    }
+    } else this.#goTo(ownCursor ?? vornaIndexCursor, left ? left.ownPlace : this.#document?.readingPlace, scrollTop)
+    // Meanwhile another program has changed it.
+    if (markdown !== text) this.#takeOver({ id, markdown })
   }
 
   /** A new tab. The "file-changed" before has shown its text already. */
-  handleFileLoad({ id, markdown, cursor }: FileLoad): void {
-    resetSyntheticHistory(id, markdown)
+  handleFileLoad({ cursor }: FileLoad): void {
     if (this.isCovered) return
     applyCursor(this.engine, cursor, this.#text)
     if (isIndexCursor(cursor)) scrollToCursor(this.engine)
@@ -265,10 +254,9 @@ export class ShownDocument {
   open(): void {
     const tab = this.editor.currentFile
     if (!tab) return
-    this.tabId = tab.id
+    this.#document = tab
     this.#text = tab.markdown
-    this.#givenForms.give(tab.id, holdData(tab.markdown))
-    getSyntheticHistory(tab.id, tab.markdown)
+    this.#forms.give(holdData(tab.markdown))
     this.#contentsChanged()
     this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.readingPlace, tab.scrollTop)
   }
@@ -345,7 +333,7 @@ export class ShownDocument {
     const { engine } = this
     if (!this.isCovered || markdown === this.#coveredText) return false
     engine.replaceContent(markdown, this.#coveredSelection)
-    this.#givenForms.add(this.tabId, holdData(markdown), engine.getShortMarkdown())
+    this.#forms.add(holdData(markdown), engine.getShortMarkdown())
     this.#coveredText = markdown
     return true
   }
