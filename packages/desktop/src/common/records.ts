@@ -298,6 +298,8 @@ export interface ExportRequest {
   referenceDocx: string
   /** For pandoc: "x^2^" and "H~2~O" are more than their characters. */
   superSubScript?: boolean
+  /** For pandoc. */
+  textDirection?: string
   /** For pandoc: "[^1]" is a note. */
   footnote?: boolean
   /** For pandoc, which cannot draw them. */

@@ -254,6 +254,21 @@ it.skipIf(lacksUnzip)('writes Word files with contents and repeated notes whose 
   expect(`${spawnSync('pandoc', [at('x.docx'), '-t', 'plain']).stdout}`).toMatch(/^- +c\n- +d$/m)
 })
 
+it.skipIf(lacksUnzip)(
+  'keeps readings apart from their words, numbers beside formulas, and the direction of the text',
+  async () => {
+    const content = 'שלום <ruby>漢字<rp>(</rp><rt>かんじ</rt><rp>)</rp></ruby>\n\n$$\nx \\tag{7}\n$$\n'
+    const read = (name: string, part: string) => `${spawnSync('unzip', ['-p', at(name), part]).stdout}`
+    answers.save.push(at('x.docx'), at('x.odt'), at('x.tex'))
+    for (const type of ['docx', 'odt', 'latex'] as const) await send({ type, content, textDirection: 'auto' })
+    const word = read('x.docx', 'word/document.xml')
+    expect(word.replace(/<[^>]*>/g, '')).toContain('漢字(かんじ)')
+    expect(word).toContain('<w:bidi />')
+    expect(word).toContain('(7)')
+    expect(read('x.odt', 'styles.xml')).toContain('writing-mode="rl-tb"')
+  },
+)
+
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 it.skipIf(lacksUnzip)('gives word processors what pandoc knows only the names of', async () => {
   const table = row(MONTHS) + row(MONTHS.map(() => '--')) + row(MONTHS.map(() => '12.50'))

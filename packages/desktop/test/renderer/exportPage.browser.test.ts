@@ -50,6 +50,14 @@ describe('an exported page', () => {
     expect((await build('[TOC]\n\n# Top', { tocIncludeTopHeading: false })).querySelector('.toc-container')).toBeNull()
   })
 
+  it('numbers the contents as it numbers the headings', async () => {
+    const page = await build('[TOC]\n\n# Top\n\n## A\n\n### B\n\n### C\n\n## D\n\n### E\n', {
+      autoNumberingHeadings: true,
+    })
+    const texts = [...page.querySelectorAll('.toc-container a')].map(({ textContent }) => textContent)
+    expect(texts).toEqual(['Top', '1. A', '1.1. B', '1.2. C', '2. D', '2.1. E'])
+  })
+
   it('has links that arrive, whoever wrote their anchors', async () => {
     const page = await build('[a](#über-uns) [b](#%C3%BCber-uns) [c](#ber-uns) [d](#gone)\n\n## Über uns\n')
     const links = [...page.querySelectorAll('p a')].map((link) => link.getAttribute('href'))

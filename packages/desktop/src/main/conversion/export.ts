@@ -173,6 +173,12 @@ function cutContentsMarker(markdown: string): { text: string; hasContents: boole
   return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
 }
 
+/** Without a direction of its own, a text has that of its first letter. */
+const runsFromRight = (text: string, direction = 'ltr'): boolean =>
+  direction === 'auto'
+    ? /^\P{L}*[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(text)
+    : direction === 'rtl'
+
 async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
   const title = request.title || parse(filePath).name
@@ -200,6 +206,7 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
       await writeFile(filter, pandocFilter({ format: writer, title, sharesNotes, wanted, pictures: found, diagrams }))
       return pandocMarkdownToJson(marked, '-f', dialectOf(text, request), '--lua-filter', filter)
     }
+    const isRightToLeft = runsFromRight(text, request.textDirection)
     let document = await read()
     const names = await readdir(wanted)
     const addresses = await Promise.all(names.map((name) => readFile(join(wanted, name), 'utf8')))
@@ -211,13 +218,14 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
       extraArgs: [
         ...['-f', 'json'],
         ...(hasContents ? ['--toc'] : []),
+        ...(isRightToLeft ? ['-M', 'dir=rtl'] : []),
         ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
       ],
     })
     if (namesPictures)
       for (const picture of await readdir(folder))
         await writeFile(join(dirname(filePath), name, picture), await readFile(join(folder, picture)))
-    return finishOfficeFile(type, await readFile(output))
+    return finishOfficeFile(type, await readFile(output), isRightToLeft)
   } finally {
     await rm(work, { recursive: true, force: true })
   }

@@ -100,12 +100,16 @@ function wordLook(style: string): string {
   return `<w:pPr><w:spacing w:before="20" w:after="20" /></w:pPr><w:rPr><w:sz ${size} /><w:szCs ${size} /></w:rPr>`
 }
 
-function finishOpenDocument({ 'content.xml': content = '', 'styles.xml': styles = '' }: Texts): Texts {
+function finishOpenDocument(
+  { 'content.xml': content = '', 'styles.xml': styles = '' }: Texts,
+  isRightToLeft: boolean,
+): Texts {
   const used = new Set(
     [...content.matchAll(/ (?:text:|style:parent-)style-name="(\w+)"/g)].map(([, name = '']) => name),
   )
   const looks = [...used].map(openDocumentLook).join('')
-  return { 'styles.xml': styles.replace('</office:styles>', (end) => looks + end) }
+  const directed = isRightToLeft ? styles.replaceAll('writing-mode="lr-tb"', 'writing-mode="rl-tb"') : styles
+  return { 'styles.xml': directed.replace('</office:styles>', (end) => looks + end) }
 }
 
 function openDocumentLook(name: string): string {
@@ -131,20 +135,24 @@ function finishRichText(text: string): string {
 }
 
 /** Parts of an archive that are changed, or say how. */
-const PARTS: Partial<Record<ExportType, { names: readonly string[]; finish: (texts: Texts) => Texts }>> = {
+const PARTS: Partial<
+  Record<ExportType, { names: readonly string[]; finish: (texts: Texts, isRightToLeft: boolean) => Texts }>
+> = {
   docx: { names: [STYLES, DOCUMENT, FILES, NOTES], finish: finishWord },
   odt: { names: ['content.xml', 'styles.xml'], finish: finishOpenDocument },
 }
 
 const isArchive = (data: Uint8Array): boolean => strFromU8(data.subarray(0, 2), true) === 'PK'
 
-export function finishOfficeFile(type: ExportType, data: Uint8Array): Uint8Array {
+export function finishOfficeFile(type: ExportType, data: Uint8Array, isRightToLeft = false): Uint8Array {
   if (type === 'rtf') return strToU8(finishRichText(strFromU8(data, true)), true)
   const parts = PARTS[type]
   if (!parts || !isArchive(data)) return data
   const read = unzipSync(data, { filter: ({ name }) => parts.names.includes(name) })
   const texts = Object.fromEntries(Object.entries(read).map(([name, part]) => [name, strFromU8(part)]))
-  const changed = Object.entries(parts.finish(texts)).filter(([name, text]) => text !== (texts[name] ?? ''))
+  const changed = Object.entries(parts.finish(texts, isRightToLeft)).filter(
+    ([name, text]) => text !== (texts[name] ?? ''),
+  )
   if (changed.length === 0) return data
   const files: Zippable = {}
   for (const [name, part] of Object.entries(unzipSync(data))) {

@@ -75,7 +75,7 @@ end
 -- One after the other goes through the whole document, what its data say included.
 return {
   { Blocks = readTables },
-  { Link = Link, Note = Note, Span = Span, Inlines = Inlines },
+  { Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
   { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },
   { CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },
   { Pandoc = Pandoc },

@@ -26,6 +26,25 @@ local FORMATS = {
   s = pandoc.Strikeout
 }
 
+-- A word's reading stands behind it: pandoc reads no word back that has another one above it.
+if not KNOWS_HTML then
+  function FORMATS.rp() return pandoc.Span({}) end
+  function FORMATS.rt(content)
+    table.insert(content, 1, pandoc.Str('('))
+    table.insert(content, pandoc.Str(')'))
+    return pandoc.Span(content)
+  end
+end
+
+-- Word processors and books leave the number out that a formula has been given.
+local function Math(formula)
+  if FORMAT ~= 'docx' and FORMAT ~= 'odt' and FORMAT ~= 'epub3' then return nil end
+  formula.text = formula.text:gsub('\\tag(%*?)%s*{([^{}]*)}', function(star, number)
+    return '\\qquad\\text{' .. (star == '*' and number or '(' .. number .. ')') .. '}'
+  end)
+  return formula
+end
+
 -- The others know no keys, or HTML.
 if FORMAT == 'docx' then
   function FORMATS.kbd(content)

@@ -10,7 +10,7 @@ export interface ListedHeading {
   id: string
 }
 
-type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading'>
+type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading' | 'autoNumberingHeadings'>
 
 const DEFAULT_TITLE = 'Table of Contents'
 
@@ -23,7 +23,20 @@ export function headingsOf(article: Element): ListedHeading[] {
   })
 }
 
+/** As the style sheet numbers them: from the second level on. */
+function numberHeadings(headings: readonly ListedHeading[]): string[] {
+  const counts = [0, 0, 0, 0, 0]
+  return headings.map(({ lvl }) => {
+    if (lvl === 1) return ''
+    const own = lvl - 2
+    counts[own] = (counts[own] ?? 0) + 1
+    counts[own + 1] = 0
+    return `${counts.slice(0, lvl - 1).join('.')}. `
+  })
+}
+
 export function getHtmlToc(headings: readonly ListedHeading[], options: TocOptions): string {
+  const numbers = options.autoNumberingHeadings ? numberHeadings(headings) : []
   let next = 0
   /** The items below a heading of this level. */
   const listItems = (level: number): string => {
@@ -32,9 +45,9 @@ export function getHtmlToc(headings: readonly ListedHeading[], options: TocOptio
       const { content, lvl, id } = heading
       const isLeftOut = lvl === 1 && !options.tocIncludeTopHeading
       if (!isLeftOut && lvl <= level) break
-      next++
+      const text = (numbers[next++] ?? '') + content
       if (isLeftOut) continue
-      const link = `<a class="toc-h${lvl}" href="#${escapeHTML(id)}">${escapeHTML(content)}</a>`
+      const link = `<a class="toc-h${lvl}" href="#${escapeHTML(id)}">${escapeHTML(text)}</a>`
       const nested = (headings[next]?.lvl ?? 0) > lvl ? `<ul>${listItems(lvl)}</ul>` : ''
       items += `<li><span>${link}<span class="dots"></span></span>${nested}</li>`
     }

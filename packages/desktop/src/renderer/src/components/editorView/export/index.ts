@@ -54,12 +54,13 @@ export class ExportRoad {
     const { vorna } = this.view
     const origin = this.#editor.exportOrigin()
     try {
-      const { exportReferenceDocx, superSubScript, footnote } = this.#preferences
+      const { exportReferenceDocx, superSubScript, footnote, textDirection } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
       const content = escapeNames(vorna.getMarkdownForExport('accept-all'), footnote)
       const review = this.#readReview()
       const diagrams = await drawPictures(vorna)
-      this.#editor.EXPORT({ type, content, referenceDocx, superSubScript, footnote, diagrams, review }, origin)
+      const syntax = { superSubScript, footnote, textDirection }
+      this.#editor.EXPORT({ type, content, referenceDocx, ...syntax, diagrams, review }, origin)
     } catch (error) {
       fail(error, t('editor.export.failed', { type: type.toUpperCase() }), messageOf(error))
     }

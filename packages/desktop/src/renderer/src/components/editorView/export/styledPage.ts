@@ -12,7 +12,7 @@ import { findLongWords } from './longWords'
 type HeaderFooter = NonNullable<ExportOptions['header']>
 type PageOptions = Pick<
   ExportOptions,
-  'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading'
+  'header' | 'footer' | 'headerFooterStyled' | 'tocTitle' | 'tocIncludeTopHeading' | 'autoNumberingHeadings'
 > & {
   title: string
   extraCss: string | Promise<string>
@@ -43,6 +43,7 @@ export async function exportStyledHTML(
     rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
   for (const link of article.querySelectorAll('a[href^="#"]')) rewrite(link, 'href', (href) => findPlace(article, href))
   for (const table of article.querySelectorAll('table')) findLongWords(table)
+  for (const list of article.querySelectorAll('ol')) makeRoomForNumbers(list)
   insertContents(article, options)
   if (header || footer) surround(article, options)
   // What a stranger has written runs nowhere, whatever a reader's program makes of it.
@@ -57,6 +58,12 @@ function rewrite(element: Element, attribute: string, resolve: (address: string)
   const written = element.getAttribute(attribute) ?? ''
   const resolved = resolve(written)
   if (resolved !== written) element.setAttribute(attribute, resolved)
+}
+
+/** A browser has room for numbers below a hundred. Of longer ones, paper cuts off the first digits. */
+function makeRoomForNumbers(list: HTMLOListElement): void {
+  const { length } = String(list.start + list.children.length - 1)
+  if (length > 2) list.style.paddingInlineStart = `${length + 2}ch`
 }
 
 /** Other programs keep the letters of every language in their anchors. */
