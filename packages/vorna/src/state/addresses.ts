@@ -2,19 +2,14 @@
 
 import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import type { IBlockState, IInlineToken } from '../types'
-import { GivenText } from './givenText'
+import type { IInlineToken } from '../types'
+import { giveData, holdData } from './heldData'
+import { Layout } from './layout/authorsText'
 import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 import { ExportMarkdown } from './stateToMarkdown'
 
 type Change = (address: string) => string
-type Read = (markdown: string) => IBlockState[]
-
-const reader = (options?: Partial<IMarkdownToStateOptions>): Read => {
-  const markdownToState = new MarkdownToState(options)
-  return (markdown) => markdownToState.generate(markdown)
-}
 
 /** Each once, as it is written. What stands in code, formulas and comments names nothing. */
 export function findAddresses(markdown: string, options?: Partial<IMarkdownToStateOptions>): string[] {
@@ -23,17 +18,21 @@ export function findAddresses(markdown: string, options?: Partial<IMarkdownToSta
     found.add(address)
     return address
   }
-  for (const state of reader(options)(markdown)) rewriteBlock(state, addressRewrite(note))
+  for (const state of new MarkdownToState(options).generate(markdown)) rewriteBlock(state, addressRewrite(note))
   return [...found]
 }
 
 /** The text with other addresses, and everything else in it as it was. */
 export function changeAddresses(markdown: string, change: Change, options?: Partial<IMarkdownToStateOptions>): string {
-  const read = reader(options)
-  const write = (states: readonly IBlockState[]) => new ExportMarkdown().generate(states)
-  const states = read(markdown)
-  const given = GivenText.of(markdown, write(states), read)
-  return given.after(write(states.map((state) => rewriteBlock(state, addressRewrite(change))))).text
+  const reader = new MarkdownToState(options)
+  const writer = new ExportMarkdown({ keepsNames: true })
+  const text = holdData(markdown)
+  const states = reader.generate(text)
+  const layout = Layout.of(text, states, {
+    read: (some) => reader.readSources(some),
+    write: (some) => holdData(writer.generate(some)),
+  })
+  return giveData(layout.after(states.map((state) => rewriteBlock(state, addressRewrite(change)))).text)
 }
 
 export const addressRewrite =

@@ -14,6 +14,8 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { copyOf, copyStates } from './copy'
+import { holdData } from './heldData'
+import type { IDialect } from './layout/parts'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
 import {
@@ -179,6 +181,10 @@ export class JSONState {
   }
 
   markdownToState(markdown: string): IBlockState[] {
+    return this.#markdownToState.generate(markdown.toWellFormed())
+  }
+
+  get #markdownToState(): MarkdownToState {
     const { footnote, isGitlabCompatibilityEnabled, trimUnnecessaryCodeBlockEmptyLines, frontMatter, math } =
       this.vorna.options
     return new MarkdownToState({
@@ -187,7 +193,20 @@ export class JSONState {
       trimUnnecessaryCodeBlockEmptyLines,
       frontMatter,
       math,
-    }).generate(markdown.toWellFormed())
+    })
+  }
+
+  /** How Markdown is read and written now. The data of pictures has names in it. */
+  get dialect(): IDialect {
+    const reader = this.#markdownToState
+    const { listIndentation } = this.vorna.options
+    const writer = new ExportMarkdown({ listIndentation, keepsNames: true })
+    return {
+      read: (markdown) => reader.readSources(markdown.toWellFormed()),
+      write: (states) => holdData(writer.generate(states)),
+      // Who has chosen an indent for lists wants it everywhere.
+      ownsLists: listIndentation !== 1,
+    }
   }
 
   /**

@@ -36,6 +36,12 @@ export const DEFAULT_OPTIONS: Readonly<IMarkdownToStateOptions> = {
   frontMatter: true,
 }
 
+/** Blocks and the source that they were read from. Tasks and other items in one list come as several. */
+export interface ISourceBlocks {
+  states: IBlockState[]
+  source: string
+}
+
 /** Markdown text as document state. Inline Markdown stays as written, in the blocks' texts. */
 export class MarkdownToState {
   readonly #options: IMarkdownToStateOptions
@@ -50,6 +56,31 @@ export class MarkdownToState {
     const states = this.#read(markdown)
     if (markdown.includes('<!--')) keepShownMarks(states)
     return markdown === given ? states : giveInSources(states)
+  }
+
+  /** The outermost blocks, each with the source up to the next one. */
+  readSources(markdown: string): ISourceBlocks[] {
+    const text = markdown.replace(/\r\n?/g, '\n')
+    const plain = () => plainParagraphs(text).map((state) => ({ states: [state], source: `${sourceOf(state)}\n\n` }))
+    if (isUnreadable(text)) return plain()
+    try {
+      const blocks: ISourceBlocks[] = []
+      let lastToken: BlockToken | undefined
+      for (const token of lexBlock(text, this.#options)) {
+        const state = this.#block(token, 0)
+        const last = blocks.at(-1)
+        const isSameList = token.type === 'list' && lastToken?.type === 'list' && token.raw === lastToken.raw
+        if (isSameList && state) last?.states.push(state)
+        else if (state) blocks.push({ states: [state], source: token.raw })
+        else if (last) last.source += token.raw
+        else blocks.push({ states: [], source: token.raw })
+        lastToken = token
+      }
+      return blocks.map(({ states, source }) => ({ states: giveInSources(states), source }))
+    } catch (error) {
+      if (error instanceof RangeError) return plain()
+      throw error
+    }
   }
 
   #read(markdown: string): IBlockState[] {
@@ -146,6 +177,8 @@ export class MarkdownToState {
     return { name: 'task-list-item', meta: { checked: checked === true }, children: this.#filled(tokens, depth) }
   }
 }
+
+const sourceOf = (state: IBlockState) => ('text' in state ? state.text : '')
 
 function headingState({ depth: level, text, headingStyle, marker }: IHeadingToken): IBlockState {
   if (headingStyle === 'setext') return { name: 'setext-heading', text, meta: { level, underline: marker ?? '' } }

@@ -5,7 +5,8 @@ import { type BlockToken, type HolderToken, type IListToken, isHolder } from './
  * A saved document must hold what was written, but the lexer hands texts over in the form that HTML needs:
  * paragraphs lose the indents of their lines, code that ends in an empty line gains another one, info strings
  * lose backslashes, lists lose the spaces at their end, and whatever stands in lists and quotes is read from a
- * copy in which tabs are spaces. This pass reads the texts back from the source that the tokens cover.
+ * copy in which tabs are spaces. This pass reads the texts back from the source that the tokens cover, and together
+ * the outermost tokens cover all of it.
  */
 export function restoreSourceText(tokens: readonly BlockToken[], source: string, lexed: string): void {
   let offset = 0
@@ -18,6 +19,7 @@ export function restoreSourceText(tokens: readonly BlockToken[], source: string,
       const newline = source.indexOf('\n', end)
       const lines = new SourceLines(source.slice(offset, newline < 0 ? source.length : newline))
       restoreContained([token], lines, 0, [])
+      token.raw = source.slice(offset, end)
     } else {
       restoreExact(token)
     }

@@ -1,0 +1,260 @@
+/**
+ * Each block keeps the lines that its author wrote, with the empty lines before it, and takes them along when it moves.
+ * What a block holds is laid out like a document of its own: only what has changed is written anew.
+ */
+import { isEqual } from 'es-toolkit'
+import type { IBlockState } from '../../types'
+import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
+import type { FormerParts } from './formerParts'
+import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
+import { editedLines, free, type ILine, inner, inTabs, isBlankLine, linesOf, outer } from './lines'
+import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
+import { type IPair, pair } from './pairs'
+import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf } from './parts'
+import { editedTable } from './table'
+
+/** In which item blocks stand. */
+interface IPlace {
+  isOutermost?: boolean
+  isTight?: boolean
+  item?: IItemForm
+  /** The column of lists in it, as far as the author has some already. */
+  listColumn?: number | undefined
+}
+
+export const isContainer = (state: IBlockState) =>
+  isList(state) || state.name === 'block-quote' || state.name === 'footnote'
+
+/** Each of more blocks is not tried by itself. */
+const MOST_TRIED = 20
+
+/** Lays out what has changed among some blocks. With `isCareful` each part is read again by itself. */
+export class Arranger {
+  constructor(
+    private readonly dialect: IDialect,
+    private readonly isCareful: boolean,
+    private readonly former?: FormerParts,
+  ) {}
+
+  arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace = {}): IPart[] {
+    const pairs = pair(
+      old.map(({ state }) => state),
+      next,
+    )
+    const parts: IPart[] = []
+    for (const [index, state] of next.entries()) {
+      const known = pairs[index]
+      const former = place.isOutermost && !known?.isSame ? this.former?.find(state) : undefined
+      const part = former ?? (known && (old[known.place]!.own ?? old[known.place]!))
+      const isNear = known && (index === 0 ? known.place === 0 : pairs[index - 1]?.place === known.place - 1)
+      if (known?.isSame && isNear && (index === 0 || pairs[index - 1]?.isSame)) {
+        parts.push(old[known.place]!)
+        continue
+      }
+      const lines =
+        former || known?.isSame ? part!.lines : part ? this.#edited(part, state, place) : this.#written(state, place)
+      const gap =
+        former?.gap ??
+        gapOf(old, known, pairs[index - 1]) ??
+        (index > 0 ? this.#gap(parts[index - 1]!.state, state, place) : undefined)
+      const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
+      parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
+    }
+    if (this.isCareful) for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
+    return parts
+  }
+
+  /** Where the text says something else, the writer's form stands for the least that mends it. */
+  #mend(parts: IPart[], cluster: Cluster): void {
+    const isRight = () => isRightAt(parts, cluster, this.dialect)
+    if (isRight()) return
+    const [first, last] = around(parts, cluster)
+    const forms = parts.slice(first, last).map((part) => this.#formsOf(part))
+    const levels = forms.map(() => 0)
+    const setLevel = (index: number, level: number) => {
+      levels[index] = level
+      parts[first + index] = forms[index]![level]!
+    }
+    const isMended = (start: number, end: number, level: number) => {
+      for (let index = start; index < end; index++) setLevel(index - first, level)
+      return isRight()
+    }
+    const [start, end] = cluster
+    const isDone =
+      isMended(start, end, 1) || isMended(start, end, 3) || isMended(first, last, 1) || isMended(first, last, 3)
+    if (!isDone) {
+      // What stands above a block may ask for another form.
+      const states = parts.slice(first, last).map(({ state }) => state)
+      const written = adopt(partsOf(linesOf(this.dialect.write(states)), this.dialect).parts, states)
+      for (const [index, { state, lines, gap = BLANK }] of written?.entries() ?? [])
+        parts[first + index] = { state, lines, gap: index > 0 ? gap : BLANK, own: forms[index]![1]!.own! }
+      return
+    }
+    if (levels.length > MOST_TRIED) return
+    for (const [index, most] of levels.entries()) {
+      for (let level = 0; level < most; level++) {
+        setLevel(index, level)
+        if (isRight()) break
+        setLevel(index, most)
+      }
+    }
+  }
+
+  /** A block as its author wrote it and with an empty line above it, then both as the writer writes it. */
+  #formsOf(part: IPart): IPart[] {
+    const own = part.own ?? part
+    const gap = hasBlankLine(part.gap) ? part.gap : BLANK
+    const lines = linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
+    return [part, { ...part, gap, own }, { ...part, lines, own }, { ...part, lines, gap, own }]
+  }
+
+  #gap(above: IBlockState, state: IBlockState, { isTight = false }: IPlace): readonly ILine[] {
+    return isWritable(state) && !isSeparated(above, state, !isTight) ? [] : BLANK
+  }
+
+  /** A new block. */
+  #written(state: IBlockState, { item, listColumn }: IPlace): ILine[] {
+    const lines = linesOf(this.dialect.write([state]).replace(/\n$/, ''))
+    if (!item || !isList(state)) return lines
+    return this.#inColumns(lines, state, item, Math.max(0, (listColumn ?? item.width) - item.width))
+  }
+
+  /** A new list in an item has its own items as far from their markers. */
+  #inColumns(lines: readonly ILine[], list: ListState, { gap }: IItemForm, column: number): ILine[] {
+    return itemsIn(lines).flatMap(({ gap: space, lines }, index) => {
+      const form = formOf(lines[0]!, list.name === 'task-list')
+      if (!form) return lines
+      const content = contentOf(lines, form)
+      return [
+        ...(index > 0 ? space : []),
+        ...marked(free(content), { ...form, indent: ' '.repeat(column), gap: gap || ' ' }),
+      ]
+    })
+  }
+
+  #edited({ state: old, lines }: IPart, state: IBlockState, place: IPlace): readonly ILine[] {
+    const edited = this.#inOwnForm(old, lines, state) ?? this.#written(state, place)
+    return place.isOutermost && 'children' in state ? inTabs(edited, lines) : edited
+  }
+
+  #inOwnForm(old: IBlockState, lines: readonly ILine[], state: IBlockState): readonly ILine[] | null {
+    if (this.dialect.ownsLists && isContainer(state)) return null
+    if (isList(old) && isList(state)) return this.#list(old, lines, state)
+    if (old.name !== state.name) return null
+    if (old.name === 'table' && state.name === 'table') return editedTable(lines, old, state)
+    if (old.name === 'block-quote' && state.name === 'block-quote')
+      return this.#quote(lines, old.children, state.children) ?? null
+    if (old.name === 'footnote' && state.name === 'footnote') return this.#footnote(lines, old.children, state.children)
+    return this.#carried(lines, old, state)
+  }
+
+  #carried(lines: readonly ILine[], old: IBlockState, state: IBlockState): ILine[] {
+    // What only looks like another block while it is typed is closed when the text is read again.
+    const write = (block: IBlockState) =>
+      block.name === 'paragraph' ? block.text : this.dialect.write([block]).replace(/\n$/, '')
+    return editedLines(lines, write(old).split('\n'), write(state).split('\n'))
+  }
+
+  #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place?: IPlace) {
+    const start = Math.max(
+      content.findIndex((line) => !isBlankLine(line)),
+      0,
+    )
+    const { parts, tail } = partsOf(content.slice(start), this.dialect)
+    const own = adopt(parts, old)
+    if (!own) return null
+    const arranged = this.arrange(own, next, place)
+    const [first, ...others] = arranged
+    // What follows a marker begins there.
+    if (first && first !== own[0])
+      arranged.splice(0, arranged.length, { ...first, lines: flush(first.lines) }, ...others)
+    return [...content.slice(0, start), ...linesIn(arranged), ...tail]
+  }
+
+  #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | undefined {
+    const leads = lines.map(({ text }) => /^ {0,3}>[ ]?/.exec(text)?.[0] ?? '')
+    const content = this.#inside(
+      lines.map((line, index) => inner(line, leads[index]!)),
+      old,
+      next,
+    )
+    const usual = leads.find((lead, index) => lead !== lines[index]!.text) ?? '> '
+    // The first space behind the mark belongs to it.
+    return content?.map((line) => outer(line, line.text.startsWith(' ') ? '> ' : usual))
+  }
+
+  #footnote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | null {
+    const [label] = /^ {0,3}\[\^[^\]]+\]:[ \t]*/.exec(lines[0]!.text) ?? []
+    if (!label) return null
+    const form: IItemForm = { indent: '', marker: label, gap: '', box: '', width: 4 }
+    const content = this.#inside(contentOf(lines, form), old, next)
+    return content && marked(content, form, lines[0])
+  }
+
+  #list(old: ListState, lines: readonly ILine[], list: ListState): readonly ILine[] | null {
+    const items = LISTS.get(lines)?.items ?? itemsIn(lines)
+    if (items.length !== old.children.length) return null
+    const pairs = pair(old.children, list.children)
+    const formAt = (place: number) => formOf(items[place]!.lines[0]!, old.name === 'task-list')!
+    const listColumn = columnOfLists(items)
+    // Whoever changes nothing else wants the space between the items.
+    const isSpaced = list.meta.loose !== old.meta.loose && pairs.every((known) => known?.isSame)
+    const keepsMarks = old.name === list.name && markOf(old) === markOf(list)
+    const result: IItemLines[] = []
+    const changed: number[] = []
+    for (const [index, item] of list.children.entries()) {
+      const known = pairs[index]
+      const own = known && items[known.place]!
+      const gap = isSpaced
+        ? list.meta.loose
+          ? BLANK
+          : []
+        : own && known.place > 0
+          ? own.gap
+          : gapOfItem(list, items, result.at(-1), pairs[index + 1]?.place)
+      if (own && known.isSame && keepsMarks && numberAt(old, known.place) === numberAt(list, index)) {
+        result.push(gap === own.gap ? own : { gap, lines: own.lines })
+        if (known.place !== index) changed.push(index)
+        continue
+      }
+      changed.push(index)
+      const last = result.at(-1)
+      const lastForm = last && formOf(last.lines[0]!, list.name === 'task-list')
+      const model = known ? formAt(known.place) : (lastForm ?? formAt(0))
+      const marker = markerOf(list, index, old, known && { place: known.place, marker: model.marker }, lastForm)
+      const box = item.name === 'task-list-item' ? boxOf(item.meta.checked, model.box) : ''
+      const form = fitted(model, marker)
+      const content = this.#itemContent(item, box, own && { content: contentOf(own.lines, model), box: model.box }, {
+        before: known && old.children[known.place]!,
+        place: { isTight: !list.meta.loose, item: form, listColumn },
+      })
+      if (!content) return null
+      result.push({ gap, lines: marked(content, form, own?.lines[0], model.width) })
+    }
+    const edited = linesIn(result)
+    LISTS.set(edited, { items: result, changed })
+    return edited
+  }
+
+  #itemContent(
+    item: ItemState,
+    box: string,
+    own: { content: readonly ILine[]; box: string } | undefined,
+    { before, place }: { before: ItemState | undefined; place: IPlace },
+  ): readonly ILine[] | null {
+    const next = withBox(item.children, box)
+    if (!own || !before) return linesIn(this.arrange([], next, place))
+    if (isEqual(before.children, item.children) && own.box === box) return own.content
+    return this.#inside(own.content, withBox(before.children, own.box), next, place)
+  }
+}
+
+/** What stood before a block. Where the one above it has gone, the space that was there may be the wider one. */
+function gapOf(old: readonly IPart[], known: IPair | undefined, above: IPair | undefined) {
+  if (!known) return undefined
+  const part = old[known.place]!.own ?? old[known.place]!
+  const isGone = above?.isSame && above.place < known.place - 1
+  const other = isGone && !hasBlankLine(part.gap) ? old[above.place + 1]!.gap : undefined
+  return other ?? part.gap
+}

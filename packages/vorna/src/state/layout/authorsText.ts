@@ -1,0 +1,115 @@
+/**
+ * The writer knows one layout for every block; a file has its author's: other indents, text right under a heading,
+ * lists with empty lines here and there. This carries the author's layout along while the document is edited. Where
+ * the text would say something else than the document, the writer's form stands.
+ */
+import type { IBlockState } from '../../types'
+import { getFrontMatterInfo } from '../dialect/frontMatter'
+import { isBlank } from '../siblings'
+import { Arranger, isContainer } from './arranger'
+import { clustersOf, isRightAt } from './check'
+import { FormerParts } from './formerParts'
+import { type ILine, linesOf, sharedEnd, sharedStart } from './lines'
+import { adopt, BLANK, type IDialect, type IPart, partsOf, textIn } from './parts'
+
+/** The text of one document through all that is done to it. */
+export class AuthorsText {
+  /** Without states it has not been edited yet. */
+  #given: { text: string; states?: readonly IBlockState[] } = { text: '' }
+  #layout: Layout | null = null
+  /** Undoing leads to the old forms even when the text was changed elsewhere in between. */
+  #former = new FormerParts()
+
+  constructor(private readonly dialect: () => IDialect) {}
+
+  /** The document has this text now. It is read only when somebody edits it. */
+  give(text: string, states?: readonly IBlockState[]): void {
+    this.#given = states ? { text, states } : { text }
+    this.#layout = null
+  }
+
+  /** Before an edit: what the document is then. */
+  meet(states: readonly IBlockState[]): void {
+    this.#given.states ??= states
+  }
+
+  write(states: readonly IBlockState[]): string {
+    const { text, states: before } = this.#given
+    if (!before) return text
+    this.#layout ??= Layout.of(text, before, this.dialect(), this.#former)
+    this.#layout = this.#layout.after(states)
+    return this.#layout.text
+  }
+}
+
+/** A text with the blocks that it says. An edit makes another one (`after`). */
+export class Layout {
+  readonly text: string
+
+  static of(given: string, states: readonly IBlockState[], dialect: IDialect, former = new FormerParts()): Layout {
+    const { parts, tail } = partsOf(linesOf(given), dialect)
+    const own = adopt(parts, states)
+    if (!own) return new Layout([], [], BLANK, dialect, former).after(states)
+    const head = own[0]?.gap ?? []
+    if (own[0]) own[0] = { ...own[0], gap: undefined }
+    if (!dialect.ownsLists) return new Layout(own, head, tail, dialect, former, given)
+    const written = own.map((part) =>
+      isContainer(part.state) ? { ...part, lines: linesOf(dialect.write([part.state]).replace(/\n$/, '')) } : part,
+    )
+    return new Layout(written, head, tail, dialect, former)
+  }
+
+  private constructor(
+    private readonly parts: readonly IPart[],
+    private readonly head: readonly ILine[],
+    private readonly tail: readonly ILine[],
+    private readonly dialect: IDialect,
+    private readonly former: FormerParts,
+    text?: string,
+  ) {
+    this.text =
+      text ??
+      (parts.every(({ state }) => isBlank(state))
+        ? ''
+        : [...head.map(({ text }) => text), textIn(parts), ...tailBehind(parts, tail).map(({ text }) => text)].join(
+            '\n',
+          ))
+  }
+
+  after(states: readonly IBlockState[]): Layout {
+    const { parts, head, tail, dialect, former } = this
+    if (parts.length === states.length && parts.every(({ state }, index) => state === states[index])) return this
+    const place = { isOutermost: true }
+    let next = new Arranger(dialect, false, former).arrange(parts, states, place)
+    if (!clustersOf(parts, next).every((cluster) => isRightAt(next, cluster, dialect)))
+      next = new Arranger(dialect, true, former).arrange(parts, states, place)
+    const known = new Set(next)
+    const start = sharedStart(parts, next)
+    for (const part of parts.slice(
+      start,
+      parts.length - sharedEnd(parts, next, Math.min(parts.length, next.length) - start),
+    ))
+      if (!known.has(part)) former.add(part.own ?? part)
+    return new Layout(withoutFrontMatter(next, dialect), head, tail, dialect, former)
+  }
+}
+
+/** Empty paragraphs at the end stand among the empty lines that are there. */
+function tailBehind(parts: readonly IPart[], tail: readonly ILine[]): readonly ILine[] {
+  let length = 0
+  for (let index = parts.length - 1; index > 0 && isBlank(parts[index]!.state); index--)
+    length += parts[index]!.lines.length + (parts[index]!.gap?.length ?? 0)
+  return length === 0 || tail.length === 0 ? tail : tail.slice(Math.min(length, tail.length - 1))
+}
+
+/** What begins a document is no front matter unless it was meant as such, however far away another line like it is. */
+function withoutFrontMatter(parts: IPart[], { read }: IDialect): readonly IPart[] {
+  const [first, ...others] = parts
+  if (!first || first.state.name === 'frontmatter') return parts
+  if (!/^(?:---|\+\+\+|;;;|\{)$/.test(first.lines[0]?.text ?? '')) return parts
+  const { token } = getFrontMatterInfo(`${textIn(parts)}\n`)
+  if (!token || read(token.raw)[0]?.states[0]?.name !== 'frontmatter') return parts
+  const [line, ...lines] = first.lines
+  const text = first.state.name === 'thematic-break' ? '***' : `\\${line!.text}`
+  return [{ ...first, lines: [{ text }, ...lines], own: first.own ?? first }, ...others]
+}

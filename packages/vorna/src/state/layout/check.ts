@@ -1,0 +1,77 @@
+/** Whether a text that was put together says what it should. It is read again only where the edit could reach. */
+import { isList } from '../siblings'
+import { type IItemLines, itemsIn } from './items'
+import { type ILine, sharedEnd, sharedStart } from './lines'
+import { type IDialect, type IPart, linesIn, textIn } from './parts'
+import { saysSame } from './sameBlocks'
+
+/** Parts in a row of which each is new or stands under another one than before. */
+export type Cluster = readonly [start: number, end: number]
+
+export function clustersOf(old: readonly IPart[], parts: readonly IPart[]): Cluster[] {
+  const head = sharedStart(old, parts)
+  const tail = sharedEnd(old, parts, Math.min(old.length, parts.length) - head)
+  const places = new Map(old.slice(head, old.length - tail).map((part, place) => [part, head + place]))
+  const clusters: Array<[number, number]> = []
+  // What follows the change has another one above it.
+  for (let index = head; index < Math.min(parts.length, parts.length - tail + 1); index++) {
+    const part = parts[index]!
+    const place = index < parts.length - tail ? places.get(part) : index - parts.length + old.length
+    if (place !== undefined && (index > 0 ? parts[index - 1] === old[place - 1] : place === 0)) continue
+    const last = clusters.at(-1)
+    if (last && index - last[1] < 2) last[1] = index + 1
+    else clusters.push([index, index + 1])
+  }
+  if (parts.length > 0 && parts.at(-1) !== old.at(-1)) {
+    const last = clusters.at(-1)
+    if (!last || last[1] < parts.length) clusters.push([parts.length - 1, parts.length])
+  }
+  return clusters
+}
+
+/** Formulas begin and end far from each other. */
+const DOLLARS = /^ {0,3}\${1,2}|\${1,2}[ \t]*$/m
+const isOpen = ({ state }: IPart) => state.name === 'paragraph' && state.text.includes('$') && DOLLARS.test(state.text)
+
+/** What the text around some parts is read with: as much as could reach in there, or be reached. */
+export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster {
+  let first = Math.max(0, start - 1)
+  let last = Math.min(parts.length, end + 1)
+  for (let index = first; index > 0 && parts[index]!.state.name !== 'atx-heading'; index--)
+    if (isOpen(parts[index - 1]!)) first = index - 1
+  if (parts.slice(first, last).some(isOpen))
+    while (last < parts.length && parts[last - 1]!.state.name !== 'atx-heading') last += 1
+  return [first, last]
+}
+
+/** The items of long lists, and which of them have changed. */
+export const LISTS = new WeakMap<readonly ILine[], { items: readonly IItemLines[]; changed: readonly number[] }>()
+const LONG_LIST = 40
+
+/** Of a long list the ends and what has changed, each with its neighbours: the others read as they did. */
+function abridge(part: IPart): IPart {
+  const { state, lines } = part
+  if (!isList(state) || state.children.length < LONG_LIST) return part
+  const items = LISTS.get(lines)?.items ?? itemsIn(lines)
+  if (items.length !== state.children.length) return part
+  const places = new Set<number>()
+  for (const place of [0, items.length - 1, ...(LISTS.get(lines)?.changed ?? [])])
+    for (let near = place - 1; near <= place + 1; near++) if (items[near]) places.add(near)
+  const some = [...places].sort((one, other) => one - other)
+  return {
+    ...part,
+    lines: linesIn(some.map((place) => items[place]!)),
+    state: Object.assign({}, state, { children: some.map((place) => state.children[place]!) }),
+  }
+}
+
+export function isRightAt(parts: readonly IPart[], cluster: Cluster, { read }: IDialect): boolean {
+  const [start, end] = around(parts, cluster)
+  const some = parts.slice(start, end)
+  const abridged = some.map(abridge)
+  const text = `${start > 0 ? '\n' : ''}${textIn(abridged)}\n`
+  return saysSame(
+    read(text).flatMap(({ states }) => states),
+    abridged.map(({ state }) => state),
+  )
+}

@@ -1,0 +1,40 @@
+import { isEqual } from 'es-toolkit'
+import type { IBlockState } from '../../types'
+import type { IPart } from './parts'
+
+/** Enough for all that can be undone, in lines. */
+const MOST_REMEMBERED = 1_000_000
+
+/** Blocks as they were: one that comes back, such as by undoing, looks as it did. */
+export class FormerParts {
+  #byKey = new Map<string, IPart[]>()
+  #added: IPart[] = []
+  #lines = 0
+
+  add(part: IPart): void {
+    const key = keyOf(part.state)
+    this.#byKey.set(key, [part, ...(this.#byKey.get(key) ?? [])])
+    this.#added.push(part)
+    this.#lines += part.lines.length
+    while (this.#lines > MOST_REMEMBERED) this.#forget(this.#added.shift()!)
+  }
+
+  #forget(part: IPart): void {
+    const key = keyOf(part.state)
+    const others = this.#byKey.get(key)?.filter((other) => other !== part) ?? []
+    if (others.length > 0) this.#byKey.set(key, others)
+    else this.#byKey.delete(key)
+    this.#lines -= part.lines.length
+  }
+
+  find(state: IBlockState): IPart | undefined {
+    return this.#byKey.get(keyOf(state))?.find((part) => isEqual(part.state, state))
+  }
+}
+
+/** Different for nearly all blocks, and made at once. */
+function keyOf(state: IBlockState | undefined): string {
+  if (!state) return ''
+  if ('text' in state) return `${state.name} ${state.text.length} ${state.text.slice(0, 20)}`
+  return `${state.name} ${state.children.length} ${keyOf(state.children[0])} ${keyOf(state.children.at(-1))}`
+}

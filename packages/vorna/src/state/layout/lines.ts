@@ -1,0 +1,122 @@
+/** The lines of a text as those see them that stand in a list, quote or footnote: without what marks them as its own. */
+import diff from 'fast-diff'
+
+export interface ILine {
+  readonly text: string
+  /** The whole line that this one is a part of, and what stands before it there. */
+  readonly within?: { readonly lead: string; readonly text: string; readonly line: ILine }
+}
+
+export const linesOf = (text: string): ILine[] => text.split('\n').map((text) => ({ text }))
+export const textOf = (lines: readonly ILine[]) => lines.map(({ text }) => text).join('\n')
+export const isBlankLine = ({ text }: ILine) => /^[ \t]*$/.test(text)
+
+/** The same line behind `lead`. */
+export function inner(line: ILine, lead: string, text = line.text.slice(lead.length)): ILine {
+  return { text, within: { lead, text, line } }
+}
+
+/** The whole line again. One that is new there gets the lead. */
+export function outer({ text, within }: ILine, lead: string): ILine {
+  if (!within) return { text: text ? lead + text : lead.trimEnd() }
+  if (within.text === text) return within.line
+  const line = { text: text ? within.lead + text : within.lead.trimEnd() }
+  return within.line.within ? { ...line, within: within.line.within } : line
+}
+
+/** Lines that go to another place leave what marks them behind. */
+export const free = (lines: readonly ILine[]): ILine[] => lines.map(({ text }) => ({ text }))
+
+export const widthOf = (space: string, start = 0): number => {
+  let column = start
+  for (const character of space) column += character === '\t' ? 4 - (column % 4) : 1
+  return column - start
+}
+
+/** A line without so many columns of its indent, or what it has of them. */
+export function indented(line: ILine, width: number): ILine {
+  const [space = ''] = /^[ \t]*/.exec(line.text) ?? []
+  if (!space.includes('\t')) return inner(line, space.slice(0, width))
+  const rest = line.text.slice(space.length)
+  let column = 0
+  let at = 0
+  while (column < width && at < space.length) column += widthOf(space[at++]!, column)
+  const left = ' '.repeat(Math.max(0, column - width))
+  // Of a marker the column counts, in code each sign.
+  const isMarked = /^(?:[-+*>]|\d{1,9}[.)])(?:[ \t]|$)/.test(rest)
+  const indent = isMarked ? ' '.repeat(Math.max(0, widthOf(space) - width)) : left + space.slice(at)
+  const text = indent + rest
+  // A tab may reach further than the indent.
+  const lead = line.text.length === at + text.length ? space.slice(0, at) : ' '.repeat(width)
+  return inner(line, lead, text)
+}
+
+/** New lines among those of an author who indents with tabs. */
+export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly ILine[] {
+  if (!own.some(({ text }) => text.startsWith('\t'))) return lines
+  const known = new Set(own)
+  return lines.map((line) => {
+    const [space = ''] = known.has(line) ? [] : (/^ {4,}/.exec(line.text) ?? [])
+    return space ? { text: '\t'.repeat(space.length >> 2) + line.text.slice(space.length & ~3) } : line
+  })
+}
+
+/** How far two lists begin alike. */
+export function sharedStart<T>(one: ArrayLike<T>, other: ArrayLike<T>, most = Math.min(one.length, other.length)) {
+  let length = 0
+  while (length < most && one[length] === other[length]) length += 1
+  return length
+}
+
+export function sharedEnd<T>(one: ArrayLike<T>, other: ArrayLike<T>, most: number): number {
+  let length = 0
+  while (length < most && one[one.length - 1 - length] === other[other.length - 1 - length]) length += 1
+  return length
+}
+
+/** What the writer has changed since `before`, carried over to the author's lines. */
+export function editedLines(own: readonly ILine[], before: readonly string[], after: readonly string[]): ILine[] {
+  const most = Math.min(before.length, after.length)
+  const head = sharedStart(before, after)
+  const tail = sharedEnd(before, after, most - head)
+  const ownAt = (place: number) => {
+    if (own.length === before.length) return own[place]
+    // The writer has lines that the author has not, or the other way round.
+    const fromEnd = own[own.length - before.length + place]
+    if (place < own.length && own[place]!.text.trim() === before[place]!.trim()) return own[place]
+    return fromEnd?.text.trim() === before[place]!.trim() ? fromEnd : undefined
+  }
+  return after.map((text, index) => {
+    const isTail = index >= after.length - tail
+    const place = isTail ? index - after.length + before.length : index
+    const line = isTail || place < before.length - tail ? ownAt(place) : undefined
+    if (!line) return { text }
+    return before[place] === text ? line : { ...line, text: editedLine(line.text, before[place]!, text) }
+  })
+}
+
+function editedLine(own: string, before: string, after: string): string {
+  if (own === before) return after
+  const head = sharedStart(before, after)
+  const tail = sharedEnd(before, after, Math.min(before.length, after.length) - head)
+  const place = placesIn(before, own)
+  return own.slice(0, place(head)) + after.slice(head, after.length - tail) + own.slice(place(before.length - tail))
+}
+
+/** Where a place in one text is in another that differs from it in its layout. It stays beside the word that it is at. */
+function placesIn(before: string, own: string): (place: number) => number {
+  const parts = diff(before, own)
+  return (place) => {
+    const isBehindWord = place > 0 && !' \t'.includes(before[place - 1]!)
+    let at = 0
+    let ownAt = 0
+    for (const [index, [kind, { length }]] of parts.entries()) {
+      const isReplaced = kind === diff.INSERT && parts[index - 1]?.[0] === diff.DELETE
+      if (at > place || (at === place && !isReplaced && (isBehindWord || kind !== diff.INSERT))) break
+      if (kind === diff.EQUAL && at + length > place) return ownAt + place - at
+      if (kind !== diff.INSERT) at += length
+      if (kind !== diff.DELETE) ownAt += length
+    }
+    return ownAt
+  }
+}

@@ -1,0 +1,115 @@
+/** The blocks of a text with the lines that say them. */
+import type { IBlockState } from '../../types'
+import type { ISourceBlocks } from '../markdownToState'
+import { isBlank, isList } from '../siblings'
+import { itemsIn } from './items'
+import { type ILine, isBlankLine, textOf } from './lines'
+import { isSameBlock } from './sameBlocks'
+
+/** How a text is read and written. */
+export interface IDialect {
+  read(markdown: string): readonly ISourceBlocks[]
+  write(states: readonly IBlockState[]): string
+  /** Whoever has chosen an indent for lists wants it everywhere. */
+  ownsLists?: boolean
+}
+
+/** A block with the lines that say it. */
+export interface IPart {
+  readonly state: IBlockState
+  /** The empty lines before it. What comes first has none. */
+  readonly gap?: readonly ILine[]
+  readonly lines: readonly ILine[]
+  /** As its author wrote it, where something around it asks for another form. */
+  readonly own?: IPart
+}
+
+export const BLANK: readonly ILine[] = [{ text: '' }]
+export const hasBlankLine = (gap: readonly ILine[] | undefined) => gap !== undefined && gap.length > 0
+
+/** Added up, they are not copied until somebody looks into the whole. */
+const TEXTS = new WeakMap<IPart, string>()
+
+export function textIn(parts: readonly IPart[]): string {
+  let text = ''
+  for (const [index, part] of parts.entries()) {
+    if (index === 0) text = textOf(part.lines)
+    else {
+      let own = TEXTS.get(part)
+      if (own === undefined) {
+        own = `\n${textOf([...(part.gap ?? []), ...part.lines])}`
+        TEXTS.set(part, own)
+      }
+      text += own
+    }
+  }
+  return text
+}
+
+export const linesIn = (parts: ReadonlyArray<Pick<IPart, 'gap' | 'lines'>>): ILine[] =>
+  parts.flatMap(({ gap = [], lines }, index) => (index > 0 ? [...gap, ...lines] : lines))
+
+/** The blocks of a text, and the empty lines behind them. */
+export function partsOf(lines: readonly ILine[], { read }: IDialect): { parts: IPart[]; tail: readonly ILine[] } {
+  const text = lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`
+  const starts: number[] = []
+  const blocks: Array<readonly IBlockState[]> = []
+  let offset = 0
+  let line = 0
+  let scanned = 0
+  for (const { states, source } of read(text)) {
+    if (states.length > 0) {
+      const start = offset + source.search(/[^ \t\n]|$/)
+      for (let at = text.indexOf('\n', scanned); at >= 0 && at < start; at = text.indexOf('\n', scanned)) {
+        line += 1
+        scanned = at + 1
+      }
+      starts.push(line)
+      blocks.push(states)
+    }
+    offset += source.length
+  }
+  const parts: IPart[] = []
+  let gap = lines.slice(0, starts[0] ?? 0)
+  for (const [index, states] of blocks.entries()) {
+    const own = lines.slice(starts[index], starts[index + 1])
+    let end = own.length
+    while (end > 0 && isBlankLine(own[end - 1]!)) end -= 1
+    for (const part of partsByState(states, own.slice(0, end), gap)) parts.push(part)
+    gap = own.slice(end)
+  }
+  return { parts, tail: gap }
+}
+
+/** Tasks and other items in one list are several lists. */
+function partsByState(states: readonly IBlockState[], lines: readonly ILine[], gap: readonly ILine[]): IPart[] {
+  const [first, ...others] = states
+  if (others.length === 0) return first ? [{ state: first, gap, lines }] : []
+  const items = itemsIn(lines)
+  return states.map((state, index) => {
+    const own = isList(state) ? items.splice(0, state.children.length) : []
+    return { state, gap: index > 0 ? (own[0]?.gap ?? []) : gap, lines: linesIn(own) }
+  })
+}
+
+/** The same parts for states that say the same; null for others. */
+export function adopt(parts: readonly IPart[], states: readonly IBlockState[]): IPart[] | null {
+  const result: IPart[] = []
+  let at = 0
+  let gap: readonly ILine[] | undefined
+  for (const state of states) {
+    if (isBlank(state)) {
+      // It stands among the empty lines before the next block.
+      const [above, own, ...others] = gap ?? parts[at]?.gap ?? []
+      result.push(others.length > 0 ? { state, gap: [above!], lines: [own!] } : { state, lines: [] })
+      if (others.length > 0) gap = others
+      continue
+    }
+    while (parts[at] && isBlank(parts[at]!.state)) at += 1
+    const part = parts[at++]
+    if (!part || !isSameBlock(part.state, state)) return null
+    result.push(part.state === state && !gap ? part : { ...part, state, ...(gap && { gap }) })
+    gap = undefined
+  }
+  return parts.slice(at).every(({ state }) => isBlank(state)) ? result : null
+}

@@ -1,0 +1,40 @@
+/** Whether two documents say the same, whatever their layout. */
+import { isEqual } from 'es-toolkit'
+import { FORMATTED_BLOCKS } from '../../block/kinds'
+import type { IBlockState } from '../../types'
+import { isBlank, isList } from '../siblings'
+import { trim } from '../trim'
+
+/** Empty paragraphs are no more than empty lines. */
+export function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
+  const [blocks, others] = [one, other].map((states) => states.filter((state) => !isBlank(state)))
+  return blocks!.length === others!.length && blocks!.every((state, index) => isSameBlock(state, others![index]!))
+}
+
+export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
+  if (one === other) return true
+  if (one.name !== other.name) return false
+  if ('children' in one) {
+    if (!('children' in other)) return false
+    const isFixed = !isList(one) && one.name.startsWith('table')
+    const isSame = isFixed
+      ? one.children.length === other.children.length &&
+        one.children.every((child, index) => isSameBlock(child, other.children[index]!))
+      : saysSame(one.children, other.children)
+    if (!isSame) return false
+  } else if ('children' in other || wordsOf(one) !== wordsOf(other)) return false
+  return isEqual(meaningOf(one), meaningOf(other))
+}
+
+/** Hanging indents say nothing, and all marks make the same break. */
+function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
+  if (name === 'thematic-break') return ''
+  if (name === 'paragraph') return text.replace(/^[ \t]+/gm, '')
+  return FORMATTED_BLOCKS.has(name) ? trim(text) : text
+}
+
+function meaningOf(state: IBlockState): unknown {
+  if (!('meta' in state)) return null
+  if (state.name === 'code-block') return state.meta.lang
+  return 'loose' in state.meta ? { ...state.meta, loose: null, repeatsNumber: null } : state.meta
+}

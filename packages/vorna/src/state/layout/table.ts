@@ -1,0 +1,113 @@
+/** A table in the widths that its author gave it, with the cells that no column shows. */
+import type { ITableState } from '../../types'
+import { BAR, stringWidth, tableLines } from '../tableToMarkdown'
+import type { ILine } from './lines'
+import { pair } from './pairs'
+
+/** Under the header stands a line that is no row. */
+const lineOf = (row: number) => (row > 0 ? row + 1 : 0)
+
+/** Null when the writer has to lay it out. */
+export function editedTable(own: readonly ILine[], old: ITableState, next: ITableState): ILine[] | null {
+  const [before, after] = [tableLines(old), tableLines(next)]
+  if (own.length !== before.length || hasMovedCells(before[0]!, after[0]!)) return null
+  if (own.every(({ text }, index) => index === 1 || text === before[index])) {
+    return after.map((text, index) => ({ text: index === 1 ? inFormOf(own[1]!.text, before[1]!, text) : text }))
+  }
+  const lines: ILine[] = []
+  const add = (text: string, place: number | undefined) => {
+    const line = place === undefined ? undefined : own[place]!
+    const [header, rule] = lines
+    const written = line ? inCellsOf(line.text, before[place!]!, text) : inColumnsUnder(header!.text, rule!.text, text)
+    lines.push(written === line?.text ? line : { ...line, text: written ?? text })
+  }
+  for (const [row, known] of pair(old.children, next.children).entries()) {
+    add(after[lineOf(row)]!, known && lineOf(known.place))
+    if (row === 0) add(after[1]!, 1)
+  }
+  return lines
+}
+
+/** The line under the header as wide as its table, with the author's spaces and colons. */
+function inFormOf(own: string, before: string, after: string): string {
+  if (before === after) return own
+  const [cells, old, next] = [own, before, after].map((line) => line.split('|'))
+  if (cells!.length !== next!.length || old!.length !== next!.length) return after
+  const alignOf = (cell: string) => cell.replace(/[ -]+/, '-').trim()
+  return next!
+    .map((cell, index) => {
+      const [, start, end] = /^( ?:?)-+(:? ?)$/.exec(cells![index]!) ?? []
+      if (start === undefined || end === undefined || alignOf(old![index]!) !== alignOf(cell)) return cell
+      return start + '-'.repeat(Math.max(3, cell.length - start.length - end.length)) + end
+    })
+    .join('|')
+}
+
+const RULE = /^\|(?:[ :]-{3,}[ :]\|)+$/
+
+/** Of the writer's rows, which have a bar at both ends. */
+const cellsOf = (written: string) =>
+  written
+    .split(BAR)
+    .slice(1, -1)
+    .map((cell) => cell.trim())
+
+/** The line under the header says nothing but where text stands in its columns. */
+const isRule = (written: string) => RULE.test(written)
+const alignOf = (cell: string) => cell.replace(/-+/, '-')
+
+function sameCell(written: string): (one: string, other: string) => boolean {
+  return isRule(written) ? (one, other) => alignOf(one) === alignOf(other) : (one, other) => one === other
+}
+
+/** Whether a row has the same cells in another order. */
+function hasMovedCells(before: string, written: string): boolean {
+  const [usual, cells] = [cellsOf(before), cellsOf(written)]
+  return usual.join(' | ') !== cells.join(' | ') && usual.sort().join(' | ') === cells.sort().join(' | ')
+}
+
+/** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
+function inCellsOf(given: string, before: string, written: string): string | null {
+  const usual = cellsOf(before)
+  const cells = cellsOf(written)
+  if (usual.length !== cells.length) return null
+  const parts = given.split(BAR)
+  const first = given.startsWith('|') ? 1 : 0
+  const isSame = sameCell(written)
+  // The last cell shows what stands beyond it, with the bars between.
+  const last = first + cells.length - 1
+  const end = parts.length - (parts.at(-1)?.trim() ? 0 : 1)
+  const hasSurplus = end > last + 1
+  if (hasSurplus) parts.splice(last, end - last, parts.slice(last, end).join('|'))
+  for (const [index, written] of cells.entries()) {
+    if (isSame(written, usual[index]!)) continue
+    const cell = hasSurplus && first + index === last ? written.replaceAll('\\|', '|') : written
+    const part = parts[first + index]
+    // A row may end before the last column.
+    if (part === undefined || (!part.trim() && first + index === parts.length - 1)) return null
+    parts[first + index] = inWidthOf(part, cell)
+  }
+  return parts.join('|')
+}
+
+/** A new row under a header and its line: as wide where those two are so, else without more space than they have. */
+function inColumnsUnder(header: string, rule: string, written: string): string | null {
+  const [names, lines, cells] = [header.split(BAR), rule.split(BAR), cellsOf(written)]
+  if (names[0] !== '' || lines[0] !== '' || names.length !== cells.length + 2) return null
+  const parts = cells.map((cell, index) => {
+    const name = names[index + 1]!
+    const part = cell && name.startsWith(' ') ? ` ${cell} ` : cell || ' '
+    const width = stringWidth(name)
+    return width === lines[index + 1]?.length ? part + ' '.repeat(Math.max(0, width - stringWidth(part))) : part
+  })
+  return `|${parts.join('|')}|`
+}
+
+function inWidthOf(part: string, cell: string): string {
+  const old = part.trim()
+  if (!old) return ` ${cell} `.padEnd(part.length)
+  const start = part.slice(0, part.indexOf(old))
+  const end = part.slice(start.length + old.length)
+  if (end.length < 2) return start + cell + end
+  return start + cell + ' '.repeat(Math.max(end.length + stringWidth(old) - stringWidth(cell), 1))
+}

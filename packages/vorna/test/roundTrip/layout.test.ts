@@ -1,0 +1,335 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { Layout } from '../../src/state/layout/authorsText'
+import { MarkdownToState } from '../../src/state/markdownToState'
+import type { IBlockState, IBulletListState } from '../../src/types'
+import { random } from '../support/random'
+import { read, settled, WHOLE_DIALECT, write } from './compare'
+import { choices, randomMarkdown } from './generate'
+
+const states = (markdown: string) => read(markdown, WHOLE_DIALECT)
+const rewrite = (markdown: string) => write(states(markdown))
+const dialect = { read: (markdown: string) => new MarkdownToState(WHOLE_DIALECT).readSources(markdown), write }
+const given = (markdown: string) => Layout.of(markdown, states(markdown), dialect)
+
+const meaning = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
+
+/** Layouts that the writer does not know. */
+const LAYOUTS = [
+  '# Title\nText right under it\n***\nand under a break\n```js\ncode\n```\nword\n',
+  '*   wide\n\n    word\n\n    *   deeper\n    *   word\n',
+  ' * indented\n * word\n   ```\n   code\n\n   more\n   ```\n * last\n',
+  '- a\n- word\n\n- an empty line somewhere\n- b\n',
+  '-\ta tab\n\n\tword\n-\tb\n',
+  '1.  one\n    - [ ]  word\n    - [x]  b\n2.  two\n',
+  '>quoted\nlazily word\n>\n>- a\n>- b\n',
+  '- lazily\nword goes on\n- b\n',
+  'Text\n- a list right under it\n- word\n## Heading\n',
+  '``` js\ncode word\n``` \n  <p>\n  indented\n  </p>\n\nlast\n',
+  '[^1]: One word.\n[^2]: Two.\n\n[a]: /a\n\n[b]: /b\n',
+  '-\n\n    code right after a list\n\nword\n',
+  '---\nlayout: post\n---\nThe word right under what other programs take for front matter.\n',
+  '#  Title  #\nA word\n## ##\n * [X] a\n * b\n',
+  '#  A word ##  \n\n  b \n---\n',
+  '  A word \n---\n',
+  '- [X] word\n',
+  '# Title\n\n\n\nSeveral empty lines\n\n\n- word\n\n\n\n- b\n',
+  'A word.\n\n|a|b|\n|-|:-:|\n|`c||d`|text that no column shows|\ne | f\n',
+  '|a|bcd|\n|-|-|\n|word|x|\n|y||\n',
+  '# A\nb\n\n1. x\n1. word\n',
+  '- [ ] ```js\n  word\n  ```\n- [x] # Heading\n',
+  '[a]: x "C:\\tmp\\"\n\n[b]: word\n',
+  '~~~js\nword\n~~~\n\n~~~~ {.a #b}\nc\n~~~~\n',
+  '~~~word\na\n~~~\n~~~~ {.a #word}\nc\n~~~~\n',
+  '[^2]:\n    Note word\n\nb[^2]\n',
+  '$$\nword\n$$ {#eq-a}\n\n$$a word\n= 1 $$\n\n$\nx\n$\n',
+  '2. a\n4. word\n\n10. b\n',
+  '---\na: word\n...\n\nb\n',
+  'A word\n\n***\n>>>\n',
+  '> A word\n>\n',
+  '|a|b|\n|-|-|\n|word|2|more|\n',
+  '| a | b |\n|-|-|\n| c | 2 | word |\n',
+  '| a word | b |\n|--------|---|\n| c      | d |\n',
+  '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
+]
+
+test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
+  for (const word of ['words', 'two words', 'w']) {
+    const edited = markdown.replace('word', word)
+    const text = given(markdown).after(states(edited))
+    expect(text.text).toBe(edited)
+    expect(text.after(states(markdown)).text).toBe(markdown)
+  }
+})
+
+test.each([
+  ['an item', '# A\n*   a\n*   b\n', '# A\n*   a\n*   new\n*   b\n'],
+  ['a first item', '# A\n\n  * a\n  * b\n', '# A\n\n  * new\n  * a\n  * b\n'],
+  ['a first nested item', '- a\n    - b\n', '- a\n    - new\n    - b\n'],
+  ['a first quoted item', '> a\n>   * b\n', '> a\n>   * new\n>   * b\n'],
+  ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
+  ['an item between close ones', '- a\n- b\n\n- c\n', '- a\n- new\n- b\n\n- c\n'],
+  ['an item above close ones', '- a\n- b\n\n- c\n', '- new\n- a\n- b\n\n- c\n'],
+  ['an item below close ones', '- a\n\n- b\n- c\n', '- a\n\n- b\n- c\n- new\n'],
+  ['an item above a heading that touches the list', '- a\n## B\n', '- a\n- new\n## B\n'],
+  ['a paragraph above a heading that touches the text', 'a\n## B\n', 'a\n\nnew\n## B\n'],
+  ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
+  ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
+  ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
+  ['a paragraph in an item above a heading', '*   a\n\n# B\n', '*   a\n\n    new\n\n# B\n'],
+  ['a paragraph in an item of tabs', '- a\n\t- b\n\t- c\n- d\n', '- a\n\t- b\n\n\t  new\n\t- c\n- d\n'],
+  ['a nested item among tabs', '- a\n\t- b\n- c\n', '- a\n\t- b\n- c\n\t- new\n'],
+  ['a paragraph above a note on a line of its own', 'a\n\n[^1]:\n    b\n', 'a\n\nnew\n\n[^1]:\n    b\n'],
+  ['a nested item in a close quote', '>- a\n>- b\n', '>- a\n>   - new\n>- b\n'],
+  ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n 2. b\n'],
+])('%s is added in the same columns', (_name, markdown, edited) => {
+  expect(given(markdown).after(states(edited)).text).toBe(edited)
+})
+
+test.each([
+  ['a lazy line of a quote begins a paragraph', '> > a\n> b\n\n1. c\n3. d\n', '> > a\n> >\n> > b\n\n1. c\n3. d\n'],
+  ['a paragraph comes above a quote without blanks', '>a\nb\n', 'new\n\n>a\nb\n'],
+  ['an item with a number of its own is indented', '1. a\n3. b\n7. c\n', '1. a\n3. b\n   1. c\n'],
+  ['text in a wide item is quoted', '-   a\n\n    b\n\n-   c\n', '-   a\n\n    > b\n\n-   c\n'],
+  ['the first item becomes text', '1. a\n2. b\n\n   c\n', 'a\n\n1. b\n\n   c\n'],
+  ['two paragraphs of an item are joined', '* a\n* b\n\n  c\n\n* d\n', '* a\n* bc\n\n* d\n'],
+  ['a quoted heading becomes text', '> # A\n> b\n> # C\n> d\n', '> A\n>\n> b\n> # C\n> d\n'],
+  ['text below code becomes code', '*  a\n\n```\nb\n\nc\n```\n\nd\n', '*  a\n\n```\nb\n\nc\n```\n\n```\nd\n```\n'],
+  [
+    'an item that loses its text is laid out anew',
+    '- a\n    - x\n- b\n\t- c\n\t\t- d\n- e\n    - f\n',
+    '- a\n    - x\n- - c\n\t  - d\n- e\n    - f\n',
+  ],
+  ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
+])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
+  expect(given(markdown).after(states(edited)).text).toBe(edited)
+})
+
+test('a paragraph that is cut in two keeps the empty lines below it', () => {
+  expect(given('one two\n\n\nb\n').after(states('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
+})
+
+test.each([
+  ['# Title\n\nmoved\n\n', '| a | b |\n|---|:-:|\n| c | d |\n\n', 'end\n'],
+  ['#  Title\n\n', '|a|bcd|\n|-|-|\n|e|f|\n\n', '*   wide\n*   list\n\n', '~~~js\ncode\n~~~\n'],
+  ['*   one\n', '*   two\n', '*   - three\n', '*   four\n'],
+  [
+    '|a|b|\n|-|-|\n|c|d|\n\n',
+    '| e | f |\n|---|---|\n| g | h |\n\n',
+    '~~~\ni\n~~~\n\n',
+    '```\nj\n```\n\n',
+    '~~~\nk\n~~~\n',
+  ],
+])('what is moved keeps its form, and so does what it passes: %j', (...blocks) => {
+  for (const from of blocks.keys()) {
+    for (const to of blocks.keys()) {
+      const moved = blocks.toSpliced(from, 1).toSpliced(to, 0, blocks[from]!)
+      const [before, after] = [blocks, moved].map((parts) => `${parts.map((part) => part.trimEnd()).join('\n\n')}\n`)
+      expect(given(before!).after(states(after!)).text).toBe(after)
+    }
+  }
+})
+
+test('a row that is moved keeps its widths', () => {
+  const rows = ['| Name | b |', '|---|--:|', '| c | dd |', '| e | f |']
+  for (const order of [
+    [3, 1, 0, 2],
+    [0, 1, 3, 2],
+    [2, 1, 0, 3],
+  ]) {
+    const [before, after] = [rows, order.map((row) => rows[row])].map((lines) => `${lines.join('\n')}\n`)
+    expect(given(before!).after(states(after!)).text).toBe(after)
+  }
+})
+
+test.each([
+  ['| Name | b |\n|---|---|\n', '| c | d |\n', '| e | f |\n'],
+  ['| Name | b     |\n|:-----|:-----:|\n', '| c    | d     |\n', '| e    |  f    |\n'],
+  ['Name|b\n-|-\n', '| c    | d   |\n', 'e|f\n'],
+])('a new row goes with the others, and leaves them alone: %j', (head, row, last) => {
+  expect(given(head + last).after(states(head + row + last)).text).toBe(head + row + last)
+  expect(given(head + last).after(states(head + last + row)).text).toBe(head + last + row)
+})
+
+test('a table is aligned when a column was moved, and stands where it did', () => {
+  const table = (...rows: string[]) => `1.  a\n\n    ${rows.join('\n    ')}\n`
+  const before = given(table('|one|b|', '|-|-|', '|c|long|', '|e||'))
+  const moved = table('| b    | one |', '| ---- | --- |', '| long | c   |', '|      | e   |')
+  expect(before.after(states(moved)).text).toBe(moved)
+})
+
+test('a list that has to be laid out anew leaves the quote below it alone', () => {
+  const quote = '\n>d\n>\n>- e\n'
+  const edited = rewrite(`1) a\n\n1) b\n\n   <div\n\n   - c\n${quote}`)
+  expect(given(`1) a\n1) b\n    - c\n${quote}`).after(states(edited)).text).toContain(quote)
+})
+
+test.each([
+  ['a\n', '> a\n'],
+  ['> a\n', '> 1. a\n'],
+])('what becomes quoted below a list leaves the table below it alone: %j, %j', (text, quoted) => {
+  const around = (text: string) => `- b\n\n${text}\n| c | d |\n|---|---|\n| e | f |\n`
+  expect(given(around(text)).after(states(around(quoted))).text).toBe(around(quoted))
+})
+
+test('a line break in an item leaves the items around it alone', () => {
+  const before = given('1. a\n   - b\n\n2. one two\n   - c\n')
+  const after = before.after(states('1. a\n\n   - b\n\n2. one\n\n   two\n\n   - c\n'))
+  expect(after.text).toBe('1. a\n   - b\n\n2. one\n\n   two\n   - c\n')
+})
+
+test.each([
+  ['a\n\nb\n\n\nc\n', 'ab\n\n\nc\n'],
+  ['# A\nb\n\nc\n## D\n', '# A\nbc\n## D\n'],
+])('what follows two lines that are joined stays as near to them: %j', (markdown, edited) => {
+  expect(given(markdown).after(states(edited)).text).toBe(edited)
+})
+
+test.each([
+  ['- one two\n\n\n\n# A\n', '- one\n- two\n\n\n\n# A\n'],
+  ['> one two\n> - a\n', '> one\n>\n> two\n> - a\n'],
+  ['one two\n# A\n', 'one\n\ntwo\n# A\n'],
+])('what follows a line that is cut in two stays as near to it: %j', (markdown, edited) => {
+  expect(given(markdown).after(states(edited)).text).toBe(edited)
+})
+
+test.each([
+  ['- a\n- b\n\n1. c\n2. d\n', '1. a\n2. b\n3. c\n4. d\n'],
+  ['- a\n- b\n\n1. c\n2. d\n', '- a\n- b\n- c\n- d\n'],
+  ['1. a\n   - b\n\n* c\n', '* a\n  - b\n* c\n'],
+])('the empty line between two lists goes when they become one: %j', (markdown, edited) => {
+  expect(given(markdown).after(states(edited)).text).toBe(edited)
+})
+
+test('an empty line stays between two lists of which one gets or loses an item where they meet', () => {
+  const [steps, notes] = ['1. a\n2. b\n', '- c\n- d\n']
+  const before = given(`${steps}\n${notes}`)
+  for (const edited of [`${steps}3. e\n\n${notes}`, `1. a\n\n${notes}`, `${steps}\n- e\n${notes}`, `${steps}\n- d\n`])
+    expect(before.after(states(edited)).text).toBe(edited)
+})
+
+test('where one of many edits does not fit the layout, those far from it keep theirs', () => {
+  const text = (word: string, times: number) => `Text ${word}\n***\n*   a\n\n    b\n\n`.repeat(times)
+  const before = given(`- a\n\t- b\n\t\t- c\n\n${text('one', 40)}`)
+  const after = before.after(states(`- - b\n    - c\n\n${text('two', 40)}`))
+  expect(after.text).toContain(text('two', 35).trimEnd())
+})
+
+test('an empty paragraph goes with its lines, whatever else has changed', () => {
+  const empty = { name: 'paragraph', text: '' } as const
+  const written = write([empty, ...states('one'), empty, ...states('- two')])
+  const text = Layout.of(
+    written.replace('- two', '-  two'),
+    [empty, ...states('one'), empty, ...states('- two')],
+    dialect,
+  )
+  expect(text.after(states('one\n\n- two\n- three\n')).text).toBe('one\n\n-  two\n-  three\n')
+})
+
+test('the last block can go from below a list that has to be laid out anew', () => {
+  const [list, written] = ['-\n\n      code\n', '-\n\n```\n  code\n```\n']
+  expect(given(`${list}\n***\n`).after(states(written)).text).toBe(written)
+})
+
+test.each([
+  ['> ```a\n\n> ````\n', '> ```a\n> \n> ```\n>\n> new\n\n> ````\n> \n> ````\n'],
+  [
+    '> a\n>\n>  ~~~~~ js\n\n> ~~~~~~\n\nb\n',
+    '> a\n>\n> `````js\n> \n> `````\n\n> new\n>\n> ``````\n> \n> ``````\n\nb\n',
+  ],
+])('text below code that nothing ends stays out of it: %j', (markdown, edited) => {
+  expect(meaning(given(markdown).after(states(edited)).text)).toBe(meaning(edited))
+})
+
+test('lists can be left to the writer', () => {
+  const markdown = '# A\nb\n\n* a\n    * c\n'
+  expect(
+    Layout.of(markdown, states(markdown), {
+      ...dialect,
+      write: (some) => write(some, { listIndentation: 2 }),
+      ownsLists: true,
+    }).text,
+  ).toBe('# A\nb\n\n* a\n   * c\n')
+})
+
+test('a layout never changes what is said', () => {
+  const failures: string[] = []
+  for (let seed = 1; seed <= 600; seed++) {
+    // An empty line at the end belongs to code that nothing closes.
+    const markdown = `${randomMarkdown(choices(random(seed))).trimEnd()}\n`
+    const other = `${randomMarkdown(choices(random(seed + 10_000))).trimEnd()}\n`
+    const text = given(markdown)
+    if (meaning(text.text) !== meaning(rewrite(markdown))) failures.push(markdown)
+    if (meaning(text.after(states(other)).text) !== meaning(rewrite(other))) failures.push(`${markdown}→\n${other}`)
+  }
+  expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
+})
+
+test('not after many edits of a list either', () => {
+  const failures: string[] = []
+  for (let seed = 1; seed <= 150; seed++) {
+    const { number, of } = choices(random(seed))
+    const indent = () => ' '.repeat(number(4))
+    const items = Array.from(
+      { length: 6 },
+      (_, index) => `${indent()}${of(['-', '-', '*'])}${of([' ', '   '])}a${index}`,
+    )
+    let text = given(`Text\n\n${items.join('\n')}\n`)
+    const document = states(text.text)
+    for (let edit = 0; edit < 12; edit++) {
+      const lists = allLists(document)
+      const list = of(lists)
+      const item = { name: 'list-item' as const, children: [{ name: 'paragraph' as const, text: `b${edit}` }] }
+      if (list.children.length > 1 && number(3) === 0) list.children.splice(number(list.children.length), 1)
+      else if (number(3) > 0) list.children.splice(number(list.children.length + 1), 0, item)
+      else of(list.children).children.push({ ...list, children: [item] })
+      const written = write(document)
+      const before = text.text
+      text = text.after(structuredClone(document))
+      if (meaning(text.text) !== meaning(written)) failures.push(`${before}→\n${text.text}`)
+    }
+  }
+  expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
+})
+
+function allLists(blocks: readonly IBlockState[]): IBulletListState[] {
+  return blocks.flatMap((block) => {
+    if (!('children' in block)) return []
+    return block.name === 'bullet-list' ? [block, ...allLists(block.children)] : allLists(block.children)
+  })
+}
+
+test('one word of a real document', () => {
+  const file = fileURLToPath(new URL('../../../../node_modules/prismjs/CHANGELOG.md', import.meta.url))
+  const markdown = readFileSync(file, 'utf8').replaceAll('\r\n', '\n')
+  const before = given(markdown)
+  const edited = markdown.replace('Fixed ', 'Mended ')
+  const changed = before.after(states(edited)).text.split('\n')
+  expect(before.text.split('\n').filter((line, index) => line !== changed[index])).toHaveLength(1)
+})
+
+test('what is undone comes back as it was, byte for byte', () => {
+  for (const markdown of LAYOUTS) {
+    const before = Layout.of(markdown, states(markdown), dialect)
+    const edits = [
+      [],
+      states('new'),
+      states('---\n\n- a\n\n  b\n'),
+      ...LAYOUTS.filter((other) => other !== markdown).map(states),
+    ]
+    let text = before
+    for (const edit of edits) text = text.after([...edit, ...states(markdown).toReversed()]).after(edit)
+    expect(text.after(states(markdown)).text).toBe(markdown)
+  }
+})
+
+test('a rule at the start begins no front matter, however far away the next one is', () => {
+  const markdown = `---\n${'text\n\n'.repeat(50)}`
+  const edited = [
+    ...states(markdown),
+    ...states('***\n').map((state) => ({ ...state, text: '---' }) as IBlockState),
+    ...states('a'),
+  ]
+  expect(meaning(given(markdown).after(edited).text)).toBe(JSON.stringify(settled(edited)))
+})
