@@ -331,8 +331,6 @@ export interface IEmphasisToken extends ITokenBase {
   marker: string
   children: IInlineToken[]
   backlash: string
-  /** Its marks found each other in spite of those around them, which pair otherwise. */
-  isLoose?: true
 }
 export interface IInlineCodeToken extends ITokenBase {
   type: 'inline_code'

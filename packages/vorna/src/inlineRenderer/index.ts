@@ -4,14 +4,11 @@ import { keepSelectionEnd, selectInPage } from '../selection/textSelection'
 import type { IBlockState, IHighlight, IInlineToken, IRange } from '../types'
 import { firstIndex } from '../utils/firstIndex'
 import { namespace } from '../utils/logger'
-import { changeBetween, sameEnds } from '../utils/ranges'
+import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { shiftedEscapes } from './escapes'
 import { LongText } from './longText'
 import { opensNow, windowFiller } from './opening'
-import { readAround } from './readAround'
 import { Renderer } from './renderer'
-import { retype } from './retype'
 import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong, touches } from './runs'
 import { type ITokenizerSettings, readDefinition, type TokenReader, tokenizer, tokenReader } from './tokenizer'
 import { WordBorders } from './wordBorders'
@@ -31,8 +28,6 @@ const CONTENTS_WITH_BEGINNING = ['paragraph.content', 'atxheading.content', 'the
 /** One key asks several questions about the text before it and the text after it. */
 interface IReading {
   text: string
-  /** The text whose tokens have become these, and whether they are of the same types. */
-  before?: { text: string; isAlike: boolean }
   key: string
   labels: unknown
   tokens: IInlineToken[]
@@ -49,7 +44,7 @@ export class InlineRenderer {
   private _longTexts = new WeakMap<HTMLElement, LongText>()
   private _borders = new WeakMap<HTMLElement, WordBorders>()
   /** Of texts that have only begun to be drawn. */
-  private _beginnings = new WeakMap<Content, Omit<IReading, 'before'> & { read: TokenReader }>()
+  private _beginnings = new WeakMap<Content, IReading & { read: TokenReader }>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -179,46 +174,16 @@ export class InlineRenderer {
     if (cursor && !isSame) selectInPage(cursor.anchor, cursor.focus)
   }
 
-  /**
-   * The tokens that a content shows, or would show for another text. They are shared: nobody changes them. Those of a
-   * long text move along with what is typed next.
-   */
+  /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */
   tokensOf(block: Content, text = block.text): readonly IInlineToken[] {
     const { labels } = this
     const key = this._keyOf(block)
-    const comparable = this._readings.filter((reading) => reading.labels === labels && reading.key === key)
-    const known = comparable.find((reading) => reading.text === text)
+    const known = this._readings.find((each) => each.text === text && each.labels === labels && each.key === key)
     if (known) return known.tokens
-    const last = text.length > RUN_LENGTH.characters ? comparable.at(-1) : undefined
-    if (last && this._become(last, block, text)) return last.tokens
     const tokens = this._beginningOf(block, text)?.read() ?? this._tokenizer(block, [], text)
     this._beginnings.delete(block)
     this._remember(block, text, tokens)
     return tokens
-  }
-
-  /** Makes a reading that of another text; false where that is to be read anew. */
-  private _become(reading: IReading, block: Content, text: string): boolean {
-    const before = reading.text
-    let isAlike = true
-    for (const next of [...shiftedEscapes(before, text), text]) {
-      const isNextAlike = this._readChange(reading, block, next)
-      if (isNextAlike === null) return false
-      isAlike &&= isNextAlike
-      reading.text = next
-    }
-    reading.before = { text: before, isAlike }
-    return true
-  }
-
-  private _readChange({ text: known, tokens }: IReading, block: Content, text: string): boolean | null {
-    const change = changeBetween(known, text)
-    const { start, end, growth } = change
-    if (Math.max(end, end + growth) - start > RUN_LENGTH.characters) return null
-    // A word in brackets may name a definition.
-    const canNameLabel = this.labels.size > 0 && text.includes('[')
-    if (!canNameLabel && retype(known, tokens, text, change)) return true
-    return readAround(known, tokens, text, change, this._settingsOf(block))
   }
 
   private _remember(block: Content, text: string, tokens: IInlineToken[]) {
@@ -230,11 +195,6 @@ export class InlineRenderer {
   private _keyOf(block: Content): string {
     const { superSubScript, footnote } = this.vorna.options
     return [this._hasBeginRules(block), superSubScript, footnote].join()
-  }
-
-  /** Whether the tokens of a long text, which have become those of another, kept their types; else undefined. */
-  staysAlike(before: string, text: string): boolean | undefined {
-    return this._readings.find((reading) => reading.before?.text === before && reading.text === text)?.before?.isAlike
   }
 
   private _tokenizer(block: Content, highlights: readonly IHighlight[], text = block.text): IInlineToken[] {

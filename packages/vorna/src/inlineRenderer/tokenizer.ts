@@ -1,4 +1,4 @@
-import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IRange, IReferenceDefinitionToken } from '../types'
+import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
 import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
@@ -62,7 +62,7 @@ type Handler = (scan: IScan, rest: string) => boolean
 const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: false }
 const NO_LABELS: Labels = new Map()
 /** Deeper text is plain. No writer nests like this, and each level reads its text anew. */
-export const MAX_DEPTH = 50
+const MAX_DEPTH = 50
 const TOO_DEEP = { '*': '*'.repeat(2 * MAX_DEPTH + 2), _: '_'.repeat(2 * MAX_DEPTH + 2) }
 
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
@@ -106,27 +106,6 @@ export function tokenReader(
   return (isEnough) => (isEnough ? [...run(scan, isEnough)] : run(scan))
 }
 
-/**
- * The tokens of a part of `text`, which stands in a block's at `offset` and inside of `depth` others. It is read alone,
- * but for the characters beside it. Null when a token goes on behind it.
- */
-export function tokenizePart(
-  text: string,
-  offset: number,
-  { start, end }: IRange,
-  { hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings,
-  depth: number,
-): IInlineToken[] | null {
-  // One of two backslashes would escape what follows.
-  const from = text.charAt(start - 1) === '\\' ? start : Math.max(start - 1, 0)
-  const scan = createScan(text.slice(from, end + 1), offset + from, inlineRules, labels, options, depth)
-  scan.index = scan.pendingIndex = start - from
-  scan.hasTail &&= end === text.length
-  if (hasBeginRules && offset + start === 0) consumeBeginRules(scan, beginRules)
-  const tokens = run(scan, undefined, end - from)
-  return scan.index === end - from ? tokens : null
-}
-
 function createScan(
   text: string,
   offset: number,
@@ -153,10 +132,10 @@ function createScan(
   }
 }
 
-function run(scan: IScan, isEnough?: (token: IInlineToken) => boolean, end = scan.text.length): IInlineToken[] {
+function run(scan: IScan, isEnough?: (token: IInlineToken) => boolean): IInlineToken[] {
   const { text, tokens } = scan
   let asked = 0
-  while (scan.index < end) {
+  while (scan.index < text.length) {
     // No token changes any more once it is there.
     while (isEnough && asked < tokens.length) if (isEnough(tokens[asked++]!)) return tokens
     const handlers = handlersAt(scan)
@@ -172,11 +151,11 @@ function inner(
   { offset, index, rules, labels, options, depth }: IScan,
   text: string,
   shift: number,
-  marks?: EmphasisMarks,
+  marksInside?: () => EmphasisMarks,
 ): IInlineToken[] {
   const start = offset + index + shift
   if (depth >= MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
-  return run(createScan(text, start, rules, labels, options, depth + 1, marks))
+  return run(createScan(text, start, rules, labels, options, depth + 1, marksInside?.()))
 }
 
 function plainTokens(text: string, start: number): IInlineToken[] {
@@ -283,10 +262,8 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
       const isTooDeep = rest.startsWith(TOO_DEEP[em])
       const children = isTooDeep
         ? plainTokens(text, scan.offset + scan.index + marker.length)
-        : inner(scan, text, marker.length, marks?.inside(text, scan.index, marker === em ? 1 : 2))
-      const token: TokenFields<IEmphasisToken> = { type: marker === em ? 'em' : 'strong', marker, children, backlash }
-      if (!marks) token.isLoose = true
-      return push(scan, end, token)
+        : inner(scan, text, marker.length, marks && (() => marks.inside(text, scan.index, marker === em ? 1 : 2)))
+      return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
     }
     const found = scan.marks.at(scan.index)
     const length = found && found.end - scan.index

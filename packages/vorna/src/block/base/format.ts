@@ -75,9 +75,6 @@ export abstract class Format extends Content {
 
   /** Whether a text has other constructs than before. */
   _checkNotSameToken(old: string, text: string): boolean {
-    // To ask for the old tokens would move them back, and then here again.
-    const isAlike = this.inlineRenderer.staysAlike(old, text)
-    if (isAlike !== undefined) return !isAlike
     const typesOf = (text: string) => this.inlineRenderer.tokensOf(this, text).map(({ type }) => type)
     const before = typesOf(old)
     const now = typesOf(text)
