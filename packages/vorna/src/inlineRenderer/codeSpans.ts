@@ -1,36 +1,38 @@
-const LINE_END = /[\n\r\u2028\u2029]/g
+import { firstIndex } from '../utils/firstIndex'
+import { isEscaped } from '../utils/text'
 
 interface ICodeSpan {
   marker: string
   length: number
 }
 
-/** The code spans of a text. The pattern goes to the end of the line and back for each of many "`". */
+/** The code spans of a text: each ends at the next row of as many "`" as began it. */
 export class CodeSpans {
-  /** The line that was looked at last. */
-  #line = { start: 0, end: -1 }
+  /** Where rows of a length begin. */
+  #rows: Map<number, number[]> | null = null
 
   constructor(private readonly text: string) {}
 
-  /** What the rule `inline_code` finds at a "`". It may end with the last marker of the line. */
   at(index: number): ICodeSpan | null {
     const { text } = this
-    for (const marker of ['```', '``', '`']) {
-      if (!text.startsWith(marker, index)) continue
-      const start = index + marker.length
-      const next = text.indexOf('`', start)
-      if (next > start && text.startsWith(marker, next)) return { marker, length: next + marker.length - index }
-      const last = text.lastIndexOf(marker, this.#lineEnd(start) - marker.length)
-      if (last >= start + 2) return { marker, length: last + marker.length - index }
-    }
-    return null
+    // In the middle of a row that began nothing.
+    if (text.charAt(index - 1) === '`' && !isEscaped(text, index - 1)) return null
+    let start = index
+    while (text.charAt(start) === '`') start++
+    const size = start - index
+    this.#rows ??= readRows(text)
+    const rows = this.#rows.get(size) ?? []
+    const end = size > 0 ? rows[firstIndex(rows, (row) => row >= start)] : undefined
+    return end === undefined ? null : { marker: text.slice(index, start), length: end + size - index }
   }
+}
 
-  #lineEnd(index: number): number {
-    const { start, end } = this.#line
-    if (start <= index && index <= end) return end
-    LINE_END.lastIndex = index
-    this.#line = { start: index, end: LINE_END.exec(this.text)?.index ?? this.text.length }
-    return this.#line.end
+function readRows(text: string): Map<number, number[]> {
+  const rows = new Map<number, number[]>()
+  for (const { 0: row, index } of text.matchAll(/`+/g)) {
+    const same = rows.get(row.length)
+    if (same) same.push(index)
+    else rows.set(row.length, [index])
   }
+  return rows
 }

@@ -1,4 +1,5 @@
 /** What stands between the parentheses of links and images, and where a bare address ends. */
+import { characterOf } from './rules'
 
 /** The first closing character that closes nothing; -1 when all are balanced. */
 export function findClosingBracket(text: string, [open, close]: readonly [string, string]): number {
@@ -45,6 +46,12 @@ export function parseSrcAndTitle(text: string): { src: string; title: string } {
   return { src: src.trim(), title }
 }
 
+/** Where an address leads that is written with escaped signs and character references. A folder's "..\\" stays. */
+export const readAddress = (written: string): string =>
+  written
+    .replace(/\\(?!\.{1,2}[\\/])([!-/:-@[-`{-~])/g, '$1')
+    .replace(/&(?:#x?)?[a-z\d]+;/gi, (reference) => characterOf(reference) ?? reference)
+
 /** A bare address without the punctuation of the sentence around it. */
 export function trimAutoLinkExtent(text: string): string {
   const tag = text.indexOf('<')
@@ -56,15 +63,14 @@ export function trimAutoLinkExtent(text: string): string {
   }
   while (end > 0) {
     const last = text.charAt(end - 1)
-    if ('?!.,:*_~'.includes(last)) {
+    if ('?!.,:*_~"\''.includes(last)) {
       end--
     } else if (last === ')' && closing > 0) {
       closing--
       end--
     } else if (last === ';') {
       const entity = /&[a-z\d]+;$/i.exec(text.slice(0, end))
-      if (!entity) break
-      end = entity.index
+      end = entity?.index ?? end - 1
     } else break
   }
   return text.slice(0, end)

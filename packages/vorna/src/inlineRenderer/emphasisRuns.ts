@@ -12,16 +12,12 @@ interface IRun {
   length: number
   opens: boolean
   closes: boolean
-  /** Whether its length has counted where others asked to close it. */
-  isMeasured: boolean
 }
 
 export interface IEmphasis {
   end: number
   /** Of its marks: two make it strong. */
   size: 1 | 2
-  /** Whether the lengths of the rows that its marks stand in counted for what is inside. */
-  isMeasured: boolean
 }
 
 /** By the place where each begins. */
@@ -50,7 +46,6 @@ export function readRuns(text: string): IRun[] {
       length: end - start,
       opens: opens && (isFree || isBoundary(before)),
       closes: closes && (isFree || isBoundary(after)),
-      isMeasured: false,
     })
   }
   return runs
@@ -63,17 +58,11 @@ export function findEmphases(runs: readonly IRun[]): Emphases {
   /** How many of them closing runs of a kind have asked in vain. */
   const asked = new Array<number>(KINDS).fill(0)
   for (const run of runs) {
-    let isMeasured = false
     while (run.closes && run.start < run.end) {
       const kind = kindOf(run)
       const from = asked[kind]!
       let at = open.length - 1
-      let hasPassed = false
-      for (; at >= from && !isClosedBy(open[at]!, run); at--) {
-        if (open[at]!.mark !== run.mark) continue
-        open[at]!.isMeasured = true
-        hasPassed = true
-      }
+      while (at >= from && !isClosedBy(open[at]!, run)) at--
       const opener = at >= from ? open[at] : undefined
       if (!opener) {
         asked[kind] = open.length
@@ -82,9 +71,7 @@ export function findEmphases(runs: readonly IRun[]): Emphases {
       const size = lengthOf(opener) > 1 && lengthOf(run) > 1 ? 2 : 1
       opener.end -= size
       run.start += size
-      emphases.set(opener.end, { end: run.start, size, isMeasured: isMeasured || opener.isMeasured })
-      if (!isClear(opener, run)) opener.isMeasured = true
-      isMeasured ||= hasPassed || opener.isMeasured
+      emphases.set(opener.end, { end: run.start, size })
       open.length = opener.start < opener.end ? at + 1 : at
       for (let other = 0; other < KINDS; other++) if (asked[other]! > at) asked[other] = at
     }

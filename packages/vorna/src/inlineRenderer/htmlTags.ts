@@ -1,6 +1,6 @@
 import { firstIndex } from '../utils/firstIndex'
 
-const OPENING = /<([a-z][a-z\d-]*)[^\n<>]*>/iy
+const OPENING = /<([a-z][a-z\d-]*)[^<>]*>/iy
 const CLOSING = /<\/([a-z][a-z\d-]*) *>/gi
 
 interface IClosingTag {

@@ -4,6 +4,7 @@ import { getOffsetOfParagraph } from '../selection/dom'
 import { urlOfHeld } from '../state/heldData'
 import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
 import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
+import { readAddress } from './destinations'
 import { h, type Piece } from './elements'
 import { writtenAttributes } from './htmlAttributes'
 import DeleteIcon from './icons/delete.png?inline'
@@ -46,7 +47,8 @@ export function getImageSrc(written: string): IImageAddress {
   const isImageName = IMAGE_EXT_REG.test(src)
   const isWebAddress = URL_REG.test(src)
   if (!isWebAddress && isOnOtherMachine(src)) return { src: '', isUnknownType: false }
-  if (isWebAddress || (isImageName && FILE_REG.test(src))) return { src, isUnknownType: !isImageName }
+  if (isWebAddress) return { src: readAddress(src), isUnknownType: !isImageName }
+  if (isImageName && FILE_REG.test(src)) return { src, isUnknownType: false }
   if (isImageName) return { src: `file://${resolveRelativePath(encodeName(src))}`, isUnknownType: false }
   return { src: DATA_URL_REG.test(src) ? urlOfHeld(src) : '', isUnknownType: false }
 }

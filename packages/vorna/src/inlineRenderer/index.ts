@@ -10,7 +10,7 @@ import { LongText } from './longText'
 import { opensNow, windowFiller } from './opening'
 import { Renderer } from './renderer'
 import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong, touches } from './runs'
-import { type ITokenizerSettings, readDefinition, type TokenReader, tokenizer, tokenReader } from './tokenizer'
+import { type ITokenizerSettings, labelKey, readDefinition, tokenizer } from './tokenizer'
 import { WordBorders } from './wordBorders'
 
 const debug = namespace('inlineRenderer:')
@@ -37,14 +37,12 @@ const MAX_READINGS = 4
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
-  /** By lower-cased label. The last definition of a label wins. */
+  /** By `labelKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   private _readings: IReading[] = []
   /** By the element that shows it. */
   private _longTexts = new WeakMap<HTMLElement, LongText>()
   private _borders = new WeakMap<HTMLElement, WordBorders>()
-  /** Of texts that have only begun to be drawn. */
-  private _beginnings = new WeakMap<Content, IReading & { read: TokenReader }>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
@@ -63,7 +61,7 @@ export class InlineRenderer {
     if (!block.isDrawn) return
     this._collectReferenceDefinitions()
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(block)
-    const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this._tokensToShow(block, cursor)
+    const tokens = marked.length > 0 ? this._tokenizer(block, marked) : this.tokensOf(block)
     // The syntax around the match that is looked at shows as it does around a caret.
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
@@ -126,43 +124,6 @@ export class InlineRenderer {
     return long
   }
 
-  /** Of a very long text of a document that opens only those that may be in the window. */
-  private _tokensToShow(block: Content, cursor: IRenderCursor = {}): readonly IInlineToken[] {
-    const { text, domNode } = block
-    const long = this._longTexts.get(domNode)
-    const caret = Math.max(0, ...endsOf(cursor))
-    if (long) {
-      const begun = caret < long.end && long.end < text.length && this._beginningOf(block)
-      if (!begun) return this.tokensOf(block)
-      if (endOf(begun.tokens) <= long.end) begun.tokens = begun.read(({ range }) => range.end > long.end)
-      return begun.tokens
-    }
-    if (!opensNow() || text.length < RUN_LENGTH.characters || caret > 0) return this.tokensOf(block)
-
-    // With a little to spare.
-    const fills = windowFiller(this.vorna.options, 1.1)
-    let count = 0
-    const read = tokenReader(text, this._settingsOf(block))
-    const tokens = read((token) => {
-      count++
-      return fills(token) && count > 2 * RUN_LENGTH.tokens
-    })
-    this._beginnings.set(block, { text, key: this._keyOf(block), labels: this.labels, tokens, read })
-    return endOf(tokens) === text.length ? this.tokensOf(block) : tokens
-  }
-
-  private _beginningOf(block: Content, text = block.text) {
-    const begun = this._beginnings.get(block)
-    const isSame = begun?.text === text && begun.labels === this.labels && begun.key === this._keyOf(block)
-    return isSame ? begun : undefined
-  }
-
-  /** Those at a place: to know them, a text that has only begun to be drawn need not be read to its end. */
-  tokensAt(block: Content, offset: number): readonly IInlineToken[] {
-    const begun = this._beginningOf(block)
-    return begun && offset + 1 < endOf(begun.tokens) ? begun.tokens : this.tokensOf(block)
-  }
-
   /** While somebody scrolls. A caret that was set anew would bring the window back to it. */
   private _drawNear(block: Content) {
     if (block.isComposed || !block.isDrawn) return
@@ -180,8 +141,7 @@ export class InlineRenderer {
     const key = this._keyOf(block)
     const known = this._readings.find((each) => each.text === text && each.labels === labels && each.key === key)
     if (known) return known.tokens
-    const tokens = this._beginningOf(block, text)?.read() ?? this._tokenizer(block, [], text)
-    this._beginnings.delete(block)
+    const tokens = this._tokenizer(block, [], text)
     this._remember(block, text, tokens)
     return tokens
   }
@@ -214,7 +174,7 @@ export class InlineRenderer {
     const definition = 'text' in block && readDefinition(block.text)
     if (!definition) return NO_LABEL
     const { label, backlash, href, title } = definition
-    return { label: (label + backlash).toLowerCase(), info: { href, title } }
+    return { label: labelKey(label + backlash), info: { href, title } }
   }
 
   /**
@@ -228,7 +188,7 @@ export class InlineRenderer {
     this._labelsRevision = revision
     this._labelsState = state
     const hasDefinitions = changedParts(before, state).some((part) => this._definitionsIn(part).length > 0)
-    if (hasDefinitions) this.labels = new Map(this._definitionsIn(state))
+    if (hasDefinitions) this.labels = new Map(this._definitionsIn(state).reverse())
   }
 
   /** A definition that was added, changed or removed shows in the links and images that name it. */

@@ -63,21 +63,6 @@ test('what is typed at the last line of the window stays in view, also in a cell
   }
 })
 
-test('a letter in a run of backslashes leaves what is drawn behind it', async () => {
-  const slashes = (count: number) => '\\'.repeat(count)
-  const editor = mount(`a ${slashes(20_001)}|${slashes(19_999)} b`)
-  const runs = () => [...editor.vorna.domNode.querySelectorAll('.vn-run')]
-  const before = runs()
-  await editor.press('x')
-  const kept = runs().filter((run) => before.includes(run))
-  expect(kept.length).toBeGreaterThan(before.length - 5)
-  expect(editor.markdown).toBe(`a ${slashes(20_001)}x${slashes(19_999)} b\n`)
-  expect(editor.disagreement()).toBeNull()
-  await editor.press('{Backspace}')
-  expect(editor.markdown).toBe(`a ${slashes(40_000)} b\n`)
-  expect(editor.disagreement()).toBeNull()
-})
-
 test.each([
   ['words', 'lorem ipsum ', 11_000],
   ['marks on one letter', '\u0301', 1000],

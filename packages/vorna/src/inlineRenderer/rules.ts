@@ -36,22 +36,12 @@ export const inlineRules = {
 export type InlineRules = typeof inlineRules
 export type InlineRule = keyof InlineRules
 
-const EXCLUDE_KEYS: readonly string[] = data.ruleSets.excludeKeys
-const pick = (isPicked: (name: string) => boolean): Partial<InlineRules> =>
-  Object.fromEntries(Object.entries(inlineRules).filter(([name]) => isPicked(name)))
-
-/** The constructs that emphasis and emoji give way to when they overlap. */
-export const validateRules = pick((name) => !EXCLUDE_KEYS.includes(name))
-/** The same for links. */
-export const linkValidateRules = pick((name) => data.ruleSets.linkValidateRules.includes(name))
-
 /** In the order in which they are tried. */
 export const CRITIC_KINDS = data.criticKinds as readonly CriticKind[]
 /** In the order in which they are tried at each position. */
 export const INLINE_HANDLERS = data.handlers.map(({ handler }) => handler) as ReadonlyArray<
   | 'tryBacklash'
   | 'tryCritic'
-  | 'tryStrongEm'
   | 'tryChunks'
   | 'trySuperSubScript'
   | 'tryFootnote'
@@ -81,6 +71,14 @@ export const disallowedHtmlTag = new RegExp(htmlTags.refusedTagWords.join('|'), 
 
 /** Named character reference → its character; by exact spelling, which the rule itself is not strict about. */
 export const escapeCharactersMap: Readonly<Record<string, string>> = escapeCharacters
+
+/** What a reference stands for, by its name or its number; nothing when there is no such character. */
+export function characterOf(reference: string): string | undefined {
+  const [, hex, decimal] = /^&#(?:x([\da-f]+)|(\d+));$/i.exec(reference) ?? []
+  if (!hex && !decimal) return escapeCharactersMap[reference]
+  const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined
+}
 
 /** A text up to its first blank line. */
 export function currentParagraph(text: string): string {

@@ -1,21 +1,18 @@
-import type { CriticKind, IEmphasisToken, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
+import type { CriticKind, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
-import { canCloseEmphasis, canOpenEmphasis } from './emphasis'
-import { EmphasisMarks } from './emphasisMarks'
 import { getAttributes } from './htmlAttributes'
-import { Rivals } from './rivals'
+import { Landmarks } from './landmarks'
+import { nestEmphasis } from './nestEmphasis'
 import {
   beginRules,
   CRITIC_KINDS,
+  characterOf,
   criticMarkupRules,
   disallowedHtmlTag,
-  escapeCharactersMap,
   INLINE_HANDLERS,
   type InlineRules,
   inlineRules,
-  linkValidateRules,
-  validateRules,
 } from './rules'
 
 export interface ITokenizerOptions {
@@ -48,12 +45,9 @@ interface IScan {
   options: ITokenizerOptions
   /** Zero for the block's own text. */
   depth: number
-  rivals: Rivals
-  marks: EmphasisMarks
+  landmarks: Landmarks
   /** Whether the text may end with the closing "#" run of a heading. */
   hasTail: boolean
-  /** Emphasis markers that nothing closes any more. */
-  unclosed: Set<string>
 }
 
 type TokenFields<T = IInlineToken> = T extends IInlineToken ? Omit<T, 'raw' | 'range' | 'parent'> : never
@@ -63,7 +57,6 @@ const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: fal
 const NO_LABELS: Labels = new Map()
 /** Deeper text is plain. No writer nests like this, and each level reads its text anew. */
 const MAX_DEPTH = 50
-const TOO_DEEP = { '*': '*'.repeat(2 * MAX_DEPTH + 2), _: '_'.repeat(2 * MAX_DEPTH + 2) }
 
 /** The inline tokens of a block's text. Any text has some: what no construct takes is text. */
 export function tokenizer(
@@ -90,22 +83,6 @@ export function tokenizerFac(
   return run(scan)
 }
 
-/**
- * Gives all tokens of a text, or those up to the one that `isEnough`: each is asked for in turn. The next call goes on
- * from there.
- */
-export type TokenReader = (isEnough?: (token: IInlineToken) => boolean) => IInlineToken[]
-
-export function tokenReader(
-  text: string,
-  { hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: Omit<ITokenizerSettings, 'highlights'>,
-): TokenReader {
-  const scan = createScan(text, 0, inlineRules, labels, options, 0)
-  if (hasBeginRules) consumeBeginRules(scan, beginRules)
-  // The list itself grows with the next call.
-  return (isEnough) => (isEnough ? [...run(scan, isEnough)] : run(scan))
-}
-
 function createScan(
   text: string,
   offset: number,
@@ -113,7 +90,6 @@ function createScan(
   labels: Labels,
   options: ITokenizerOptions,
   depth: number,
-  marks = new EmphasisMarks(text),
 ): IScan {
   return {
     text,
@@ -125,37 +101,27 @@ function createScan(
     labels,
     options,
     depth,
-    rivals: new Rivals(text),
-    marks,
+    landmarks: new Landmarks(text),
     hasTail: depth === 0 && text.trimEnd().endsWith('#'),
-    unclosed: new Set(),
   }
 }
 
-function run(scan: IScan, isEnough?: (token: IInlineToken) => boolean): IInlineToken[] {
-  const { text, tokens } = scan
-  let asked = 0
+function run(scan: IScan): IInlineToken[] {
+  const { text } = scan
   while (scan.index < text.length) {
-    // No token changes any more once it is there.
-    while (isEnough && asked < tokens.length) if (isEnough(tokens[asked++]!)) return tokens
     const handlers = handlersAt(scan)
     const rest = handlers.length > 0 ? text.slice(scan.index) : ''
     if (!handlers.some((handler) => handler(scan, rest))) scan.index++
   }
   pushPending(scan)
-  return scan.tokens
+  return nestEmphasis(text, scan.tokens, MAX_DEPTH - scan.depth)
 }
 
 /** The tokens of a text inside the construct at the current position, `shift` characters after its start. */
-function inner(
-  { offset, index, rules, labels, options, depth }: IScan,
-  text: string,
-  shift: number,
-  marksInside?: () => EmphasisMarks,
-): IInlineToken[] {
+function inner({ offset, index, rules, labels, options, depth }: IScan, text: string, shift: number): IInlineToken[] {
   const start = offset + index + shift
   if (depth >= MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
-  return run(createScan(text, start, rules, labels, options, depth + 1, marksInside?.()))
+  return run(createScan(text, start, rules, labels, options, depth + 1))
 }
 
 function plainTokens(text: string, start: number): IInlineToken[] {
@@ -211,6 +177,9 @@ function consumeBeginRules(scan: IScan, rules: typeof beginRules) {
   if (definition) push(scan, scan.text.length - scan.index, definition)
 }
 
+/** By what a definition is found: letter case and line breaks make no difference. */
+export const labelKey = (label: string): string => label.trim().replace(/\s+/g, ' ').toLowerCase()
+
 /** The parts of a link reference definition, when the whole text is one. */
 export function readDefinition(text: string, rules = beginRules): TokenFields<IReferenceDefinitionToken> | null {
   // The pattern would try each of many backslashes.
@@ -219,6 +188,8 @@ export function readDefinition(text: string, rules = beginRules): TokenFields<IR
   if (!groups || !isLengthEven(groups.backlash)) return null
   const { leftBracket = '', label = '', backlash = '', rightBracket = '', leftHrefMarker = '', href = '' } = groups
   const { rightHrefMarker = '', leftTitleSpace, titleMarker = '', title = '', rightTitleSpace = '' } = groups
+  // A sentence behind a word in brackets is none.
+  if (title && !titleMarker && !/^[^`]*[/#]/.test(href)) return null
   return {
     type: 'reference_definition',
     leftBracket,
@@ -245,42 +216,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
 
   tryCritic(scan, rest) {
     for (const kind of CRITIC_KINDS) {
-      const match = scan.rivals.mayMatch(`critic_${kind}`, scan.index) && criticMarkupRules[`critic_${kind}`].exec(rest)
+      const match =
+        scan.landmarks.mayMatch(`critic_${kind}`, scan.index) && criticMarkupRules[`critic_${kind}`].exec(rest)
       if (match) return pushCritic(scan, kind, match)
-    }
-    return false
-  },
-
-  tryStrongEm(scan, rest) {
-    const [strong, em] = rest.startsWith('_') ? (['__', '_'] as const) : (['**', '*'] as const)
-    const take = (marker: IEmphasisToken['marker'], end: number, marks?: EmphasisMarks) => {
-      let inside = end - marker.length
-      while (rest.charAt(inside - 1) === '\\') inside--
-      const backlash = rest.slice(inside, end - marker.length)
-      const text = rest.slice(marker.length, inside)
-      // Each two of them are a level: what they stand around is too deep, and need not be read level by level.
-      const isTooDeep = rest.startsWith(TOO_DEEP[em])
-      const children = isTooDeep
-        ? plainTokens(text, scan.offset + scan.index + marker.length)
-        : inner(scan, text, marker.length, marks && (() => marks.inside(text, scan.index, marker === em ? 1 : 2)))
-      return push(scan, end, { type: marker === em ? 'em' : 'strong', marker, children, backlash })
-    }
-    const found = scan.marks.at(scan.index)
-    const length = found && found.end - scan.index
-    if (length && scan.rivals.lowerPriority(scan.index, length, validateRules))
-      return take(found.size === 2 ? strong : em, length, scan.marks)
-    // The rest of a run of markers opens nothing.
-    if (scan.marks.isSure || plainBefore(scan).endsWith(rest.charAt(0))) return false
-    for (const marker of rest.startsWith(strong) ? [strong, em] : [em]) {
-      if (scan.unclosed.has(marker)) continue
-      const closer = scan.marks.closer(scan.index, marker)
-      if (!closer) {
-        if (/\S/.test(rest.charAt(marker.length))) scan.unclosed.add(marker)
-        continue
-      }
-      if (!isLengthEven('\\'.repeat(closer.marker - closer.backlash))) continue
-      const length = closer.marker + marker.length - scan.index
-      return validateEmphasize(scan, rest, length, marker) && take(marker, length)
     }
     return false
   },
@@ -288,7 +226,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   tryChunks(scan, rest) {
     const type = CHUNKS[rest.charAt(0)]
     if (type === 'inline_code') return pushCode(scan)
-    const match = type && scan.rivals.mayMatch(type, scan.index) && scan.rules[type].exec(rest)
+    const match = type && scan.landmarks.mayMatch(type, scan.index) && scan.rules[type].exec(rest)
     if (!match) return false
     const { marker = '', content = '', backlash = '' } = match.groups ?? {}
     const { length } = match[0]
@@ -300,7 +238,6 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
         return push(scan, length, { type, marker: '~~', children: inner(scan, content, 2), backlash })
       case 'emoji':
         if (/\w/.test(scan.text.charAt(scan.index - 1))) return false
-        if (!scan.rivals.lowerPriority(scan.index, length, validateRules)) return false
         return push(scan, length, { type, marker, content })
     }
   },
@@ -322,7 +259,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryImage(scan, rest) {
-    const match = scan.rivals.mayMatch('image', scan.index) && scan.rules.image.exec(rest)
+    const match = scan.landmarks.mayMatch('image', scan.index) && scan.rules.image.exec(rest)
     if (!match) return false
     const { marker = '', alt = '', backlashFirst: first = '', srcAndTitle: text = '' } = match.groups ?? {}
     const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
@@ -342,13 +279,13 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryLink(scan, rest) {
-    const match = scan.rivals.mayMatch('link', scan.index) && scan.rules.link.exec(rest)
+    const match = scan.landmarks.mayMatch('link', scan.index) && scan.rules.link.exec(rest)
     if (!match) return false
     const { marker = '', anchor = '', backlashFirst: first = '', hrefAndTitle: text = '' } = match.groups ?? {}
     const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
     const { length, text: hrefAndTitle, backlash: second } = destination
     if (!isLengthEven(first) || !isLengthEven(second)) return false
-    if (!scan.rivals.lowerPriority(scan.index, length, linkValidateRules)) return false
+    if (!scan.landmarks.isClosed(scan.index, scan.index + length)) return false
     const { src: href, title } = parseSrcAndTitle(hrefAndTitle)
     const children = inner(scan, anchor, 1)
     const backlash = { first, second }
@@ -356,14 +293,14 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryReferenceLink(scan, rest) {
-    const isPossible = scan.labels.size > 0 && scan.rivals.brackets.references.get(scan.index)?.isNamed
+    const isPossible = scan.labels.size > 0 && scan.landmarks.brackets.references.get(scan.index)?.isNamed
     const match = isPossible && scan.rules.reference_link.exec(rest)
     if (!match) return false
     const { anchor = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
     const { length } = match[0]
-    if (!scan.labels.has((label || anchor).toLowerCase())) return false
+    if (!scan.labels.has(labelKey(label || anchor))) return false
     if (!isLengthEven(first) || !isLengthEven(second)) return false
-    if (!scan.rivals.lowerPriority(scan.index, length, linkValidateRules)) return false
+    if (!scan.landmarks.isClosed(scan.index, scan.index + length)) return false
     return push(scan, length, {
       type: 'reference_link',
       anchor,
@@ -375,11 +312,11 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryReferenceImage(scan, rest) {
-    const isPossible = scan.labels.size > 0 && scan.rivals.mayMatch('reference_image', scan.index)
+    const isPossible = scan.labels.size > 0 && scan.landmarks.mayMatch('reference_image', scan.index)
     const match = isPossible && scan.rules.reference_image.exec(rest)
     if (!match) return false
     const { alt = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
-    if (!scan.labels.has((label || alt).toLowerCase())) return false
+    if (!scan.labels.has(labelKey(label || alt))) return false
     if (!isLengthEven(first) || !isLengthEven(second)) return false
     return push(scan, match[0].length, {
       type: 'reference_image',
@@ -396,7 +333,8 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryAutoLinkExtension(scan, rest) {
-    const match = scan.rivals.mayMatch('auto_link_extension', scan.index) && scan.rules.auto_link_extension.exec(rest)
+    const match =
+      scan.landmarks.mayMatch('auto_link_extension', scan.index) && scan.rules.auto_link_extension.exec(rest)
     if (!match) return false
     const { www, url, email } = match.groups ?? {}
     if (email) return push(scan, email.length, { type: 'auto_link_extension', email, linkType: 'email' })
@@ -415,7 +353,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryHtmlTag(scan) {
-    const end = scan.rivals.tags.end(scan.index)
+    const end = scan.landmarks.tags.end(scan.index)
     const match = end !== null && scan.rules.html_tag.exec(scan.text.slice(scan.index, end))
     if (!match) return false
     const [html] = match
@@ -433,7 +371,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryHardLineBreak(scan, rest) {
-    const match = scan.rivals.mayMatch('hard_line_break', scan.index) && scan.rules.hard_line_break.exec(rest)
+    const match = scan.landmarks.mayMatch('hard_line_break', scan.index) && scan.rules.hard_line_break.exec(rest)
     if (!match) return false
     const { spaces = '', lineBreak = '' } = match.groups ?? {}
     const { length } = match[0]
@@ -457,7 +395,6 @@ const CHUNKS: Partial<Record<string, 'inline_code' | 'del' | 'emoji' | 'inline_m
 const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
   tryBacklash: '\\',
   tryCritic: '{',
-  tryStrongEm: '*_',
   tryChunks: Object.keys(CHUNKS).join(''),
   trySuperSubScript: '^~',
   tryFootnote: '[',
@@ -469,7 +406,7 @@ const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
   tryAutoLink: '<',
   tryHtmlTag: '<',
   trySoftLineBreak: '\n',
-  tryHardLineBreak: ' ',
+  tryHardLineBreak: ' \\',
 }
 const MARKUP = new Set(Object.values(OPENERS).join(''))
 /** Inside of a construct, a text without any of these is plain. */
@@ -479,7 +416,7 @@ const handlerLists = new Map<string, Handler[]>()
 /** Most characters open nothing: only what may begin here is asked, in the order of the table. */
 function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] {
   const char = text.charAt(index)
-  const isAddress = depth === 0 && (index === 0 || '* _~('.includes(text.charAt(index - 1)))
+  const isAddress = depth === 0 && (index === 0 || /[\s*_~(;]/.test(text.charAt(index - 1)))
   const isTail = hasTail && /\s/.test(char)
   if (!isAddress && !isTail && !MARKUP.has(char)) return NO_HANDLERS
 
@@ -498,8 +435,8 @@ function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] 
 const NO_HANDLERS: readonly Handler[] = []
 
 function pushCode(scan: IScan): boolean {
-  const { text, index, rivals } = scan
-  const span = rivals.codeSpans.at(index)
+  const { text, index, landmarks } = scan
+  const span = landmarks.codeSpans.at(index)
   if (!span) return false
   const { marker, length } = span
   const content = text.slice(index + marker.length, index + length - marker.length)
@@ -513,21 +450,6 @@ function pushCritic(scan: IScan, kind: CriticKind, { 0: raw, groups = {} }: RegE
   if (separator === undefined || newContent === undefined) return push(scan, raw.length, { ...mark, children })
   const newChildren = inner(scan, newContent, openMarker.length + content.length + separator.length)
   return push(scan, raw.length, { ...mark, children, separator, newContent, newChildren })
-}
-
-/** The plain text since the last token. An escaped mark is a sign like any other. */
-function plainBefore({ text, pendingIndex, index, tokens }: IScan): string {
-  const isEscaped = pendingIndex === index - 1 && tokens.at(-1)?.type === 'backlash'
-  return isEscaped ? '.' : text.slice(pendingIndex, index)
-}
-
-/** Whether a candidate for strong text or emphasis, `length` characters long, is one. */
-function validateEmphasize(scan: IScan, rest: string, length: number, marker: IEmphasisToken['marker']): boolean {
-  return (
-    canOpenEmphasis(rest, marker, plainBefore(scan)) &&
-    canCloseEmphasis(rest, length, marker) &&
-    scan.rivals.lowerPriority(scan.index, length, validateRules)
-  )
 }
 
 /** The matches stand in order, as the tokens do: each token begins to look where the last one did. */
@@ -592,7 +514,7 @@ function plainText(token: IInlineToken): string {
     case 'html_tag':
       return token.children ? tokensToPlainText(token.children) : (token.content ?? '')
     case 'html_escape':
-      return escapeCharactersMap[token.escapeCharacter] ?? token.raw
+      return characterOf(token.escapeCharacter) ?? token.raw
     case 'auto_link':
       return token.raw.slice(1, -1)
     case 'auto_link_extension':

@@ -72,7 +72,7 @@ function criticAtCursor(vorna: Vorna): { content: Format; mark: ICriticToken } |
   const range = selectedRange(vorna)
   if (!(range?.last instanceof Format) || !range.last.outMostBlock) return null
   // Asked at each key: the text has been read to be shown.
-  const tokens = range.last.inlineRenderer.tokensAt(range.last, range.lastOffset)
+  const tokens = range.last.inlineRenderer.tokensOf(range.last)
   const mark = findCriticAt(touching(tokens, range.lastOffset), range.lastOffset)
   return mark && { content: range.last, mark }
 }

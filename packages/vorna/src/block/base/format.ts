@@ -92,10 +92,10 @@ export abstract class Format extends Content {
     const start = cursor?.start ?? cursor?.anchor
     const end = cursor?.end ?? cursor?.focus
     if (!start || !end) return false
-    const tokens = this.inlineRenderer.tokensAt(this, Math.max(start.offset, end.offset))
+    const tokens = this.inlineRenderer.tokensOf(this)
     return [start, end].some(({ offset }) =>
       touching(tokens, offset - 1, offset + 1).some(
-        ({ type }) => type !== 'text' && type !== 'soft_line_break' && type !== 'hard_line_break',
+        ({ type, raw }) => type !== 'text' && type !== 'soft_line_break' && !/^ +\n$/.test(raw),
       ),
     )
   }
@@ -477,7 +477,7 @@ export abstract class Format extends Content {
   getFormatsInRange(cursor: IContentCursor | null = this.getCursor()): IFormatsInRange {
     if (!cursor) return { formats: [], tokens: [], neighbors: [] }
     const range = { start: cursor.start.offset, end: cursor.end.offset }
-    return formatsInRange(this.inlineRenderer.tokensAt(this, range.end), range)
+    return formatsInRange(this.inlineRenderer.tokensOf(this), range)
   }
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */

@@ -9,7 +9,7 @@ import type {
 } from '../../types'
 import { h, type Piece } from '../elements'
 import type { IRenderContext } from '../renderer'
-import { escapeCharactersMap } from '../rules'
+import { characterOf } from '../rules'
 import { validEmoji } from '../validEmoji'
 
 const { VN_INLINE_RULE, VN_GRAY, VN_WARN, VN_EMOJI_MARKER, VN_EMOJI_MARKED_TEXT } = CLASS_NAMES
@@ -79,7 +79,7 @@ export function htmlEscape(token: IHtmlEscapeToken, context: IRenderContext): Pi
   const source = h('span', [CLASS_NAMES.VN_HTML_ESCAPE_MARKER], renderer.highlight(context, token))
   return [
     h('span', [renderer.getClassName(context, token), CLASS_NAMES.VN_HTML_ESCAPE], [source], {
-      'data-character': escapeCharactersMap[token.escapeCharacter] ?? token.escapeCharacter,
+      'data-character': characterOf(token.escapeCharacter) ?? token.escapeCharacter,
     }),
   ]
 }

@@ -9,7 +9,7 @@ import { isSafeAttribute } from '../sanitizeHyperlink'
 import { linkData } from './links'
 import { rubyPair } from './rubyPair'
 
-const { VN_GRAY, VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_HTML } = CLASS_NAMES
+const { VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_HTML } = CLASS_NAMES
 
 export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer } = context
@@ -19,10 +19,15 @@ export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] 
 
   const source = renderer.highlight(context, token)
   if (name === 'br') return [h('span', [VN_HTML_TAG], [...source, h('br', [], [])])]
-  if (!token.closeTag) return [h('span', [VN_HTML_TAG], source)]
+  if (!token.closeTag) return [h('span', [SILENT_TAGS.includes(name) ? tagState(token, context) : VN_HTML_TAG], source)]
   if (name === 'ruby') return htmlRuby(token, context)
   return buildRawHtmlTag(token, context)
 }
+
+/** Nothing is to be read there. Others that nothing closes may be meant as text, such as "a <b". */
+const SILENT_TAGS = ['<!---->', 'a', 'source', 'track', 'wbr']
+const tagState = (token: IHtmlTagToken, context: IRenderContext) =>
+  context.renderer.getClassName(context, token) === VN_HIDE ? VN_HIDE : VN_HTML_TAG
 
 /** The tags as they are written, around text that is read as any other. */
 function htmlSource(token: IHtmlTagToken, context: IRenderContext): Piece[] {
@@ -45,7 +50,7 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
   const { start, end } = token.range
   const { openTag, closeTag = '', children = [] } = token
   const { id, class: classes = '', ...attrs } = token.attrs
-  const state = children.length > 0 ? renderer.getClassName(context, token) : VN_GRAY
+  const state = renderer.getClassName(context, token)
   const seam = EVERYDAY_TAGS.includes(token.tag.toLowerCase()) ? 'vn-seamless' : undefined
   const tag = (from: number, to: number) =>
     h(

@@ -8,10 +8,12 @@ import type {
   IReferenceImageToken,
   IReferenceLinkToken,
 } from '../../types'
+import { readAddress } from '../destinations'
 import { h, type Piece } from '../elements'
 import { getImageSrc, loadImageAsync } from '../images'
 import type { IRenderContext } from '../renderer'
 import { sanitizeHyperlink } from '../sanitizeHyperlink'
+import { labelKey } from '../tokenizer'
 
 const { VN_GRAY, VN_HIDE, VN_REMOVE, VN_INLINE_RULE, VN_REFERENCE_LABEL, VN_REFERENCE_MARKER } = CLASS_NAMES
 
@@ -28,7 +30,7 @@ export function link(token: ILinkToken, context: IRenderContext): Piece[] {
   const { start, end } = token.range
   const { first, second } = token.backlash
   const address = /^\s*</.test(token.hrefAndTitle) ? encodeBlanks(token.href) : token.href
-  const href = sanitizeHyperlink(address + encodeURI(second))
+  const href = sanitizeHyperlink(readAddress(address) + encodeURI(second))
   const title = token.title || undefined
   const destinationStart = end - 1 - second.length - token.hrefAndTitle.length
   const slashes = (state: typeof VN_GRAY | typeof VN_HIDE) =>
@@ -74,13 +76,13 @@ export function referenceLink(token: IReferenceLinkToken, context: IRenderContex
 
   const anchorEnd = start + 1 + token.anchor.length
   const textEnd = anchorEnd + first.length
-  const definition = renderer.parent.labels.get((token.label + second).toLowerCase())
+  const definition = renderer.parent.labels.get(labelKey(token.label + second))
   const anchor = h(
     definition ? 'a' : 'span',
     [VN_INLINE_RULE, CLASS_NAMES.VN_REFERENCE_LINK],
     [...renderer.dispatchAll(token.children, context), ...renderer.backlashInToken(first, state, anchorEnd, token)],
     {
-      href: definition && sanitizeHyperlink(encodeBlanks(definition.href)),
+      href: definition && sanitizeHyperlink(encodeBlanks(readAddress(definition.href))),
       title: definition?.title || undefined,
       spellcheck: 'false',
       ...linkData(token),
@@ -104,7 +106,7 @@ export function referenceLink(token: IReferenceLinkToken, context: IRenderContex
 export function referenceImage(token: IReferenceImageToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const { alt, backlash, range } = token
-  const definition = renderer.parent.labels.get((token.label + backlash.second).toLowerCase())
+  const definition = renderer.parent.labels.get(labelKey(token.label + backlash.second))
   const address = getImageSrc(definition?.href ?? '')
   const state = renderer.getClassName(context, token)
   const attrs = { alt, title: definition?.title ?? '' }

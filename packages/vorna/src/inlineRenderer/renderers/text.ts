@@ -36,7 +36,10 @@ export function hardLineBreak(token: IHardLineBreakToken, context: IRenderContex
   const { renderer } = context
   const { start, end } = token.range
   const breakStart = start + token.spaces.length
-  const spaces = h('span', [VN_HARD_LINE_BREAK_SPACE], renderer.highlight(context, token, start, breakStart))
+  const spaces =
+    token.spaces === '\\'
+      ? renderer.marker(context, token, start, breakStart)
+      : h('span', [VN_HARD_LINE_BREAK_SPACE], renderer.highlight(context, token, start, breakStart))
   const lineBreak = renderer.highlight(context, token, breakStart, end)
   if (!token.isAtEnd) return [h('span', [VN_HARD_LINE_BREAK], [spaces, ...lineBreak])]
   return [h('span', [VN_HARD_LINE_BREAK], [spaces]), h('span', [VN_LINE_END], lineBreak)]
