@@ -43,7 +43,9 @@ export class Landmarks {
     if (ending !== undefined && this.#lastIndexOf(ending) <= index) return false
     switch (rule) {
       case 'auto_link_extension':
-        return this.#lastIndexOf('@') > index || /^(?:www\.|http)/.test(this.text.slice(index, index + 4))
+        return (
+          this.#lastIndexOf('@') > index || this.text.startsWith('www.', index) || this.text.startsWith('http', index)
+        )
       case 'link':
         return this.brackets.links.has(index)
       case 'reference_link':

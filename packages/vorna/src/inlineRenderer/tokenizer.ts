@@ -412,23 +412,25 @@ const MARKUP = new Set(Object.values(OPENERS).join(''))
 /** Inside of a construct, a text without any of these is plain. */
 const INNER_MARKUP = /[\\{*_`~:$^[!&<\n]/
 
-const handlerLists = new Map<string, Handler[]>()
+/** What may stand before a bare address. */
+const BEFORE_ADDRESS = new Set(' \n\t*_~(;')
+const handlerLists: Array<readonly Handler[] | undefined> = []
 /** Most characters open nothing: only what may begin here is asked, in the order of the table. */
 function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] {
   const char = text.charAt(index)
-  const isAddress = depth === 0 && (index === 0 || /[\s*_~(;]/.test(text.charAt(index - 1)))
+  const isAddress = depth === 0 && (index === 0 || BEFORE_ADDRESS.has(text.charAt(index - 1)))
   const isTail = hasTail && /\s/.test(char)
   if (!isAddress && !isTail && !MARKUP.has(char)) return NO_HANDLERS
 
-  const key = `${MARKUP.has(char) ? char : ''}|${isAddress}|${isTail}`
-  let handlers = handlerLists.get(key)
+  const key = 4 * (MARKUP.has(char) ? text.charCodeAt(index) : 0) + 2 * Number(isAddress) + Number(isTail)
+  let handlers = handlerLists[key]
   if (!handlers) {
     handlers = INLINE_HANDLERS.filter((name) => {
       if (name === 'tryAutoLinkExtension') return isAddress
       if (name === 'tryTailHeader') return isTail
       return OPENERS[name]?.includes(char)
     }).map((name) => HANDLERS[name])
-    handlerLists.set(key, handlers)
+    handlerLists[key] = handlers
   }
   return handlers
 }
