@@ -302,7 +302,7 @@ export class ScrollPage extends Parent<Parent> {
     this.#isUpdatingLabels = true
     try {
       // No pattern: a label can be longer than one may be.
-      const names = (text: string) => text.toLowerCase().split(`[${label}]`).slice(1)
+      const names = (text: string) => text.replace(/\s+/g, ' ').toLowerCase().split(`[${label}]`).slice(1)
       for (const content of this.drawnContents())
         if (names(content.text).some((rest) => !rest.startsWith(':'))) content.refresh()
     } finally {

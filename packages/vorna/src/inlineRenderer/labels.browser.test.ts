@@ -6,8 +6,9 @@ afterEach(unmountAll)
 const links = ({ vorna }: TestEditor) =>
   [...vorna.domNode.querySelectorAll('a.vn-reference-link')].map((link) => link.getAttribute('href'))
 
-test('the last definition of a label wins, wherever it stands', () => {
-  expect(links(mount('[a] [A]\n\n[a]: /1\n\n> - [a]: /2\n\n## [b]: /3\n\n[b]'))).toEqual(['/2', '/2'])
+test('the first definition of a label wins, wherever it stands and its names wrap', () => {
+  const text = '[a c] [A\nc]\n\n> - [a\n>   c]: /1?b&amp;c\\_d\n\n[a c]: /2\n\n## [b]: /3\n\n[b]'
+  expect(links(mount(text))).toEqual(['/1?b&c_d', '/1?b&c_d'])
 })
 
 test('a definition shows in its links as it is typed, taken back and removed', async () => {
