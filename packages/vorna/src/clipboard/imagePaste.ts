@@ -35,7 +35,7 @@ function decodePath(address: string): string {
 }
 
 /** Empty when the file cannot be read. */
-export function readFileAsDataURL(file: File): Promise<string> {
+function readFileAsDataURL(file: File): Promise<string> {
   return new Promise((resolve) => {
     const reader = new FileReader()
     reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : '')

@@ -12,20 +12,20 @@ import type { Vorna } from '../vorna'
 const debug = namespace('images:')
 
 /** A Markdown image. A file's name may hold brackets. */
-export function imageReference(alt: string, src: string): string {
+function imageReference(alt: string, src: string): string {
   return `![${alt.replace(/[\\[\]]/g, '\\$&')}](${encodeImagePath(src)})`
 }
 
 const asReference = ({ alt, src }: IImageSource) => imageReference(alt, src)
 
-export interface IUploadOptions {
+interface IUploadOptions {
   imageAction?: IVornaOptions['imageAction']
   /** What stands in the text for a picture. */
   textOf?: (image: IImageSource) => string
 }
 
 /** The source to write for a picture, once the host has stored it. The given one when that fails. */
-export async function persistImage(
+async function persistImage(
   { options }: Vorna,
   image: IImageSource,
   imageAction = options.imageAction,

@@ -7,7 +7,7 @@ export const isCodeBlock = (markdown: string) => FENCED.test(markdown)
 /** What nobody writes in code, or hardly ever: a heading of a lower level, a link, a task, a fence. */
 const MARKDOWN = /^#{2,6} \S|\]\((?:https?:|\.{0,2}\/|#)[^)\n]*\)|^[-*] \[[ x]\] |^```/im
 
-export interface IPastedCode {
+interface IPastedCode {
   /** The Markdown of the HTML, and the plain text beside it. */
   markdown: string
   text: string

@@ -16,13 +16,13 @@ import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTable
 import { mendWebHtml, rename } from './webHtml'
 
 /** Milliseconds for which a paste waits for the titles of pages. */
-export const TIMEOUT = 1500
+const TIMEOUT = 1500
 /** Characters of HTML from which on each step takes so long that the window gets a turn behind it. */
 export const LONG_PAGE = 500_000
 /** The titles that one paste asks for. */
 const MAX_TITLES = 20
 
-export interface INormalizeOptions {
+interface INormalizeOptions {
   /** A link that shows its own address stays one, although its page has no title. */
   preserveBareUrlLinks?: boolean
 }

@@ -1,6 +1,6 @@
 import { WHITELIST_ATTRIBUTES } from './rules'
 
-export type HtmlAttributes = Record<string, string>
+type HtmlAttributes = Record<string, string>
 
 let parser: DOMParser | undefined
 /** The same tags come back at every render. */

@@ -18,7 +18,7 @@ const PICTURE = 10
 const BADGE = 3
 
 /** What stands there with its beginning only. */
-export interface IBegun {
+interface IBegun {
   /** Lets it reach a line of the window. */
   fill(bottom: number): void
   finish(): void

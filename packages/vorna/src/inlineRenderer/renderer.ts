@@ -23,7 +23,7 @@ import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './r
 import { MANY_MARKS, MARKS } from './runs'
 
 /** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
-export type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE
+type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE
 
 /** Syntax at zero size. The other hidden elements show something in place of their source. */
 const UNSEEN = [

@@ -43,7 +43,7 @@ const noteText = (note: string) => note.replace(/[\\[\]*_`<>{}$~^]/g, '\\$&')
 type Comment = (body: string) => string
 
 /** The tracked form of one mark. `author` is the whole attribute. */
-export function markToPandoc(mark: ICriticToken, author: string, note: string, comment: Comment): string {
+function markToPandoc(mark: ICriticToken, author: string, note: string, comment: Comment): string {
   const change = (text: string, kind: string) => `[${spanContent(text)}]{.${kind} ${author}}`
   const withNote = (body: string) => (note ? comment(body) : body)
   switch (mark.kind) {

@@ -4,12 +4,12 @@ import type { CriticKind, ICriticMark, ICriticToken, IInlineToken, IRange } from
 import { firstIndex } from '../utils/firstIndex'
 
 /** Marks that change the text. The others, comments and highlights, are the comments of a review. */
-export const CHANGE_KINDS: readonly string[] = data.changeKinds
-export const AUTHOR_PALETTE: readonly string[] = data.authorPalette
+const CHANGE_KINDS: readonly string[] = data.changeKinds
+const AUTHOR_PALETTE: readonly string[] = data.authorPalette
 
 export type ReviewScope = 'all' | 'changes' | 'comments'
 
-export interface IAuthorNote {
+interface IAuthorNote {
   /** One to four capital letters; null when the comment is not signed. */
   initials: string | null
   note: string

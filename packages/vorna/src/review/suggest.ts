@@ -18,14 +18,14 @@ export interface IEditRegion {
   inserted: string
 }
 /** The way in which a deletion moves the caret. */
-export type DeletionDirection = 'forward' | 'backward'
+type DeletionDirection = 'forward' | 'backward'
 
 interface ISuggestion {
   blocked: false
   text: string
   caret: number
 }
-export type SuggestResult = ISuggestion | { blocked: true; reason: 'crosses-mark' | 'locked-mark' | 'structure' }
+type SuggestResult = ISuggestion | { blocked: true; reason: 'crosses-mark' | 'locked-mark' | 'structure' }
 
 const suggestion = (text: string, caret: number): ISuggestion => ({ blocked: false, text, caret })
 
@@ -287,7 +287,7 @@ function beyondSyntax(
 }
 
 /** Deleting on from one's own deletion takes in the next live character. */
-export function growDeletion(
+function growDeletion(
   text: string,
   mark: ICriticToken,
   direction: DeletionDirection,
@@ -307,7 +307,7 @@ export function growDeletion(
 }
 
 /** Deleting into one's own addition takes its nearest character. */
-export function trimAddition(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
+function trimAddition(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
   const characters = charactersOf(mark.content)
   const content = (direction === 'backward' ? characters.slice(0, -1) : characters.slice(1)).join('')
   if (content === '') return withoutSpan(text, mark)
@@ -318,7 +318,7 @@ export function trimAddition(text: string, mark: ICriticToken, direction: Deleti
 }
 
 /** The mark stays, and the caret passes it. */
-export function stepPast(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
+function stepPast(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
   const { start, end } = span(mark)
   return suggestion(text, direction === 'backward' ? start : end)
 }

@@ -1,7 +1,7 @@
 /** What somebody reads, told by a letter: it is found again when lines break anew or pieces of the text are drawn otherwise. */
 import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, getRectsAfter } from './dom'
 
-export interface ILetter {
+interface ILetter {
   /** The content's element. */
   text: HTMLElement
   offset: number

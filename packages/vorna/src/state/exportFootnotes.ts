@@ -54,7 +54,7 @@ function endOfDiv(html: string, from: number): number {
 }
 
 /** The way back stands at the end of the note's last paragraph. */
-export function appendBackref(definition: string, number: number): string {
+function appendBackref(definition: string, number: number): string {
   const back = ` <a href="#fnref-${number}" class="footnote-backref">↩</a>`
   const end = definition.lastIndexOf('</p>')
   return end < 0 ? definition + back : definition.slice(0, end) + back + definition.slice(end)

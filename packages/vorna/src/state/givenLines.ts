@@ -5,7 +5,7 @@
 
 import { hasMovedCells, inCellsOf, inColumnsUnder, isRule, isSameRow } from './givenRows'
 
-export interface ISourceLine {
+interface ISourceLine {
   text: string
   /** The empty lines before it. */
   gap: string

@@ -14,7 +14,7 @@ const isComponent = (step: Step | undefined): step is JSONOpComponent =>
   typeof step === 'object' && !Array.isArray(step)
 
 /** An operation as it reads from one value on: a key in it, what happens there, and what follows below. */
-export interface IVisit {
+interface IVisit {
   key: Key
   here: JSONOpComponent
   below: JSONOpList

@@ -19,7 +19,7 @@ export type ItemState = IListItemState | ITaskListItemState
 export type WritableState = Exclude<IBlockState, ItemState | ITableRowState | ITableCellState>
 
 /** Under a paragraph, a line of "-" alone would be the paragraph's underline. */
-export const SETEXT_SAFE_BULLET_MARKER = '*'
+const SETEXT_SAFE_BULLET_MARKER = '*'
 
 const PARTS: ReadonlySet<string> = new Set(['list-item', 'task-list-item', 'table.row', 'table.cell'])
 

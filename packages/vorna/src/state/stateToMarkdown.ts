@@ -25,8 +25,7 @@ import {
 import { tableLines } from './tableToMarkdown'
 import { trim, trimEnd, trimStart } from './trim'
 
-export { SETEXT_SAFE_BULLET_MARKER } from './siblings'
-export { escapeText, stringWidth, WIDE_RANGES } from './tableToMarkdown'
+export { escapeText, stringWidth } from './tableToMarkdown'
 
 const debug = namespace('export markdown: ')
 

@@ -3,7 +3,7 @@ import type { ITableState, TableAlign } from '../types'
 import { trim } from './trim'
 
 /** Characters that take two columns; both ends belong to a range. */
-export const WIDE_RANGES: ReadonlyArray<readonly [from: number, to: number]> = ranges.map(({ from, to }) => [from, to])
+const WIDE_RANGES: ReadonlyArray<readonly [from: number, to: number]> = ranges.map(({ from, to }) => [from, to])
 
 const ZERO_WIDTH = /[\u200b-\u200f\ufeff\p{Mn}\p{Me}]/u
 

@@ -10,7 +10,7 @@ import type { Parent } from './parent'
 
 export type AttributeValues = Readonly<Record<string, string | number | boolean>>
 
-export interface IElementShape {
+interface IElementShape {
   classList?: readonly string[]
   attributes?: AttributeValues
   /** Keys in camel case: `fooBar` becomes `data-foo-bar`. */

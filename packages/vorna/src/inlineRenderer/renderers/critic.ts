@@ -6,7 +6,7 @@ import type { IRenderContext } from '../renderer'
 
 const { VN_GRAY, VN_HIDE, VN_INLINE_RULE } = CLASS_NAMES
 
-export const KIND_VERB: Record<Exclude<CriticKind, 'comment'>, string> = {
+const KIND_VERB: Record<Exclude<CriticKind, 'comment'>, string> = {
   addition: 'Added',
   deletion: 'Deleted',
   substitution: 'Changed',

@@ -11,7 +11,7 @@ let known: { text: string; emphases: Emphases; depth: number } = { text: '', emp
  * Emphasis by the published rules for Chinese, Japanese and Korean, which know no spaces between words. Where they
  * find none there is none: the lexer's own rule is not asked. It also loses the outer one of "**a *b*c**".
  */
-export const cjkAwareEmStrong: NonNullable<TokenizerObject['emStrong']> = function (src, maskedSrc) {
+const cjkAwareEmStrong: NonNullable<TokenizerObject['emStrong']> = function (src, maskedSrc) {
   if (!/^[*_]/.test(src)) return
   const { depth } = known
   if (known.text !== maskedSrc) known = { text: maskedSrc, emphases: findEmphases(readRuns(maskedSrc)), depth }

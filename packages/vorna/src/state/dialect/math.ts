@@ -4,7 +4,7 @@ import { escapeHTML, isEscaped } from '../../utils/text'
 import { inlineStart } from './inlineStart'
 import { paragraphStart } from './paragraphStart'
 
-export interface IMathOptions {
+interface IMathOptions {
   /** Draws TeX. Without it the TeX stays text, so that a paste can take it back. */
   typeset?: (tex: string, options: { displayMode: boolean; throwOnError: boolean }) => string
   throwOnError?: boolean
@@ -23,7 +23,7 @@ const BLANK_LINE = /(?:^|\n)[ \t]*\n/
 /** No formula holds one, so what goes on that far was never closed. */
 const HEADING = /\n[ \t]*\n {0,3}#{1,6}[ \t]/
 
-export interface IBlockFormula {
+interface IBlockFormula {
   raw: string
   text: string
   /** How it begins and ends, unless that is by dollars on lines of their own. */

@@ -34,7 +34,7 @@ export interface IHeadingToken extends Tokens.Heading {
   marker?: string
 }
 
-export interface IBlockquoteToken extends Omit<Tokens.Blockquote, 'tokens'> {
+interface IBlockquoteToken extends Omit<Tokens.Blockquote, 'tokens'> {
   tokens: BlockToken[]
 }
 
@@ -52,7 +52,7 @@ export interface IListItemToken extends Omit<Tokens.ListItem, 'tokens'> {
   tokens: BlockToken[]
 }
 
-export interface IFootnoteToken {
+interface IFootnoteToken {
   type: 'footnote'
   raw: string
   identifier: string

@@ -3,7 +3,7 @@ import type { BlockToken } from './tokens'
 
 const SETEXT = /\n {0,3}(=+|-+)[ \t]*\n*$/
 
-export interface IWalkOptions {
+interface IWalkOptions {
   math?: boolean
   isGitlabCompatibilityEnabled?: boolean
 }
