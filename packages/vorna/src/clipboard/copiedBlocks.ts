@@ -7,7 +7,7 @@ import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/ba
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
-import { settleText } from '../editor/joinText'
+import { joinedTo, settleText } from '../editor/joinText'
 import { copyStates } from '../state/copy'
 import type { IBlockState, ILeafState } from '../types'
 import type { IPasteContext } from './paste'
@@ -20,10 +20,18 @@ export interface ICopiedBlocks {
 }
 
 /** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
-let last: { text: string; blocks?: ICopiedBlocks } | null = null
+let last: { text: string; blocks?: ICopiedBlocks; isWords?: boolean } | null = null
 
-export function rememberCopy(text: string, blocks?: ICopiedBlocks) {
-  last = { text, ...(blocks && { blocks }) }
+export function rememberCopy(text: string, { blocks, isWords }: { blocks?: ICopiedBlocks; isWords?: boolean }) {
+  last = { text, ...(blocks && { blocks }), ...(isWords && { isWords }) }
+}
+
+const LINE_MARKER = /^( {0,3})(?:(?=[-+#]+(?:\s|$)|>)|(\d{1,9})(?=[.)](?:\s|$)))/
+
+/** What was copied out of a line, as characters: a dash or a number in it begins no list. */
+export function recallWords(text: string, isAtStart: boolean): string | null {
+  if (!isOwnCopy(text) || !last?.isWords) return null
+  return isAtStart ? text.replace(LINE_MARKER, '$1$2\\') : text
 }
 
 /** False when something else has been copied since. */
@@ -35,8 +43,8 @@ export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(t
  * around it with the one of its kind around the caret. False when the caret is in another place.
  */
 export function pasteBlocks({ anchorBlock, wrapperBlock, start, end }: IPasteContext, copied: ICopiedBlocks): boolean {
-  const head = anchorBlock.text.slice(0, start)
-  const tail = anchorBlock.text.slice(end)
+  const head = anchorBlock.textBetween(0, start)
+  const tail = anchorBlock.textBetween(end, anchorBlock.text.length)
   const states = withPlainEnd(copyStates(copied.states), tail)
   const openings = openingsOf(states)
   const holders = holdersOf(wrapperBlock, openings)
@@ -51,7 +59,7 @@ export function pasteBlocks({ anchorBlock, wrapperBlock, start, end }: IPasteCon
   const outermost = openings.length - 1
   openings[outermost] = sewn.states
   if (head) {
-    anchorBlock.text = head + leaf.text
+    anchorBlock.text = joinedTo(anchorBlock, start, leaf.text)
     anchorBlock.update()
   } else {
     holders[0] = wrapperBlock.replaceWith(createBlock(wrapperBlock.vorna, leaf)) ?? wrapperBlock

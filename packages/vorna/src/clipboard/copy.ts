@@ -1,3 +1,4 @@
+import { isFormat } from '../block/base/breakText'
 import { EXPORT_PROFILE } from '../config'
 import { getImageSrc } from '../inlineRenderer/images'
 import { giveData } from '../state/heldData'
@@ -14,6 +15,8 @@ export interface IClipboardPayload {
   text: string
   readonly html: string
   blocks?: ICopiedBlocks
+  /** Nothing of a block but words in it. */
+  isWords?: boolean
 }
 
 const plain = (text: string): IClipboardPayload => ({ text, html: '' })
@@ -49,7 +52,10 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
   const range = hub.vorna._liveSelectionRange()
   if (!range) return plain('')
   const { first, last, firstOffset, lastOffset } = range
-  if (first === last) return rendered(hub, first.copyBetween(firstOffset, lastOffset))
+  if (first === last) {
+    const isWords = isFormat(first) && firstOffset > first.wordsOffset
+    return Object.assign(rendered(hub, first.copyBetween(firstOffset, lastOffset)), { isWords })
+  }
   const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0 }
   // Whoever marks nothing but the break between two blocks takes that.
   return Object.assign(rendered(hub, markdownOf(collectCopyState(range)) || '\n'), { blocks })
@@ -81,7 +87,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
 
   const payload = getClipboardData(hub)
   if (!payload.text) return
-  rememberCopy(giveData(payload.text), payload.blocks)
+  rememberCopy(giveData(payload.text), payload)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
       // That of one cell is no table, but HTML was asked for.

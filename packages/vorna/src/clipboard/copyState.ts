@@ -1,7 +1,6 @@
 /** The selected part of the block tree as states of its own, from which a copy is written. */
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
-import { writePart } from '../block/base/textParts'
 import { isBlockStart, readRange } from '../editor/markedRange'
 import type { IBlockState, IContainerState, ILeafState } from '../types'
 import type { IOrderedRange } from '../vorna'
@@ -82,7 +81,7 @@ function truncateLeafState(state: ILeafState, start: IEnd | null, end: IEnd | nu
   const { offset: from } = start ?? { offset: 0 }
   const { offset: to } = end ?? { offset: length }
   const content = start?.content ?? end?.content
-  const text = content && (from > 0 || to < length) ? writePart(content.partBetween(from, to)) : state.text
+  const text = content && (from > 0 || to < length) ? content.textBetween(from, to) : state.text
   if (text === state.text) return state
   const isCutOff = from > 0 || !text || state.name === 'thematic-break'
   return isCutOff && (state.name === 'atx-heading' || state.name === 'thematic-break')

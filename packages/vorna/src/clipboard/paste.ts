@@ -1,4 +1,5 @@
 import { once } from 'es-toolkit'
+import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
@@ -15,7 +16,7 @@ import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
-import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks } from './copiedBlocks'
+import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks, recallWords } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
 import { mapPieces } from './pagePieces'
@@ -109,6 +110,10 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     }
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
+    const { anchorBlock, start, end } = context
+    const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
+    const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
+    if (words !== null && !words.includes('\n')) return replaceRange(anchorBlock, start, end, words)
     const blocks = isOwn ? recallBlocks(text) : null
     makeRoom(hub, context, () => blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })

@@ -1,5 +1,6 @@
 import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from '../block/base/lists'
 import { insertStatesAfter } from '../editor/insertStates'
+import { joinedTo, replaceRange, settleText } from '../editor/joinText'
 import type { IBlockState, IBulletListState, IOrderListState, ITaskListState } from '../types'
 import type { ISeam } from './pasteMarkdown'
 import { sewTail } from './sewTail'
@@ -17,20 +18,23 @@ const markerOf = ({ meta }: Pick<ListState, 'meta'>) => ('delimiter' in meta ? m
  * into the one at the caret, unless it is a task; the others follow. False when there is nothing to merge.
  */
 export function tryMergeListPaste(seam: ISeam, pasted: readonly IBlockState[]): boolean {
-  const { anchorBlock, wrapperBlock, head, tail } = seam
+  const { anchorBlock, wrapperBlock, start, end, head, tail } = seam
   const [added] = pasted
   const item = wrapperBlock.parent
   const list = item?.parent
   if (!isListState(added) || !isListItem(item) || !isList(list) || !wrapperBlock.is('paragraph')) return false
   if (list.blockName !== added.name || markerOf(list) !== markerOf(added)) return false
 
-  const { states, offset } = sewTail(pasted, tail)
   const [first, ...following] = added.children
   const [opening, ...rest] = first?.children ?? []
   const folds = added.name !== 'task-list' && opening?.name === 'paragraph'
-  const isOnlyText = folds && following.length + rest.length === 0 && states.length === 1
-
-  anchorBlock.text = head + (folds ? opening.text : '')
+  if (folds && following.length + rest.length === 0 && pasted.length === 1) {
+    replaceRange(anchorBlock, start, end, opening.text)
+    settleText(anchorBlock)
+    return true
+  }
+  const { states, offset } = sewTail(pasted, tail)
+  anchorBlock.text = joinedTo(anchorBlock, start, folds ? opening.text : '')
   anchorBlock.update()
   const lastChild = folds && item.lastChild ? insertStatesAfter(item.lastChild, rest) : null
   const lastItem = insertStatesAfter(item, folds ? following : added.children)
@@ -39,11 +43,10 @@ export function tryMergeListPaste(seam: ISeam, pasted: readonly IBlockState[]): 
   for (const block of [lastChild, lastItem.lastChild, lastBlock]) if (block) loosenAround(block)
 
   const holder = lastBlock !== list ? lastBlock : lastItem !== item ? lastItem : lastChild
-  const content = isOnlyText ? anchorBlock : holder?.lastContentInDescendant()
+  const content = holder?.lastContentInDescendant()
   // Nothing has flowed into the item, and nothing is left in it.
   if (!folds && !head && wrapperBlock.isOnlyChild()) item.remove()
   joinNeighborLists(lastBlock)
-  const caret = isOnlyText ? head.length + offset : offset
-  content?.setCursor(caret, caret, true)
+  content?.setCursor(offset, offset, true)
   return true
 }

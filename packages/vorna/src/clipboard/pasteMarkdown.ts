@@ -2,7 +2,7 @@
 import { isList, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
-import { replaceRange, settleText } from '../editor/joinText'
+import { joinedTo, replaceRange, settleText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
@@ -10,7 +10,10 @@ import type { IPasteContext } from './paste'
 import { tryMergeListPaste } from './pasteList'
 import { sewTail } from './sewTail'
 
-/** `head` and `tail` are the texts before and after the place. The caret ends between what was pasted and the tail. */
+/**
+ * `head` and `tail` are the texts before and after the place, once they are parted. The caret ends between what was
+ * pasted and the tail.
+ */
 export interface ISeam extends IPasteContext {
   head: string
   tail: string
@@ -19,7 +22,8 @@ export interface ISeam extends IPasteContext {
 export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPasteContext, markdown: string) {
   if (!markdown.trim()) return
   const { anchorBlock, wrapperBlock, start, end } = context
-  const seam = { ...context, head: anchorBlock.text.slice(0, start), tail: anchorBlock.text.slice(end) }
+  const head = anchorBlock.textBetween(0, start)
+  const seam = { ...context, head, tail: anchorBlock.textBetween(end, anchorBlock.text.length) }
   const isAtStart = wrapperBlock === scrollPage?.firstChild && !wrapperBlock.is('frontmatter') && seam.head === ''
   const states = readMarkdown(vorna, markdown, isAtStart)
   const [first, ...others] = states
@@ -42,11 +46,11 @@ function mergePasteIntoHeading(seam: ISeam, text: string, others: IBlockState[])
 }
 
 /** What of the first block can stand in the middle of a text. Null when it is a block of its own. */
-function inlineMergeText(state: IBlockState, { head, tail }: ISeam): string | null {
+function inlineMergeText(state: IBlockState, { anchorBlock, head, start, end }: ISeam): string | null {
   const text = state.name === 'paragraph' ? state.text : head && headingText(state)
   if (!text) return null
   // Between the parentheses of a link, another link is its address.
-  const isInTarget = head.endsWith('](') && tail.startsWith(')')
+  const isInTarget = anchorBlock.text.slice(0, start).endsWith('](') && anchorBlock.text.charAt(end) === ')'
   return (isInTarget && /^\[.*?\]\((.*)\)$/.exec(text)?.[1]) || text
 }
 
@@ -55,13 +59,13 @@ function headingText(state: IBlockState): string | null {
   return state.name === 'setext-heading' ? state.text : null
 }
 
-function pasteInlineMerge({ anchorBlock, wrapperBlock, head, tail }: ISeam, text: string, others: IBlockState[]) {
+function pasteInlineMerge({ anchorBlock, wrapperBlock, start, end, tail }: ISeam, text: string, others: IBlockState[]) {
   if (others.length === 0) {
-    replaceRange(anchorBlock, head.length, anchorBlock.text.length - tail.length, text)
+    replaceRange(anchorBlock, start, end, text)
     settleText(anchorBlock)
     return
   }
-  anchorBlock.text = head + text
+  anchorBlock.text = joinedTo(anchorBlock, start, text)
   anchorBlock.update()
   insertWithTail(wrapperBlock, others, tail)
   settleText(anchorBlock)

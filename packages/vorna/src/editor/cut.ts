@@ -3,7 +3,6 @@
 import type { Content } from '../block/base/content'
 import { isList, isListItem, tightenAfter } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
-import { joinParts, writePart } from '../block/base/textParts'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { indentItem, unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
@@ -27,8 +26,8 @@ export function cutSelection(vorna: Vorna, { keepsPlace = false } = {}) {
   const { first, firstOffset, last, lastOffset } = range
   if (first !== last) return cutSpan(vorna, range, keepsPlace)
   if (firstOffset === lastOffset) return
-  const { text, offset } = first.without({ start: firstOffset, end: lastOffset })
-  writeText(first, text, offset)
+  const { text, start } = first.changed({ start: firstOffset, end: lastOffset })
+  writeText(first, text, start)
   settleText(first)
 }
 
@@ -52,13 +51,13 @@ const givesWords = (content: Content) => takesWords(content) && !content.is('lan
 
 /** What is left of the last text goes on in the first one. */
 function join({ first, firstOffset, last, lastOffset }: IMarkedRange) {
-  const head = first.partBetween(0, firstOffset)
-  const tail = last.partBetween(lastOffset, last.text.length)
+  const tail = last.textBetween(lastOffset, last.text.length)
   removeUpTo(first, last)
-  const { text, offset } = joinParts(head, first.is('table.cell.content') ? [toCellText(writePart(tail))] : tail)
+  const pieces = first.read(first.is('table.cell.content') ? toCellText(tail) : tail)
+  const { text, start } = first.changed({ start: firstOffset, end: first.text.length }, pieces)
   const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
   setText(content, text)
-  const caret = Math.min(offset, content.text.length)
+  const caret = Math.min(start, content.text.length)
   content.setCursor(caret, caret, true)
   settleText(content)
 }
@@ -85,7 +84,7 @@ function leaveCode(language: LangInputContent, { firstOffset, last, lastOffset }
 
 /** The first text ends where the selection began, and the last one goes on by itself. */
 function leaveBoth({ first, firstOffset, last, lastOffset, hasTail }: IMarkedRange) {
-  const { text, offset } = joinParts(first.partBetween(0, firstOffset), [])
+  const { text, start } = first.changed({ start: firstOffset, end: first.text.length })
   if (hasTail) {
     removeBetween(first, last)
     keepTail(last, lastOffset)
@@ -94,7 +93,7 @@ function leaveBoth({ first, firstOffset, last, lastOffset, hasTail }: IMarkedRan
   }
   const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
   content.text = text
-  content.setCursor(offset, offset, true)
+  content.setCursor(start, start, true)
   settleText(content)
 }
 
@@ -121,7 +120,7 @@ function liftItems(last: Content) {
 
 function keepTail(last: Content, offset: number) {
   const marker = last.text.slice(0, last.wordsOffset)
-  const text = writePart(last.partBetween(offset, last.text.length))
+  const text = last.textBetween(offset, last.text.length)
   if (last.is('language-input')) setLanguage(last, text)
   else last.text = marker + text
   last.update()

@@ -1,5 +1,4 @@
 /** Text that is dragged: what is selected here moves, or is copied with Ctrl; text from elsewhere is pasted. */
-import { writePart } from '../block/base/textParts'
 import type { Clipboard } from '../clipboard'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
@@ -62,9 +61,7 @@ function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolea
   if (!range || !payload.text) return
   if (isWithin(range, place)) return
   const { blocks } = payload
-  const text = blocks
-    ? payload.text
-    : writePart(range.first.partBetween(range.firstOffset, range.lastOffset)) || payload.text
+  const text = blocks ? payload.text : range.first.textBetween(range.firstOffset, range.lastOffset) || payload.text
   hub.vorna.editor.history.asOneStep(() => {
     const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
     block.setCursor(offset, offset, true)

@@ -39,11 +39,15 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
   return [end < 0 ? text : text.slice(0, end), rest.trim() ? readMarkdown(vorna, rest) : []]
 }
 
-/** Puts text in the place of a part of the content's own, with the caret behind it. */
+/** Writes text in the place of a part of the content's own, with the caret behind it. */
 export function replaceRange(content: Content, start: number, end: number, text: string) {
-  const before = content.text.slice(0, start) + text
-  writeText(content, before + content.text.slice(end), before.length)
+  const changed = content.changed({ start, end }, content.read(text), { isWritten: true })
+  writeText(content, changed.text, changed.end)
 }
+
+/** The text up to a place, and another one that goes on there. */
+export const joinedTo = (content: Content, end: number, text: string): string =>
+  content.changed({ start: end, end: content.text.length }, content.read(text)).text
 
 export function writeText(content: Content, text: string, caret: number) {
   if (content.is('language-input')) content.updateLanguage(text)

@@ -1,6 +1,5 @@
 /** What of its first and its last block a selection leaves unmarked. */
 import type { Content } from '../block/base/content'
-import { writePart } from '../block/base/textParts'
 import type { IOrderedRange } from '../vorna'
 
 export interface IMarkedRange extends IOrderedRange {
@@ -14,8 +13,8 @@ export interface IMarkedRange extends IOrderedRange {
 
 /** Markers that are hidden in front of or behind the words count for nothing. */
 const isBefore = (content: Content, offset: number) =>
-  offset <= content.wordsOffset || !writePart(content.partBetween(content.wordsOffset, offset))
-const isBehind = (content: Content, offset: number) => !writePart(content.partBetween(offset, content.text.length))
+  offset <= content.wordsOffset || !content.textBetween(content.wordsOffset, offset)
+const isBehind = (content: Content, offset: number) => !content.textBetween(offset, content.text.length)
 
 const tableOf = (content: Content) => content.closestBlock('table')
 

@@ -1,5 +1,6 @@
 /** What the tools write into a text: the names of emoji, links and pictures. */
 import type { Format } from '../block/base/format'
+import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { changedImageTag, imageText } from '../inlineRenderer/images'
 import type { IImageInfo, IImageSource, IRange } from '../types'
 
@@ -21,8 +22,15 @@ export function setEmoji(content: Format, name: string) {
   if (token) write(content, token.range, `:${name}:`)
 }
 
+/** What is between its markers stays as it is written: pictures and formulas too. */
 export function unlink(content: Format, range: IRange, text: string) {
-  write(content, range, text)
+  const tokens = tokensAround(content.inlineRenderer.tokensOf(content), range.start, range.end)
+  const link = tokens.find(({ type, range: { start } }) => start === range.start && type.endsWith('link'))
+  const [opening, closing] = link ? syntaxOf(link) : []
+  const inside = opening && closing ? content.text.slice(opening.end, closing.start) : text
+  const changed = content.changed(range, content.read(inside))
+  content.text = changed.text
+  content.setCursor(changed.end, changed.end, true)
   content.vorna.eventCenter.emit('vorna-link-tools', { reference: null })
 }
 

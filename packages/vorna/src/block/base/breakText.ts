@@ -2,7 +2,7 @@
 import { CLASS_NAMES } from '../../config'
 import { getImageInfo } from '../../inlineRenderer/images'
 import { isCritic, span } from '../../review/marks'
-import type { IInlineToken } from '../../types'
+import type { IInlineToken, IRange } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
@@ -10,7 +10,6 @@ import type { Format } from './format'
 import { tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
-import { joinParts, writePart } from './textParts'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */
@@ -38,7 +37,11 @@ export function deleteBackward(content: Format, event: Event) {
   const { start, end } = token.range
   const isAtEnd = end === offset
 
-  if (isAtEnd && isImage(token)) {
+  const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
+  if (partsFormats(tokens, letter)) {
+    event.preventDefault()
+    takeOut(content, letter)
+  } else if (isAtEnd && isImage(token)) {
     const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
     const wrapper = wrappers.find((image) => getImageInfo(image).token.range.start === start) ?? wrappers.at(-1)
     if (wrapper) selectInlineImage(content, event, wrapper)
@@ -49,11 +52,22 @@ export function deleteBackward(content: Format, event: Event) {
     content.setCursor(start, start, true)
   } else if (!VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)) {
     event.preventDefault()
-    const length = deletedLength(text.slice(0, offset))
-    content.text = text.slice(0, offset - length) + text.slice(offset)
-    content.setCursor(offset - length, offset - length, true)
+    content.text = text.slice(0, letter.start) + text.slice(offset)
+    content.setCursor(letter.start, letter.start, true)
     content.checkInlineUpdate()
   }
+}
+
+/** Without that letter, the formats on both sides of it meet. */
+const partsFormats = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokensAround(tokens, start, end).some(({ type, range }) => type !== 'text' && range.end === start) &&
+  tokensAround(tokens, start, end).some(({ type, range }) => type !== 'text' && range.start === end)
+
+function takeOut(content: Format, range: IRange) {
+  const { text, start } = content.changed(range)
+  content.text = text
+  content.setCursor(start, start, true)
+  content.checkInlineUpdate()
 }
 
 /** What one Backspace deletes: an emoji whole, of other characters one code point, as the page does. */
@@ -90,7 +104,16 @@ function selectInlineImage(content: Format, event: Event, wrapper: HTMLElement) 
 /** At the end of the text, the next paragraph joins it. */
 export function deleteForward(content: Format, event: Event) {
   const cursor = content.getCursor()
-  if (!cursor?.isCollapsed || cursor.start.offset < content.text.length) return
+  if (!cursor?.isCollapsed) return
+  const { offset } = cursor.start
+  if (offset < content.text.length) {
+    const [letter] = new Intl.Segmenter().segment(content.text.slice(offset, offset + 64))
+    const range = { start: offset, end: offset + (letter?.segment.length ?? 0) }
+    if (!partsFormats(content.inlineRenderer.tokensOf(content), range)) return
+    event.preventDefault()
+    content.markInput('deleteContentForward')
+    return takeOut(content, range)
+  }
   event.preventDefault()
   const block = content.parent
   const next = content.nextContentInContext()
@@ -104,8 +127,8 @@ export function deleteForward(content: Format, event: Event) {
   }
 
   content.markInput('deleteContentForward')
-  const offset = joinNext(content, next)
-  content.setCursor(offset, offset, true)
+  const seam = joinNext(content, next)
+  content.setCursor(seam, seam, true)
   // What came with the paragraph stays with it, unless it is what holds this block too.
   if (paragraph.parent && !content.isInBlock(paragraph.parent)) moveAfter(blocksAfter(paragraph), block)
   removeWithEmptyContainers(paragraph)
@@ -146,18 +169,19 @@ function behindAuthorTag(content: Format, offset: number): number {
  * line, which whoever breaks a text at the end of a line is about to write: without it the next line would go on there.
  */
 export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
-  const before = writePart(content.partBetween(0, behindAuthorTag(content, start.offset)))
-  const after = writePart(content.partBetween(behindAuthorTag(content, end.offset), content.text.length))
+  const before = content.textBetween(0, behindAuthorTag(content, start.offset))
+  const after = content.textBetween(behindAuthorTag(content, end.offset), content.text.length)
   return [before.replace(/ *\n$/, ''), after === '\n' ? '' : after]
 }
 
 /** Text of the next block joins that of a content: equal formats that meet become one. Gives the place where they do. */
 export function joinNext(content: Content, next: Content): number {
-  const cell = content.blockName === 'table.cell.content'
-  const part = cell ? [next.text.replaceAll('\n', '<br/>')] : next.partBetween(0, next.text.length)
-  const { text, offset } = joinParts(content.partBetween(0, content.text.length), part)
+  const isCell = content.blockName === 'table.cell.content'
+  const pieces = content.read(isCell ? next.text.replaceAll('\n', '<br/>') : next.text)
+  const { length } = content.text
+  const { text, start } = content.changed({ start: length, end: length }, pieces)
   content.text = text
-  return offset
+  return start
 }
 
 /** The text behind the selection moves into a new paragraph. The selected text goes. */

@@ -23,8 +23,8 @@ import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
 import { pairInput } from './autoPair'
+import type { IChangedText, IChangeOptions, ITextPiece } from './changeText'
 import type { Parent } from './parent'
-import type { TextPart } from './textParts'
 import { type AttributeValues, TreeNode } from './treeNode'
 import { extractWord } from './words'
 
@@ -116,11 +116,15 @@ export abstract class Content extends TreeNode {
     this.jsonState.editOperation(this.path, diffToTextOp(changes))
   }
 
-  /** What is seen between two places. */
-  partBetween(start: number, end: number): TextPart {
-    return [this.text.slice(start, end)]
+  /** What a text shows, to be put into this one. */
+  read(text: string): readonly ITextPiece[] {
+    return text ? [{ source: text, seen: text, formats: [] }] : []
   }
-  /** The same as a text of its own. */
+  /** What is seen between two places. */
+  textBetween(start: number, end: number): string {
+    return this.text.slice(start, end)
+  }
+  /** The same for the clipboard: of a bold word a letter is just a letter. */
   copyBetween(start: number, end: number): string {
     return this.text.slice(start, end)
   }
@@ -132,9 +136,11 @@ export abstract class Content extends TreeNode {
   cutsFormat(_range: IRange): boolean {
     return false
   }
-  /** The text with a part of it taken out, and where that was. */
-  without({ start, end }: IRange): { text: string; offset: number } {
-    return { text: this.text.slice(0, start) + this.text.slice(end), offset: start }
+  /** The text with pieces in the place of a range: the one way to change it other than by typing. */
+  changed({ start, end }: IRange, pieces: readonly ITextPiece[] = [], _options?: IChangeOptions): IChangedText {
+    const source = pieces.map((piece) => piece.source).join('')
+    const inner = { start, end: start + source.length }
+    return { text: this.text.slice(0, start) + source + this.text.slice(end), ...inner, inner }
   }
 
   /** Before the pictures that begin the line: the page's own keys stop behind them. */
@@ -513,9 +519,9 @@ export abstract class Content extends TreeNode {
     text.splice((replaced.at(-1) ?? start - 1) + 1, 0, insert.slice(replaced.length))
     this.text = text.join('')
     const [surplus] = wrong.slice(insert.length)
-    const rest = surplus === undefined ? null : this.without({ start: surplus, end: (wrong.at(-1) ?? surplus) + 1 })
+    const rest = surplus === undefined ? null : this.changed({ start: surplus, end: (wrong.at(-1) ?? surplus) + 1 })
     if (rest) this.text = rest.text
-    const caret = Math.max(rest?.offset ?? 0, this.text.length - behind)
+    const caret = Math.max(rest?.start ?? 0, this.text.length - behind)
     this.setCursor(caret, caret, true)
     return true
   }

@@ -50,7 +50,7 @@ describe('formats', () => {
     ['a |word|', 'strong', 'a **|word|**'],
     ['a <u>b|c</u>', 'u', 'a b|c'],
     ['# a |b|', 'em', '# a *|b|*'],
-    ['[a |b][c] d|\n\n[c]: e', 'strong', '[a ][c]**|[b][c] d|**\n\n[c]: e'],
+    ['[a |b][c] d|\n\n[c]: e', 'strong', '[a **|b**][c] **d|**\n\n[c]: e'],
   ])('%s %s', async (before, type, after) => {
     const editor = mount(before)
     formatted(editor).format(type)

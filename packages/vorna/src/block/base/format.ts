@@ -17,9 +17,20 @@ import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
+import {
+  changeText,
+  copyOf,
+  cutsFormat,
+  type IChangedText,
+  type IChangeOptions,
+  type IReadText,
+  type ITextPiece,
+  partOf,
+  piecesOf,
+} from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { closingOf, formatsInRange, type IFormatsInRange, toggleFormat, tokensAround, touching } from './formatText'
-import { cutsFormat, innerPartOf, isInSubstitution, joinParts, partOf, type TextPart, writePart } from './textParts'
+import { closingOf, formatsInRange, type IFormatsInRange, tokensAround, touching } from './formatText'
+import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
 
@@ -309,14 +320,22 @@ export abstract class Format extends Content {
     deleteForward(this, event)
   }
 
-  override partBetween(start: number, end: number): TextPart {
-    return partOf(this.text, this.inlineRenderer.tokensOf(this), { start, end })
+  /** With the reader that it is shown by. */
+  private _source(text = this.text): IReadText {
+    return { text, read: (text) => this.inlineRenderer.tokensOf(this, text) }
   }
 
-  /** Without the formats that hold all of it, and as it stands when it is nothing but syntax. */
+  override read(text: string): readonly ITextPiece[] {
+    return piecesOf(this._source(text))
+  }
+
+  override textBetween(start: number, end: number): string {
+    return partOf(this._source(), { start, end })
+  }
+
+  /** As it stands when it is nothing but syntax. */
   override copyBetween(start: number, end: number): string {
-    const tokens = this.inlineRenderer.tokensOf(this)
-    return writePart(innerPartOf(this.text, tokens, { start, end })) || super.copyBetween(start, end)
+    return copyOf(this._source(), { start, end }) || super.copyBetween(start, end)
   }
 
   override seenBetween(start: number, end: number, caret?: number): ISeen[] {
@@ -324,16 +343,12 @@ export abstract class Format extends Content {
   }
 
   override cutsFormat(range: IRange): boolean {
-    return cutsFormat(this.inlineRenderer.tokensOf(this), range)
+    return cutsFormat(this._source(), range)
   }
 
-  /** What is left looks as it did. Whoever marks nothing but syntax takes just that. */
-  override without(selected: IRange) {
-    const tokens = this.inlineRenderer.tokensOf(this)
-    const range = withEmptiedMark(tokens, selected)
-    const isPlain = isInSubstitution(tokens, range)
-    if (isPlain || !writePart(this.partBetween(range.start, range.end))) return super.without(range)
-    return joinParts(this.partBetween(0, range.start), this.partBetween(range.end, this.text.length))
+  override changed(range: IRange, pieces: readonly ITextPiece[] = [], options?: IChangeOptions): IChangedText {
+    const whole = pieces.length > 0 ? range : withEmptiedMark(this.inlineRenderer.tokensOf(this), range)
+    return changeText(this._source(), whole, pieces, options)
   }
 
   /** What a key takes that the page would not take alone. */
@@ -348,19 +363,19 @@ export abstract class Format extends Content {
       this.text = suggested.text
       return this.setCursor(suggested.caret, suggested.caret, true)
     }
-    const left = this.without(range)
+    const left = this.changed(range)
     this.text = left.text
-    this.setCursor(left.offset, left.offset, true)
+    this.setCursor(left.start, left.start, true)
     this.checkInlineUpdate()
   }
 
   /** The page would leave half of a format behind. */
   private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
     const range = { start: start.offset, end: end.offset }
-    const { text, offset } = this.without(range)
+    const { text, start: offset } = this.changed(range)
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
     // A word typed over a bold one is bold.
-    const isPlain = typed ? !this.cutsFormat(range) : text === super.without(range).text
+    const isPlain = typed ? !this.cutsFormat(range) : text === super.changed(range).text
     if (!event.cancelable || isPlain) return
     event.preventDefault()
     const { history } = this.vorna.editor
@@ -482,10 +497,7 @@ export abstract class Format extends Content {
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
-    const formats = formatsInRange(this.inlineRenderer.tokensOf(this), range)
-    // Known tokens: to read a very long text anew would take longer than the rest of the key.
-    const read = (text: string) => this.inlineRenderer.tokensOf(this, text)
-    const { text, start, end } = toggleFormat({ text: this.text, ...range }, formats, type, read)
+    const { text, start, end } = toggleFormat(this._source(), range, type)
     this.text = text
     return { start, end }
   }

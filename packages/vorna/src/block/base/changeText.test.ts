@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { joinParts, partOf, writePart } from './textParts'
+import { changeText, piecesOf, writePieces } from './changeText'
+
+const read = (text: string) => tokenizer(text)
 
 /** The text with what is marked in it; what is taken; what is left, with the place where it was. */
 test.each([
@@ -14,10 +16,10 @@ test.each([
   ['a|b _c|d_', 'b _c_', 'a|*d*'],
   ['a \\|* b|', '\\* b', 'a |'],
   ['**|a|** b', '**a**', '| b'],
-  ['*a*| x |**b**', ' x ', '*a*|**b**'],
-  ['***a***| x |*b*', ' x ', '***a***|*b*'],
-  ['**a**| x |*b*', ' x ', '**a**|*b*'],
-  ['**a *b*| x** |*c*', ' **x** ', '**a *b*|***c*'],
+  ['*a*| x |**b**', ' x ', '_a_|**b**'],
+  ['***a***| x |*b*', ' x ', '__*a*__|*b*'],
+  ['**a**| x |*b*', ' x ', '__a__|*b*'],
+  ['**a *b*| x** |*c*', ' **x** ', '__a *b*|__*c*'],
   ['***a***| x |b', ' x ', '***a***|b'],
   ['x|y **a,| b** c', 'y **a,**', 'x| **b** c'],
   ['a {~~b|c~>d~~} e|', '{--c--}{++d++} e', 'a {--b|--}'],
@@ -30,12 +32,8 @@ test.each([
 ])('%j', (marked, taken, left) => {
   const [before = '', inside = '', after = ''] = marked.split('|')
   const text = before + inside + after
-  const tokens = tokenizer(text)
-  const [start, end] = [before.length, before.length + inside.length]
-  expect(writePart(partOf(text, tokens, { start, end }))).toBe(taken)
-  const joined = joinParts(
-    partOf(text, tokens, { start: 0, end: start }),
-    partOf(text, tokens, { start: end, end: text.length }),
-  )
-  expect(`${joined.text.slice(0, joined.offset)}|${joined.text.slice(joined.offset)}`).toBe(left)
+  const range = { start: before.length, end: before.length + inside.length }
+  expect(writePieces(piecesOf({ text, read }, range), read)).toBe(taken)
+  const joined = changeText({ text, read }, range)
+  expect(`${joined.text.slice(0, joined.start)}|${joined.text.slice(joined.start)}`).toBe(left)
 })

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest'
+import { tagsInNode } from '../../../test/support/tagsInNode'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { formatsInRange, toggleFormat } from './formatText'
+import { toggleFormat } from './toggleFormat'
+
+tagsInNode()
+const read = (text: string) => tokenizer(text)
 
 /** The selection stands between two "|", a caret is one. */
 function toggle(marked: string, type: string): string {
   const [before = '', inside = '', after] = marked.split('|')
   const text = marked.replaceAll('|', '')
   const selected = { text, start: before.length, end: before.length + (after === undefined ? 0 : inside.length) }
-  const result = toggleFormat(selected, formatsInRange(tokenizer(text), selected), type, tokenizer)
+  const result = toggleFormat({ text, read }, selected, type)
   const end = result.start === result.end ? '' : `${result.text.slice(result.start, result.end)}|`
   return `${result.text.slice(0, result.start)}|${end}${result.text.slice(result.end)}`
 }
@@ -19,19 +23,21 @@ test.each([
   ['a **b|c** d', 'strong', 'a b|c d'],
   ['**bold**|', 'strong', 'bold|'],
   ['**bo|ld**', 'em', '**bo*|*ld**'],
-  // What touches the selection is taken apart, and the space stays outside.
-  ['**bold**| word|', 'strong', 'bold **|word|**'],
-  ['a **b |c** d|', 'strong', 'a b **|c d|**'],
-  // A format of another kind that is cut in two stays on both sides.
-  ['a |b *c| d* e', 'strong', 'a **|b *c*|** *d* e'],
-  ['a *b |c* d|', 'strong', 'a *b* **|*c* d|**'],
-  ['a |b [c| d](e)', 'mark', 'a <mark>|b [c](e)|</mark>[ d](e)'],
-  ['a |b *c| d* e', 'inline_code', 'a `|b c|` d e'],
+  // What touches the selection goes on in it, and the space stays outside.
+  ['**bold**| word|', 'strong', '**bold** **|word|**'],
+  ['**bold**|er|', 'strong', '**bold|er|**'],
+  ['a **b |c** d|', 'strong', 'a **b |c d|**'],
+  ['a **b |c| d** e', 'strong', 'a **b** |c| **d** e'],
+  // A format of another kind that goes on beyond the selection stays in one piece.
+  ['a |b *c| d* e', 'strong', 'a **|b** ***c|** d* e'],
+  ['a *b |c* d|', 'strong', 'a *b **|c*** **d|**'],
+  ['a |b [c| d](e)', 'mark', 'a <mark>|b </mark>[<mark>c|</mark> d](e)'],
+  ['a |b *c| d* e', 'inline_code', 'a `|b `*`c|` d* e'],
   // What is written in code, a formula or an address is no format.
   ['a `b|c` d', 'strong', 'a **`b|c`** d'],
-  ['**`|b|c`**', 'strong', '`|b|c`'],
-  ['a $b|c|$ d', 'mark', 'a <mark>$b|c|$</mark> d'],
-  ['`|b|c`', 'link', '[`bc`](|)'],
+  ['**`|b|c`**', 'strong', '`|b|`**`c`**'],
+  ['a $b|c|$ d', 'mark', 'a <mark>$|bc|$</mark> d'],
+  ['`|b|c`', 'link', '[`b`](|)`c`'],
   ['`b|c`', 'image', '`bc`![](|)'],
   ['`b|c`', 'inline_math', '$b|c$'],
   ['[a](b|c)', 'em', '*[a](b|c)*'],
@@ -46,6 +52,13 @@ test.each([
   ['[a b|c](d "e")', 'link', 'a b|c'],
   ['a |word| b', 'mark', 'a <mark>|word|</mark> b'],
   // A format inside a link goes too, and the escape at its end stays.
+  // Stars would mean nothing there.
+  ['file|(s)|', 'strong', 'file<strong>|(s)|</strong>'],
+  ['file<strong>|(s)|</strong>', 'strong', 'file|(s)|'],
+  ['50|%| off', 'strong', '50<strong>|%|</strong> off'],
+  ['ขาว|“ไป”|ดำ', 'strong', 'ขาว<strong>|“ไป”|</strong>ดำ'],
+  // A picture is no format of its description.
+  ['|a ![b](c) *d*|', 'clear', '|a ![b](c) d|'],
   ['[**a|b**](c)', 'strong', '[a|b](c)'],
   ['**a|\\\\**', 'strong', 'a|\\\\'],
 ])('%s: %s', (before, type, after) => expect(toggle(before, type)).toBe(after))

@@ -1,0 +1,146 @@
+/** Toggling inline formats in a text. Pure: the content puts the result into the document. */
+import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
+import type { IInlineToken, IRange } from '../../types'
+import { type IReadText, type ITextFormat, type ITextPiece, newFormat, reformat } from './changeText'
+import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
+
+/** A text with a selection in it. */
+export interface ISelectedText extends IRange {
+  text: string
+}
+
+/** Without the ranges. An offset inside one of them moves to where it stood. */
+function cut({ text, start, end }: ISelectedText, ranges: readonly IRange[]): ISelectedText {
+  const sorted = ranges.toSorted((a, b) => a.start - b.start)
+  const map = (offset: number) =>
+    sorted.reduce((mapped, range) => mapped - Math.max(0, Math.min(offset, range.end) - range.start), offset)
+  const kept = sorted.map((range, index) => text.slice(sorted[index - 1]?.end ?? 0, range.start))
+  return { text: kept.join('') + text.slice(sorted.at(-1)?.end ?? 0), start: map(start), end: map(end) }
+}
+
+function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
+  const selected = text.slice(start, end)
+  if (selected.trim() === '') return { text, start, end }
+  return {
+    text,
+    start: start + selected.length - selected.trimStart().length,
+    end: end - selected.length + selected.trimEnd().length,
+  }
+}
+
+function insertAround({ text, start, end }: ISelectedText, open: string, close: string): ISelectedText {
+  return {
+    text: text.slice(0, start) + open + text.slice(start, end) + close + text.slice(end),
+    start: start + open.length,
+    end: end + open.length,
+  }
+}
+
+function syntaxFor(type: string): { open: string; close: string } {
+  const markers: Record<string, string> = FORMAT_MARKER_MAP
+  const tags: Record<string, { open: string; close: string }> = FORMAT_TAG_MAP
+  const marker = markers[type] ?? ''
+  return type === 'link' ? { open: '[', close: ']()' } : (tags[type] ?? { open: marker, close: marker })
+}
+
+function addFormat(selected: ISelectedText, type: string): ISelectedText {
+  if (type === 'link' || type === 'image') {
+    const inserted = insertAround(selected, type === 'link' ? '[' : '![', ']()')
+    const destination = inserted.end + 2
+    return { text: inserted.text, start: destination, end: destination }
+  }
+  const { open, close } = syntaxFor(type)
+  return insertAround(selected, open, close)
+}
+
+const isSource = (type: string) => type === 'inline_code' || type === 'inline_math'
+
+/** In code, a formula or an address no format can begin. */
+function isPlainAt(token: IInlineToken, { start, end }: IRange): boolean {
+  const plain = isSource(token.type) ? [token.range] : syntaxOf(token)
+  return plain.some((range) => range.start < start && end < range.end)
+}
+
+/** The selection lies where no format can begin, so the whole gets it. */
+function addAround(selected: ISelectedText, token: IInlineToken, type: string): ISelectedText {
+  const { text } = selected
+  const { end } = token.range
+  if (type === 'image') return addFormat({ text, start: end, end }, type)
+  if (isSource(type) && !isSource(token.type)) return selected
+  // Code becomes a formula, and the other way round.
+  const old = isSource(type) ? syntaxOf(token) : []
+  const [inside, whole] = [cut(selected, old), cut({ text, ...token.range }, old)]
+  const formatted = addFormat(whole, type)
+  if (type === 'link') return formatted
+  const moved = formatted.start - whole.start
+  return { text: formatted.text, start: inside.start + moved, end: inside.end + moved }
+}
+
+/** What "clear" takes off. A picture is no format of its description. */
+const isCleared = (type: string) => type !== 'image' && isCommand(type)
+
+/**
+ * A caret takes off the format that it stands in, or begins one. Of a selection just the selected words change, to
+ * where they stand in the format already, all of them. "clear" takes off every format.
+ */
+export function toggleFormat({ text, read }: IReadText, range: IRange, type: string): ISelectedText {
+  const selected = withoutOuterSpace({ text, ...range })
+  const tokens = read(text)
+  const { formats, neighbors } = formatsInRange(tokens, selected)
+  const removed =
+    type === 'clear'
+      ? neighbors.filter((token) => isCleared(commandOf(token)))
+      : formats.filter((token) => commandOf(token) === type)
+  const isCaret = selected.start === selected.end
+  if ((isCaret || type === 'link') && removed.length > 0) return cut(selected, removed.flatMap(syntaxOf))
+  const plainAround = formats.find((token) => isPlainAt(token, selected))
+  if (isCaret || type === 'image')
+    return plainAround ? addAround(selected, plainAround, type) : addFormat(selected, type)
+
+  const whole = { text, ...withWhole(tokens, selected) }
+  const { open, close } = syntaxFor(type)
+  const format = newFormat(type, open, close, type === 'link' ? open + close : type)
+  const {
+    text: formatted,
+    inner,
+    end,
+  } = reformat({ text, read }, whole, (pieces, outer) => {
+    if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
+    const isOn = pieces.every((piece) => !piece.seen.trim() || piece.formats.some((other) => other.type === type))
+    const plain = pieces.map((piece) => without(piece, (other) => other === type))
+    return isOn ? plain : plain.map((piece) => putInto(piece, format, outer))
+  })
+  if (type !== 'link') return { text: formatted, ...inner }
+  // The caret waits where the address goes.
+  return { text: formatted, start: end - 1, end: end - 1 }
+}
+
+/** A formula, an address or a tag has a format as a whole. */
+function withWhole(tokens: readonly IInlineToken[], { start, end }: IRange): IRange {
+  const cutIn = tokensAround(tokens, start, end).filter((token) =>
+    [start, end].some((offset) => {
+      const solid = token.type === 'inline_math' ? [token.range] : syntaxOf(token)
+      return solid.some((range) => range.start < offset && offset < range.end)
+    }),
+  )
+  return {
+    start: Math.min(start, ...cutIn.map(({ range }) => range.start)),
+    end: Math.max(end, ...cutIn.map(({ range }) => range.end)),
+  }
+}
+
+const without = (piece: ITextPiece, isGone: (type: string) => boolean): ITextPiece => ({
+  ...piece,
+  formats: piece.formats.filter(({ type }) => !isGone(type)),
+})
+
+/** What goes on beyond the selection stays in one piece. Code stands in all other formats, and holds characters alone. */
+function putInto(piece: ITextPiece, format: ITextFormat, outer: ReadonlySet<ITextFormat>): ITextPiece {
+  const { formats, seen, whole } = piece
+  if (!format.isSource) {
+    const depth = formats.findLastIndex((other) => outer.has(other) && !other.isSource) + 1
+    return { ...piece, formats: formats.toSpliced(depth, 0, format) }
+  }
+  if (whole) return piece
+  return { seen, source: seen, formats: [...formats.filter(({ isSource }) => !isSource), format] }
+}
