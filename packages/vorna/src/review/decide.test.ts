@@ -68,6 +68,9 @@ test.each([
   // A mark is text in code, and breaks an address.
   ['a `co[de]` b', 'a {==`code`==}{>>AB: |<<} b'],
   ['a `co[]de` b', 'a `code`{>>AB: |<<} b'],
+  // It takes in the whole of a format that it would tear.
+  ['a ~~b [c~~ d] e', 'a {==~~b c~~ d==}{>>AB: |<<} e'],
+  ['a [b **c] *d*** e', 'a {==b **c *d***==}{>>AB: |<<} e'],
   ['**b[ol]d** [a](http://xy)', '**b{==ol==}{>>AB: |<<}d** [a](http://xy)'],
 ])('a comment on %s', (marked, result) => {
   const start = marked.indexOf('[')

@@ -1,6 +1,6 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
-import { syntaxOf } from '../block/base/formatText'
+import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
 import {
@@ -178,6 +178,15 @@ function markupAround(tokens: readonly IInlineToken[], offset: number): IRange |
   return isInside ? markupAround(children, offset) : token.range
 }
 
+/** A mark that ends in a format and begins outside of it would break both. */
+function withWholeFormats(tokens: readonly IInlineToken[], lo: number, hi: number): [lo: number, hi: number] {
+  const isIn = (offset: number, { start, end }: IRange) => start < offset && offset < end
+  const cut = tokensAround(tokens, lo, hi).filter(
+    ({ type, range }) => type !== 'text' && isIn(lo, range) !== isIn(hi, range),
+  )
+  return [Math.min(lo, ...cut.map(({ range }) => range.start)), Math.max(hi, ...cut.map(({ range }) => range.end))]
+}
+
 /** Puts an empty note into the text, with the caret in it. A selected text is highlighted for it. */
 export function insertCriticComment(
   text: string,
@@ -207,6 +216,7 @@ export function insertCriticComment(
     const isCaret = lo === hi
     hi = markupAround(tokens, hi)?.end ?? hi
     lo = isCaret ? hi : (markupAround(tokens, lo)?.start ?? lo)
+    ;[lo, hi] = withWholeFormats(tokens, lo, hi)
   }
 
   const opening = `{>>${initials}: `

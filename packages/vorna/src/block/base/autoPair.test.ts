@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { closesAt, pairInput } from './autoPair'
+import { closesAt, type ITypedPair, pairInput } from './autoPair'
 
 const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true, superSubScript: false }
 
@@ -12,6 +12,7 @@ interface ISetting extends Partial<typeof options> {
 function type(start: string, keys: string, { isFormat = true, isLiteral = false, ...switches }: ISetting = {}) {
   let caret = start.indexOf('|')
   let text = start.replace('|', '')
+  let pairs: readonly ITypedPair[] = []
   for (const key of keys) {
     const old = text
     const from = caret
@@ -28,11 +29,11 @@ function type(start: string, keys: string, { isFormat = true, isLiteral = false,
       caret++
     }
     const data = inputType === 'insertText' ? key : null
-    const input = { old, from, to: from, text, caret, inputType, data }
+    const input = { old, from, to: from, text, caret, inputType, data, pairs }
     const paired = pairInput(input, { options: { ...options, ...switches }, isFormat, isLiteral })
     // An element that shows another text than the one that is kept must be rendered.
     if (paired.text !== text) expect(paired.needRender).toBe(true)
-    ;({ text, caret } = paired)
+    ;({ text, caret, pairs } = paired)
   }
   return `${text.slice(0, caret)}|${text.slice(caret)}`
 }
@@ -89,6 +90,9 @@ describe('typed pairs', () => {
     "п'ять об'єктів, Ağrı'da",
     '**重要**です',
     '![a (b)](x.png) and [c](d)',
+    "fn f<'a>(x: &'a str)",
+    'see "$HOME" now',
+    '*args, **kwargs.',
   ])('typed key by key, %s stands as typed', (text) => expect(type('|', text)).toBe(`${text}|`))
 
   it('pairs markers only in formatted text, outside code and math', () => {
@@ -106,7 +110,14 @@ describe('typed pairs', () => {
 
 it('takes no longer than a moment in a long run of markers', () => {
   const type = (head: string, typed: string, tail = '') => {
-    const input = { old: head + tail, from: head.length, to: head.length, inputType: 'insertText', data: typed }
+    const input = {
+      old: head + tail,
+      from: head.length,
+      to: head.length,
+      inputType: 'insertText',
+      data: typed,
+      pairs: [],
+    }
     const context = { options, isFormat: true, isLiteral: false }
     return pairInput({ ...input, text: head + typed + tail, caret: head.length + 1 }, context).text.length
   }
@@ -118,18 +129,20 @@ it('takes no longer than a moment in a long run of markers', () => {
 }, 60_000)
 
 describe('deleted pairs', () => {
-  const off = { autoPairBracket: false, autoPairQuote: false, autoPairMarkdownSyntax: false }
   it.each([
-    ['(|)', '⌫', '|'],
-    ['(|)', '⌦', '|'],
-    ['(|a)', '⌫', '|a)'],
-    ['"|"', '⌫', '|'],
-  ])('%s with %s gives %s, whatever the options', (start, key, expected) =>
-    expect(type(start, key, off)).toBe(expected),
-  )
+    ['|', '(⌫', '|'],
+    ['|', '(⌦', '|'],
+    ['|', '(a⌫⌫', '|'],
+    ['|', '(a⌫b⌫"⌫⌫', '|'],
+    // Nobody put these in but the writer.
+    ['(|)', '⌫', '|)'],
+    ['(|)', '⌦', '(|'],
+    ['_|_init__', '⌫', '|_init__'],
+    ['~~|~', '⌫', '~|~'],
+  ])('%s with %s gives %s', (start, keys, expected) => expect(type(start, keys)).toBe(expected))
 
   it('leaves the partner of a deleted selection alone', () => {
-    const input = { inputType: 'deleteContentBackward', data: null, caret: 0 }
+    const input = { inputType: 'deleteContentBackward', data: null, caret: 0, pairs: [{ start: 0, end: 1 }] }
     const context = { options, isFormat: true, isLiteral: false }
     expect(pairInput({ ...input, old: '(a)', from: 0, to: 2, text: ')' }, context).text).toBe(')')
     expect(pairInput({ ...input, old: '()', from: 0, to: 1, text: ')' }, context).text).toBe(')')

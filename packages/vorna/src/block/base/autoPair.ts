@@ -4,6 +4,14 @@ import type { IVornaOptions } from '../../types'
 type PairOptions = Pick<IVornaOptions, 'autoPairBracket' | 'autoPairQuote' | 'autoPairMarkdownSyntax'> &
   Partial<Pick<IVornaOptions, 'superSubScript'>>
 
+/** A character that was typed, and the partner that it was given. What is typed between them moves neither. */
+export interface ITypedPair {
+  /** Of the first one. */
+  start: number
+  /** Of the partner, from the end of the text. */
+  end: number
+}
+
 /** One input, as the page carried it out. */
 export interface ITypedInput {
   /** The text before the input, and the selection it acted on. */
@@ -15,6 +23,8 @@ export interface ITypedInput {
   caret: number
   inputType: string
   data: string | null
+  /** Those that the caret still stands in, the innermost last. */
+  pairs: readonly ITypedPair[]
 }
 
 export interface IPairContext {
@@ -30,6 +40,7 @@ export interface IPairedInput {
   caret: number
   /** Syntax may have begun or ended, even when the text stays as typed. */
   needRender: boolean
+  pairs: readonly ITypedPair[]
 }
 
 const MARKERS = '*_~`$'
@@ -38,23 +49,27 @@ const WORD_END =
   /(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{M}\p{N}]$/u
 
 /** Puts in, steps over or takes out the partner of a typed or deleted character. */
-export function pairInput(input: ITypedInput, context: IPairContext): IPairedInput {
-  const { caret, inputType } = input
+export function pairInput(typedInput: ITypedInput, context: IPairContext): IPairedInput {
+  const { caret, inputType, old, from, to } = typedInput
+  const pairs = typedInput.pairs.filter(({ start, end }) => start < from && to <= old.length - end)
+  const input = { ...typedInput, pairs }
   if (inputType.startsWith('delete')) return pairDeletion(input)
 
   const typed = input.text[caret - 1] ?? ''
   // Whatever comes in bulk (a replacement, a drop) is no typing.
-  if (input.data?.length !== 1 || input.data !== typed) return { text: input.text, caret, needRender: false }
+  if (input.data?.length !== 1 || input.data !== typed) return { text: input.text, caret, needRender: false, pairs }
 
   const { options, isFormat } = context
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
-  const tail = isFormat ? withoutIdlePartner(head, given, typed, options) : given
-  const result = (rest: string, needRender = true): IPairedInput => ({
+  const idle = passed(typed, given, pairs)
+  const tail = isFormat ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
+  const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
     text: rest === given ? input.text : head + typed + rest,
     caret,
     needRender,
+    pairs: [...pairs.filter(({ end }) => end <= rest.length), ...added],
   })
 
   const before = head.at(-1) ?? ''
@@ -71,6 +86,14 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
   const isQuote = typed === "'" || (typed === '"' && !hasOpen(head, typed))
   // An image that is complete shows its picture in place of its source, and nobody could type on in that.
   const isImageSource = typed === '(' && endsInDescription(head)
+  // "*args, **kwargs": whoever types one more before a word does not mean the first one to go on.
+  const isRepeated = isMarker && before !== typed && pairs.some(({ start }) => head.charAt(start) === typed)
+  if (isRepeated && !isClosing && tail.startsWith(typed)) {
+    const { length } = /^(.)\1*/.exec(tail)?.[0] ?? ''
+    return result(tail.slice(length))
+  }
+  // The second star goes by the first one.
+  const isAlone = isMarker && before === typed && !pairs.some(({ start }) => start === caret - 2)
   const opensPair =
     before !== '\\' &&
     ((options.autoPairQuote && isQuote && isAtGap && !followsText(head)) ||
@@ -79,6 +102,7 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
         isFormat &&
         isMarker &&
         !isLiteral &&
+        !isAlone &&
         !isInWord(head, typed) &&
         !isClosing &&
         !startsWord(tail)))
@@ -88,7 +112,17 @@ export function pairInput(input: ITypedInput, context: IPairContext): IPairedInp
     return result(tail.slice(2))
   }
   // A backtick has no partner: three of them open a code fence.
-  return result((BRACKET_HASH[typed] ?? '') + tail)
+  const partner = BRACKET_HASH[typed] ?? ''
+  return result(partner + tail, true, partner ? [{ start: caret - 1, end: tail.length + 1 }] : [])
+}
+
+/** How many partners behind the caret nobody needs, since one behind them is typed: the "$" in 'see "$HOME|$"'. */
+function passed(typed: string, tail: string, pairs: readonly ITypedPair[]): number {
+  if (!`)]}"'`.includes(typed)) return 0
+  const partners = new Set(pairs.map(({ end }) => tail.length - end))
+  let count = 0
+  while (partners.has(count) && tail.charAt(count) !== typed) count++
+  return partners.has(count) ? count : 0
 }
 
 /** Whether nothing but partners of what was opened before the caret stands behind it, with words in between. */
@@ -134,7 +168,7 @@ function countAtEnd(text: string, character: string): number {
 /** A quote opens nothing there: the apostrophe of "`code`'s" or "(this)'s" stands alone. */
 function followsText(head: string): boolean {
   const text = head.slice(-8).replace(/[*_~`$"]+$/, '')
-  return /[)\]}]$/.test(text) || WORD_END.test(text.slice(-2))
+  return /[)\]}<&]$/.test(text) || WORD_END.test(text.slice(-2))
 }
 
 /** Markers before a word are for that word, which is there already: their partners belong behind it. */
@@ -167,21 +201,19 @@ function hasOpenCode(text: string): boolean {
   return open > 0
 }
 
-function pairDeletion({ old, from, to, text, caret, inputType }: ITypedInput): IPairedInput {
-  const unchanged = { text, caret, needRender: false }
+/** Only a partner that was put in goes along: who has typed both takes one at a time. */
+function pairDeletion({ old, from, to, text, caret, inputType, pairs }: ITypedInput): IPairedInput {
+  const isBackward = inputType === 'deleteContentBackward'
+  const first = isBackward ? caret : caret - 1
   const isOneCharacter = from === to && old.length - text.length === 1
-  if (!isOneCharacter) return unchanged
-
-  const deleted = old[caret] ?? ''
-  const before = text[caret - 1] ?? ''
-  const after = text[caret] ?? ''
-  if (inputType === 'deleteContentBackward' && after !== '' && BRACKET_HASH[deleted] === after) {
-    return { text: text.slice(0, caret) + text.slice(caret + 1), caret, needRender: true }
+  const isEmpty = ({ start, end }: ITypedPair) => start === first && old.length - end === first + 1
+  const rest = pairs.filter((pair) => !isEmpty(pair))
+  if (!isOneCharacter || rest.length === pairs.length) {
+    // The partner of what is gone is a character like any other.
+    const isThere = ({ start, end }: ITypedPair) => start < caret && caret <= text.length - end
+    return { text, caret, needRender: false, pairs: pairs.filter(isThere) }
   }
-  if (inputType === 'deleteContentForward' && before !== '' && BACK_HASH[deleted] === before) {
-    return { text: text.slice(0, caret - 1) + text.slice(caret), caret: caret - 1, needRender: true }
-  }
-  return unchanged
+  return { text: old.slice(0, first) + old.slice(first + 2), caret: first, needRender: true, pairs: rest }
 }
 
 function stepsOver(typed: string, before: string, isClosing: boolean, options: PairOptions): boolean {

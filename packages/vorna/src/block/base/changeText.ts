@@ -8,7 +8,7 @@
  * Pure, and quick enough for a key beside a format. A letter typed in plain words needs none of it.
  */
 
-import { codePointCharAt, lastCodePointChar } from '../../inlineRenderer/emphasis'
+import { lastCodePointChar } from '../../inlineRenderer/emphasis'
 import { attributionOf, authorOf, criticTarget, isAuthorTag, isCriticComment } from '../../review/marks'
 import type { ICriticToken, IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
@@ -334,7 +334,7 @@ export function changeText(
   inserted: readonly ITextPiece[] = [],
   { isWritten = false }: IChangeOptions = {},
 ): IChangedText {
-  const source = inserted.map((piece) => piece.source).join('')
+  const source = write(inserted).text
   const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
   if (typed) return typed
   const tokens = read(text)
@@ -344,11 +344,17 @@ export function changeText(
     inserted.every(({ formats }) => formats.length === 0) &&
     WORDS.test(text.slice(Math.max(start - 1, 0), end + 1) + source) &&
     touchesOnlyText(tokens, { start, end })
+  const isAll = start === 0 && end === text.length
   const isHidden = start < end && reading.pieces({ start, end }).length === 0
-  if (isAmongWords || isHidden || reading.isSource({ start, end })) return spliced(text, { start, end }, source)
+  if (isAmongWords || isAll || isHidden || reading.isSource({ start, end }))
+    return spliced(text, { start, end }, source)
   const around = reading.formatsAt(start)
-  const pieces = isWritten ? inserted.map((piece) => within(around, piece)) : inserted
-  return writeChange({ ...reading.beside({ start, end }), inserted: pieces, around }, read)
+  const beside = reading.beside({ start, end })
+  // A format that has lost all its words is gone.
+  const kept = new Set([...reading.formatsAt(end), ...(beside.before.at(-1)?.formats ?? [])])
+  const outer = around.filter((format) => kept.has(format))
+  const pieces = isWritten ? inserted.map((piece) => within(outer, piece)) : inserted
+  return writeChange({ ...beside, inserted: pieces, around }, read)
 }
 
 function spliced(text: string, { start, end }: IRange, source: string): IChangedText {
@@ -364,7 +370,7 @@ function writtenBetween(
 ): IChangedText | null {
   const range = { start: offset, end: offset }
   if (!touchesOnlyText(read(text), range)) return null
-  const changed = spliced(text, range, inserted.map(({ source }) => source).join(''))
+  const changed = spliced(text, range, write(inserted).text)
   const shown = new Reading(changed.text, read(changed.text)).pieces(changed.inner)
   const seen = (pieces: readonly ITextPiece[]) => pieces.map((piece) => piece.seen).join('')
   const looks = (pieces: readonly ITextPiece[]) =>
@@ -432,6 +438,8 @@ function writeChange(change: IChange, read: IReadText['read']): IChangedText {
   const near = [...before.slice(-1), ...rest.slice(0, marked.length + 3)]
   const touched = new Set(near.flatMap(({ formats }) => formats))
   for (const format of touched) format.form = 0
+  // What is typed next parts them.
+  const isOpen = inserted.length === 0
   let pieces = withoutOuterSpace([...before, ...rest], touched)
   for (let tries = 0; ; tries++) {
     const written = write(pieces)
@@ -439,7 +447,10 @@ function writeChange(change: IChange, read: IReadText['read']): IChangedText {
       (mark, index, marks) =>
         touched.has(mark.format) &&
         hasOtherForm(mark.format) &&
-        !(isFlanking(written.text, mark) && isApart(written.text, mark, marks[mark.isClosing ? index + 1 : index - 1])),
+        !(
+          isFlanking(written.text, mark) &&
+          (isOpen || isApart(written.text, mark, marks[mark.isClosing ? index + 1 : index - 1]))
+        ),
     )
     if (idle) {
       idle.format.form++
@@ -526,7 +537,7 @@ function isFlanking(text: string, { start, end, isClosing }: IWrittenMark): bool
   while (text.charAt(from - 1) === sign) from--
   while (text.charAt(to) === sign) to++
   const before = lastCodePointChar(text.slice(0, from)) || ' '
-  const after = codePointCharAt(text, to) ?? ' '
+  const after = String.fromCodePoint(text.codePointAt(to) ?? 32)
   const [inner, outer] = isClosing ? [before, after] : [after, before]
   const isOuterLetter = !/[\s\p{P}\p{S}]/u.test(outer)
   return !/\s/.test(inner) && !(isOuterLetter && (sign === '_' || /[\p{P}\p{S}]/u.test(inner)))

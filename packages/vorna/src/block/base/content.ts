@@ -22,7 +22,7 @@ import { sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
-import { pairInput } from './autoPair'
+import { type ITypedPair, pairInput } from './autoPair'
 import type { IChangedText, IChangeOptions, ITextPiece } from './changeText'
 import type { Parent } from './parent'
 import { type AttributeValues, TreeNode } from './treeNode'
@@ -69,6 +69,8 @@ export abstract class Content extends TreeNode {
   _text: string
   /** An input method is composing. */
   isComposed = false
+  /** The pairs that typing has completed in this very text. */
+  private _typed: { text: string; pairs: readonly ITypedPair[] } = { text: '', pairs: [] }
 
   constructor(vorna: Vorna, text: string) {
     super(vorna)
@@ -457,12 +459,17 @@ export abstract class Content extends TreeNode {
     const to = Math.max(anchor.offset, focus.offset)
     const { inputType, data } = event
     const paired = pairInput(
-      { old, from, to, text, caret: start.offset, inputType, data },
+      { old, from, to, text, caret: start.offset, inputType, data, pairs: this.typedPairs },
       { options: this.vorna.options, isFormat: type === 'format', isLiteral: isInInlineMath || isInInlineCode },
     )
+    this._typed = paired
     start.offset = paired.caret
     end.offset = paired.caret
     return paired
+  }
+
+  protected get typedPairs(): readonly ITypedPair[] {
+    return this._typed.text === this.text ? this._typed.pairs : []
   }
 
   /** Only at a collapsed caret. */

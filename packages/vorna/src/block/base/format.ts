@@ -372,21 +372,23 @@ export abstract class Format extends Content {
   /** The page would leave half of a format behind. */
   private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
     const range = { start: start.offset, end: end.offset }
-    const { text, start: offset } = this.changed(range)
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
-    // A word typed over a bold one is bold.
+    // A word typed over a bold one is bold. The formats are to hold beside a letter, which then gives way to the typed one.
+    const letter = typed ? this.read('x') : []
+    const { text: lettered, inner } = this.changed(range, letter, { isWritten: true })
+    const text = lettered.slice(0, inner.start) + lettered.slice(inner.end)
     const isPlain = typed ? !this.cutsFormat(range) : text === super.changed(range).text
     if (!event.cancelable || isPlain) return
     event.preventDefault()
     const { history } = this.vorna.editor
     history.asOneStep(() => {
       this.text = text
-      this.setCursor(offset, offset, true)
+      this.setCursor(inner.start, inner.start, true)
       if (!typed) this.checkInlineUpdate()
     })
     if (!typed) return
     history.continueStep()
-    this._type(typed, offset)
+    this._type(typed, inner.start)
   }
 
   protected override leaveNote(): boolean {
@@ -509,7 +511,9 @@ export abstract class Format extends Content {
     const offset = this._pairedText === text ? cursor?.end.offset : undefined
     if (offset === undefined) {
       // The bracket or quotation mark that was put in ends the sentence.
-      if (cursor?.isCollapsed && closesAt(text, cursor.end.offset)) this.setCursor(text.length, text.length, true)
+      const end = cursor?.isCollapsed ? cursor.end.offset : text.length
+      const isPutIn = this.typedPairs.filter((pair) => pair.end <= text.length - end).length === text.length - end
+      if (isPutIn && closesAt(text, end)) this.setCursor(text.length, text.length, true)
       return void this.endTypedFormats()
     }
     // A ":(" or a "*" for a footnote: nothing was to stand between the two.

@@ -21,6 +21,8 @@ describe('paragraphs', () => {
     ['one|\ntwo\nthree', '{Enter}new', 'one\n\nnew|\ntwo\nthree'],
     ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\n\nnew|\ntwo\nthree'],
     ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
+    // A quotation mark that was there already is text.
+    ['"I was born.|"', '{Enter}x', '"I was born.\n\nx|"'],
     ['- one|\n  two', '{Enter}new', '- one\n- new|\n  two'],
     ['a|', '{Shift>}{Enter}{Enter}{/Shift}', 'a\n\n|'],
     ['```js\na\n```\n\n|b', '{Backspace}', '```js\na|b\n```'],
