@@ -76,6 +76,8 @@ export interface TabOptions {
   cursor?: TabCursor
   /** Of the heading or the element to go to. */
   anchor?: string
+  /** An unsaved text of this file, from a window that has closed. */
+  keptText?: string
 }
 export interface WordCount {
   paragraph: number

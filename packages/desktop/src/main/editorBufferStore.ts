@@ -5,6 +5,7 @@ import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { type BufferedState, type BufferedTabState, LONG_TEXT, type SentBufferedState } from '../common/records'
 import { applyChange } from '../common/textChange'
+import { ClosedWindows } from './closedWindows'
 import { replaceFileSync } from './filesystem/replaceFile'
 import { t } from './i18n'
 import { handleMessage, push } from './ipc'
@@ -37,6 +38,7 @@ export class EditorBufferStore {
   private bufferStores: Map<string, BufferStoreInfo> | null = null
   private readonly written = new Set<string>()
   private readonly pictures: PictureFiles
+  readonly closedWindows = new ClosedWindows((id, tabId) => this.removeTab(id, tabId))
   /** Whether the last state could be stored. */
   private isProtected = true
   /** Of each window's last state, by tab: the next one tells only what has changed in them. */
@@ -134,6 +136,7 @@ export class EditorBufferStore {
       throw error
     }
     this.tellProtection(win, true)
+    this.closedWindows.stored(win, state)
     return true
   }
 
@@ -226,12 +229,30 @@ export class EditorBufferStore {
     }
     if (this.isQuitting || editorWindows.length < 2 || !existsSync(info.filePath)) return
     try {
-      if (!allSaved(this.readBufferStoreFile(info.filePath))) return
-      rmSync(info.filePath)
-      this.getAll().delete(id)
-      this.pictures.clear()
+      const state = this.readBufferStoreFile(info.filePath)
+      if (allSaved(state)) this.delete(info)
+      else this.closedWindows.add(id, state)
     } catch (error) {
       console.error('Failed to read or parse buffer store file during cleanup', error)
+    }
+  }
+
+  private delete({ id, filePath }: BufferStoreInfo): void {
+    rmSync(filePath)
+    this.getAll().delete(id)
+    this.pictures.clear()
+  }
+
+  private removeTab(id: string, tabId: string): void {
+    const info = this.getBufferStoreInfo(id)
+    try {
+      const state = this.readBufferStoreFile(info.filePath)
+      state.tabs = state.tabs.filter((tab) => tab.id !== tabId)
+      if (allSaved(state)) this.delete(info)
+      else this.writeBufferStoreFile(info.filePath, state)
+    } catch (error) {
+      // It comes back once more, at the next start.
+      console.error('Failed to remove a text from the state of a closed window', error)
     }
   }
 

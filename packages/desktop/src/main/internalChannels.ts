@@ -4,30 +4,8 @@
  */
 import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
-import type { FileStamp } from './filesystem/fileStamp'
 
 export interface InternalChannels {
-  /** With the state in which its text was read, if it was. */
-  'watcher-watch-file': [win: Win, path: string, read?: FileStamp]
-  'watcher-watch-directory': [win: Win, path: string]
-  /** A document was renamed or moved; the watch of its new path begins after this. */
-  'watcher-follow-file': [windowId: number, path: string, oldPath: string]
-  'watcher-unwatch-file': [win: Win, path: string]
-  'watcher-unwatch-directory': [win: Win, path: string]
-  'watcher-unwatch-all-by-id': [windowId: number]
-  /** Before a document is written. The watcher gives its answer to the function. */
-  'watcher-tell-missed-change': [
-    win: Win,
-    path: string,
-    isAutomatic: boolean,
-    /** When the text was sent: the page cannot know of later changes. */
-    sentAt: number,
-    answer: (isTold: Promise<boolean>) => void,
-  ]
-
-  'window-add-file-path': [windowId: number, path: string]
-  'window-change-file-path': [windowId: number, path: string, oldPath: string]
-  'window-file-saved': [windowId: number, path: string]
   'window-close-by-id': [windowId: number]
   /** Its unsaved texts are saved or given up. */
   'window-texts-decided': [win: Win]

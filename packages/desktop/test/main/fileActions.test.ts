@@ -32,6 +32,8 @@ import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
+import { registerFsHandlers } from '../../src/main/services/files'
+import { OpenFiles } from '../../src/main/watcher'
 import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
@@ -39,6 +41,7 @@ vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeD
 log.transports.console.level = false
 vi.spyOn(console, 'error').mockImplementation(() => {})
 registerDocumentHandlers()
+registerFsHandlers()
 
 let folder: string
 let win: FakeWin
@@ -48,7 +51,6 @@ const followed: Array<keyof InternalChannels> = [
   'app-open-files-by-id',
   'app-open-directory-by-id',
   'app-open-markdown-by-id',
-  'window-change-file-path',
   'menu-add-recently-used',
   'set-user-preference',
 ]
@@ -87,10 +89,7 @@ describe('renaming and moving', () => {
     await rename('a.md', 'b')
     expect(existsSync(at('a.md'))).toBe(false)
     expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')
-    expect(emitted).toEqual([
-      ['window-change-file-path', win.id, at('b.md'), at('a.md')],
-      ['menu-add-recently-used', at('b.md')],
-    ])
+    expect(emitted).toEqual([['menu-add-recently-used', at('b.md')]])
     expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname: at('b.md'), filename: 'b.md' }]])
   })
 
@@ -111,14 +110,28 @@ describe('renaming and moving', () => {
 
   it('takes the saves along that were under way', async () => {
     const pathname = file('a.md')
+    const files = new OpenFiles(win, { getPreferredEol: () => 'lf', getItem: () => undefined as never })
+    files.add(pathname)
     const options = { encoding: { encoding: 'utf8', isBom: false }, lineEnding: 'lf', adjustLineEndingOnSave: false }
-    const save = (text: string) => receive(win, 'ov::response-file-save', 'ov-1', 'a.md', pathname, text, options, '')
+    const save = (text: string, path = pathname) =>
+      receive(win, 'ov::response-file-save', 'ov-1', 'a.md', path, text, options, '')
     answers.save.push(at('b'))
     const moving = receive(win, 'ov::response-file-move-to', { id: 'ov-1', pathname })
     await Promise.all([save('first'), moving, save('second').then(() => save('third'))])
     await save('last')
     expect(existsSync(pathname)).toBe(false)
     expect(readFileSync(at('b.md'), 'utf8')).toBe('last')
+
+    // The side bar's tree moves whole folders, too.
+    const inTree = (from: string, to: string) => receive(win, 'ov::fs::move', at(from), at(to))
+    const old = at('b.md')
+    await Promise.all([save('more', old), inTree('b.md', 'new/a.md'), save('most', old)])
+    expect(existsSync(old)).toBe(false)
+    expect(readFileSync(at('new/a.md'), 'utf8')).toBe('most')
+    await Promise.all([save('all', at('new/a.md')), inTree('new', 'newer')])
+    expect(readFileSync(at('newer/a.md'), 'utf8')).toBe('all')
+    expect(files.paths).toEqual([at('newer/a.md')])
+    files.close()
   })
 })
 

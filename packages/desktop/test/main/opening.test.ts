@@ -8,7 +8,7 @@ import type { Accessor } from '../../src/main/app/accessor'
 import type { EditorWindow } from '../../src/main/windows/editor'
 import { type FakeRuntime, type FakeWin, fakeRuntimeModule } from './fakeRuntime'
 
-vi.mock('../../src/main/watcher', () => ({
+vi.mock('../../src/main/watcher/watcher', () => ({
   Watcher: class {
     watch() {}
     unwatch() {}

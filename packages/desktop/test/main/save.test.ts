@@ -3,10 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Preferences } from '../../src/common/preferences'
 import type { SaveRequest } from '../../src/common/records'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
+import { OpenFiles } from '../../src/main/watcher'
+import defaults from '../../static/preference.json'
 import { answers, asked, type FakeWin, forget, openWindow, receive, runtime } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
@@ -17,21 +20,26 @@ registerDocumentHandlers()
 let folder: string
 let win: FakeWin
 const emitted: unknown[][] = []
-const followed: Array<keyof InternalChannels> = [
-  'window-add-file-path',
-  'window-change-file-path',
-  'window-close-by-id',
-  'menu-add-recently-used',
-]
+const followed: Array<keyof InternalChannels> = ['window-close-by-id', 'menu-add-recently-used']
 for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
+
+const preferences = {
+  getPreferredEol: () => 'lf' as const,
+  getItem: (key: keyof Preferences) => defaults[key] as never,
+}
+let files: OpenFiles
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'save-'))
   win = openWindow()
+  files = new OpenFiles(win, preferences)
   forget()
   emitted.length = 0
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => {
+  files.close()
+  rmSync(folder, { recursive: true })
+})
 
 const request = (change: Partial<SaveRequest> = {}): SaveRequest => ({
   id: 'ov-1',
@@ -62,10 +70,8 @@ describe('a document without a path', () => {
     expect(read('chosen.md')).toBe('a\n# Plan: 2024/25?\n')
     const pathname = at('chosen.md')
     expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname, filename: 'chosen.md' }]])
-    expect(emitted).toEqual([
-      ['window-add-file-path', win.id, pathname],
-      ['menu-add-recently-used', pathname],
-    ])
+    expect(files.paths).toEqual([pathname])
+    expect(emitted).toEqual([['menu-add-recently-used', pathname]])
   })
 
   it('is found among the documents again, whatever full stops its name has', async () => {
@@ -149,9 +155,10 @@ describe('a document with a path', () => {
   it('moves with Save As, unless the place is its own', async () => {
     writeFileSync(at('a.md'), 'old')
     const pathname = at('a.md')
+    files.add(pathname)
     answers.save.push(at('b.md'), at('a.md'))
     await send('ov::response-file-save-as', request({ tabId: 'tab', pathname, markdown: 'new' }))
-    expect(emitted).toEqual([['window-change-file-path', win.id, at('b.md'), pathname]])
+    expect(files.paths).toEqual([at('b.md')])
     expect([read('a.md'), read('b.md')]).toEqual(['old', 'new'])
     // An automatic save that the page sent before it heard of the new path.
     await send('ov::response-file-save', request({ id: 'ov-3', tabId: 'tab', pathname, markdown: 'newer' }))
@@ -206,14 +213,11 @@ describe('closing with unsaved documents', () => {
         answeredAt = performance.now()
         return { response: 0, checkboxChecked: false }
       })
-      const looks: number[] = []
-      const stop = onInternalChannel('watcher-tell-missed-change', (_win, _path, _isAutomatic, sentAt) => {
-        looks.push(sentAt)
-      })
+      const look = vi.spyOn(files.add(at('old.md')), 'changedMeanwhile')
       await receive(win, channel, [request({ pathname: at('old.md') })])
-      expect(Math.max(...looks)).toBeLessThan(answeredAt - 40)
+      expect(look).toHaveBeenCalled()
+      for (const [, sentAt] of look.mock.calls) expect(sentAt).toBeLessThan(answeredAt - 40)
       box.mockRestore()
-      stop()
     },
   )
 

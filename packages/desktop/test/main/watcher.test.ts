@@ -10,7 +10,7 @@ import type { Preferences } from '../../src/common/preferences'
 import type { WatcherChange } from '../../src/common/records'
 import { loadMarkdownFile, writeFile } from '../../src/main/filesystem'
 import { getReadStamp } from '../../src/main/filesystem/markdown'
-import { Watcher } from '../../src/main/watcher'
+import { OpenFiles, openFilesOf, Watcher } from '../../src/main/watcher'
 import defaults from '../../static/preference.json'
 import { type FakeWin, openWindow } from './fakeDesktop'
 
@@ -35,13 +35,20 @@ const LONG_ENOUGH = 1600
 let folder: string
 let preferences: Preferences
 let watcher: Watcher
+const watched = { getPreferredEol: () => 'lf' as const, getItem: (key: keyof Preferences) => preferences[key] as never }
+const windows: FakeWin[] = []
+const filesOf = (win: FakeWin): OpenFiles => {
+  windows.push(win)
+  return openFilesOf(win) ?? new OpenFiles(win, watched)
+}
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'watched-'))
   preferences = { ...defaults } as Preferences
-  watcher = new Watcher({ getPreferredEol: () => 'lf', getItem: (key) => preferences[key] })
+  watcher = new Watcher(watched)
 })
 afterEach(() => {
   watcher.close()
+  for (const win of windows.splice(0)) openFilesOf(win)?.close()
   library.watches.length = 0
   library.ready.length = 0
   rmSync(folder, { recursive: true })
@@ -76,7 +83,7 @@ const expectReports = async (win: FakeWin, expected: string[]) => {
 it('an open document: changes of others, in whatever way they write', async () => {
   const path = file('open.md')
   const [first, second] = [openWindow(), openWindow()]
-  for (const win of [first, second]) watcher.watch(win, path, 'file')
+  for (const win of [first, second]) filesOf(win).add(path)
   await settle()
   const expected: string[] = []
   for (const [change, report] of [
@@ -96,7 +103,7 @@ it('an open document: changes of others, in whatever way they write', async () =
 it('an open document whose folder comes later than its watch', async () => {
   const path = join(folder, 'later', 'open.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
   await delay(2 * LONG_ENOUGH)
   mkdirSync(join(folder, 'later'))
   writeFileSync(path, 'there')
@@ -108,59 +115,57 @@ it('an open document whose folder comes later than its watch', async () => {
 it('a change that nobody was told of yet, when the document is about to be written', async () => {
   const path = file('typed.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
   await settle()
   replace(path, 'noticed')
   await expectReports(win, ['change typed.md: noticed'])
   await delay(1000)
-  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(false)
 
   // The same bytes are no change, however they came.
   utimesSync(path, 1, 1)
-  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(false)
   replace(path, 'noticed')
   await expectReports(win, ['change typed.md: noticed'])
 
   const before = performance.now()
   writeFileSync(path, 'theirs')
-  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(true)
   expect(reports(win).at(-1)).toBe('change typed.md: theirs')
   // A save that was on its way decides nothing. Whoever saves after that has, and the own save is no news.
-  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(true)
   await delay(1000)
   // Nor does a clock that was set back meanwhile.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
-  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(false)
   vi.useRealTimers()
   // A text that waited for an answer all that time knows nothing of it either.
-  expect(await watcher.tellMissedChange(win, path, false, before)).toBe(true)
-  await writeFile(path, 'mine')
-  watcher.ignoreChangedEvent(win.id, path)
-  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  expect(await filesOf(win).find(path)?.changedMeanwhile(false, before)).toBe(true)
+  filesOf(win).saved(path, await writeFile(path, 'mine'))
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(false)
 })
 
 it('a change after which the file has its old length and time', async () => {
   const path = file('same.md', 'mine')
   utimesSync(path, 1, 1)
   const win = openWindow()
-  watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+  filesOf(win).add(path, getReadStamp(await loadMarkdownFile(path, 'lf')))
   writeFileSync(path, 'ours')
   utimesSync(path, 1, 1)
-  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(true)
 })
 
 it('a change that nobody was told of yet, when the document gets another name', async () => {
   const [first, second] = [file('first.md'), file('second.md')]
   const win = openWindow()
   for (const path of [first, second]) {
-    const close = watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+    const opened = filesOf(win).add(path, getReadStamp(await loadMarkdownFile(path, 'lf')))
     replace(path, 'theirs')
     renameSync(path, `${path}.md`)
-    watcher.follow(win.id, path, `${path}.md`)
-    close()
-    watcher.watch(win, `${path}.md`, 'file')
+    opened.moved(`${path}.md`)
   }
-  expect(await watcher.tellMissedChange(win, `${first}.md`)).toBe(true)
+  // The page has not heard of the new name yet.
+  expect(await filesOf(win).find(first)?.changedMeanwhile()).toBe(true)
   await expect
     .poll(() => reports(win), { timeout: 10_000 })
     .toEqual(['change first.md.md: theirs', 'change second.md.md: theirs'])
@@ -171,11 +176,11 @@ it('a change between the reading of a document and its watch, or right after it 
   const win = openWindow()
   const doc = await loadMarkdownFile(path, 'lf')
   replace(path, 'theirs')
-  watcher.watch(win, path, 'file', getReadStamp(doc))
-  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  filesOf(win).add(path, getReadStamp(doc))
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(true)
   expect(reports(win)).toEqual(['change early.md: theirs'])
   const other = openWindow()
-  watcher.watch(other, path, 'file', getReadStamp(doc))
+  filesOf(other).add(path, getReadStamp(doc))
   // Nobody saves: it is told all the same.
   await expect.poll(() => reports(other)).toEqual(['change early.md: theirs'])
 })
@@ -183,7 +188,7 @@ it('a change between the reading of a document and its watch, or right after it 
 it('what cannot be read is kept from automatic saves, until it can be read again', async () => {
   const path = file('picture.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
   await settle()
   for (const [text, told, isKept] of [
     ['\x01\x02\x03\x04', ['ov::show-notification', {}], true],
@@ -194,14 +199,14 @@ it('what cannot be read is kept from automatic saves, until it can be read again
     writeFileSync(path, text)
     await expect.poll(() => win.sent.at(-1)).toMatchObject(told)
     await delay(1000)
-    expect(await watcher.tellMissedChange(win, path, true)).toBe(isKept)
+    expect(await filesOf(win).find(path)?.changedMeanwhile(true)).toBe(isKept)
   }
 })
 
 it('what can be read again is not written over, though the file looks the same', async () => {
   const path = file('locked.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
   await settle()
   const writeAt = (text: string) => {
     writeFileSync(path, text)
@@ -210,39 +215,40 @@ it('what can be read again is not written over, though the file looks the same',
   writeAt('\x01\x02\x03\x04')
   await expect.poll(() => win.sent.at(-1), { timeout: 5000 }).toMatchObject(['ov::show-notification', {}])
   writeAt('read')
-  expect(await watcher.tellMissedChange(win, path)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(true)
   expect(win.sent.at(-1)).toMatchObject(['ov::update-file', { type: 'change', change: { data: { markdown: 'read' } } }])
 })
 
 it('a file that has gone is written again only when somebody asks for it', async () => {
   const path = file('gone.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file', getReadStamp(await loadMarkdownFile(path, 'lf')))
+  filesOf(win).add(path, getReadStamp(await loadMarkdownFile(path, 'lf')))
   rmSync(path)
-  expect(await watcher.tellMissedChange(win, path, true)).toBe(true)
-  expect(await watcher.tellMissedChange(win, path, true)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile(true)).toBe(true)
+  expect(await filesOf(win).find(path)?.changedMeanwhile(true)).toBe(true)
   expect(reports(win)).toEqual(['unlink gone.md'])
-  expect(await watcher.tellMissedChange(win, path)).toBe(false)
+  expect(await filesOf(win).find(path)?.changedMeanwhile()).toBe(false)
 })
 
 it.skipIf(process.platform === 'win32')(
   'a file that cannot be looked at has not gone, and is not written',
   async () => {
-    const path = join(folder, 'silent.md')
+    const path = file('silent.md')
+    const opened = filesOf(openWindow()).add(path)
+    await settle()
+    rmSync(path)
     symlinkSync(path, path)
-    for (const isAutomatic of [true, false])
-      await expect(watcher.tellMissedChange(openWindow(), path, isAutomatic)).rejects.toThrow('ELOOP')
+    for (const isAutomatic of [true, false]) await expect(opened.changedMeanwhile(isAutomatic)).rejects.toThrow('ELOOP')
   },
 )
 
 it('a save of the window itself is no change, but a formatter right after it is', async () => {
   const path = file('saved.md')
   const [saving, other] = [openWindow(), openWindow()]
-  for (const win of [saving, other]) watcher.watch(win, path, 'file')
+  for (const win of [saving, other]) filesOf(win).add(path)
   await settle()
   const save = async (text: string) => {
-    await writeFile(path, text)
-    watcher.ignoreChangedEvent(saving.id, path)
+    filesOf(saving).saved(path, await writeFile(path, text))
   }
   await save('one')
   await delay(200)
@@ -258,10 +264,9 @@ it('a save of the window itself is no change, but a formatter right after it is'
 it('a file that comes back as it was, after its window has heard that it had gone', async () => {
   const path = file('back.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
   await settle()
-  await writeFile(path, 'saved')
-  watcher.ignoreChangedEvent(win.id, path)
+  filesOf(win).saved(path, await writeFile(path, 'saved'))
   renameSync(path, join(folder, 'away'))
   await expect.poll(() => reports(win)).toEqual(['unlink back.md'])
   renameSync(join(folder, 'away'), path)
@@ -325,17 +330,17 @@ it('a folder: other patterns hide and show what is there already', async () => {
 it('says nothing after its end, not even when it was about to watch a replaced file anew', async () => {
   const path = file('closed.md')
   const win = openWindow()
-  watcher.watch(win, path, 'file')
-  watcher.watch(win, path, 'file')
+  filesOf(win).add(path)
+  filesOf(win).add(path)
   await settle()
-  watcher.unwatch(win, path, 'file')
+  filesOf(win).remove(path)
   replace(path, 'seen by the second watch')
   const expected = ['change closed.md: seen by the second watch']
   await expectReports(win, expected)
   const noticed = once(library.watches.at(-1)!, 'raw')
   replace(path, 'not seen')
   await noticed
-  watcher.unwatchByWindowId(win.id)
+  filesOf(win).close()
   await delay(200)
   writeFileSync(path, 'not seen either')
   await expectReports(win, expected)

@@ -4,12 +4,14 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedState, BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
+import { ClosedWindows } from '../../src/main/closedWindows'
 import { EditorBufferStore } from '../../src/main/editorBufferStore'
 import { onInternalChannel } from '../../src/main/internalChannels'
 import { AppMenu } from '../../src/main/menu'
 import { Preference } from '../../src/main/preferences'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
+import { openFilesOf, Watcher } from '../../src/main/watcher'
 import { EditorWindow } from '../../src/main/windows/editor'
 import { besideOthers, centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
 import { SettingWindow } from '../../src/main/windows/settings'
@@ -33,10 +35,12 @@ beforeEach(() => {
     preferences,
     menu: new AppMenu(preferences, keybindings, folder),
     keybindings,
+    windowManager: { watcher: new Watcher(preferences) },
     editorBufferStore: {
       isQuitting: false,
       getUnUsedBufferUUID: () => 'fresh',
       handleClose: () => {},
+      closedWindows: new ClosedWindows(() => {}),
       expectRestore: () => {},
       getBufferStoreInfo: (id: string) => ({ id, filePath: at(`${id}.json`) }),
       readBufferStoreFile: () => structuredClone(stored),
@@ -64,7 +68,8 @@ describe('an editor window', () => {
     expect(win.sent).toEqual([])
     win.emit('ready')
     await expect.poll(() => tabs(win)).toHaveLength(2)
-    expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::window-active-status')).toEqual([
+    const others = ['ov::window-active-status', 'ov::update-object-tree']
+    expect(win.sent.map(([channel]) => String(channel)).filter((channel) => !others.includes(channel))).toEqual([
       'ov::bootstrap-editor',
       'ov::open-directory',
       'ov::open-new-tab',
@@ -202,6 +207,42 @@ describe('an editor window', () => {
     await expect.poll(() => win.received('ov::update-file')).toHaveLength(1)
     expect(win.received('ov::update-file')).toMatchObject([[{ change: { data: { markdown: '# b\n' } } }]])
     expect(win.received('ov::load-state')).toMatchObject([[{ restoreWarnings: [] }]])
+  })
+
+  it('lets no automatic save replace what stands in the place of a document and is none', async () => {
+    writeFileSync(at('b.docx'), 'PK\x03\x04\x00\x00')
+    const tab = { id: 'b', pathname: at('b.docx'), filename: 'b.docx', markdown: 'mine', isSaved: true }
+    accessor.editorBufferStore.readBufferStoreFile = () => ({ version: 1, tabs: [tab], restoreWarnings: [] }) as never
+    writeFileSync(at('x.json'), '')
+    const { editor, win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    win.emit('ready')
+    await expect.poll(() => win.received('ov::load-state')).toMatchObject([[{ tabs: [{ isSaved: false }] }]])
+    expect(await openFilesOf(editor.nativeWindow!)?.find(at('b.docx'))?.changedMeanwhile(true)).toBe(true)
+  })
+
+  it('gets the unsaved texts of windows that have closed', async () => {
+    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: at('states') })
+    Object.assign(accessor, { editorBufferStore })
+    const toDisk = { head: 0, insert: '# a\n', tail: 0 }
+    const file = { id: '1', pathname: at('a.md'), filename: 'a.md', markdown: 'mine', isSaved: false, toDisk }
+    const note = { id: '2', pathname: '', filename: 'Untitled-1', markdown: 'note', isSaved: false }
+    const { filePath } = editorBufferStore.getBufferStoreInfo('closed')
+    editorBufferStore.writeBufferStoreFile(filePath, { version: 1, tabs: [file, note] } as never)
+    editorBufferStore.handleClose('closed', [1, 2])
+
+    const { editor, win } = await openEditor()
+    win.emit('ready')
+    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: ['note'] }]])
+    editor.openTab(at('a.md'))
+    await expect.poll(() => win.received('ov::open-new-tab')).toHaveLength(1)
+    expect(win.received('ov::open-new-tab')).toMatchObject([[{ markdown: '# a\n' }, { keptText: 'mine' }, true]])
+    // They are stored in the old place until the window has stored them itself.
+    const stored = () => editorBufferStore.readBufferStoreFile(filePath).tabs.map(({ id }) => id)
+    expect(stored()).toEqual(['1', '2'])
+    editorBufferStore.updateBufferState(editor.nativeWindow!, { version: 1, tabs: [note] } as never)
+    expect(stored()).toEqual(['1'])
+    editorBufferStore.updateBufferState(editor.nativeWindow!, { version: 1, tabs: [file, note] } as never)
+    expect(existsSync(filePath)).toBe(false)
   })
 
   it('puts aside what it cannot restore, which would open an empty window with every start', async () => {

@@ -9,7 +9,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { isSamePathSync } from '../services/files'
 import { tellFailure } from '../tellFailure'
-import { fileTurns, rememberMove } from './fileTurns'
+import { movePath } from './fileTurns'
 import { askForPath, completeName, confirmReplacement } from './targetPath'
 
 interface RenameRequest {
@@ -32,22 +32,18 @@ export async function moveDocument(win: Win, { id, pathname }: { id: string; pat
   if (target && target !== resolve(pathname)) await changePath(win, id, pathname, target)
 }
 
-/** Waits for saves of the file that are under way, else they would put it back in its old place. */
-function changePath(win: Win, id: string, from: string, to: string): Promise<void> {
-  return fileTurns.take([from, to], async () => {
-    try {
+async function changePath(win: Win, id: string, from: string, to: string): Promise<void> {
+  try {
+    await movePath(win, from, to, async () => {
       if (isDirectory2(to)) throw new Error(`"${to}" is a folder.`)
       await rename(from, to)
-    } catch (error) {
-      const stack = error instanceof Error ? error.stack : String(error)
-      log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
-      tellFailure(win, t('dialog.saveFailure'), error)
-      return
-    }
-    rememberMove(win, id, from, to)
-    emitInternal('watcher-follow-file', win.id, to, from)
-    emitInternal('window-change-file-path', win.id, to, from)
+      // Before the answer to any later save.
+      push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
+    })
     emitInternal('menu-add-recently-used', to)
-    push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
-  })
+  } catch (error) {
+    const stack = error instanceof Error ? error.stack : String(error)
+    log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)
+    tellFailure(win, t('dialog.saveFailure'), error)
+  }
 }

@@ -8,6 +8,7 @@ import type { SaveArguments, SaveRequest } from '../../common/records'
 import { shownName } from '../../common/shownName'
 import { toError } from '../exceptionHandler'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
+import type { FileStamp } from '../filesystem/fileStamp'
 import { proposeFileName } from '../filesystem/title'
 import { hasVolumeGone } from '../filesystem/volumes'
 import { getLanguage, t } from '../i18n'
@@ -15,7 +16,8 @@ import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
-import { fileTurns, followMove, rememberMove } from './fileTurns'
+import { openFilesOf } from '../watcher'
+import { fileTurns } from './fileTurns'
 import { askForPath, confirmLoss, withExtension } from './targetPath'
 
 /** What the log says before the error. */
@@ -52,7 +54,7 @@ const toRequest = (args: SaveArguments): SaveRequest => {
 
 /** Saves to the document's own path; a document without one gets it from the user. */
 export async function handleResponseForSave(win: Win, request: AskedRequest): Promise<SaveOutcome> {
-  const { id, tabId = id, pathname, isAutomatic, isContested } = request
+  const { id, pathname, isAutomatic, isContested } = request
   if (pathname) {
     const path = withExtension(pathname)
     if (isContested && existsSync(path)) {
@@ -60,7 +62,7 @@ export async function handleResponseForSave(win: Win, request: AskedRequest): Pr
       // This answer is about the file as it is now.
       request.askedAt = undefined
     }
-    return hasVolumeGone(followMove(win, tabId, path)) && !isAutomatic
+    return hasVolumeGone(openFilesOf(win)?.find(path)?.pathname ?? path) && !isAutomatic
       ? askAndWrite(win, request, path, SAVING)
       : write(win, request, path, SAVING)
   }
@@ -82,31 +84,30 @@ async function askAndWrite(
   failure: string,
 ): Promise<SaveOutcome> {
   const path = await askForPath(win, { defaultPath })
-  return path ? write(win, request, path, failure) : { id: request.id, state: 'cancelled' }
+  return path ? write(win, request, path, failure, true) : { id: request.id, state: 'cancelled' }
 }
 
-/** True when another program has just changed the file: the page puts the question to the user, who may save again. */
-async function tellMissedChange(win: Win, path: string, isAutomatic: boolean, sentAt: number): Promise<boolean> {
-  const answers: Promise<boolean>[] = []
-  emitInternal('watcher-tell-missed-change', win, path, isAutomatic, sentAt, (isTold) => answers.push(isTold))
-  return (await Promise.all(answers)).includes(true)
-}
-
+/** Another program has just changed the file: the page puts the question to the user, who may save again. */
 class ChangedOutside extends Error {}
 
-function write(win: Win, request: AskedRequest, path: string, failure: string): Promise<SaveOutcome> {
-  const { id, tabId = id, pathname, markdown, options, isAutomatic = false } = request
+/** A place that was just chosen is meant as it stands. */
+function write(win: Win, request: AskedRequest, path: string, failure: string, isChosen = false): Promise<SaveOutcome> {
+  const { id, pathname, markdown, options, isAutomatic = false } = request
   const isOwnPath = pathname !== '' && withExtension(pathname) === path
-  return fileTurns.take([path], async () => {
-    const target = isOwnPath ? followMove(win, tabId, path) : path
+  const files = openFilesOf(win)
+  const findOwn = () => (isOwnPath ? files?.find(path) : undefined)
+  return fileTurns.take([path, findOwn()?.pathname ?? path], async () => {
+    const own = findOwn()
+    const target = (!isChosen && own?.pathname) || path
+    const file = own?.pathname === target ? own : undefined
     const lastLook = async () => {
-      if (isOwnPath && (await tellMissedChange(win, target, isAutomatic, request.askedAt ?? performance.now())))
-        throw new ChangedOutside()
+      if (await file?.changedMeanwhile(isAutomatic, request.askedAt)) throw new ChangedOutside()
     }
+    let stamp: FileStamp
     try {
       // Writing takes a while, in which the file can change once more.
       await lastLook()
-      await writeMarkdownFile(target, markdown, options, lastLook)
+      stamp = await writeMarkdownFile(target, markdown, options, lastLook)
     } catch (reason) {
       if (reason instanceof ChangedOutside) {
         if (!isAutomatic) push(win, 'ov::tab-save-overtaken', id)
@@ -118,7 +119,7 @@ function write(win: Win, request: AskedRequest, path: string, failure: string): 
       return { id, state: 'failed', error }
     }
     // Another tab of the window may have the file open, so this counts for new paths too.
-    emitInternal('window-file-saved', win.id, target)
+    files?.saved(target, stamp)
     if (isOwnPath) {
       // The page takes it for the tab's text only if it hears in which file it stands.
       if (target === path) push(win, 'ov::tab-saved', id)
@@ -126,10 +127,9 @@ function write(win: Win, request: AskedRequest, path: string, failure: string): 
       return { id, state: 'saved' }
     }
     if (pathname) {
-      rememberMove(win, tabId, withExtension(pathname), target)
-      emitInternal('window-change-file-path', win.id, target, pathname)
+      files?.moved(pathname, target, stamp)
     } else {
-      emitInternal('window-add-file-path', win.id, target)
+      files?.add(target, stamp)
       emitInternal('menu-add-recently-used', target)
     }
     push(win, 'ov::set-pathname', { id, pathname: target, filename: basename(target) })

@@ -58,11 +58,12 @@ export async function writeMarkdownFile(
   markdown: string,
   options: SaveOptions,
   lastLook?: () => Promise<void>,
-): Promise<void> {
+): Promise<FileStamp> {
   const path = extname(pathname) ? pathname : `${pathname}.md`
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
-  await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
+  const stamp = await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
   await noteVolume(path)
+  return stamp
 }
 
 /** Some bytes of a file are only known from the file itself. */

@@ -6,6 +6,7 @@ import { lstatSync, type Stats, statSync } from 'node:fs'
 import { access, cp, lstat, mkdir, readdir, readFile, rename, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative } from 'node:path'
 import type { FileStat } from '../../common/records'
+import { movePath } from '../documents/fileTurns'
 import { isDirectory, isFile, isImageFile } from '../filesystem'
 import { answerSync, handleMessage } from '../ipc'
 
@@ -112,7 +113,7 @@ export function registerFsHandlers(): void {
     await mkdir(dirname(path), { recursive: true })
     await writeFile(path, toBuffer(data))
   })
-  handleMessage('ov::fs::move', (_win, source, target) => move(source, target))
+  handleMessage('ov::fs::move', (win, source, target) => movePath(win, source, target, () => move(source, target)))
   handleMessage('ov::fs::stat', async (_win, path) => serializeStat(await stat(path)))
   handleMessage('ov::fs::write-file', (_win, path, data) => writeFile(path, toBuffer(data)))
   handleMessage('ov::fs::read-file', (_win, path, encoding) =>

@@ -1,1 +1,2 @@
+export { OpenFiles, openFilesOf } from './openFiles'
 export { Watcher } from './watcher'

@@ -32,6 +32,7 @@ import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { tellFailure } from '../tellFailure'
+import { OpenFiles } from '../watcher'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
@@ -67,10 +68,7 @@ export class EditorWindow extends BaseWindow {
   private _filesToOpen: LoadedDocument[] = []
   private _markdownToOpen: string[] = []
   private _openedRootDirectory = ''
-  /** Exact paths, in the order in which they were opened. */
-  private _openedFiles: string[] = []
-  /** Those that were not there when their tabs came back. */
-  private readonly missingFiles = new Set<string>()
+  private files: OpenFiles | null = null
   /** Documents being read, so that a second request for one joins the first. */
   private readonly loading = new Map<string, FileOpenRequest>()
   /** Tabs stand in the order in which they were asked for, whichever document is read first. */
@@ -82,6 +80,11 @@ export class EditorWindow extends BaseWindow {
   private isRestoring = false
   /** Nothing was asked for, so the page begins with an empty document. */
   private opensBlank = true
+
+  /** Exact paths, in the order in which they were opened. */
+  private get _openedFiles(): string[] {
+    return this.files?.paths ?? []
+  }
 
   private get canOpen(): boolean {
     return this.lifecycle === WindowLifecycle.READY && !this.isRestoring
@@ -125,6 +128,12 @@ export class EditorWindow extends BaseWindow {
     })
     this.nativeWindow = win
     this.id = win.id
+    this.files = new OpenFiles(win, preferences)
+    if (!bufferStoreInfo) {
+      const notes = editorBufferStore.closedWindows.give(win, ({ pathname }) => !pathname)
+      this._markdownToOpen.push(...notes.map(({ markdown }) => markdown))
+      if (notes.length > 0) this.opensBlank = false
+    }
     this.setBuffer(win, bufferStoreInfo ?? { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
     keepWindowState(win, userDataPath)
     menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
@@ -361,12 +370,12 @@ export class EditorWindow extends BaseWindow {
       this._directoryToOpen = path
       return
     }
-    const { preferences, menu } = this._accessor
-    if (this._openedRootDirectory) emitInternal('watcher-unwatch-directory', win, this._openedRootDirectory)
+    const { preferences, menu, windowManager } = this._accessor
+    if (this._openedRootDirectory) windowManager.watcher.unwatch(win, this._openedRootDirectory)
     preferences.setItems({ lastOpenedFolder: path })
     menu.addRecentlyUsedDocument(path)
     this._openedRootDirectory = path
-    emitInternal('watcher-watch-directory', win, path)
+    windowManager.watcher.watch(win, path)
     push(win, 'ov::open-directory', path)
   }
 
@@ -377,9 +386,19 @@ export class EditorWindow extends BaseWindow {
       this.switchTo(doc.pathname, options)
       return
     }
-    this._accessor.menu.addRecentlyUsedDocument(doc.pathname)
+    const { menu, editorBufferStore } = this._accessor
+    menu.addRecentlyUsedDocument(doc.pathname)
     this.addToOpenedFiles(doc.pathname, getReadStamp(doc))
-    push(win, 'ov::open-new-tab', doc, options, selected)
+    const [kept] = win ? editorBufferStore.closedWindows.give(win, ({ pathname }) => pathname === doc.pathname) : []
+    if (!kept) {
+      push(win, 'ov::open-new-tab', doc, options, selected)
+      return
+    }
+    // What has become of the file since then is told as any other change.
+    const markdown = kept.toDisk ? applyChange(kept.markdown, kept.toDisk) : ''
+    push(win, 'ov::open-new-tab', { ...doc, markdown }, { ...options, keptText: kept.markdown }, selected)
+    if (markdown !== doc.markdown)
+      push(win, 'ov::update-file', { type: 'change', change: { pathname: doc.pathname, mtimeMs: 0, data: doc } })
   }
 
   private _doOpenFilesToOpen(): void {
@@ -394,30 +413,15 @@ export class EditorWindow extends BaseWindow {
   // What the page has open
 
   addToOpenedFiles(filePath: string, read?: FileStamp): void {
-    this._openedFiles.push(filePath)
-    if (this.nativeWindow) emitInternal('watcher-watch-file', this.nativeWindow, filePath, read)
+    this.files?.add(filePath, read)
   }
 
   changeOpenedFilePath(pathname: string, oldPathname: string): void {
-    const at = this._openedFiles.indexOf(oldPathname)
-    if (at < 0) this._openedFiles.push(pathname)
-    else this._openedFiles[at] = pathname
-    if (!this.nativeWindow) return
-    emitInternal('watcher-unwatch-file', this.nativeWindow, oldPathname)
-    emitInternal('watcher-watch-file', this.nativeWindow, pathname)
+    this.files?.moved(oldPathname, pathname)
   }
 
   removeFromOpenedFiles(pathname: string): void {
-    const at = this._openedFiles.indexOf(pathname)
-    if (at >= 0) this._openedFiles.splice(at, 1)
-    if (this.nativeWindow) emitInternal('watcher-unwatch-file', this.nativeWindow, pathname)
-  }
-
-  fileSaved(pathname: string): void {
-    if (!this.missingFiles.delete(pathname)) return
-    // Nothing is noticed of a file whose folder was not there either when the watch began.
-    this.removeFromOpenedFiles(pathname)
-    this.addToOpenedFiles(pathname)
+    this.files?.remove(pathname)
   }
 
   /** How well each file fits here; -1 when it is open here already. */
@@ -451,7 +455,7 @@ export class EditorWindow extends BaseWindow {
       this.reload()
       return
     }
-    emitInternal('watcher-unwatch-all-by-id', win.id)
+    this._accessor.windowManager.watcher.unwatchByWindowId(win.id)
     editorBufferStore.expectRestore(stored.filePath)
     this.forgetAll()
     this.bufferStoreInfo = stored
@@ -463,7 +467,7 @@ export class EditorWindow extends BaseWindow {
   }
 
   private startAnew(win: Win): void {
-    emitInternal('watcher-unwatch-all-by-id', win.id)
+    this._accessor.windowManager.watcher.unwatchByWindowId(win.id)
     // Unsaved text of the page that goes stays stored for the next start, as that of a window that closes
     // beside another: the page that comes.
     const { editorBufferStore } = this._accessor
@@ -485,8 +489,7 @@ export class EditorWindow extends BaseWindow {
     this._filesToOpen = []
     this._markdownToOpen = []
     this._openedRootDirectory = ''
-    this._openedFiles = []
-    this.missingFiles.clear()
+    this.files?.close()
   }
 
   // -------------------------------------------------------------------------------------------
@@ -555,11 +558,14 @@ export class EditorWindow extends BaseWindow {
           return tab
         } catch (error) {
           log.error(`[ERROR] Cannot open file: ${describe(error)}`)
-          this.missingFiles.add(tab.pathname)
-          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname)
-          tellFailure(this.nativeWindow, t('dialog.fileMissing', { name: escapeHtml(tab.filename) }), error)
+          const { pathname } = tab
+          if (!this._openedFiles.includes(pathname)) this.addToOpenedFiles(pathname)
           // An automatic save does not bring it back; the question whether to write it stays with the tab.
-          if (!existsSync(tab.pathname)) changes.push({ type: 'unlink', change: { pathname: tab.pathname } })
+          const isMissing = !existsSync(pathname)
+          if (isMissing) changes.push({ type: 'unlink', change: { pathname } })
+          else await this.files?.find(pathname)?.unreadable()
+          const title = isMissing ? 'dialog.fileMissing' : 'dialog.cannotOpenTab'
+          tellFailure(this.nativeWindow, t(title, { name: escapeHtml(tab.filename) }), error)
           return { ...tab, isSaved: false }
         }
       }),

@@ -27,7 +27,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   private _activeWindowId: number | null = null
   private readonly _windows = new Map<number, BaseWindow>()
   private readonly _windowActivity = new WindowActivityList()
-  private readonly _watcher: Watcher
+  readonly watcher: Watcher
   private readonly windowsOnTop = new WeakSet<Win>()
 
   constructor(
@@ -36,7 +36,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     readonly editorBufferStore: EditorBufferStore,
   ) {
     super()
-    this._watcher = new Watcher(preferences)
+    this.watcher = new Watcher(preferences)
     this.listenToPages()
     this.listenToComponents()
   }
@@ -59,7 +59,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     window.on('window-focus', () => this.setActiveWindow(id))
     window.on('window-closed', () => {
       this.remove(id)
-      this._watcher.unwatchByWindowId(id)
+      this.watcher.unwatchByWindowId(id)
     })
   }
 
@@ -144,7 +144,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   }
 
   closeWatcher(): void {
-    this._watcher.close()
+    this.watcher.close()
   }
 
   /** Neither the page nor the user is asked. The last window takes the application with it. */
@@ -162,7 +162,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
 
   private drop(win: Win): void {
     const { id } = win
-    this._watcher.unwatchByWindowId(id)
+    this.watcher.unwatchByWindowId(id)
     this._appMenu.removeWindowMenu(id)
     const window = this.remove(id)
     if (window) window.destroy()
@@ -204,48 +204,23 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       else log.error(`Cannot find window id "${win.id}" to open file.`)
     })
     onMessage('ov::window-tab-closed', (win, path) => this.getEditor(win.id)?.removeFromOpenedFiles(path))
-    onMessage('ov::folder-unfolded', (win, path) => this._watcher.unfold(win, path))
+    onMessage('ov::folder-unfolded', (win, path) => this.watcher.unfold(win, path))
     onMessage('ov::window-add-file-path', (win, path, oldPath) => {
-      if (oldPath === undefined) return this.addFilePath(win.id, path)
-      this._watcher.follow(win.id, oldPath, path)
-      this.getEditor(win.id)?.changeOpenedFilePath(path, oldPath)
+      const editor = this.getEditor(win.id)
+      if (oldPath === undefined) editor?.addToOpenedFiles(path)
+      else editor?.changeOpenedFilePath(path, oldPath)
     })
     onMessage('ov::window-toggle-always-on-top', (win) => this.toggleAlwaysOnTop(win))
   }
 
-  private addFilePath(id: number, path: string): void {
-    const editor = this.getEditor(id)
-    if (editor) editor.addToOpenedFiles(path)
-    else log.error(`Cannot find window id "${id}" to add opened file.`)
-  }
-
   private listenToComponents(): void {
-    onInternalChannel('watcher-watch-file', (win, path, read) => this._watcher.watch(win, path, 'file', read))
-    onInternalChannel('watcher-watch-directory', (win, path) => this._watcher.watch(win, path, 'dir'))
-    onInternalChannel('watcher-follow-file', (id, path, oldPath) => this._watcher.follow(id, oldPath, path))
-    onInternalChannel('watcher-unwatch-file', (win, path) => this._watcher.unwatch(win, path, 'file'))
-    onInternalChannel('watcher-unwatch-directory', (win, path) => this._watcher.unwatch(win, path, 'dir'))
-    onInternalChannel('watcher-unwatch-all-by-id', (id) => this._watcher.unwatchByWindowId(id))
-    onInternalChannel('watcher-tell-missed-change', (win, path, isAutomatic, sentAt, answer) =>
-      answer(this._watcher.tellMissedChange(win, path, isAutomatic, sentAt)),
-    )
-    onInternalChannel('window-add-file-path', (id, path) => this.addFilePath(id, path))
-    onInternalChannel('window-change-file-path', (id, path, oldPath) => {
-      const editor = this.getEditor(id)
-      if (editor) editor.changeOpenedFilePath(path, oldPath)
-      else log.error(`Cannot find window id "${id}" to change file path.`)
-    })
-    onInternalChannel('window-file-saved', (id, path) => {
-      this._watcher.ignoreChangedEvent(id, path)
-      this.getEditor(id)?.fileSaved(path)
-    })
     onInternalChannel('window-texts-decided', (win) => this.editorBufferStore.discard(getRestoreBufferId(win)))
     onInternalChannel('window-close-by-id', (id) => this.forceCloseById(id))
     onInternalChannel('window-reload-by-id', (id) => this.get(id)?.reload())
     onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))
     onInternalChannel('broadcast-preferences-changed', ({ titleBarStyle, ...changes }) => {
       if (Object.keys(changes).length > 0) this.tellAll(changes)
-      if ('treePathExcludePatterns' in changes) void this._watcher.applyExclusions()
+      if ('treePathExcludePatterns' in changes) void this.watcher.applyExclusions()
     })
     onInternalChannel('broadcast-user-data-changed', (changes) => this.tellAll({ ...changes }))
   }

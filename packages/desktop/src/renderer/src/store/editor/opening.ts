@@ -27,7 +27,7 @@ export type Opening = ReturnType<typeof createOpening>
 
 export const isUntouched = (tab: OpenDocument): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
 
-export function createOpening(state: EditorState, { cancelAutoSave }: AutoSave) {
+export function createOpening(state: EditorState, { cancelAutoSave, scheduleAutoSave }: AutoSave) {
   const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile } = state
   const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
 
@@ -101,13 +101,15 @@ export function createOpening(state: EditorState, { cancelAutoSave }: AutoSave) 
     if (!replaced) SHOW_TAB_VIEW(false)
 
     const tab = createDocumentState({ ...markdownDocument, ...options })
+    if (options.keptText !== undefined) tab.markdown = options.keptText
     if (selected) {
       UPDATE_CURRENT_FILE(tab)
-      bus.emit('file-loaded', { id: tab.id, markdown: markdownDocument.markdown, cursor: tab.cursor })
+      bus.emit('file-loaded', { id: tab.id, markdown: tab.markdown, cursor: tab.cursor })
       if (replaced) CLOSE_TABS([replaced.id])
       if (options.anchor) goToAnchorWhenRead(options.anchor)
     } else appendTab(tab)
     notifyMixedLineEndings(tab.id, markdownDocument)
+    scheduleAutoSave(tab)
   }
 
   function SWITCH_TAB_BY_INDEX(index: number): void {

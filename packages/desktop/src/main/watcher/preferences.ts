@@ -1,0 +1,50 @@
+/** What following files and folders needs of the preferences, and of the library that does it. */
+import type { Win } from 'runtime'
+import type { Preferences } from '../../common/preferences'
+import type { LineEnding, RawDocument } from '../../common/records'
+import { processFlags } from '../environment'
+import { loadMarkdownFile } from '../filesystem'
+import { t } from '../i18n'
+import { push } from '../ipc'
+import { log } from '../logger'
+
+export interface WatcherPreferences {
+  getPreferredEol(): LineEnding
+  getItem<Key extends keyof Preferences>(key: Key): Preferences[Key]
+}
+
+/** As the user wants documents to be read at this moment. */
+export const loadDocument = (pathname: string, preferences: WatcherPreferences): Promise<RawDocument> =>
+  loadMarkdownFile(
+    pathname,
+    preferences.getPreferredEol(),
+    preferences.getItem('autoGuessEncoding'),
+    preferences.getItem('trimTrailingNewline'),
+    preferences.getItem('autoNormalizeLineEndings'),
+  )
+
+export const usesPolling = (preferences: WatcherPreferences): boolean =>
+  process.platform === 'darwin' || preferences.getItem('watcherUsePolling')
+
+export const traceWatch = (event: string, path: string): void => {
+  if (processFlags.ORVELLA_DEBUG_VERBOSE >= 3) console.log('watcher: ', event, path)
+}
+
+/** Says once that the system follows no more files. */
+export function tellFailedWatch(win: Win): (error: unknown) => void {
+  let hasReachedLimit = false
+  return (error) => {
+    if (!(error instanceof Error && 'code' in error && error.code === 'ENOSPC')) {
+      log.error('Error while watching files:', error)
+      return
+    }
+    if (hasReachedLimit) return
+    hasReachedLimit = true
+    log.warn('inotify limit reached: Too many file descriptors are opened.')
+    push(win, 'ov::show-notification', {
+      title: t('dialog.watchLimit'),
+      type: 'warning',
+      message: t('dialog.watchLimitDetail'),
+    })
+  }
+}
