@@ -36,7 +36,10 @@ function cutSpan(vorna: Vorna, selected: IOrderedRange, keepsPlace: boolean) {
   const range = readRange(selected)
   const { first, last, hasHead, hasTail, isTailWhole } = range
   if (first.is('language-input') && first.getAnchor() === last.getAnchor()) return leaveCode(first, range)
-  if (hasHead) return hasTail && takesWords(first) && givesWords(last) ? join(range) : leaveBoth(range)
+  // Words from outside would come into a cell unseen, and its own out of the table.
+  const isJoined =
+    hasTail && takesWords(first) && givesWords(last) && first.closestBlock('table') === last.closestBlock('table')
+  if (hasHead) return isJoined ? join(range) : leaveBoth(range)
   if (hasTail && !(isTailWhole && keepsPlace)) return leaveTail(range)
   const place = replaceByParagraph(first)
   if (hasTail) removeBetween(place, last)

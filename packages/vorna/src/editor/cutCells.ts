@@ -26,7 +26,14 @@ export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
     content?.setCursor(offset, offset, true)
     return false
   }
-  if (/^(?:Arrow|Home|End|Page|Tab|Enter|Escape)/.test(key)) {
+  if (/^Arrow/.test(key)) {
+    event.preventDefault()
+    const { table } = vorna.editor.selection
+    const isForward = key === 'ArrowDown' || key === (table.cells[0]?.firstChild?.isRTL ? 'ArrowLeft' : 'ArrowRight')
+    table.extend(key === 'ArrowUp' || key === 'ArrowDown', isForward)
+    return false
+  }
+  if (/^(?:Home|End|Page|Tab|Enter|Escape)/.test(key)) {
     const content = vorna.editor.selection.table.cells[0]?.firstChild
     vorna.editor.selection.activate(SelectionType.TEXT)
     content?.setCursor(content.text.length, content.text.length, true)

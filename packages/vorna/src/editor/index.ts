@@ -11,6 +11,7 @@ import { attachCriticMouseHandlers } from '../review/mouse'
 import { Search } from '../search'
 import { Selection } from '../selection'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
+import { DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
 import { changeOperation } from '../state/changeOperation'
@@ -49,8 +50,6 @@ const STRETCH = 50_000
 const FIRST_PAUSE = 50
 const READING_TIME = 8
 const READING_PAUSE = 10
-
-const PREVIEWED = new Set(['html-block', 'math-block', 'diagram'])
 
 const ROUTED_EVENTS = ['click', 'input', 'keyup', 'compositionend', 'compositionstart'] as const
 
@@ -276,7 +275,7 @@ export class Editor {
     }
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
-    while (opening && PREVIEWED.has(opening.blockName)) opening = opening.next
+    while (opening && DRAWN_BLOCKS.has(opening.blockName)) opening = opening.next
     const start = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
     // Whoever begins to type means the code, and not its language.
     const first = start?.is('language-input') ? start.parent?.lastContentInDescendant() : start
@@ -399,8 +398,7 @@ export class Editor {
     const focusBlock = scrollPage.queryBlock([...focus.path])
     if (anchorBlock?.isContent() && selection.isSelectionInSameBlock) {
       const { length } = anchorBlock.text
-      const start = Math.min(anchor.offset, focus.offset, length)
-      anchorBlock.setCursor(start, Math.min(Math.max(anchor.offset, focus.offset), length), true)
+      anchorBlock.setCursor(Math.min(anchor.offset, length), Math.min(focus.offset, length), true)
     } else if (anchorBlock?.isContent() && focusBlock?.isContent()) {
       this.selection.setSelection(
         { offset: anchor.offset, block: anchorBlock, path: anchor.path },

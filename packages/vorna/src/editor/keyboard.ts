@@ -7,7 +7,7 @@ import { pastePlainText } from '../clipboard/paste'
 import { layOutLinesAround } from '../code/codeView'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
-import { extendByLine } from '../selection/extendByLine'
+import { extendSelection } from '../selection/extend'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import { layOutSyntaxNear, layOutSyntaxUnder } from '../selection/syntaxNear'
 import type { ISelection } from '../types'
@@ -60,7 +60,7 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
     if (selection.image) return selection.keyOverImage(event)
     if (!keyOverCells(vorna, event)) return
   }
-  if (movePage(vorna, event) || moveToEdge(vorna, event) || extendByLine(vorna, event)) return
+  if (movePage(vorna, event) || moveToEdge(vorna, event) || extendSelection(vorna, event)) return
 
   const selected = selection.getSelection()
   editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null

@@ -56,7 +56,7 @@ export class KeptSelection {
     const [anchorBlock, focusBlock] = [this.#contentAt(anchor), this.#contentAt(focus)]
     if (!anchor || !focus || !anchorBlock || !focusBlock) return false
     if (anchorBlock === focusBlock) {
-      anchorBlock.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
+      anchorBlock.setCursor(anchor.offset, focus.offset, true)
     } else {
       const { selection } = this.vorna.editor
       selection.setSelection({ ...anchor, block: anchorBlock }, { ...focus, block: focusBlock })

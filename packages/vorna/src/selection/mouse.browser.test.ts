@@ -168,3 +168,24 @@ it('a double click on what is selected takes the word there', async () => {
   await editor.press('x')
   expect(editor.marked()).toBe('**two** x|')
 })
+
+it.each([
+  ['one two $x^2$ three', 3, 'x|'],
+  ['one\ntwo three\nfour', 3, 'one\nx|\nfour'],
+  ['one **two three**[^1] four', 2, 'one **two x|**[^1] four'],
+])('what is not seen goes with its line, or stays beside its word: %j, %i clicks', async (text, clicks, after) => {
+  const editor = mount(`|first\n\n${text}`, { footnote: true })
+  const range = document.createRange()
+  const letters = document.createTreeWalker(content(editor, 1), NodeFilter.SHOW_TEXT)
+  while (!letters.currentNode.textContent?.includes('three') || !(letters.currentNode instanceof Text))
+    letters.nextNode()
+  const start = letters.currentNode.data.indexOf('three')
+  range.setStart(letters.currentNode, start)
+  range.setEnd(letters.currentNode, start + 3)
+  const [{ right, top }, page] = [range.getBoundingClientRect(), editor.vorna.domNode.getBoundingClientRect()]
+  const click = clicks === 2 ? userEvent.dblClick : userEvent.tripleClick
+  await click(editor.vorna.domNode, { position: { x: right - page.left - 2, y: top - page.top + 5 }, delay: 40 })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe(`first\n\n${after}`)
+})

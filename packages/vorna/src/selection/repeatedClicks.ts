@@ -1,51 +1,79 @@
+import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
-import type { ISelectionEndpoint } from '../types'
+import type { IRange, ISelectionEndpoint } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM } from './dom'
-import { readEndpoint, selectInPage } from './textSelection'
+import { findContentDOM, positionFromPoint } from './dom'
+import { wordAt } from './seenText'
+import { comparePaths, readEndpoint, selectInPage } from './textSelection'
 
 /**
- * The first click of a double click shows the syntax around it and hides that of the place it left, which can put
+ * A double click takes the word, or the thing, that is seen there, a triple click its line, and a drag from there on goes
+ * by the same. The browser would take hidden syntax along; and the first click shows the syntax around it, which can put
  * another word, or another paragraph, under the mouse. What was clicked first is what gets selected.
  */
 export function attachRepeatedClicks(vorna: Vorna) {
+  const { eventCenter, domNode } = vorna
   let clicked: Content | null = null
-  vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', (event) => {
-    const under = findText(event.target)
-    if (event.detail < 2) clicked = under
-    const selection = clicked && vorna.editor.selection.getSelection()
+  let place: ISelectionEndpoint | null = null
+  /** The blank beside the letters was clicked. */
+  let isBeside = false
+  eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
+    if (event.detail < 2) {
+      clicked = findText(event.target)
+      place = null
+      isBeside = event.target === clicked?.domNode
+    }
     if (!clicked || event.detail < 2 || event.button !== 0 || event.shiftKey) return
-    if (!selection?.isSelectionInSameBlock || selection.anchor.block !== clicked) return
-
-    let [start, end] = [0, clicked.text.length]
     if (event.detail === 2) {
-      if (!selection.isCollapsed) return
-      if (isAt(event, selection.anchor)) return keepSyntax(selection.anchor)
-      const { offset } = selection.anchor
-      ;[start, end] = findWord(clicked.text, offset)
-      if (!isSeen(clicked, start, end)) [start, end] = [offset, offset]
-    } else if (under === clicked) return
+      const selection = vorna.editor.selection.getSelection()
+      if (!selection?.isCollapsed || selection.anchor.block !== clicked) return
+      place = selection.anchor
+    }
+    // Lines of code are the browser's own.
+    if (!place?.block.outMostBlock || (event.detail > 2 && !isFormat(clicked) && findText(event.target) === clicked))
+      return
     event.preventDefault()
-    const { path } = clicked
-    selectInPage({ block: clicked, path, offset: start }, { block: clicked, path, offset: end })
-    // Where the first click met selected text, the browser would still give that up at the end of this one.
-    document.addEventListener('mouseup', (release) => release.preventDefault(), { once: true })
+    const partAt = event.detail === 2 ? wordAt : lineAt
+    const rest = clicked.seenBetween(place.offset, lineAt(clicked, place.offset).end)
+    const isBehind = event.detail === 2 && isBeside && rest.length === 0
+    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset)
+    const clickedPart = rangeOf(place.block, first)
+    let marked = clickedPart
+    const show = () => selectInPage(...marked)
+    const drag = (move: MouseEvent) => {
+      marked = dragged(marked, clickedPart, move, partAt)
+      show()
+    }
+    const end = (release: MouseEvent) => {
+      document.removeEventListener('mousemove', drag)
+      // Where the first click met selected text, the browser would still give that up.
+      release.preventDefault()
+    }
+    show()
+    document.addEventListener('mousemove', drag)
+    document.addEventListener('mouseup', end, { once: true })
   })
 }
 
-/** Behind the last word of a line there is only syntax or the line's end, which the next letter would replace. */
-const isSeen = (block: Content, start: number, end: number) =>
-  block.seenBetween(start, end).some(({ text }) => text !== '\n')
+type Ends = readonly [ISelectionEndpoint, ISelectionEndpoint]
 
-/** The browser selects what it takes for a word. */
-function keepSyntax({ block, offset }: ISelectionEndpoint) {
-  const leave = () => {
-    const cursor = block.getCursor()
-    if (cursor && !cursor.isCollapsed && !isSeen(block, cursor.start.offset, cursor.end.offset))
-      block.setCursor(offset, offset)
-  }
-  document.addEventListener('mouseup', leave, { once: true })
+const endOf = (block: Content, offset: number): ISelectionEndpoint => ({ block, path: block.path, offset })
+const rangeOf = (block: Content, { start, end }: IRange): Ends => [endOf(block, start), endOf(block, end)]
+
+/** What was clicked stays selected, whichever way the mouse goes. */
+function dragged(
+  marked: Ends,
+  [start, end]: Ends,
+  { clientX, clientY }: MouseEvent,
+  partAt: (content: Content, offset: number) => IRange,
+): Ends {
+  const position = positionFromPoint(clientX, clientY)
+  const under = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+  if (!under) return marked
+  const [from, to] = rangeOf(under.block, partAt(under.block, under.offset))
+  const isBefore = under.block === start.block ? from.offset < start.offset : comparePaths(under.path, start.path) < 0
+  return isBefore ? [end, from] : [start, to]
 }
 
 /** Null for what is no text: pictures, check boxes, previews. */
@@ -54,19 +82,10 @@ function findText(target: EventTarget | null): Content | null {
   return block?.isContent() ? block : null
 }
 
-function isAt({ clientX, clientY }: MouseEvent, { block, offset }: ISelectionEndpoint): boolean {
-  const position = document.caretPositionFromPoint(clientX, clientY)
-  const under = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
-  return under?.block === block && under.offset === offset
-}
-
-/** The word that holds an offset or touches it, without the underscores that emphasise it. */
-export function findWord(text: string, offset: number): [start: number, end: number] {
-  const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)
-  const [behind, before] = [words.containing(offset), words.containing(offset - 1)]
-  const found = behind?.isWordLike ? behind : before?.isWordLike ? before : (behind ?? before)
-  if (!found) return [offset, offset]
-  const { index, segment } = found
-  const marks = /^(_+).*[^_]\1$/.exec(segment)?.[1]?.length ?? 0
-  return [index + marks, index + segment.length - marks]
+/** Without the break that ends it, and the blanks that make one. */
+function lineAt({ text, wordsOffset }: Content, offset: number): IRange {
+  const start = offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0
+  const next = text.indexOf('\n', offset)
+  const end = next < 0 ? text.length : start + text.slice(start, next).replace(/(?: +|\\)$/, '').length
+  return { start: Math.max(start, wordsOffset), end: Math.max(end, wordsOffset) }
 }

@@ -5,14 +5,18 @@ import { findContentDOM, getCursorCoords } from './dom'
 export function revealCaret(editor: HTMLElement) {
   const caret = getCursorCoords()
   if (!caret) return
-  // Only tables scroll sideways.
-  const table = findContentDOM(document.getSelection()?.focusNode)?.closest('.vn-table')
-  if (table) {
-    const { left, right } = table.getBoundingClientRect()
-    const hidden = beyond([caret.left, caret.right + 1], [left, right])
-    if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
-  }
+  revealInTable()
   revealLine(editor, caret)
+}
+
+/** Only tables scroll sideways. */
+export function revealInTable() {
+  const caret = getCursorCoords(true)
+  const table = findContentDOM(document.getSelection()?.focusNode)?.closest('.vn-table')
+  if (!caret || !table) return
+  const { left, right } = table.getBoundingClientRect()
+  const hidden = beyond([caret.left, caret.right + 1], [left, right])
+  if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
 }
 
 /** Answers whether the line had to be scrolled into view. */

@@ -92,6 +92,16 @@ export class TableRectSelection {
     this._show(cell.table, cell, cell)
   }
 
+  /** Shift with an arrow moves a corner by one cell, as the mouse does. */
+  extend(isVertical: boolean, isForward: boolean) {
+    const { _table, _focus } = this
+    if (!_table || !_focus) return
+    const step = isForward ? 1 : -1
+    const { rowOffset, columnOffset } = _focus
+    this._focus = _table.cellAt(rowOffset + (isVertical ? step : 0), columnOffset + (isVertical ? 0 : step)) ?? _focus
+    this._renderHighlight()
+  }
+
   private _show(table: Table, anchor: TableBodyCell, focus: TableBodyCell) {
     this._table = table
     this._anchor = anchor

@@ -28,6 +28,7 @@ import {
   getOffsetOfPosition,
   type IPagePosition,
 } from './dom'
+import { wholeEnds } from './enterText'
 import { isInPlace } from './imageSelection'
 import { layOutSyntaxAt } from './syntaxNear'
 
@@ -151,7 +152,8 @@ export class TextSelection {
     const { activeContentBlock: active } = editor
     // Commands act on the active content: one that the selection has left must not get them.
     if (active !== anchor.block && active !== focus.block) editor.activeContentBlock = null
-    this._keep(anchor, focus)
+    const isForward = comparePaths(anchor.path, focus.path) < 0
+    this._keep(...(anchor.block === focus.block ? ([anchor, focus] as const) : wholeEnds(anchor, focus, isForward)))
     this._updateSelection()
     this.tellPlace()
   }

@@ -1,6 +1,5 @@
 /** Functions on elements and events. What turns page positions into text offsets stands in `selection/dom`. */
 
-import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
 import { BLOCK_DOM_PROPERTY, isOsx } from '../config'
 
@@ -24,12 +23,6 @@ export function findScrollContainer(node: HTMLElement): HTMLElement {
     element = element.parentElement
   }
   return node
-}
-
-/** Moving down into an ATX heading lands behind its marker. */
-export function adjustOffset(offset: number, content: Content, event: Event): number {
-  if (!isKeyboardEvent(event) || event.key !== 'ArrowDown' || content.blockName !== 'atxheading.content') return offset
-  return /^ {0,3}#{1,6}(?:\s|$)/.exec(content.text)?.[0].length ?? offset
 }
 
 export function verticalPositionInRect({ clientY }: MouseEvent, { top, height }: DOMRect): 'up' | 'down' {

@@ -5,6 +5,7 @@ import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
 import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen } from '../../selection/seenText'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
@@ -17,7 +18,7 @@ import type {
   SelectionDirection,
   SuggestBlockedReason,
 } from '../../types'
-import { adjustOffset, isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
+import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
@@ -376,20 +377,19 @@ export abstract class Content extends TreeNode {
     if (isBackward) {
       event.preventDefault()
       event.stopPropagation()
-      const target = this.previousContentInContext()
-      if (target) this._leaveFor(target, (isVertical ? column.find(target, true) : null) ?? target.text.length)
-      else if (isVertical && (offset === 0 || this.is('language-input')) && openAbove(this)) return
+      const target = textBeside(this, false)
+      if (target) this._leaveFor(target, true, isVertical ? column.find(target, true) : null)
+      else if (isVertical && openAbove(this.previousContentInContext() ?? this)) return
       else if (offset > 0) this.setCursor(0, 0, true)
     } else if (isForward) {
       event.preventDefault()
       event.stopPropagation()
-      const target = this.nextContentInContext() ?? (this.text === '' ? null : this._appendParagraph())
-      const offset = isVertical && target ? column.find(target, false) : null
-      if (target) this._leaveFor(target, offset ?? adjustOffset(0, target, event))
+      const target = textBeside(this, true) ?? (this.text === '' ? null : this._appendParagraph())
+      if (target) this._leaveFor(target, false, isVertical ? column.find(target, false) : null)
     }
   }
 
-  protected get isRTL(): boolean {
+  get isRTL(): boolean {
     return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
   }
 
@@ -398,9 +398,10 @@ export abstract class Content extends TreeNode {
     return null
   }
 
-  private _leaveFor(target: Content, offset: number) {
+  private _leaveFor(target: Content, isAtEnd: boolean, offset: number | null) {
     this.update()
-    target.setCursor(offset, offset, true)
+    if (offset === null) target.enterWords(isAtEnd)
+    else target.setCursor(offset, offset, true)
   }
 
   /** An empty paragraph at the end of the document. */
@@ -423,10 +424,10 @@ export abstract class Content extends TreeNode {
   get wordsOffset(): number {
     return 0
   }
-  /** The caret goes before the first word: a letter before its marker would end a heading. */
-  enterWords() {
-    const { wordsOffset } = this
-    this.setCursor(wordsOffset, wordsOffset, true)
+  /** The caret goes before the first word, or behind the last: a letter before its marker would end a heading. */
+  enterWords(isAtEnd = false) {
+    const { offset } = placeIn(this, isAtEnd)
+    this.setCursor(offset, offset, true)
   }
 
   /** The block beside which floating tools stand for this content. */

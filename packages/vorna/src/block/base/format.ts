@@ -5,6 +5,7 @@ import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import { textBeside } from '../../selection/enterText'
 import { revealCaret } from '../../selection/revealCaret'
 import { isRun } from '../../selection/runTexts'
 import { type ISeen, seenIn, wordBeside } from '../../selection/seenText'
@@ -270,8 +271,15 @@ export abstract class Format extends Content {
       return this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
     }
     const word = wordBeside(this, cursor.focus.offset, isForward)
-    if (!word) return
+    // With Shift the selection goes on by itself.
+    const beside = word || event.shiftKey ? null : textBeside(this, isForward)
+    if (!word && !beside) return
     event.preventDefault()
+    if (beside) {
+      this.update()
+      return beside.enterWords(!isForward)
+    }
+    if (!word) return
     // As if the page had moved it: the text follows when the key is released.
     const focus = { ...cursor.focus, block: this, path: this.path, offset: isForward ? word.end : word.start }
     selectInPage(event.shiftKey ? { ...focus, offset: cursor.anchor.offset } : focus, focus)

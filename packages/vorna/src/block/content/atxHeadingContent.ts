@@ -72,7 +72,11 @@ export class AtxHeadingContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0) && !(this._isCaretAt(1) && this.text === '#')) return super.backspaceHandler(event)
+    const { wordsOffset } = this
+    // Before the words the marker is hidden, and goes whole.
+    const isBeforeWords = wordsOffset < this.text.length && this._isCaretAt(wordsOffset)
+    const isAlone = this._isCaretAt(1) && this.text === '#'
+    if (!this._isCaretAt(0) && !isBeforeWords && !isAlone) return super.backspaceHandler(event)
     event.preventDefault()
     this.text = this.text.replace(MARKER_REG, '')
     this.setCursor(0, 0, true)

@@ -14,8 +14,8 @@ export function insertParagraphBefore(content: Content, event: Event) {
   content.setCursor(cursor.start.offset, cursor.end.offset, true)
 }
 
-/** Blocks that hold no plain words. */
-const CLOSED = new Set(['code-block', 'math-block', 'diagram', 'html-block', 'table'])
+/** Blocks that hold no plain words, and that the arrows may pass. */
+const CLOSED = new Set(['code-block', 'math-block', 'diagram', 'html-block', 'table', 'thematic-break'])
 
 /** Above such a block that begins the document there is no other way to write anything. False elsewhere. */
 export function openAbove({ vorna, outMostBlock: block }: Content): boolean {

@@ -1,4 +1,6 @@
 import { isOsx } from '../../config'
+import { textBeside } from '../../selection/enterText'
+import { revealInTable } from '../../selection/revealCaret'
 import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
@@ -45,13 +47,16 @@ export class TableCellContent extends Format {
     this.inlineRenderer.patch(this, cursor, highlights)
   }
 
-  private _goTo(content: Content | null | undefined, offset = 0) {
-    content?.setCursor(offset, offset, true)
+  /** The page scrolls a wide table for the caret that it moves itself, but not for one that is set. */
+  override setCursor(begin: number, end: number, needUpdate = false) {
+    super.setCursor(begin, end, needUpdate)
+    revealInTable()
   }
 
   /** What stands below the table; at the end of the document a new paragraph. */
   private _contentBelow(): Content | null {
-    const below = this.table.lastContentInDescendant()?.nextContentInContext()
+    const last = this.table.lastContentInDescendant()
+    const below = last && textBeside(last, true)
     if (below || !this.scrollPage) return below ?? null
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
     this.scrollPage.append(paragraph, 'user')
@@ -70,9 +75,9 @@ export class TableCellContent extends Format {
     const { rowOffset, columnOffset } = this._cell
     const isTablesStart = rowOffset === 0 && columnOffset === 0 && this._isCaretAt(0)
     if (event.shiftKey) replaceSelection(this, '<br/>')
-    else if (isOsx ? event.metaKey : event.ctrlKey) this._goTo(table.insertRow(rowOffset + 1))
+    else if (isOsx ? event.metaKey : event.ctrlKey) table.insertRow(rowOffset + 1)?.enterWords()
     else if (this.text && isTablesStart && openAbove(this)) return
-    else this._goTo(table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())
+    else (table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())?.enterWords()
   }
 
   /** Up and Down stay in their column, whatever the caret's line in the cell. */
@@ -84,11 +89,13 @@ export class TableCellContent extends Format {
     const { table } = this
     const { rowOffset, columnOffset } = this._cell
     if (event.key === 'ArrowDown') {
-      this._goTo(table.cellAt(rowOffset + 1, columnOffset)?.firstChild ?? this._contentBelow())
+      const below = table.cellAt(rowOffset + 1, columnOffset)?.firstChild ?? this._contentBelow()
+      below?.enterWords()
     } else {
       const cellAbove = rowOffset > 0 ? table.cellAt(rowOffset - 1, columnOffset)?.firstChild : null
-      const above = cellAbove ?? table.firstContentInDescendant()?.previousContentInContext()
-      if (above || !openAbove(this)) this._goTo(above, above?.text.length)
+      const first = table.firstContentInDescendant()
+      const above = cellAbove ?? (first && textBeside(first, false))
+      if (above || !openAbove(this)) above?.enterWords(true)
     }
   }
 
@@ -101,9 +108,9 @@ export class TableCellContent extends Format {
     if (table.isEmpty() && previous?.blockName !== this.blockName) {
       const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
       table.replaceWith(paragraph)
-      this._goTo(paragraph.firstContentInDescendant())
+      paragraph.firstContentInDescendant()?.enterWords()
     } else {
-      this._goTo(previous, previous?.text.length)
+      previous?.enterWords(true)
     }
   }
 
@@ -111,7 +118,8 @@ export class TableCellContent extends Format {
     event.preventDefault()
     event.stopPropagation()
     const isBack = isKeyboardEvent(event) && event.shiftKey
-    this._goTo(isBack ? this.previousContentInContext() : (this.nextContentInContext() ?? this._contentBelow()))
+    const next = isBack ? textBeside(this, false) : (textBeside(this, true) ?? this._contentBelow())
+    next?.enterWords()
   }
 
   override composeHandler(event: Event) {

@@ -213,3 +213,11 @@ describe('a table of very many rows', () => {
     expect(editor.disagreement()).toBeNull()
   })
 })
+
+it('Shift with an arrow over a cell’s border marks whole cells', async () => {
+  const editor = mount('| Ana‸ | Bonn |\n| --- | --- |\n| c | d |', { caret: '‸' })
+  await editor.press('{Shift>}{ArrowRight}{/Shift}{Delete}')
+  expect(editor.markdown).not.toMatch(/Ana|Bonn/)
+  expect(editor.markdown).toMatch(/c +\| d/)
+  expect(editor.disagreement()).toBeNull()
+})

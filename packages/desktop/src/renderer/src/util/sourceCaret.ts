@@ -28,6 +28,20 @@ export function getNearestAvailableCursor(
   return { line: Math.max(cursor.line, 0), ch: 0 }
 }
 
+const FENCE = /^[\s>]*(`{3,}|~{3,})(.*)/
+
+/** Whether a line is one of code, where each place is one of the rendered document too. */
+export function isInCode(line: number, getLine: LineReader): boolean {
+  let open = ''
+  for (let at = 0; at <= line; at++) {
+    const [, fence = '', rest = ''] = FENCE.exec(getLine(at) ?? '') ?? []
+    const isOnFence = fence !== '' && (!open || (fence.startsWith(open) && rest.trim() === ''))
+    if (isOnFence) open = open ? '' : fence
+    if (at === line) return open !== '' && !isOnFence
+  }
+  return false
+}
+
 // Both are asked only of lines that end in "|", which keeps them from searching a long line in vain.
 const TABLE_ROW = /\|[^|]+\|.+\|$/
 const DELIMITER_ROW = /\|\s*:?-+:?\s*\|[:\-\s|]+\|$/

@@ -13,7 +13,7 @@ import {
 import type { IIndexCursor, ILineColumn } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
 import { commonEnds } from '../../util/commonEnds'
-import { adjustCursor } from '../../util/sourceCaret'
+import { adjustCursor, isInCode } from '../../util/sourceCaret'
 import { classHighlighter, markdownMath } from './markdownMath'
 
 export type TextDirection = 'ltr' | 'rtl'
@@ -105,6 +105,7 @@ export function getMarkdownAndCursor({ state }: EditorView): { markdown: string;
   const placeOf = (position: number): ILineColumn => {
     const { number, from } = doc.lineAt(position)
     const line = number - 1
+    if (isInCode(line, lineAt)) return { line, ch: position - from }
     return adjustCursor(
       { line, ch: position - from },
       lineAt(line - 1),

@@ -1,0 +1,41 @@
+/**
+ * Where a caret or the end of a selection comes to from outside a text. A rule has none to enter, and who comes from
+ * above means the code and not its language. A block that shows something else than its source is marked whole or not
+ * at all: nobody sees what else would be cut off there.
+ */
+import type { Content } from '../block/base/content'
+import type { ISelectionEndpoint } from '../types'
+
+/** They show something drawn in place of their source while the caret is elsewhere. */
+export const DRAWN_BLOCKS: ReadonlySet<string> = new Set(['html-block', 'math-block', 'diagram'])
+
+export const isMarkedWhole = (content: Content) =>
+  content.is('thematicbreak.content') || DRAWN_BLOCKS.has(content.getAnchor()?.blockName ?? '')
+
+/** Any text, as the end of a selection meets it. */
+export function neighborOf(content: Content, isForward: boolean): Content | null {
+  const next = isForward ? content.nextContentInContext() : content.previousContentInContext()
+  return isForward && next?.is('language-input') ? next.nextContentInContext() : next
+}
+
+/** The text that the caret comes to when it leaves another one. */
+export function textBeside(from: Content, isForward: boolean): Content | null {
+  let next = neighborOf(from, isForward)
+  while (next?.is('thematicbreak.content')) next = neighborOf(next, isForward)
+  return next
+}
+
+/** The first or the last place of a text. */
+export function placeIn(block: Content, isAtEnd: boolean): ISelectionEndpoint {
+  return { block, path: block.path, offset: isAtEnd ? block.text.length : block.wordsOffset }
+}
+
+/** Both ends of a selection over several texts, without a part of what is marked whole. */
+export function wholeEnds(anchor: ISelectionEndpoint, focus: ISelectionEndpoint, isForward: boolean) {
+  const widen = (end: ISelectionEndpoint, isFirst: boolean): ISelectionEndpoint => {
+    const { text } = end.block
+    const isWhole = end.offset === 0 || end.offset === text.length || !isMarkedWhole(end.block)
+    return isWhole ? end : { ...end, offset: isFirst ? 0 : text.length }
+  }
+  return [widen(anchor, isForward), widen(focus, !isForward)] as const
+}

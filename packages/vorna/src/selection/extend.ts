@@ -1,0 +1,94 @@
+import { isFormat } from '../block/base/breakText'
+import type { Content } from '../block/base/content'
+import { isOsx } from '../config'
+import type { ISelection, ISelectionEndpoint } from '../types'
+import type { Vorna } from '../vorna'
+import { isMarkedWhole, neighborOf, placeIn } from './enterText'
+import { wordBeside } from './seenText'
+
+/**
+ * Shift with an arrow where the selection leaves a text, or has left one: to the browser cells, rules and drawings are
+ * text like any other. It also goes by the column on the screen, while Up and Down from the start of a text mark whole
+ * lines, however far in the next text begins. True when the key was one of these.
+ */
+export function extendSelection({ editor }: Vorna, event: KeyboardEvent): boolean {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+  const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
+  const isWord = isOsx ? altKey : ctrlKey
+  const hasOther = metaKey || (isOsx ? ctrlKey : altKey) || (isVertical && isWord)
+  if (!shiftKey || hasOther || !key.startsWith('Arrow')) return false
+  const live = editor.selection.getSelection()
+  if (!live) return false
+  const { block } = live.focus
+  const isForward = key === 'ArrowDown' || key === (block.isRTL ? 'ArrowLeft' : 'ArrowRight')
+  const cell = live.isSelectionInSameBlock ? block.closestBlock('table.cell') : null
+  if (cell && (isVertical || isAtEdge(live.focus, isForward)) && goesOnInTable(block, isVertical, isForward)) {
+    event.preventDefault()
+    editor.selection.table.selectSingleCell(cell)
+    editor.selection.table.extend(isVertical, isForward)
+    return true
+  }
+  const focus = isVertical ? lineBeside(live, isForward) : placeBeside(live, isForward, isWord)
+  if (!focus) return false
+  event.preventDefault()
+  editor.selection.setSelection(live.anchor, focus)
+  editor.scrollPage?.jumpTo(focus.block, { block: 'nearest' })
+  return true
+}
+
+const isAtEdge = ({ block, offset }: ISelectionEndpoint, isForward: boolean) =>
+  isForward ? offset === block.text.length : offset <= block.wordsOffset
+
+/** Then cells are marked, as by the mouse. */
+function goesOnInTable(content: Content, isVertical: boolean, isForward: boolean): boolean {
+  const next = isVertical ? contentBeside(content, isForward) : neighborOf(content, isForward)
+  const table = content.closestBlock('table')
+  return table !== null && next?.closestBlock('table') === table
+}
+
+/** Past a block that is marked whole, or to its other end. */
+function passWhole({ block, offset }: ISelectionEndpoint, isForward: boolean): ISelectionEndpoint | null {
+  const next = neighborOf(block, isForward)
+  const end = isForward ? block.text.length : 0
+  return next && (offset === end || !isMarkedWhole(next))
+    ? enter(next, isForward)
+    : { block, path: block.path, offset: end }
+}
+
+const enter = (block: Content, isForward: boolean): ISelectionEndpoint =>
+  placeIn(block, isMarkedWhole(block) === isForward)
+
+function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: boolean, isWord: boolean) {
+  const { block, offset } = focus
+  if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isForward)
+  const next = isAtEdge(focus, isForward) ? neighborOf(block, isForward) : null
+  if (next) return enter(next, isForward)
+  const word = isWord && !isSelectionInSameBlock && isFormat(block) ? wordBeside(block, offset, isForward) : null
+  return word && { block, path: block.path, offset: isForward ? word.end : word.start }
+}
+
+function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ISelectionEndpoint | null {
+  const { block, offset } = focus
+  if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isDown)
+  const cell = block.closestBlock('table.cell')
+  if (!cell && (offset > block.wordsOffset || !isFormat(block) || (isDown && !isOneLine(block)))) return null
+  const next = cell ? contentBeside(block, isDown) : neighborOf(block, isDown)
+  if (!next || !isFormat(next)) return null
+  next.scrollPage?.reveal(next)
+  // The page finds the last line of a longer text.
+  return isDown || isOneLine(next) ? { block: next, offset: 0, path: next.path } : null
+}
+
+/** The cell above or below, or what stands there beyond the table. */
+function contentBeside(content: Content, isDown: boolean): Content | null {
+  const cell = content.closestBlock('table.cell')
+  if (!cell) return null
+  const { table, rowOffset, columnOffset } = cell
+  const edge = isDown ? table.lastContentInDescendant() : table.firstContentInDescendant()
+  return table.cellAt(rowOffset + (isDown ? 1 : -1), columnOffset)?.firstChild ?? (edge && neighborOf(edge, isDown))
+}
+
+function isOneLine({ domNode }: Content): boolean {
+  const lineHeight = Number.parseFloat(getComputedStyle(domNode).lineHeight) * domNode.currentCSSZoom
+  return domNode.getBoundingClientRect().height < 1.5 * lineHeight
+}
