@@ -28,7 +28,7 @@ describe('keys in code', () => {
       [code('a|', 'b|', 'c'), '{Tab}', code('  a|', '  b|', 'c')],
       [code('  a', '    |b', ' c|'), '{Shift>}{Tab}{/Shift}', code('  a', '  |b', 'c|')],
       [code('f|'), '({Enter}[[1,', code('f(', '  [1,|]', ')')],
-      [code('f(|)'), '{Backspace}', code('f|')],
+      [code('f|'), '({Backspace}', code('f|')],
       [code('a |* b'), '*', code('a *|* b')],
       [code('"a|😀"'), '{ArrowRight}{Backspace}', code('"a|"')],
       [code('a|'), '{Enter}{Enter}b', code('a', '', 'b|')],
