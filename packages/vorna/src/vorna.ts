@@ -21,6 +21,7 @@ import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourc
 import { comparePaths } from './selection/textSelection'
 import { addressRewrite } from './state/addresses'
 import { giveData, holdData } from './state/heldData'
+import type { AuthorsText } from './state/layout/authorsText'
 import { rewriteBlock } from './state/rewriteBlock'
 import {
   type IBlockState,
@@ -176,11 +177,15 @@ export class Vorna {
     return this.editor.jsonState.getState()
   }
   getMarkdown(): string {
-    return giveData(this.getShortMarkdown())
+    return giveData(this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown(true)))
   }
-  /** With names in place of the data of pictures: `giveData` makes the Markdown of it. */
-  getShortMarkdown(): string {
-    return holdData(this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown(true)))
+  /**
+   * The document as the author of that text has laid it out. It has names in place of the data of pictures: `giveData`
+   * makes the Markdown of it.
+   */
+  getTextIn(text: AuthorsText): string {
+    const { clipboard, jsonState } = this.editor
+    return holdData(clipboard.uploads.resolve(text.write(jsonState.state)))
   }
   getTOC(): ITocEntry[] {
     return this.editor.jsonState.getTOC()

@@ -68,6 +68,7 @@ function* textsIn(states: readonly IBlockState[], isTask = false): Generator<ITe
 export function closeComments(
   states: readonly IBlockState[],
   write: (states: readonly IBlockState[]) => string,
+  closesOpen = true,
 ): readonly IBlockState[] {
   const texts = [...textsIn(states)]
   const marked = new Map<number, string>()
@@ -80,7 +81,7 @@ export function closeComments(
       marked.set(index, text.slice(0, start) + START + text.slice(start + 4))
       marked.set(end.index, end.text)
       index = end.index
-    } else if (startsLine && OPEN_LINE.test(text)) marked.set(index, `${text} -->`)
+    } else if (closesOpen && startsLine && OPEN_LINE.test(text)) marked.set(index, `${text} -->`)
   }
   if (marked.size === 0) return states
   let next = 0

@@ -13,6 +13,7 @@ import type {
 } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
+import { closeComments } from './comments'
 import { copyOf, copyStates } from './copy'
 import { holdData } from './heldData'
 import type { IDialect } from './layout/parts'
@@ -204,6 +205,7 @@ export class JSONState {
     return {
       read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
+      hide: (states) => closeComments(states, (some) => writer.generate(some), false),
       // Who has chosen an indent for lists wants it everywhere.
       ownsLists: listIndentation !== 1,
     }

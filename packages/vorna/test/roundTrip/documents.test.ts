@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { GivenText } from '../../src/state/givenText'
+import { Layout } from '../../src/state/layout/authorsText'
+import { MarkdownToState } from '../../src/state/markdownToState'
 import { GFM, read, settled, settledHtml, write } from './compare'
 
 const packages = fileURLToPath(new URL('../../../../node_modules', import.meta.url))
@@ -54,13 +55,13 @@ test.each(DOCUMENTS)('%s comes back whole', (path) => {
 
 test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
   const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')
-  const rewrite = (text: string) => write(read(text, GFM))
-  const before = GivenText.of(markdown, rewrite(markdown), (text) => read(text, GFM))
+  const reader = new MarkdownToState(GFM)
+  const before = Layout.of(markdown, read(markdown, GFM), { read: (text) => reader.readSources(text), write })
   expect(before.text.trimEnd()).toBe(markdown.trimEnd())
 
   const [word = ''] = /(?<=^[A-Z][a-z ]+ )[a-z]{4,}(?= [a-z])/m.exec(markdown.slice(markdown.length / 2)) ?? []
   const place = markdown.indexOf(word, markdown.length / 2)
   const edited = `${markdown.slice(0, place)}edited${markdown.slice(place + word.length)}`
-  const after = before.after(rewrite(edited)).text
+  const after = before.after(read(edited, GFM)).text
   expect(after.replace('edited', word)).toBe(before.text)
 })

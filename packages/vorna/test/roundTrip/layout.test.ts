@@ -333,3 +333,46 @@ test('a rule at the start begins no front matter, however far away the next one 
   ]
   expect(meaning(given(markdown).after(edited).text)).toBe(JSON.stringify(settled(edited)))
 })
+
+test.each([
+  ['three line ends', 'a\n\n\n', 'ab\n\n\n'],
+  ['no line end', 'a', 'ab'],
+  ['a last line of blanks', 'a\n   ', 'ab\n   '],
+])('the end of a document stays: %s', (_name, markdown, edited) => {
+  expect(given(markdown).after(states('ab')).text).toBe(edited)
+  expect(given(markdown).after(states('ab')).after(states('a')).text).toBe(markdown)
+})
+
+test('a new document ends with a line end, and an emptied one is empty', () => {
+  expect(given('').after(states('ab')).text).toBe('ab\n')
+  expect(given('a\n\n\n').after(states('')).text).toBe('')
+})
+
+test.each([
+  '<script> tags are blocked.',
+  '<style>',
+  '<pre>',
+  '<textarea>',
+  '<?php',
+  '<!DOCTYPE',
+  '<!-- todo',
+  '<div>',
+  '```',
+  '# no heading',
+  '12. May',
+  '| a |\n|---|',
+])('a text that only looks like another block hides nothing and stays one: %j', (text) => {
+  const around = (text: string): IBlockState[] => [...states('a'), { name: 'paragraph', text }, ...states('b\n\n# C\n')]
+  for (const markdown of ['a\n\nx\n\nb\n# C\n', 'a\n\nb\n# C\n']) {
+    const layout = given(markdown).after(around(text))
+    expect(states(layout.text).map(({ name }) => name)).toEqual(['paragraph', 'paragraph', 'paragraph', 'atx-heading'])
+    expect(layout.text).toContain('\n\nb\n# C\n')
+    expect(layout.after(around('x')).text).toBe('a\n\nx\n\nb\n# C\n')
+  }
+})
+
+test('HTML that is just being typed leaves all around it as it was', () => {
+  const edited = [...states('one\n\n| xa |\n| - |\n'), { name: 'html-block', text: 'y<p>two</p>' } as const]
+  const layout = given('one\n\n| a |\n| - |\n\n<p>two</p>\n').after(edited)
+  expect(layout.text).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
+})

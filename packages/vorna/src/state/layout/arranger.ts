@@ -2,8 +2,10 @@
  * Each block keeps the lines that its author wrote, with the empty lines before it, and takes them along when it moves.
  * What a block holds is laid out like a document of its own: only what has changed is written anew.
  */
+
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
+import { BLOCK_LIKE } from '../dialect/sourceText'
 import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
@@ -11,7 +13,8 @@ import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './i
 import { editedLines, free, type ILine, inner, inTabs, isBlankLine, linesOf, outer } from './lines'
 import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
 import { type IPair, pair } from './pairs'
-import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf } from './parts'
+import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn } from './parts'
+import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
 /** In which item blocks stand. */
@@ -28,6 +31,13 @@ export const isContainer = (state: IBlockState) =>
 
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
+
+function escaped(line: ILine): ILine {
+  const [indent = ''] = /^ */.exec(line.text) ?? []
+  const text = line.text.slice(indent.length)
+  if (indent.length > 3 || !BLOCK_LIKE.test(text)) return line
+  return { text: indent + text.replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\') }
+}
 
 /** Lays out what has changed among some blocks. With `isCareful` each part is read again by itself. */
 export class Arranger {
@@ -82,11 +92,26 @@ export class Arranger {
     }
     const [start, end] = cluster
     const isDone =
-      isMended(start, end, 1) || isMended(start, end, 3) || isMended(first, last, 1) || isMended(first, last, 3)
+      isMended(start, end, 1) ||
+      isMended(start, end, 3) ||
+      isMended(start, end, 4) ||
+      isMended(first, last, 1) ||
+      isMended(first, last, 3) ||
+      isMended(first, last, 4)
     if (!isDone) {
       // What stands above a block may ask for another form.
       const states = parts.slice(first, last).map(({ state }) => state)
       const written = adopt(partsOf(linesOf(this.dialect.write(states)), this.dialect).parts, states)
+      // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
+      const { read, write } = this.dialect
+      const statesOf = (text: string) => read(`\n${text}`).flatMap(({ states }) => states)
+      const wanted = statesOf(write(states))
+      const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), wanted)
+      for (const level of written ? [] : [0, 1, 3]) {
+        for (const index of forms.keys()) setLevel(index, first + index < start || first + index >= end ? 0 : level)
+        if (isAsWritten()) return
+      }
+      for (const index of forms.keys()) setLevel(index, 3)
       for (const [index, { state, lines, gap = BLANK }] of written?.entries() ?? [])
         parts[first + index] = { state, lines, gap: index > 0 ? gap : BLANK, own: forms[index]![1]!.own! }
       return
@@ -101,12 +126,22 @@ export class Arranger {
     }
   }
 
-  /** A block as its author wrote it and with an empty line above it, then both as the writer writes it. */
+  /**
+   * A block as its author wrote it and with an empty line above it, then both as the writer writes it. Last, a text that
+   * looks like another block says that it is none.
+   */
   #formsOf(part: IPart): IPart[] {
     const own = part.own ?? part
     const gap = hasBlankLine(part.gap) ? part.gap : BLANK
     const lines = linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
-    return [part, { ...part, gap, own }, { ...part, lines, own }, { ...part, lines, gap, own }]
+    const text = part.state.name === 'paragraph' ? linesOf(part.state.text).map(escaped) : lines
+    return [
+      part,
+      { ...part, gap, own },
+      { ...part, lines, own },
+      { ...part, lines, gap, own },
+      { ...part, lines: text, gap, own },
+    ]
   }
 
   #gap(above: IBlockState, state: IBlockState, { isTight = false }: IPlace): readonly ILine[] {

@@ -76,8 +76,9 @@ export class Layout {
           ))
   }
 
-  after(states: readonly IBlockState[]): Layout {
+  after(shown: readonly IBlockState[]): Layout {
     const { parts, head, tail, dialect, former } = this
+    const states = dialect.hide?.(shown) ?? shown
     if (parts.length === states.length && parts.every(({ state }, index) => state === states[index])) return this
     const place = { isOutermost: true }
     let next = new Arranger(dialect, false, former).arrange(parts, states, place)

@@ -10,6 +10,8 @@ import { isSameBlock } from './sameBlocks'
 export interface IDialect {
   read(markdown: string): readonly ISourceBlocks[]
   write(states: readonly IBlockState[]): string
+  /** The document with what its comments hide, where they go over several blocks. */
+  hide?(states: readonly IBlockState[]): readonly IBlockState[]
   /** Whoever has chosen an indent for lists wants it everywhere. */
   ownsLists?: boolean
 }
@@ -70,7 +72,7 @@ export function partsOf(lines: readonly ILine[], { read }: IDialect): { parts: I
     offset += source.length
   }
   const parts: IPart[] = []
-  let gap = lines.slice(0, starts[0] ?? 0)
+  let gap = lines.slice(0, starts[0] ?? lines.length)
   for (const [index, states] of blocks.entries()) {
     const own = lines.slice(starts[index], starts[index + 1])
     let end = own.length

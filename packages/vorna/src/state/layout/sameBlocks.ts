@@ -26,10 +26,13 @@ export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   return isEqual(meaningOf(one), meaningOf(other))
 }
 
+/** Before what would begin another block. */
+const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
+
 /** Hanging indents say nothing, and all marks make the same break. */
 function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
   if (name === 'thematic-break') return ''
-  if (name === 'paragraph') return text.replace(/^[ \t]+/gm, '')
+  if (name === 'paragraph') return text.replace(/^[ \t]+/gm, '').replace(ESCAPED, '')
   return FORMATTED_BLOCKS.has(name) ? trim(text) : text
 }
 

@@ -4,10 +4,9 @@
  * more than a short one.
  */
 import type { EditorState } from '@codemirror/state'
-import type { IHistorySnapshot, IPublicCursorInput, IReadingPlace } from 'vorna'
+import type { AuthorsText, IHistorySnapshot, IPublicCursorInput, IReadingPlace } from 'vorna'
 import { computed, shallowReactive } from 'vue'
 import type { IFileState, SaveOptions, TabCursor } from '../../../common/records'
-import type { GivenForms } from './givenForms'
 
 /**
  * A text that was sent to be written. That takes time, and its dialog may be cancelled without an answer; meanwhile
@@ -58,7 +57,7 @@ export interface OpenDocument extends IFileState {
   /** A long text as the main process keeps it for the case of a crash. */
   keptText?: string
   /** How its author has laid it out: the editor writes all documents in one layout. */
-  forms?: GivenForms
+  authorsText?: AuthorsText
   left?: LeftDocument
   /** As plain text, with the undo steps that were made there. */
   source?: EditorState

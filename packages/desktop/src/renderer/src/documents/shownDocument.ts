@@ -3,7 +3,7 @@
  * text, caret, undo steps and reading place go back there.
  */
 import {
-  GivenText,
+  AuthorsText,
   giveData,
   holdData,
   type IHistorySelection,
@@ -20,7 +20,6 @@ import { sameLetter } from '../components/sameLetter'
 import { WordCounter } from '../components/wordCounter'
 import type { useEditorStore } from '../store/editor'
 import type { useReviewStore } from '../store/review'
-import { GivenForms } from './givenForms'
 import type { OpenDocument } from './openDocument'
 
 const REVIEW_DELAY = 250
@@ -53,18 +52,13 @@ export class ShownDocument {
     return this.#document?.id ?? ''
   }
 
-  /** How the author of the document has laid it out. */
-  get #forms(): GivenForms {
-    const { editor, options } = this.engine
-    const create = () =>
-      new GivenForms(({ given, written }) => {
-        const read = (markdown: string) => editor.jsonState.markdownToState(markdown)
-        // Who has chosen an indent for lists wants it everywhere.
-        return GivenText.of(given, written, read, options.listIndentation === 1)
-      })
+  /** The document's text, as its author has laid it out. */
+  get #authorsText(): AuthorsText {
+    const { jsonState } = this.engine.editor
+    const create = () => new AuthorsText(() => jsonState.dialect)
     if (!this.#document) return create()
-    this.#document.forms ??= create()
-    return this.#document.forms
+    this.#document.authorsText ??= create()
+    return this.#document.authorsText
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -72,7 +66,7 @@ export class ShownDocument {
 
   /** The engine has changed the document. */
   changed({ prevState }: IJsonChange): void {
-    this.#forms.compare(() => this.engine.editor.jsonState.getMarkdownFromState(prevState, true))
+    this.#authorsText.meet(prevState)
     // The covering view has the newer text.
     if (this.isCovered) return
     // That there is something to save shows at once.
@@ -84,7 +78,7 @@ export class ShownDocument {
     const { engine, tabId: id } = this
     if (!id) return
     // What is compared and counted has none of the data of its pictures.
-    const text = this.#forms.restore(engine.getShortMarkdown())
+    const text = engine.getTextIn(this.#authorsText)
     const markdown = giveData(text)
     this.#text = markdown
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
@@ -212,7 +206,7 @@ export class ShownDocument {
   }
 
   #replaced(markdown: string): void {
-    this.#forms.add(holdData(markdown), this.engine.getShortMarkdown())
+    this.#authorsText.give(holdData(markdown), this.engine.editor.jsonState.state)
     this.#pending.cancel()
     this.#commit()
     this.#contentsChanged()
@@ -231,7 +225,7 @@ export class ShownDocument {
     else engine.setContent(text)
     this.#text = text
     this.#coveredText = text
-    this.#forms.give(holdData(text))
+    this.#authorsText.give(holdData(text))
     this.#contentsChanged()
     const isWhereLeft = left !== undefined && cursor === left.cursor
     const ownCursor = (isWhereLeft && left.ownCursor) || cursor
@@ -256,7 +250,7 @@ export class ShownDocument {
     if (!tab) return
     this.#document = tab
     this.#text = tab.markdown
-    this.#forms.give(holdData(tab.markdown))
+    this.#authorsText.give(holdData(tab.markdown))
     this.#contentsChanged()
     this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.readingPlace, tab.scrollTop)
   }
@@ -333,7 +327,7 @@ export class ShownDocument {
     const { engine } = this
     if (!this.isCovered || markdown === this.#coveredText) return false
     engine.replaceContent(markdown, this.#coveredSelection)
-    this.#forms.add(holdData(markdown), engine.getShortMarkdown())
+    this.#authorsText.give(holdData(markdown), engine.editor.jsonState.state)
     this.#coveredText = markdown
     return true
   }
