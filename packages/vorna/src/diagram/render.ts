@@ -54,7 +54,11 @@ async function drawChart({ code, vegaTheme }: IDiagramRequest, width: number): P
   dropOutsideLooks(drawing)
   // White is the paper, and that is the page's.
   const paper = drawing.querySelector('svg > rect')
-  if (/^(?:white|#fff(?:fff)?)$/i.test(paper?.getAttribute('fill') ?? '')) paper?.remove()
+  if (/^(?:white|#fff(?:fff)?|#333)$/i.test(paper?.getAttribute('fill') ?? '')) paper?.remove()
+  // On dark paper the ink is white; the page gives its own to what is black.
+  if (theme === 'dark')
+    for (const name of ['fill', 'stroke'])
+      for (const shape of drawing.querySelectorAll(`[${name}="#fff"]`)) shape.setAttribute(name, '#000')
   return drawing
 }
 
@@ -80,7 +84,7 @@ async function draw(
 }
 
 /**
- * Mermaid's violet and yellow, and what the page has in their place. They are not given to it as a theme, as the page
+ * Mermaid's violet and yellow, its greys on dark paper, and what the page has in their place. They are not given to it as a theme, as the page
  * may change its own while the drawing stays. What stands in a style, as in the legend of a pie, is in numbers.
  */
 const PAGE_COLOURS: ReadonlyArray<[drawn: RegExp, variable: string]> = [
@@ -88,6 +92,9 @@ const PAGE_COLOURS: ReadonlyArray<[drawn: RegExp, variable: string]> = [
   [/#9370db\b|rgb\(147, 112, 219\)|hsl\(259\.6\d*, 59\.7\d*%, 87\.9\d*%\)/gi, '--drawing-line'],
   [/#ffffde\b|#fff5ad\b|rgb\(255, 255, 222\)|rgb\(255, 245, 173\)/gi, '--drawing-note'],
   [/#aaaa33\b|rgb\(170, 170, 51\)/gi, '--drawing-line'],
+  [/#1f2020\b|rgb\(31, 32, 32\)/gi, '--drawing-ground'],
+  [/hsl\(0, 0%, 34\.4\d*%\)|rgba?\((?:87\.75|88)(?:, (?:87\.75|88)){2}(?:, 0\.5)?\)/gi, '--drawing-note'],
+  [/hsl\(180, 1\.5\d*%, 28\.3\d*%\)|rgb\(71, 73, 73\)/gi, '--drawing-note'],
 ]
 const wearPageColours = (markup: string): string =>
   PAGE_COLOURS.reduce(

@@ -32,6 +32,8 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     const { eventCenter } = vorna
     this._box.append(this._container)
     eventCenter.attachDOMEvent(document, 'mousemove', this._follow)
+    // Whoever writes wants to see text alone.
+    eventCenter.attachDOMEvent(vorna.domNode, 'beforeinput', () => this.hide())
     this._hold = new HoldDrag(vorna, this._container, () => this._drag())
     eventCenter.attachDOMEvent(this._container, 'click', () => {
       const { _block: block, _container: container } = this
