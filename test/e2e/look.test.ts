@@ -121,7 +121,7 @@ describe('the window', () => {
     const settings = (await application.windows()).at(-1)?.id
     const openPane = async (name: string, part: string) => {
       await application.until(() => application.evaluate("document.querySelector('.category') !== null", settings))
-      await application.click(`.category [href$="/${name}"]`, settings)
+      await application.click(`.category [href="#${name}"]`, settings)
       await application.until(() => application.evaluate(`document.querySelector('${part}') !== null`, settings))
     }
     await openPane('image', '.pref-image-uploader')
