@@ -56,6 +56,10 @@ export class CodeParts {
       last -= 1
     }
     if (first === last && start === end) return
+    // Lines that are put between two parts go on in one of them. The browser would type over a line feed that is all
+    // there is in an element.
+    if (first === last && first > 0) start -= parts[--first]?.text.length ?? 0
+    else if (first === last) end += parts[last++]?.text.length ?? 0
     // What follows lines that are gone may read otherwise now.
     const next = start === end ? parts[last] : undefined
     if (next) [last, end] = [last + 1, end + next.text.length]
@@ -166,7 +170,9 @@ function cut(text: string): Array<Pick<ICodePart, 'text' | 'lineCount'>> {
     const parts: Array<Pick<ICodePart, 'text' | 'lineCount'>> = []
     for (const line of lines.slice(ends[index - 1] ?? 0, end)) {
       const last = parts.at(-1)
-      if (!last || last.text.length + line.length > LENGTH) parts.push({ text: line, lineCount: 1 })
+      const isFull = !last || last.text.length + line.length > LENGTH
+      // An empty line never stands alone.
+      if (!last || (isFull && line !== '\n' && last.text !== '\n')) parts.push({ text: line, lineCount: 1 })
       else Object.assign(last, { text: last.text + line, lineCount: last.lineCount + 1 })
     }
     return parts

@@ -166,7 +166,7 @@ test('reads footnotes only when they are on', () => {
     { name: 'footnote', meta: { identifier: 'b' }, children: [bullets(true, [paragraph('x'), paragraph('y')])] },
     paragraph('end'),
   ])
-  expect(read('[^a]: ', { footnote: true })).toMatchObject([{ children: [] }])
+  expect(read('[^a]: ', { footnote: true })).toMatchObject([{ children: [paragraph('')] }])
   expect(read('[^a]: one two')).toEqual([paragraph('[^a]: one two')])
 })
 

@@ -94,7 +94,7 @@ export class MarkdownToState {
     }
   }
 
-  /** Documents, quotes and items always hold something to put the caret in. */
+  /** Documents, quotes, items and notes always hold something to put the caret in. */
   #filled(tokens: readonly BlockToken[], depth: number): IBlockState[] {
     const states = this.#blocks(tokens, depth)
     return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
@@ -144,7 +144,7 @@ export class MarkdownToState {
         return {
           name: 'footnote',
           meta: { identifier: token.identifier },
-          children: this.#blocks(token.tokens, depth + 1),
+          children: this.#filled(token.tokens, depth + 1),
         }
       case 'list':
         return this.#list(token, depth + 1)

@@ -73,8 +73,6 @@ export class FootnoteTool extends BaseFloat {
 
   private _goTo(footnote: Parent) {
     if (!footnote.outMostBlock) return
-    // Read from a file, an empty one has no place to write in.
-    if (!footnote.firstChild) footnote.append(createBlock(this.vorna, { name: 'paragraph', text: '' }), 'user')
     footnote.firstContentInDescendant()?.setCursor(0, 0, true)
     footnote.domNode.scrollIntoView({ behavior: 'smooth', block: 'center' })
   }

@@ -18,6 +18,13 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test('an empty note from a file takes what is typed into it', async () => {
+  const editor = mount('a[^1]|\n\n[^1]:', { footnote: true })
+  await editor.press('{ArrowDown}One.')
+  expect(editor.marked()).toBe('a[^1]\n\n[^1]: One.|')
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('a label that is typed behind Enter in a note begins the next note', async () => {
   const editor = mount('a[^1][^2]\n\n[^1]: One.| More.\n\n    Last.', { footnote: true })
   await editor.press('{Enter}[[^2]: Two.')
