@@ -5,7 +5,7 @@ export { loadFormulas } from './inlineRenderer/typesetter'
 export { authorColor } from './review/marks'
 export { compileSearch, escapePattern } from './search/match'
 export { changeAddresses, findAddresses } from './state/addresses'
-
+export { decodeAnchor, toAnchor } from './state/anchors'
 export { giveData, holdData } from './state/heldData'
 export { AuthorsText } from './state/layout/authorsText'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'

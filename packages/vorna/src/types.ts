@@ -673,7 +673,7 @@ export interface IEngineEvents {
   'json-change': [change: IJsonChange]
   'selection-change': [change: ISelectionChange]
   'suggest-blocked': [reason: SuggestBlockedReason]
-  'heading-copy-link': [heading: { key: string }]
+  'heading-copy-link': [heading: { key: string; anchor: string }]
   'format-click': [
     click:
       | { event: MouseEvent; formatType: 'link'; data: ILinkInfo }

@@ -20,6 +20,7 @@ import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
 import { addressRewrite } from './state/addresses'
+import { findAnchor } from './state/anchors'
 import { giveData, holdData } from './state/heldData'
 import type { AuthorsText } from './state/layout/authorsText'
 import { rewriteBlock } from './state/rewriteBlock'
@@ -189,6 +190,13 @@ export class Vorna {
   }
   getTOC(): ITocEntry[] {
     return this.editor.jsonState.getTOC()
+  }
+  /** The text that a link within the document leads to, by a name, an id or a heading; null without such a place. */
+  findAnchor(anchor: string): Content | null {
+    this.flush()
+    const path = findAnchor(this.editor.jsonState.state, anchor, this.options)
+    const text = path && this.editor.scrollPage?.queryBlock([...path])
+    return text?.isContent() ? text : null
   }
   /** Applies the edits that wait for the next frame. */
   flush() {

@@ -374,17 +374,3 @@ test.for([
   store.EXPORT({ type: 'pdf' })
   expect(main.messages('ov::response-export')).toMatchObject([[{ title, content: '', referenceDocx: '' }]])
 })
-
-test.for(['#ber-uns', '#über-uns', '#%C3%BCber-uns'])(
-  'the link "%s" leads to a heading, whoever wrote its anchor',
-  (href) => {
-    vi.stubGlobal('document', { getElementById: () => null })
-    const { store } = openWindow()
-    const heard = vi.fn()
-    bus.on('scroll-to-header', heard)
-    store.UPDATE_TOC([{ lvl: 1, content: 'Über uns!', slug: 'key', githubSlug: 'ber-uns' }])
-    store.FORMAT_LINK_CLICK({ data: { href, text: '' }, dirname: '' })
-    vi.unstubAllGlobals()
-    expect(heard).toHaveBeenCalledWith('key')
-  },
-)

@@ -33,10 +33,14 @@ it('lists the top-level headings under keys that outlast edits', async () => {
 })
 
 it('names the heading whose link was asked for', async () => {
-  const editor = mount('text|\n\n## Title')
+  const editor = mount('text|\n\n## Über uns!\n\n> # Über [uns](a)![b](c)[^1]', { footnote: true })
   const { vorna } = editor
   const asked: string[] = []
-  vorna.on('heading-copy-link', ({ key }) => asked.push(key))
+  const anchors: string[] = []
+  vorna.on('heading-copy-link', ({ key, anchor }) => {
+    asked.push(key)
+    anchors.push(anchor)
+  })
   const link = vorna.domNode.querySelector<HTMLElement>('.vn-copy-header-link')
   if (!link?.parentElement) throw new Error('The heading has no link')
   // It is there for the mouse once that is over the heading.
@@ -47,5 +51,8 @@ it('names the heading whose link was asked for', async () => {
   const [heading] = vorna.getTOC()
   expect(asked).toEqual([heading?.slug, heading?.slug, heading?.slug])
   // Other keys write on in the text.
-  expect(editor.markdown).toBe('texta\n\n## Title\n')
+  expect(editor.markdown).toContain('texta\n\n')
+  vorna.domNode.querySelectorAll<HTMLElement>('.vn-copy-header-link')[1]?.click()
+  expect(anchors.slice(2)).toEqual(['über-uns', 'über-uns-1'])
+  for (const anchor of anchors) expect(vorna.findAnchor(anchor)?.text).toContain('Über')
 })

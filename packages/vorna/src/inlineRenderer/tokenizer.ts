@@ -488,33 +488,33 @@ function rebuildWrapperToken(token: IInlineToken): string {
   }
 }
 
-/** What a reader sees of a token list: no markers, no pictures, one space for a line break. */
-export function tokensToPlainText(tokens: readonly IInlineToken[]): string {
-  return tokens.map(plainText).join('')
+/** What a reader sees of a token list: no markers, no notes' numbers, one space for a line break, words for pictures. */
+export function tokensToPlainText(tokens: readonly IInlineToken[], hasPictures = true): string {
+  return tokens.map((token) => plainText(token, hasPictures)).join('')
 }
 
-function plainText(token: IInlineToken): string {
+function plainText(token: IInlineToken, hasPictures: boolean): string {
+  const wordsOf = (children: readonly IInlineToken[]) => tokensToPlainText(children, hasPictures)
   switch (token.type) {
     case 'text':
     case 'inline_code':
     case 'inline_math':
     case 'emoji':
     case 'super_sub_script':
-    case 'footnote_identifier':
       return token.content
     case 'strong':
     case 'em':
     case 'del':
     case 'link':
     case 'reference_link':
-      return tokensToPlainText(token.children)
+      return wordsOf(token.children)
     case 'critic':
-      return tokensToPlainText(token.children) + tokensToPlainText(token.newChildren ?? [])
+      return wordsOf(token.children) + wordsOf(token.newChildren ?? [])
     case 'image':
     case 'reference_image':
-      return token.alt
+      return hasPictures ? token.alt : ''
     case 'html_tag':
-      return token.children ? tokensToPlainText(token.children) : (token.content ?? '')
+      return token.children ? wordsOf(token.children) : (token.content ?? '')
     case 'html_escape':
       return characterOf(token.escapeCharacter) ?? token.raw
     case 'auto_link':

@@ -1,4 +1,5 @@
 import { CLASS_NAMES } from '../../config'
+import { anchorOf } from '../../state/anchors'
 import { isKeyboardEvent } from '../../utils/dom'
 import type { Vorna } from '../../vorna'
 import { createDomNode, TreeNode } from '../base/treeNode'
@@ -39,6 +40,12 @@ export class HeadingCopyLink extends TreeNode {
     if (isKeyboardEvent(event) && event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
     event.stopPropagation()
-    if (this.parent) this.vorna.eventCenter.emit('heading-copy-link', { key: stableSlug(this.parent) })
+    const heading = this.parent
+    const text = heading?.firstContentInDescendant()
+    if (!heading || !text) return
+    const { eventCenter, editor, options } = this.vorna
+    editor.jsonState.flush()
+    const anchor = anchorOf(editor.jsonState.state, text.path, options)
+    eventCenter.emit('heading-copy-link', { key: stableSlug(heading), anchor })
   }
 }

@@ -14,6 +14,7 @@ describe('keys in code', () => {
       [code('  a|b'), '{Enter}', code('  a', '  |b')],
       [code('  |ab'), '{Enter}', code('  ', '  |ab')],
       [`a\n\n${code('|  ab')}`, '{Enter}', `a\n\n${code('', '|  ab')}`],
+      [`a\n\n${code('|ab')}`, '{Enter}{ArrowLeft}xy', `a\n\n${code('xy|', 'ab')}`],
       [code('  f(|)'), '{Enter}', code('  f(', '    |', '  )')],
       [code('a', '|b'), '{Backspace}', code('a|b')],
       [code('a|', 'b'), '{Delete}', code('a|b')],
@@ -186,6 +187,16 @@ describe('long code', () => {
       }
     },
   )
+
+  test('a new line between two elements keeps its own line break', async () => {
+    const editor = mount(long(0), { caret: '^' })
+    const border = firstBorder(editor)
+    const position = { line: border, ch: (lines[border - 1] ?? '').length }
+    editor.vorna.setCursorByOffset({ anchor: position, focus: position })
+    await editor.press('{Enter}new')
+    expect(editor.markdown.split('\n').slice(border, border + 3)).toEqual([lines[border - 1], '  new', lines[border]])
+    expect(editor.disagreement()).toBeNull()
+  })
 
   test('a caret that is out of sight moves one line at a time', async () => {
     const editor = mount(long(0), { caret: '^' })

@@ -131,9 +131,6 @@ export type BusEvents = EditActionEvents & {
   'screenshot-captured': string
   'invalidate-image-cache': Nothing
   'scroll-to-header': string
-  /** Whoever follows a link writes on where it led. */
-  'caret-to-header': string
-  'scroll-to-anchor-element': Element
 
   // Find and replace
   searchValue: { value: string; opt: SearchOption }

@@ -54,29 +54,30 @@ function findHeading({ editor }: Vorna, index: number) {
   return blocks.filter((block) => block.blockName.endsWith('-heading'))[index]
 }
 
-export function putCaretAtHeading(engine: Vorna, index: number): void {
-  const text = findHeading(engine, index)?.firstContentInDescendant()
-  text?.setCursor(text.wordsOffset, text.wordsOffset, true)
+export function scrollToHeading(engine: Vorna, index: number): void {
+  const heading = findHeading(engine, index)
+  if (heading) scrollToBlock(engine, heading)
 }
 
-/** Of the last heading that somebody asked for. */
+type Place = Parameters<NonNullable<Vorna['editor']['scrollPage']>['jumpTo']>[0]
+
+/** At the last block that somebody asked for. */
 let arrival = 0
 
-export function scrollToHeading(engine: Vorna, index: number): void {
+export function scrollToBlock(engine: Vorna, block: Place): void {
   clearTimeout(arrival)
   const page = engine.editor.scrollPage
-  const heading = findHeading(engine, index)
-  if (!page || !heading) return
+  if (!page) return
   // There is nothing to scroll past on the way to a far one.
-  const isFar = !heading.isDrawn
-  if (isFar) page.jumpTo(heading)
-  scrollElementIntoView(engine, heading.domNode, isFar ? 0 : DURATION)
+  const isFar = !block.isDrawn
+  if (isFar) page.jumpTo(block)
+  scrollElementIntoView(engine, block.domNode, isFar ? 0 : DURATION)
   if (isFar) return
   arrival = window.setTimeout(() => {
-    if (!heading.isDrawn) return
+    if (!block.isDrawn) return
     // What came into view on the way, as of a very long text, was not as high as it was estimated.
-    scrollElementIntoView(engine, heading.domNode, 0)
-    page.hold(heading)
+    scrollElementIntoView(engine, block.domNode, 0)
+    page.hold(block)
   }, DURATION + FRAME)
 }
 

@@ -18,7 +18,7 @@ export const useEditorStore = defineStore('editor', () => {
   const edits = createEdits(state, autoSave)
   const opening = createOpening(state, autoSave)
 
-  const { currentFile, tabs, tabIdToIndex, listToc, toc } = state
+  const { currentFile, tabs, tabIdToIndex, listToc, toc, soughtPlace } = state
   const { updateTabIdToIndex, UPDATE_TOC, UPDATE_LINE_ENDING_MENU, flushActiveEditor, pushTabNotification } = state
   const { HANDLE_AUTO_SAVE } = autoSave
   const { LISTEN_FOR_CONTENT_CHANGE, PERSIST_CURSOR, SELECTION_CHANGE, SELECTION_FORMATS, SEARCH } = edits
@@ -28,6 +28,7 @@ export const useEditorStore = defineStore('editor', () => {
     tabIdToIndex,
     listToc,
     toc,
+    soughtPlace,
     updateTabIdToIndex,
     UPDATE_TOC,
     UPDATE_LINE_ENDING_MENU,

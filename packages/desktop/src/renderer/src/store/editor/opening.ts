@@ -9,7 +9,6 @@ import { useLayoutStore } from '../layout'
 import { useMainStore } from '../main'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState } from '../tabs'
-import { createAnchors } from './anchors'
 import type { AutoSave } from './autoSave'
 import type { EditorState } from './state'
 
@@ -29,9 +28,8 @@ export const isUntouched = (tab: OpenDocument): boolean => tab.isSaved && !tab.p
 
 export function createOpening(state: EditorState, { cancelAutoSave, scheduleAutoSave }: AutoSave) {
   const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile } = state
-  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
-
-  const { goToAnchorWhenRead } = createAnchors(state)
+  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification, goToAnchor } =
+    state
 
   const currentIndex = (): number => tabIdToIndex.value.get(currentFile.value?.id ?? '') ?? -1
 
@@ -106,7 +104,7 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
       UPDATE_CURRENT_FILE(tab)
       bus.emit('file-loaded', { id: tab.id, markdown: tab.markdown, cursor: tab.cursor })
       if (replaced) CLOSE_TABS([replaced.id])
-      if (options.anchor) goToAnchorWhenRead(options.anchor)
+      if (options.anchor) goToAnchor(options.anchor)
     } else appendTab(tab)
     notifyMixedLineEndings(tab.id, markdownDocument)
     scheduleAutoSave(tab)
@@ -127,7 +125,7 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     const tab = tabs.value.find((candidate) => candidate.pathname === pathname)
     if (tab) {
       UPDATE_CURRENT_FILE(tab)
-      if (anchor) goToAnchorWhenRead(anchor)
+      if (anchor) goToAnchor(anchor)
       return
     }
     console.error('Cannot find tab with pathname:', pathname)

@@ -8,7 +8,6 @@ import { notification } from '../../services/notification'
 import { zoomPage } from '../../services/pageZoom'
 import { getUniqueId } from '../../util/uniqueId'
 import { usePreferencesStore } from '../preferences'
-import { createAnchors } from './anchors'
 import type { EditorState } from './state'
 
 type ExportOrigin = Pick<ExportRequest, 'title' | 'filename' | 'pathname'>
@@ -17,9 +16,7 @@ type ExportContent = Pick<ExportRequest, 'type'> & Partial<Omit<ExportRequest, k
 /** How far into a document its title is looked for. */
 const TITLE_CANDIDATES = 6
 
-export function createRequests({ currentFile, listToc }: EditorState) {
-  const { goToAnchor } = createAnchors({ currentFile, listToc })
-
+export function createRequests({ currentFile, listToc, goToAnchor }: EditorState) {
   /** The first of the highest headings; nothing beats a heading of level 1. */
   function documentTitle(): string {
     const [first, ...others] = listToc.value.slice(0, TITLE_CANDIDATES)
@@ -49,17 +46,11 @@ export function createRequests({ currentFile, listToc }: EditorState) {
       ipc.send('ov::format-link-click', { data, dirname })
       return
     }
-    const anchor = data.href.slice(1)
-    if (anchor) goToAnchor(anchor)
+    goToAnchor(data.href.slice(1))
   }
 
-  function copyGithubSlug(key: string): void {
-    const heading = listToc.value.find(({ slug }) => slug === key)
-    if (!heading) {
-      console.warn(t('store.editor.tocItemNotFound', { key }))
-      return
-    }
-    desktop.clipboard.writeText(`#${heading.githubSlug}`)
+  function copyGithubSlug(anchor: string): void {
+    desktop.clipboard.writeText(`#${anchor}`)
     notification
       .notify({ title: t('store.editor.anchorLinkCopied'), type: 'primary', time: 2000, showConfirm: false })
       .catch(() => {})

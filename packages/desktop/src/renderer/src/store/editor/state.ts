@@ -18,6 +18,8 @@ export function createEditorState() {
   const tabIdToIndex = shallowRef(new Map<string, number>())
   const listToc = shallowRef<ITocEntry[]>([])
   const toc = shallowRef<Node[]>([])
+  /** Where a link leads that somebody has followed. The view goes there as soon as it has read the document. */
+  const soughtPlace = shallowRef<{ tab: string; anchor: string } | null>(null)
   globalThis.DIRNAME = ''
 
   function updateTabIdToIndex(): void {
@@ -45,6 +47,11 @@ export function createEditorState() {
   function UPDATE_TOC(list?: ITocEntry[] | null): void {
     listToc.value = list ?? []
     toc.value = listToTree(listToc.value)
+  }
+
+  function goToAnchor(anchor: string): void {
+    const tab = currentFile.value?.id
+    if (tab && anchor) soughtPlace.value = { tab, anchor }
   }
 
   /** The editor applies what it has queued, and its commit arrives before this returns. */
@@ -94,6 +101,8 @@ export function createEditorState() {
     tabIdToIndex,
     listToc,
     toc,
+    soughtPlace,
+    goToAnchor,
     updateTabIdToIndex,
     setTabs,
     findTab,

@@ -1,9 +1,8 @@
 /** The document as a page that stands alone: with its style, its table of contents, and what repeats on paper. */
-import { MarkdownToHtml, type Vorna } from 'vorna'
+import { decodeAnchor, MarkdownToHtml, toAnchor, type Vorna } from 'vorna'
 import { EXPORT_PROFILE } from 'vorna/config'
 import { sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
-import { decodeAnchor, toAnchor } from '../../../store/editor/anchors'
 import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
 import headerFooterCss from './headerFooter.css?raw'
