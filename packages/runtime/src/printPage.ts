@@ -14,9 +14,16 @@ import type { FindPicture } from './types'
 
 /** Milliseconds after which pictures and fonts that have not come are left out. */
 const LOADING_LIMIT = 30_000
-/** Milliseconds that a whole library may take. What takes longer has no end. */
-const PRINTING_LIMIT = 300_000
+/** Milliseconds that any page may take. A whole library takes minutes, and what takes longer than that has no end. */
+const PRINTING_LIMIT = 50_000
+const TIME_FOR_LETTER = 0.02
+const TIME_FOR_PICTURE = 1000
+/** Kilobytes of memory for each of the browser's processes, where the system keeps to that. */
+const MEMORY_LIMIT = 8 * 1024 * 1024
 const PREFIX = 'print-'
+
+const patienceFor = (html: string): number =>
+  PRINTING_LIMIT + TIME_FOR_LETTER * html.length + TIME_FOR_PICTURE * (html.split('<img ').length - 1)
 
 /** `folder` is one that the browser can see: some are kept from all but their own. */
 export async function printPage(browser: string, folder: string, html: string, find: FindPicture): Promise<Buffer> {
@@ -24,7 +31,7 @@ export async function printPage(browser: string, folder: string, html: string, f
   try {
     const page = join(own, 'page.html')
     await writeFile(page, html)
-    return await print(browser, own, pathToFileURL(page).href, find)
+    return await print(browser, own, pathToFileURL(page).href, patienceFor(html), find)
   } finally {
     await rm(own, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -39,8 +46,20 @@ export async function clearPrints(folder: string): Promise<void> {
     })
 }
 
-async function print(browser: string, folder: string, address: string, find: FindPicture): Promise<Buffer> {
-  const child = spawn(browser, flags(folder), {
+/** The shell only sets the limit, and becomes the browser. */
+const limited = (program: string, args: string[]): [program: string, args: string[]] =>
+  process.platform === 'linux'
+    ? ['/bin/sh', ['-c', `ulimit -d ${MEMORY_LIMIT}; exec "$0" "$@"`, program, ...args]]
+    : [program, args]
+
+async function print(
+  browser: string,
+  folder: string,
+  address: string,
+  patience: number,
+  find: FindPicture,
+): Promise<Buffer> {
+  const child = spawn(...limited(browser, flags(folder)), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
   })
@@ -55,7 +74,7 @@ async function print(browser: string, folder: string, address: string, find: Fin
     }
   }
   process.once('exit', end)
-  const limit = setTimeout(() => child.kill('SIGKILL'), PRINTING_LIMIT)
+  const limit = setTimeout(() => child.kill('SIGKILL'), patience)
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   try {
     return await printIn(pipe, address, find)

@@ -108,6 +108,10 @@ test.each(['mask', 'clip-path', 'marker-end'])('nor one that stands in the docum
     `<svg>${Array.from({ length: levels }, (_, at) => `<${tag} id="s${at + 1}">${`<path ${property}="url(#s${at})"/>`.repeat(10)}</${tag}>`).join('')}</svg>`
   expect(sanitize(build(9), PREVIEW_PROFILE)).toBe('')
   expect(sanitize(build(2), PREVIEW_PROFILE)).toContain('url(#s1)')
+  // Each level by itself is harmless, and may be far from the next.
+  const parts = build(9).replaceAll(`</${tag}>`, `</${tag}></svg>${'<p>far</p>'.repeat(50)}<svg>`)
+  const cleaned = [...sanitizeInPieces(parts, EXPORT_PROFILE)].join('')
+  expect([cleaned.includes('url('), cleaned.includes('far')]).toEqual([false, true])
 })
 
 test.each(['columns: 2', 'column-count: 2', 'column-width: 1px'])(

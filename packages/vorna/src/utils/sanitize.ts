@@ -173,6 +173,8 @@ const PIECE = 20
 /** The same markup as from `sanitize`, in pieces: for a whole book, whose cleaning gives way in between. */
 export function* sanitizeInPieces(html: string, profile: SanitizerProfile): Generator<string> {
   const body = parsePage(readable(html))
+  // They may draw each other's parts, which no single piece shows.
+  if (isEndlessMarkup(html)) for (const drawing of body.querySelectorAll('svg')) drawing.remove()
   // The parser leaves out the space before the first element.
   yield /^[\r\n\t ]*/.exec(html)?.[0] ?? ''
   while (body.firstChild) {
