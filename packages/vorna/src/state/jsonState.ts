@@ -13,7 +13,7 @@ import type {
 } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { closeComments } from './comments'
+import { closeComments, opensComment } from './comments'
 import { copyOf, copyStates } from './copy'
 import { holdData } from './heldData'
 import type { IDialect } from './layout/parts'
@@ -80,6 +80,18 @@ interface IKnownEdit {
 function editWith(known: IKnownEdit | undefined): typeof applyText {
   return (text, operation) =>
     operation === known?.operation && text === known.before ? known.after : applyText(text, operation)
+}
+
+/** Asked of every block at each key. */
+const OPEN_COMMENTS = new WeakMap<IBlockState, boolean>()
+
+function holdsOpenComment(state: IBlockState): boolean {
+  let isOpen = OPEN_COMMENTS.get(state)
+  if (isOpen === undefined) {
+    isOpen = opensComment(state)
+    OPEN_COMMENTS.set(state, isOpen)
+  }
+  return isOpen
 }
 
 /** Characters that fill the first window and its surroundings. */
@@ -205,7 +217,8 @@ export class JSONState {
     return {
       read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
-      hide: (states) => closeComments(states, (some) => writer.generate(some), false),
+      hide: (states) =>
+        states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some), false) : states,
       // Who has chosen an indent for lists wants it everywhere.
       ownsLists: listIndentation !== 1,
     }
