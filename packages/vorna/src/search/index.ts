@@ -228,7 +228,8 @@ export class Search {
     }
     if (active === this._activeBlock) return
     // The blocks around the active match show that they are at work, as around the caret.
-    this._activeBlock?.blurHandler()
+    // The caret's own block stays at work.
+    if (this._activeBlock !== this.vorna.editor.activeContentBlock) this._activeBlock?.blurHandler()
     active?.focusHandler()
     this._activeBlock = active
   }

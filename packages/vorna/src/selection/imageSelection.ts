@@ -21,7 +21,10 @@ export class ImageSelection {
   attach() {
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
-    eventCenter.attachDOMEvent(document, 'click', () => this._clickBeside())
+    // Menus that lie over the page are no part of it: what is chosen there is meant for the picture.
+    eventCenter.attachDOMEvent(document, 'click', ({ target }) => {
+      if (target instanceof Node && document.body.contains(target)) this._clickBeside()
+    })
   }
 
   get selected(): ISelectedImage | null {

@@ -1,5 +1,6 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { getThemeBackgroundColor } from '../../common/theme'
 import { DEFAULT_STYLE } from './config'
 import { i18n } from './i18n'
 import { notification } from './services/notification'
@@ -10,7 +11,11 @@ import { addThemeStyle } from './themes/inject'
 
 window.orvella = {}
 bootstrapRenderer()
-const themed = addThemeStyle(window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme)
+const theme = window.orvella.initialState?.theme ?? DEFAULT_STYLE.theme
+// Most sheets are read from a file of their own, which can take longer than the first frame.
+const { style } = document.documentElement
+style.background = getThemeBackgroundColor(theme)
+const themed = addThemeStyle(theme).finally(() => style.removeProperty('background'))
 
 /** Every window loads the same page. An editor window shows its document with the first frame, and in its own fonts. */
 async function loadView() {

@@ -6,8 +6,7 @@ import type { Vorna } from '../../vorna'
 /** Toggles an inline format over the selection; over several texts, in each of them on its own. */
 export function format(vorna: Vorna, type: string) {
   const { selection } = vorna.editor
-  // Cells are selected as wholes, without a place in their words.
-  if (selection.type === SelectionType.TABLE && !selection.isLeftForText) return
+  if (selection.type === SelectionType.TABLE && !selection.isLeftForText) return formatCells(vorna, type)
   const live = vorna._liveSelectionRange()
   const stored = vorna._orderedSelectionRange()
   const across = [live, stored].find((range) => range && range.first !== range.last)
@@ -26,6 +25,16 @@ export function format(vorna: Vorna, type: string) {
   if (marker > 0 && range.lastOffset <= marker && !isBeforeWords) return
   range.first.setCursor(Math.max(range.firstOffset, marker), range.lastOffset)
   range.first.format(type)
+}
+
+/** Cells are selected as wholes, and stay so. */
+function formatCells({ editor }: Vorna, type: string) {
+  if (type === 'link' || type === 'image') return
+  for (const { firstChild: content } of editor.selection.table.cells) {
+    if (!(content instanceof Format) || !content.text) continue
+    content.formatRange({ start: 0, end: content.text.length }, type)
+    content.refresh()
+  }
 }
 
 type Across = NonNullable<ReturnType<Vorna['_orderedSelectionRange']>>
