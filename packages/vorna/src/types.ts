@@ -691,7 +691,9 @@ export interface IEngineEvents {
   'vorna-format-picker': [Hide | { reference: Reference; block: Content }]
   'vorna-emoji-picker': [{ reference?: Reference; emojiText: string; block?: Content }]
   'vorna-link-tools': [Hide | { reference: Reference; linkInfo: ILinkInfo; block: Content }]
-  'vorna-footnote-tool': [Hide | { reference: Reference; identifier: string; footnotes: Map<string, Parent> }]
+  'vorna-footnote-tool': [
+    Hide | { reference: Reference; identifier: string; footnotes: Map<string, Parent>; block: Content },
+  ]
   'vorna-image-toolbar': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
   'vorna-transformer': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
   'vorna-image-selector': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]

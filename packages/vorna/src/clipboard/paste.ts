@@ -185,6 +185,7 @@ async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Pr
   const before = range.first.text.slice(0, range.firstOffset)
   const after = range.last.text.slice(range.lastOffset)
   const page = await normalizePastedHTML(source, {
+    hasNotes: range.first.vorna.options.footnote,
     preserveBareUrlLinks: given !== '' && isAddress && !canPlainUrlFallbackAutoLink(text, before, after),
   })
   return page.firstChild && page

@@ -4,6 +4,7 @@ import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
 import { joinedTo, replaceRange, settleText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
+import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
 import type { IPasteContext } from './paste'
@@ -25,7 +26,9 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   const head = anchorBlock.textBetween(0, start)
   const seam = { ...context, head, tail: anchorBlock.textBetween(end, anchorBlock.text.length) }
   const isAtStart = wrapperBlock === scrollPage?.firstChild && !wrapperBlock.is('frontmatter') && seam.head === ''
-  const states = readMarkdown(vorna, markdown, isAtStart)
+  const { jsonState } = vorna.editor
+  jsonState.flush()
+  const states = separateNotes(readMarkdown(vorna, markdown, isAtStart), new Set(listNotes(jsonState.state)))
   const [first, ...others] = states
   if (!first) return
 

@@ -50,7 +50,7 @@ test('a link around blocks is one in each of them', async () => {
 
 test.each([
   [
-    'notes of Word, whose marks lead nowhere',
+    'notes of Word in a document without notes',
     '<p class=MsoNormal>Bees<a style="mso-footnote-id:ftn1" href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fly.</p><div style="mso-element:footnote-list"><div style="mso-element:footnote" id=ftn1><p class=MsoFootnoteText><a href="file:///C:/clip.htm#_ftnref1" name="_ftn1"><span class=MsoFootnoteReference>[1]</span></a> Mostly.</p></div></div>',
     'Bees',
     'Bees[1] fly.\n\n[1] Mostly.\n',
@@ -258,4 +258,18 @@ test('any number of pieces can stand side by side', async () => {
   const many = 130_000
   const page = await normalizePastedHTML(`<p class="MsoTitle">${'a<br>'.repeat(many)}</p>`)
   expect(page.querySelectorAll('h1 > br')).toHaveLength(many - 1)
+})
+
+const NOTE_SOURCES = {
+  Word: '<p class=MsoNormal>Bees<a style="mso-footnote-id:ftn1" href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fly.</p><div style="mso-element:footnote-list"><div style="mso-element:footnote" id=ftn1><p class=MsoFootnoteText><a href="file:///C:/clip.htm#_ftnref1" name="_ftn1"><span class=MsoFootnoteReference>[1]</span></a> Mostly.</p><p>At noon.</p></div></div>',
+  LibreOffice:
+    '<p>Bees<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a> fly.</p><div id="sdfootnote1"><p><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>Mostly.</p><p>At noon.</p></div>',
+  'a page':
+    '<p>Bees<sup><a href="#user-content-fn-1" id="user-content-fnref-1">1</a></sup> fly.</p><section><ol><li id="user-content-fn-1"><p>Mostly. <a href="#user-content-fnref-1">↩</a></p><p>At noon.</p></li></ol></section>',
+}
+test.each(Object.entries(NOTE_SOURCES))('notes of %s stay notes, beside those that are there', async (_, html) => {
+  const editor = mount('More[^1]|\n\n[^1]: Here.', { footnote: true })
+  await paste(editor, { html, text: 'Bees1 fly.' })
+  expect(editor.markdown).toBe('More[^1]Bees[^1-2] fly.\n\n[^1-2]: Mostly.\n\n    At noon.\n\n[^1]: Here.\n')
+  expect(editor.disagreement()).toBeNull()
 })

@@ -12,6 +12,7 @@ import { nextTask } from '../utils/nextTask'
 import { mendOfficeHtml } from './officeHtml'
 import { mapPieces } from './pagePieces'
 import { getPageTitle } from './pageTitle'
+import { mendNotes } from './pastedNotes'
 import { expandTableColspans, normalizeTable, unwrapLayout } from './pastedTables'
 import { mendWebHtml, rename } from './webHtml'
 
@@ -25,16 +26,19 @@ const MAX_TITLES = 20
 interface INormalizeOptions {
   /** A link that shows its own address stays one, although its page has no title. */
   preserveBareUrlLinks?: boolean
+  /** Whether the document knows notes. */
+  hasNotes?: boolean
 }
 
 /** The page stays as it was parsed: to write a long one out and parse it again takes seconds each time. */
 export async function normalizePastedHTML(
   html: string,
-  { preserveBareUrlLinks = false }: INormalizeOptions = {},
+  { preserveBareUrlLinks = false, hasNotes = false }: INormalizeOptions = {},
 ): Promise<HTMLElement> {
   const isLong = html.length > LONG_PAGE
   const source = parsePage(withoutDeepNesting(html))
   if (isLong) await nextTask()
+  if (hasNotes) mendNotes(source)
   mendOfficeHtml(source)
   gatherCode(source)
   for (const table of source.querySelectorAll('table')) writePlainTable(table)

@@ -3,6 +3,7 @@
 import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { giveData } from '../state/heldData'
+import { separateNotes } from '../state/notes'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import { isBalanced } from '../utils'
 import type { Vorna } from '../vorna'
@@ -123,7 +124,7 @@ export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all
       if ('children' in state) walk(state.children)
     }
   }
-  const copy = vorna.getState()
+  const copy = separateNotes(vorna.getState())
   walk(copy)
   const { clipboard, jsonState } = vorna.editor
   return giveData(clipboard.uploads.resolve(jsonState.getMarkdownFromState(copy, true)))

@@ -4,11 +4,28 @@ const PLACEHOLDER = /_VORNA_FN_GUARD_(\d+)_/g
 
 /** Footnotes at the end of a page in the order in which the text refers to them, as numbers that lead there and back. */
 export function transformFootnotes(html: string): string {
-  const { text, definitions } = cutDefinitions(html)
+  const definitions = new Map<string, string>()
+  const text = cutDefinitions(html, definitions)
   if (definitions.size === 0) return html
-  const codes: string[] = []
   const numbers = new Map<string, number>()
-  const guarded = text.replace(CODE, (code) => `_VORNA_FN_GUARD_${codes.push(code) - 1}_`)
+  const refer = (part: string) => numberReferences(part, definitions, numbers)
+  const body = refer(text)
+  if (numbers.size === 0) return body
+  const notes: string[] = []
+  // Those that only other notes refer to join in on the way.
+  for (const [identifier, number] of numbers) {
+    notes.push(`<li id="fn-${number}">${appendBackref(refer(definitions.get(identifier) ?? ''), number)}</li>`)
+  }
+  return `${body.trimEnd()}\n\n<section class="footnotes">\n<ol>\n${notes.join('\n')}\n</ol>\n</section>\n`
+}
+
+function numberReferences(
+  html: string,
+  definitions: ReadonlyMap<string, string>,
+  numbers: Map<string, number>,
+): string {
+  const codes: string[] = []
+  const guarded = html.replace(CODE, (code) => `_VORNA_FN_GUARD_${codes.push(code) - 1}_`)
   // In a tag it belongs to an attribute: the words for a picture or a link's title.
   const referring = guarded.replace(/<[^<>]*>|\[\^([^[\]\s]+)\]/g, (reference, identifier?: string) => {
     if (identifier === undefined || !definitions.has(identifier)) return reference
@@ -16,17 +33,11 @@ export function transformFootnotes(html: string): string {
     numbers.set(identifier, number)
     return `<sup class="footnote-ref"><a href="#fn-${number}" id="fnref-${number}">${number}</a></sup>`
   })
-  const body = referring.replace(PLACEHOLDER, (placeholder, slot: string) => codes[Number(slot)] ?? placeholder)
-  if (numbers.size === 0) return body
-  const notes = [...numbers].map(
-    ([identifier, number]) => `<li id="fn-${number}">${appendBackref(definitions.get(identifier) ?? '', number)}</li>`,
-  )
-  return `${body.trimEnd()}\n\n<section class="footnotes">\n<ol>\n${notes.join('\n')}\n</ol>\n</section>\n`
+  return referring.replace(PLACEHOLDER, (placeholder, slot: string) => codes[Number(slot)] ?? placeholder)
 }
 
 /** Takes the definitions out; the first of each identifier counts. */
-function cutDefinitions(html: string): { text: string; definitions: Map<string, string> } {
-  const definitions = new Map<string, string>()
+function cutDefinitions(html: string, definitions: Map<string, string>): string {
   let text = ''
   let from = 0
   for (const match of html.matchAll(DEFINITION_START)) {
@@ -34,11 +45,15 @@ function cutDefinitions(html: string): { text: string; definitions: Map<string, 
     const [start, identifier = ''] = match
     const contentStart = match.index + start.length
     const contentEnd = endOfDiv(html, contentStart)
-    if (!definitions.has(identifier)) definitions.set(identifier, html.slice(contentStart, contentEnd))
+    const content = html.slice(contentStart, contentEnd)
+    if (!definitions.has(identifier)) {
+      definitions.set(identifier, '')
+      definitions.set(identifier, cutDefinitions(content, definitions))
+    }
     text += html.slice(from, match.index)
     from = contentEnd + (/^<\/div>\s*/.exec(html.slice(contentEnd))?.[0].length ?? 0)
   }
-  return { text: text + html.slice(from), definitions }
+  return text + html.slice(from)
 }
 
 /** A definition can hold elements of the same kind. */

@@ -160,6 +160,10 @@ function usePluginsAddRules(converter: TurndownService): void {
     replacement: (content) => `\n\n${content}`,
   })
   converter.addRule('listItem', { filter: 'li', replacement: listItem })
+  converter.addRule('footnote', {
+    filter: (node) => node.matches('div.footnote-block'),
+    replacement: (content) => `\n\n${content.trim().replace(/\n(?!\n)/g, '\n    ')}\n\n`,
+  })
   converter.addRule('multiplemath', {
     filter: (node) => node.localName === 'pre' && node.classList.contains('multiple-math'),
     replacement: (_content, node) => `\n\n$$\n${node.textContent}\n$$\n\n`,

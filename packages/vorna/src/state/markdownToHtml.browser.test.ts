@@ -29,6 +29,17 @@ test('numbers footnotes as the text refers to them', async () => {
     ['fn-2', 'A. ↩'],
   ])
   expect(notes[1]?.querySelector('p a')?.getAttribute('href')).toBe('#fnref-2')
+  const nested = await render('b[^b] \\[^a]\n\n[^b]: B[^a]\n\n[^a]: A\n\nc[^b]\n\n[^b]: Other', { footnote: true })
+  expect([...nested.querySelectorAll('p, li')].map((text) => text.textContent?.trim())).toEqual([
+    'b1 [^a]',
+    'c2',
+    'B3 ↩',
+    'B3 ↩',
+    'Other ↩',
+    'Other ↩',
+    'A ↩',
+    'A ↩',
+  ])
   const picture = await render('![b [^b]](b.png) [^b]\n\n[^b]: B', { footnote: true })
   expect(picture.querySelector('img')?.alt).toBe('b [^b]')
 })

@@ -11,8 +11,11 @@ import { sanitize, sanitizeInPieces } from '../utils/sanitize'
 import type { Vorna } from '../vorna'
 import { transformFootnotes } from './exportFootnotes'
 import exportStyle from './exportStyle.css?raw'
+import { type IMarkdownToStateOptions, MarkdownToState } from './markdownToState'
+import { separateNotes } from './notes'
 import { CDN_STYLESHEET_LINKS } from './publicStyles'
 import { getHighlightHtml } from './renderMarkdown'
+import { ExportMarkdown } from './stateToMarkdown'
 
 const debug = namespace('markdownToHtml:')
 
@@ -43,7 +46,8 @@ export class MarkdownToHtml {
     } = this.vorna?.options ?? {}
     await Promise.all([loadGrammars(this.markdown), math && loadTypesetter()])
     const dialect = { footnote, superSubScript, isGitlabCompatibilityEnabled, math }
-    const rendered = await joinInTurns(getHighlightHtml(this.markdown, dialect))
+    const markdown = footnote ? withSeparateNotes(this.markdown, dialect) : this.markdown
+    const rendered = await joinInTurns(getHighlightHtml(markdown, dialect))
     const pieces = sanitizeInPieces(footnote ? transformFootnotes(rendered) : rendered, EXPORT_PROFILE)
     const html = await joinInTurns(pieces)
 
@@ -106,6 +110,14 @@ export class MarkdownToHtml {
       }
     }
   }
+}
+
+/** A page knows one note of a name. */
+function withSeparateNotes(markdown: string, dialect: Partial<IMarkdownToStateOptions>): string {
+  const names = Array.from(markdown.matchAll(/^[ \t>]*\[\^([^\]\s]+)\]:/gm), ([, name]) => name)
+  if (new Set(names).size === names.length) return markdown
+  const states = new MarkdownToState({ ...dialect, frontMatter: false }).generate(markdown)
+  return new ExportMarkdown().generate(separateNotes(states))
 }
 
 /** Milliseconds of work that nobody notices while writing. */

@@ -1,3 +1,4 @@
+import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { h } from '../inlineRenderer/elements'
@@ -18,6 +19,7 @@ export class FootnoteTool extends BaseFloat {
 
   private _identifier = ''
   private _footnotes: ReadonlyMap<string, Parent> = new Map()
+  private _block: Content | null = null
   private _timer: ReturnType<typeof setTimeout> | undefined
   private _text = h('span', ['text'], [])
   private _button = h('button', ['btn'], [], { type: 'button' })
@@ -43,9 +45,10 @@ export class FootnoteTool extends BaseFloat {
         this._timer = setTimeout(() => this.hide(), HIDE_DELAY)
         return
       }
-      const { reference, identifier, footnotes } = event
+      const { reference, identifier, footnotes, block } = event
       this._identifier = identifier
       this._footnotes = footnotes
+      this._block = block
       // The click that asks for the bar has yet to reach the page, and would close it.
       this._timer = setTimeout(() => {
         this._render()
@@ -72,9 +75,11 @@ export class FootnoteTool extends BaseFloat {
   }
 
   private _goTo(footnote: Parent) {
-    if (!footnote.outMostBlock) return
-    footnote.firstContentInDescendant()?.setCursor(0, 0, true)
-    footnote.domNode.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    const text = footnote.outMostBlock && footnote.firstContentInDescendant()
+    if (!text) return
+    if (footnote.is('footnote')) footnote.origin = this._block
+    this.vorna.editor.scrollPage?.jumpTo(text)
+    text.setCursor(0, 0, true)
   }
 
   private _createDefinition() {

@@ -264,6 +264,19 @@ it.each([
   expect(shown()).toEqual([])
 })
 
+it('leads to the nearest of two footnotes, and back to where one came from', async () => {
+  const editor = mount('a[^1]\n\n[^1]: One.\n\nb[^1] c\n\n[^1]: Two.', { footnote: true })
+  const references = editor.vorna.domNode.querySelectorAll<HTMLElement>('.vn-inline-footnote-identifier')
+  await userEvent.click(references[1] ?? document.body)
+  await waitForTool('vn-footnote-tool')
+  await click('.vn-footnote-tool .btn')
+  await editor.press('x')
+  expect(editor.marked()).toContain('[^1]: x|Two.')
+  await userEvent.click(editor.vorna.domNode.querySelectorAll('.vn-footnote-backlink')[1] ?? document.body)
+  await editor.press('y')
+  expect(editor.marked()).toContain('b[^1]y| c')
+})
+
 it('leads by keys alone from a reference to its footnote', async () => {
   const editor = mount('|x[^a]\n\n[^a]: The note.', { footnote: true })
   await editor.press('{Escape}{Tab}{Enter}')

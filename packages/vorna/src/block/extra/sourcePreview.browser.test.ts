@@ -29,7 +29,11 @@ test('a click on a formula takes the keys from a selected image', async () => {
 
 test.each([
   ['in selected HTML opens its source', '.vn-html-preview', 'a[^1]\n\ny<p>b</p>\n\n[^1]: c\n'],
-  ['on the way back from a note leaves the selection', '.vn-footnote-backlink', 'a[^1]y\n'],
+  [
+    'on the way back from a note leads behind its reference',
+    '.vn-footnote-backlink',
+    'a[^1]y\n\n<p>b</p>\n\n[^1]: c\n',
+  ],
 ])('a click %s, where the next letter goes', async (_, clicked, expected) => {
   const { vorna } = mount('a[^1]\n\n<p>b</p>\n\n[^1]: c\n', { footnote: true })
   vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(5, 5)

@@ -2,6 +2,7 @@ import { CLASS_NAMES } from '../../config'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Vorna } from '../../vorna'
+import type { Content } from '../base/content'
 import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
@@ -13,6 +14,8 @@ export class Footnote extends LongContainer {
     return new Footnote(vorna, state)
   }
 
+  /** The text whose reference was followed here. */
+  origin: Content | null = null
   readonly meta: Readonly<IFootnoteState['meta']>
 
   constructor(vorna: Vorna, state: IFootnoteState) {
@@ -47,20 +50,22 @@ export class Footnote extends LongContainer {
     return element
   }
 
-  /** To the first one in the document, which may have no element yet. */
+  /** To where the reader came from, or else to the first one in the document, which may have no element yet. */
   #showReference() {
-    const { identifier } = this.meta
-    const { scrollPage, jsonState } = this
+    const mark = `[^${this.meta.identifier}]`
+    const { scrollPage, jsonState, origin } = this
     jsonState.flush()
-    for (const path of textsWith(`[^${identifier}]`, jsonState.state)) {
-      const content = scrollPage?.queryBlock(path)
-      if (!scrollPage || !content) return
+    if (!scrollPage) return
+    const contents = [...textsWith(mark, jsonState.state)].map((path) => scrollPage.queryBlock(path))
+    for (const content of [origin?.outMostBlock ? origin : null, ...contents]) {
+      if (!content?.isContent()) continue
       scrollPage.reveal(content)
-      const reference = content.domNode.querySelector(`#${CSS.escape(`noteref-${identifier}`)}`)
+      const reference = content.domNode.querySelector(`#${CSS.escape(`noteref-${this.meta.identifier}`)}`)
       if (!reference) continue
-      // Gliding over far text would stop where its real height shows.
-      if (Math.abs(reference.getBoundingClientRect().top) > 2 * innerHeight) scrollPage.jumpTo(content)
-      reference.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+      const { top } = reference.getBoundingClientRect()
+      if (top < 0 || top > innerHeight) scrollPage.jumpTo(content)
+      const end = content.text.indexOf(mark) + mark.length
+      content.setCursor(end, end, true)
       return
     }
   }

@@ -74,6 +74,13 @@ export function footnoteExtension(): MarkedExtension {
           return `<div class="footnote-block" data-identifier="${escapeHTML(String(identifier))}">${body}</div>\n`
         },
       },
+      {
+        // Otherwise it would look like a reference in the HTML.
+        name: 'escapedFootnote',
+        level: 'inline',
+        tokenizer: (src) => (src.startsWith('\\[^') ? { type: 'escapedFootnote', raw: '\\[' } : undefined),
+        renderer: () => '&#91;',
+      },
     ],
   }
 }

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { MarkdownToState } from './markdownToState'
+import { separateNotes } from './notes'
+import { ExportMarkdown } from './stateToMarkdown'
+
+const rename = (markdown: string, taken: readonly string[] = []) =>
+  new ExportMarkdown().generate(
+    separateNotes(new MarkdownToState({ footnote: true }).generate(markdown), new Set(taken)),
+  )
+
+const CHAPTERS = `One[^1] and[^2].
+
+[^1]: See[^2].
+
+[^2]: Two.
+
+Other[^1] \`[^1]\` \\[^1] again[^2].
+
+[^2]: Second, as in[^1].
+
+[^1]: First.
+
+Last[^1].
+`
+
+test('notes of one name in joined chapters each keep their references', () => {
+  expect(rename(CHAPTERS)).toBe(`One[^1] and[^2].
+
+[^1]: See[^2].
+
+[^2]: Two.
+
+Other[^1-2] \`[^1]\` \\[^1] again[^2-2].
+
+[^2-2]: Second, as in[^1-2].
+
+[^1-2]: First.
+
+Last[^1-2].
+`)
+})
+
+test('notes take free names beside those that are there', () => {
+  expect(rename('a[^1] b[^1-2] c[^3]\n\n[^1]: A\n\n[^1-2]: B\n', ['1', '3'])).toBe(
+    'a[^1-3] b[^1-2] c[^3]\n\n[^1-3]: A\n\n[^1-2]: B\n',
+  )
+})
