@@ -71,6 +71,15 @@ it('prints on the chosen paper, and tells success once the file is there', async
   expect(readFileSync(at('b.PDF'), 'utf8')).toContain('@page{size:297mm 210mm;}')
 })
 
+it('never takes the place of the document itself', async () => {
+  installPandoc()
+  writeFileSync(at('letter.md'), 'mine')
+  answers.save.push(at('letter.md'))
+  await send({ type: 'docx', content: 'text', pathname: at('letter.md') })
+  expect(readFileSync(at('letter.md'), 'utf8')).toBe('mine')
+  expect(win.sent).toMatchObject([['ov::show-notification', { title: 'Export failure', type: 'error' }]])
+})
+
 it('prints the contents with the numbers of the pages that the first print tells', async () => {
   const objects = [
     '<</Type /Pages\n/Kids [7 0 R 4 0 R]>>',

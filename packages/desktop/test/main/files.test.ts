@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { runtime } from '../../src/main/runtime'
 import { registerFsHandlers, registerPathHandlers } from '../../src/main/services/files'
@@ -70,8 +72,42 @@ describe('files for the pages', () => {
     symlinkSync('x', at('folder', 'link'))
     await ask('ov::fs::move', at('folder'), join(elsewhere, 'folder'))
     expect([existsSync(at('folder')), readFileSync(join(elsewhere, 'folder', 'link'), 'utf8')]).toEqual([false, 'x'])
+    expect(readdirSync(elsewhere)).toEqual(['folder'])
     rmSync(elsewhere, { recursive: true })
   })
+
+  it.runIf(existsSync('/dev/shm'))(
+    'lose nothing that another program writes while they go to another disk',
+    async () => {
+      const elsewhere = mkdtempSync('/dev/shm/folivane-files-')
+      const old = Array.from({ length: 100 }, (_, number) => `${number}`)
+      for (const name of old) writeFileSync(at('folder', name), 'old')
+      const target = join(elsewhere, 'folder')
+      const written: string[] = []
+      const write = (name: string) => {
+        try {
+          writeFileSync(at('folder', name), 'new')
+          written.push(name)
+        } catch {
+          // The folder has gone already.
+        }
+      }
+      let isMoving = true
+      const moved = (ask('ov::fs::move', at('folder'), target) as Promise<void>).finally(() => (isMoving = false))
+      while (isMoving) {
+        // While it is copied, and while what was copied goes.
+        if (written.length === 0 && readdirSync(elsewhere).length > 0) write('early')
+        if (existsSync(target)) write(`late-${written.length}`)
+        await nextTurn()
+      }
+      await moved
+      const isThere = (name: string) => existsSync(at('folder', name)) || existsSync(join(target, name))
+      expect(written).toContain('early')
+      expect([...old, ...written].filter((name) => !isThere(name))).toEqual([])
+      expect(existsSync(join(target, 'early'))).toBe(true)
+      rmSync(elsewhere, { recursive: true })
+    },
+  )
 
   it('write into missing folders only where that was asked for', async () => {
     await expect(ask('ov::fs::write-file', at('no', 'x'), 'x')).rejects.toThrow('ENOENT')

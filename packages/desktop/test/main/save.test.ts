@@ -101,6 +101,16 @@ describe('a document without a path', () => {
   })
 })
 
+it('leads to the export where a name asks for it, and writes no false Word document', async () => {
+  for (const answer of [1, 0]) {
+    answers.save.push(at('Bob.DOCX'))
+    answers.message.push(answer)
+    await send('ov::response-file-save-as', request({ pathname: at('a.md') }))
+  }
+  expect(existsSync(at('Bob.DOCX'))).toBe(false)
+  expect(win.sent).toEqual([['ov::show-export-dialog', 'docx']])
+})
+
 describe('a document with a path', () => {
   it('is answered in the order of its saves', async () => {
     const pathname = at('a.md')

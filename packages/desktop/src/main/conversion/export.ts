@@ -1,7 +1,7 @@
 /** The exports of a page: where they go, and who writes them. */
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { basename, dirname, join, parse } from 'node:path'
+import { basename, dirname, join, parse, resolve } from 'node:path'
 import { escape as escapeHtml, zip } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
@@ -14,7 +14,9 @@ import { t } from '../i18n'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { isSamePathSync } from '../services/files'
 import { tellFailure } from '../tellFailure'
+import { openFilesOf } from '../watcher'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { ExportPictures, type PlacedPicture } from './exportPictures'
 import { finishOfficeFile } from './officeFile'
@@ -69,6 +71,12 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   }
   const filePath = await askForTarget(win, request, format)
   if (!filePath) return
+  const documents = [request.pathname, ...(openFilesOf(win)?.paths ?? [])]
+  if (documents.some((path) => isSamePathSync(path, resolve(filePath)))) {
+    const refusal = new Error(t('dialog.exportOntoDocument', { name: basename(filePath) }))
+    tellFailure(win, t('dialog.exportFailure'), refusal)
+    return
+  }
   const work = write(win, { ...request, content }, format, filePath)
   letFinish(work)
   await work

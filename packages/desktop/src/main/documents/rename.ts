@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
 import { isDirectory2 } from '../filesystem'
+import { moveEntry } from '../filesystem/move'
 import { t } from '../i18n'
 import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
@@ -36,7 +36,7 @@ async function changePath(win: Win, id: string, from: string, to: string): Promi
   try {
     await movePath(win, from, to, async () => {
       if (isDirectory2(to)) throw new Error(`"${to}" is a folder.`)
-      await rename(from, to)
+      await moveEntry(from, to, true)
       // Before the answer to any later save.
       push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
     })

@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import type { SaveOptions, Win } from 'runtime'
+import pandocFormats from '../../common/data/pandoc.json'
+import type { ExportType } from '../../common/records'
 import { t } from '../i18n'
+import { push } from '../ipc'
 import { runtime } from '../runtime'
 
 /** A document without extension would not be found again among the documents. */
@@ -18,11 +21,15 @@ export const confirmReplacement = (win: Win, path: string): Promise<boolean> =>
 export const confirmLoss = (win: Win, path: string): Promise<boolean> =>
   inTurn(win, () => confirm(win, t('dialog.replaceChanged', { filename: basename(path) })))
 
-async function confirm(win: Win, message: string): Promise<boolean> {
+/** Markdown under the name of a Word document would be a false one. */
+const confirmExport = (win: Win, path: string): Promise<boolean> =>
+  confirm(win, t('dialog.exportInstead', { name: basename(path) }), t('menu.file.export'))
+
+async function confirm(win: Win, message: string, action = t('dialog.replace')): Promise<boolean> {
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
     message,
-    buttons: [t('dialog.replace'), t('dialog.cancel')],
+    buttons: [action, t('dialog.cancel')],
     defaultId: 1,
     cancelId: 1,
   })
@@ -49,6 +56,11 @@ async function choosePath(win: Win, options: SaveOptions): Promise<string> {
   const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, options)
   if (!chosen) return ''
   const path = completeName(chosen)
+  const format = pandocFormats.exportTypes.find(({ extension }) => path.toLowerCase().endsWith(extension))
+  if (format) {
+    if (await confirmExport(win, path)) push(win, 'ov::show-export-dialog', format.type as ExportType)
+    return ''
+  }
   // The dialog has asked about the name that was typed, not about the one with ".md".
   const isUnconfirmed = path !== resolve(chosen) && existsSync(path)
   return isUnconfirmed && !(await confirmReplacement(win, path)) ? '' : path

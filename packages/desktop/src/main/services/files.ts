@@ -3,11 +3,12 @@
  * on any error; everything else rejects with the system's message. Documents have channels of their own.
  */
 import { lstatSync, type Stats, statSync } from 'node:fs'
-import { access, cp, lstat, mkdir, readdir, readFile, rename, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { access, cp, lstat, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative } from 'node:path'
 import type { FileStat } from '../../common/records'
 import { movePath } from '../documents/fileTurns'
 import { isDirectory, isFile, isImageFile } from '../filesystem'
+import { moveEntry } from '../filesystem/move'
 import { answerSync, handleMessage } from '../ipc'
 
 const serializeStat = (status: Stats): FileStat => ({
@@ -49,25 +50,7 @@ async function move(source: string, target: string): Promise<void> {
   if (isOccupied) throw Object.assign(new Error(`EEXIST: file already exists, ${target}`), { code: 'EEXIST' })
   await lstat(source)
   await mkdir(dirname(target), { recursive: true })
-  try {
-    await rename(source, target)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await moveByCopy(source, target)
-  }
-}
-
-/** Between file systems: the source goes only after the copy is complete. */
-async function moveByCopy(source: string, target: string): Promise<void> {
-  try {
-    // A link inside a folder would else lead to where the folder was.
-    const asItIs = { preserveTimestamps: true, verbatimSymlinks: true }
-    await cp(source, target, { recursive: true, force: false, errorOnExist: true, ...asItIs })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(target, { recursive: true, force: true })
-    throw error
-  }
-  await rm(source, { recursive: true })
+  await moveEntry(source, target)
 }
 
 function isExecutable(path: string): boolean {

@@ -3,8 +3,11 @@ import { relative } from 'node:path'
 import picomatch from 'picomatch'
 import { hasMarkdownExtension } from '../../common/filesystem'
 
-/** Folders of packages and archives that look like folders hold no documents, only a great many files. */
-const NEVER_WATCHED = /(?:^|[\\/])node_modules|.\.asar/s
+/**
+ * Folders of packages and archives that look like folders hold no documents, only a great many files. What is moved
+ * from another disk is no document yet.
+ */
+const NEVER_WATCHED = /(?:^|[\\/])(?:node_modules|\.folivane-move-)|.\.asar/s
 
 /**
  * The question that the watching library asks for each path it meets, at first without knowing what
