@@ -10,7 +10,11 @@ import type { IOrderedRange, Vorna } from '../vorna'
 import { type Decision, insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
 import { criticStartingAt, findCriticAt, normalizeInitials, type ReviewScope, summarizeCritics } from './marks'
 
-const tokensOf = ({ vorna: { options }, text }: Content): IInlineToken[] => tokenizer(text, { options })
+const readerOf =
+  ({ vorna: { options } }: Content) =>
+  (text: string): IInlineToken[] =>
+    tokenizer(text, { options })
+const tokensOf = (content: Content) => readerOf(content)(content.text)
 
 /** The live selection; a trip into a menu or a dialog leaves the stored one. */
 const selectedRange = (vorna: Vorna): IOrderedRange | null =>
@@ -96,7 +100,7 @@ export function resolveCriticInBlock(content: Content, start: number, decision: 
 
 function decide(content: Format, mark: ICriticToken, decision: Decision) {
   content.vorna.editor.history.asOneStep(() => {
-    const { text, caret } = resolveCritic(content.text, mark, decision, tokensOf(content))
+    const { text, caret } = resolveCritic(content.text, mark, decision, readerOf(content))
     content.text = text
     content.setCursor(caret, caret, true)
     settle(content, decision)
@@ -108,7 +112,7 @@ export function resolveAllInDocument(vorna: Vorna, decision: Decision, scope: Re
   const changed: Format[] = []
   vorna.editor.history.asOneStep(() => {
     for (const content of markedContents(vorna)) {
-      const text = resolveAllCritics(content.text, decision, scope, tokensOf(content))
+      const text = resolveAllCritics(content.text, decision, scope, tokensOf(content), readerOf(content))
       if (text === content.text) continue
       changed.push(content)
       content.text = text

@@ -7,7 +7,7 @@ const decideFirst = (text: string, decision: 'accept' | 'reject') => {
   const tokens = tokenizer(text)
   const mark = criticStartingAt(tokens, text.indexOf('{'))
   if (!mark) throw new Error(`No mark in ${text}`)
-  const { text: result, caret } = resolveCritic(text, mark, decision, tokens)
+  const { text: result, caret } = resolveCritic(text, mark, decision)
   return `${result.slice(0, caret)}|${result.slice(caret)}`
 }
 
@@ -22,10 +22,17 @@ test.each([
   // Nothing is left of a format.
   ['a **{--b--}{>>AB<<}** c', 'a| c', 'a **b|** c'],
   ['a ~~*{--b--}*~~.', 'a|.', 'a ~~*b|*~~.'],
-  ['a **{--b--} c**', 'a **|c**', 'a **b| c**'],
-  ['a **b {--c--}** d', 'a **b|** d', 'a **b c|** d'],
+  ['a **{--b--} c**', 'a| **c**', 'a **b| c**'],
+  ['a **b {--c--}** d', 'a **b**| d', 'a **b c|** d'],
   ['a {--b--}**c**', 'a |**c**', 'a b|**c**'],
   ['a {--**b**--}{>>AB<<} c', 'a| c', 'a **b**| c'],
+  // Beside a format whose edge holds a mark
+  [
+    'The {--really --}{>>AB<<}**{~~old~>new~~}{>>AB<<} ferry** left',
+    'The |**{~~old~>new~~}{>>AB<<} ferry** left',
+    'The really |**{~~old~>new~~}{>>AB<<} ferry** left',
+  ],
+  ['One **bold {--word--}{>>AB<<}** more', 'One **bold**| more', 'One **bold word|** more'],
   // Inside a word the mark keeps its format from being one.
   ['no**{--x--}{>>AB<<}**w', 'no|w', 'no**x|**w'],
   ['a\\*{--x--}*b', 'a\\*|*b', 'a\\*x|*b'],
@@ -71,6 +78,8 @@ test.each([
   // It takes in the whole of a format that it would tear.
   ['a ~~b [c~~ d] e', 'a {==~~b c~~ d==}{>>AB: |<<} e'],
   ['a [b **c] *d*** e', 'a {==b **c *d***==}{>>AB: |<<} e'],
+  // What has been commented on comes back with all its blanks.
+  ['Bonjour []!', 'Bonjour{>>AB: |<<} !'],
   ['**b[ol]d** [a](http://xy)', '**b{==ol==}{>>AB: |<<}d** [a](http://xy)'],
 ])('a comment on %s', (marked, result) => {
   const start = marked.indexOf('[')

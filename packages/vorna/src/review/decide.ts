@@ -1,19 +1,10 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
-import { syntaxOf, tokensAround } from '../block/base/formatText'
+import { type IReadText, spliced, typedOver } from '../block/base/changeText'
+import { tokensAround } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
-import {
-  body,
-  collectCritics,
-  criticTarget,
-  inScope,
-  isAttribution,
-  newSide,
-  type ReviewScope,
-  span,
-  within,
-} from './marks'
+import { body, collectCritics, criticTarget, inScope, isAttribution, newSide, type ReviewScope, span } from './marks'
 
 export type Decision = 'accept' | 'reject'
 
@@ -53,115 +44,100 @@ export function join(before: string, after: string): [before: string, after: str
   return [before, after]
 }
 
-const OPENING = /(?:^|[\s(}])(?:\*{1,3}|_{1,3}|~~)$/
-const CLOSING = /^(?:\*{1,3}|_{1,3}|~~)(?:$|[\s.,;:!?)\]{])/
-
-/** Emphasis neither begins nor ends with a space. Only accepted text is changed for it: rejecting gives back what was. */
-function joinDecided(decision: Decision, gone: string, ...sides: [before: string, after: string]) {
-  if (decision === 'reject') return join(...sides)
-  const [before, after] = withoutHiddenFormat(gone, ...sides)
-  if (after.startsWith(' ') && OPENING.test(before)) return [before, after.slice(1)] as const
-  if (before.endsWith(' ') && CLOSING.test(after)) return [before.slice(0, -1), after] as const
-  return join(before, after)
-}
-
 /**
- * The formats of which nothing is left, and whose markers would stand in the text. Only accepting takes them along:
- * who rejects gets back what was written.
+ * Decides a mark, or the one that an author tag signs. Accepted is what the same edit makes of the text without the
+ * mark, which may hide a format that it lies in: "no**{--x--}**w".
  */
-function emptiedFormats(tokens: readonly IInlineToken[], removed: readonly IRange[]): IRange[] {
-  const isGone = (token: IInlineToken): boolean =>
-    removed.some(({ start, end }) => within(token.range.start, token.range.end, { start, end })) || isEmptied(token)
-  const isEmptied = (token: IInlineToken): boolean => {
-    const children = ('children' in token && token.children) || []
-    const isWhole = children.at(-1)?.range.end === syntaxOf(token)[1]?.start
-    return token.type !== 'critic' && children.length > 0 && isWhole && children.every(isGone)
-  }
-  return tokens.flatMap((token) => {
-    // Formats in what goes go with it.
-    if (removed.some((range) => within(token.range.start, token.range.end, range))) return []
-    if (isEmptied(token)) return [token.range]
-    return 'children' in token && token.children ? emptiedFormats(token.children, removed) : []
-  })
-}
-
-/** Inside a word a mark hides the format that holds nothing else: "no**{--x--}**w" shows it only without the mark. */
-function withoutHiddenFormat(gone: string, before: string, after: string): [before: string, after: string] {
-  const isHidden = gone !== '' && /[*~]$/.test(before) && after.startsWith(before.slice(-1))
-  if (!isHidden) return [before, after]
-  const removed = { start: before.length, end: before.length + gone.length }
-  const [format = removed] = emptiedFormats(tokenizer(before + gone + after), [removed])
-  return [before.slice(0, format.start), after.slice(format.end - removed.end)]
-}
-
-/** Decides a mark, or the one that an author tag signs. The tokens are those of the text. */
 export function resolveCritic(
   text: string,
   mark: ICriticToken,
   decision: Decision,
-  tokens: readonly IInlineToken[],
+  read: IReadText['read'] = tokenizer,
 ): IPlacedText {
   const target = criticTarget(mark)
   const kept = outcome(target, decision)
-  const whole = span(target)
-  const [format] = decision === 'accept' && !kept ? emptiedFormats(tokens, [whole]) : []
-  const { start, end } = format ?? whole
-  const sides: [string, string] = [text.slice(0, start), text.slice(end)]
-  const [before, after] = kept ? sides : joinDecided(decision, format ? '' : (target.content ?? ''), ...sides)
-  return { text: before + kept + after, caret: before.length + kept.length }
+  const { text: decided, start, end } = edited(text, target, decision, read)
+  if (kept) return { text: decided, caret: end }
+  const [before, after] = join(decided.slice(0, start), decided.slice(end))
+  return { text: before + after, caret: before.length }
 }
 
-/** What goes when a mark is decided: all of it, or what stands around the part that is kept. */
-function removedRanges(mark: ICriticToken, decision: Decision): IRange[] {
-  const whole = span(mark)
-  const kept = keptRange(mark, decision)
-  if (!kept || kept.start === kept.end) return [whole]
-  return [
-    { start: whole.start, end: kept.start },
-    { start: kept.end, end: whole.end },
-  ]
+function edited(text: string, mark: ICriticToken, decision: Decision, read: IReadText['read']) {
+  const isEdit = decision === 'accept' && (mark.kind === 'deletion' || mark.kind === 'substitution')
+  const original = spliced(text, span(mark), isEdit ? mark.content : outcome(mark, decision))
+  return isEdit ? typedOver({ text: original.text, read }, original, outcome(mark, decision)) : original
 }
 
-/** Those in a substitution's new text too: they would stand in the text that is accepted. */
-const allCritics = (tokens: readonly IInlineToken[]): ICriticToken[] =>
-  collectCritics(tokens).flatMap((mark) => [mark, ...allCritics(mark.newChildren ?? [])])
+/** In their order, those in a substitution's new text too: they would stand in the text that is accepted. */
+const marksIn = (tokens: readonly IInlineToken[]): ICriticToken[] =>
+  collectCritics(tokens)
+    .filter((mark) => !isAttribution(mark))
+    .flatMap((mark) => [mark, ...marksIn(mark.newChildren ?? [])])
+    .toSorted((a, b) => a.range.start - b.range.start)
 
-/**
- * Decides every mark of a scope, from the last to the first. Marks may lie inside others: what goes with the outer
- * one is not looked at.
- */
+/** Decides every mark of a scope. */
 export function resolveAllCritics(
   text: string,
   decision: Decision,
   scope: ReviewScope,
   tokens: readonly IInlineToken[],
+  read: IReadText['read'] = tokenizer,
 ): string {
-  const marks = allCritics(tokens).filter((mark) => !isAttribution(mark) && inScope(mark.kind, scope))
-  const ranges = marks.flatMap((mark) => removedRanges(mark, decision))
-  const formats = decision === 'accept' ? emptiedFormats(tokens, ranges) : []
-  const removed = [...ranges, ...formats].sort((a, b) => a.start - b.start || b.end - a.end)
-  /** What stood where nothing is left, by its place. */
-  const emptied = new Map([
-    ...marks
-      .filter((mark) => outcome(mark, decision) === '')
-      .map(({ range, content = '' }) => [range.start, content] as const),
-    ...formats.map(({ start }) => [start, ''] as const),
-  ])
-  let at = 0
-  const outermost = removed.filter(({ end }) => {
-    const isInside = end <= at
-    at = Math.max(at, end)
-    return !isInside
-  })
+  const isMeant = (mark: ICriticToken) => inScope(mark.kind, scope)
+  const marks = marksIn(tokens)
+  return decision === 'reject' ? rejectAll(text, marks.filter(isMeant)) : acceptAll(text, marks, isMeant, read)
+}
 
+/** Accepts the marks that reach into a text between so many characters at its start and at its end. */
+export function acceptBetween(text: string, before: number, after: number, read: IReadText['read']): string {
+  const isMeant = (mark: ICriticToken) => mark.range.start < text.length - after && before < span(mark).end
+  return acceptAll(text, marksIn(read(text)), isMeant, read)
+}
+
+/** From the last to the first, and so what stands in a mark before the mark itself: those before keep their numbers. */
+function acceptAll(
+  text: string,
+  marks: readonly ICriticToken[],
+  isMeant: (mark: ICriticToken) => boolean,
+  read: IReadText['read'],
+): string {
+  const numbers = marks.flatMap((mark, number) => (isMeant(mark) ? number : []))
+  let [left, open] = [text, marks]
+  for (const number of numbers.toReversed()) {
+    const mark = open[number]
+    if (!mark) continue
+    left = resolveCritic(left, mark, 'accept', read).text
+    open = marksIn(read(left))
+  }
+  return left
+}
+
+/** The same in one go, as each key asks for it while suggesting: nothing but marks leaves the text. */
+function rejectAll(text: string, marks: readonly ICriticToken[]): string {
+  const cuts = marks.flatMap((mark) => {
+    const whole = span(mark)
+    const kept = outcome(mark, 'reject') ? body(mark) : null
+    if (!kept) return [{ ...whole, isEmpty: true }]
+    return [
+      { start: whole.start, end: kept.start, isEmpty: false },
+      { start: kept.end, end: whole.end, isEmpty: false },
+    ]
+  })
+  let at = 0
+  const outermost = cuts
+    .toSorted((a, b) => a.start - b.start || b.end - a.end)
+    .filter(({ end }) => {
+      const isInside = end <= at
+      at = Math.max(at, end)
+      return !isInside
+    })
   let after = ''
   let rest = text.length
-  for (const { start, end } of outermost.reverse()) {
+  for (const { start, end, isEmpty } of outermost.toReversed()) {
     after = text.slice(end, rest) + after
     rest = start
-    const gone = emptied.get(start)
-    if (gone === undefined) continue
-    const [before, joined] = joinDecided(decision, gone, text.slice(0, start), after)
+    if (!isEmpty) continue
+    const [before, joined] = join(text.slice(0, start), after)
     rest = before.length
     after = joined
   }
@@ -215,6 +191,8 @@ export function insertCriticComment(
   } else {
     const isCaret = lo === hi
     hi = markupAround(tokens, hi)?.end ?? hi
+    // Once it is resolved, one of two blanks would go with it, and that of "Bonjour !".
+    if (isCaret && join(text.slice(0, hi), text.slice(hi) || 'x')[0].length < hi) hi--
     lo = isCaret ? hi : (markupAround(tokens, lo)?.start ?? lo)
     ;[lo, hi] = withWholeFormats(tokens, lo, hi)
   }

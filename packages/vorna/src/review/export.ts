@@ -113,7 +113,8 @@ export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all
     const text = given.includes('\\ ') ? keepBackslashes(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
-    if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
+    if (mode === 'accept-all')
+      return resolveAllCritics(text, 'accept', 'all', tokens, (source) => tokenizer(source, { options }))
     const converted = criticToPandoc(text, tokens, commentId)
     commentId = converted.nextCommentId
     return converted.text

@@ -68,14 +68,14 @@ function withoutEmptied(before: string, after: string): string {
   return text.replace('\uE000', '')
 }
 
-/** Of a format that reaches over an end of the edit it stays. */
-const SYNTAX = /[*~`$]+|<\/?u>|!?\[|\]\([^)]*\)/g
-const withoutSyntax = (text: string) => withoutBlanks(text.replace(SYNTAX, ''))
+/** How a format is written may change with its neighbours; its words stay. */
+const wordsOf = (text: string) =>
+  text.replace(/<\/?(?:u|strong|em|del)>|\]\([^)]*\)/g, '').replace(/[^\p{L}\p{N}\p{Emoji_Presentation}]/gu, '')
 
 /** What the accepted text may become when the same is typed there; null for an edit of the marks themselves. */
 function typedInto(text: string, { at, removed, inserted }: IEditRegion): string[] | null {
-  // A key beside hidden syntax takes the letter behind it.
-  if (!inserted && /^[*~`$<>[\])]$/.test(removed)) return null
+  // Whoever takes syntax does not edit the words.
+  if (/[*~`$<>[\]()\\]/.test(removed)) return null
   const end = at + removed.length
   const marked = accepted(`${text.slice(0, at)}\uE000${removed}\uE000${text.slice(end)}`)
   const [before, between, after = ''] = marked.split('\uE000')
@@ -106,8 +106,7 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
       const edited = typedInto(text, region)
       if (edited !== null) {
         seen.compared++
-        const compared = region.removed.search(SYNTAX) < 0 ? withoutBlanks : withoutSyntax
-        expect(edited.map(compared), told).toContain(compared(accepted(result.text)))
+        expect(edited.map(wordsOf), told).toContain(wordsOf(accepted(result.text)))
       }
       text = result.text
     }

@@ -28,6 +28,11 @@ test.each([
   ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
   ['a **bc**| d', '', 'a **b|{--c--}{>>AB<<}** d'],
   ['a **{--b--}{>>AB<<}| c** d', '', 'a|{-- --}{>>AB<<}**{--b--}{>>AB<<} c** d'],
+  // No mark stands in code or a formula: all of it is replaced
+  ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
+  ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],
+  ['run| `build| it` now', '', 'run{~~ `build it`~>|` it`~~}{>>AB<<} now'],
+  ['is ~~a |word| b~~', 'x', 'is ~~a {--word--}{>>AB<<}{++x|++}{>>AB<<} b~~'],
   // One's own marks
   ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
   ['a{++b++}|{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],

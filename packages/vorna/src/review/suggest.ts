@@ -3,12 +3,14 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { flattenTokens, syntaxOf } from '../block/base/formatText'
+import { cutsFormat, type IChangedText, isWhole, typedOver } from '../block/base/changeText'
+import { flattenTokens, syntaxOf, touching } from '../block/base/formatText'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
+import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { resolveAllCritics } from './decide'
+import { acceptBetween, resolveAllCritics } from './decide'
 import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './marks'
 
 /** An edit as one replacement at an offset of the old text. */
@@ -52,8 +54,9 @@ export function editRegion(old: string, next: string, caret: number): IEditRegio
 type ReadTokens = (text: string) => IInlineToken[]
 
 /**
- * What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. Refused where the
- * text could not be had back: a mark is no mark in code or in an address, nor when it holds markers itself.
+ * What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. Rejected, it is the
+ * text as it was, and accepted what the edit alone makes of it: a mark that cannot promise both is not made. None is
+ * one in code or in an address, nor when it holds markers itself.
  */
 export function suggestEdit(
   old: string,
@@ -69,32 +72,83 @@ export function suggestEdit(
   const tokens = read(old)
   const reviewer = { tokens, marks: collectCritics(tokens), initials, direction }
   const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), reviewer)
-  const originalOf = (text: string, tokens = read(text)) => resolveAllCritics(text, 'reject', 'all', tokens)
   const isKey = inserted === '' && charactersOf(removed).length === 1
   const caretBefore = direction === 'backward' ? at + removed.length : at
-  const result = record((isKey && beyondSyntax(old, caretBefore, tokens, direction)) || region)
-  if (result.blocked) return result
+  const edit = (isKey && beyondSyntax(old, caretBefore, tokens, direction)) || region
+  const recorded = record(edit)
+  if (recorded.blocked) return recorded
+
+  const originalOf = (text: string, tokens = read(text)) => resolveAllCritics(text, 'reject', 'all', tokens)
   const original = originalOf(old, tokens)
-  const parted = partedEdit(old, region, tokens, reviewer)
-  if (parted && originalOf(parted.text) === original) return parted
-  if (originalOf(result.text) === original) return result
+  const range = { start: edit.at, end: edit.at + edit.removed.length }
+  // Who edits marks, or writes between one and its author tag, does not edit the text.
+  const isInMark =
+    reachedMarks(reviewer.marks, range).length > 0 ||
+    reviewer.marks.some((mark) => mark.range.end === range.start && attributionOf(mark))
+  const plain = isInMark ? null : typedOver({ text: old, read }, range, inserted)
+  const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, read)
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
   const isHeadingMarker = tokens[0]?.type === 'header' && tokens[0].range.end === at
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && !isHeadingMarker
-  const wider = isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : result
-  const recorded = [wider, result].filter((way) => !way.blocked)
-  return (
-    recorded.find(({ text }) => originalOf(text) === original) ??
-    recorded.find(({ text }) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)) ?? {
-      blocked: true,
-      reason: 'structure',
-    }
-  )
+  const ways: ReadonlyArray<() => SuggestResult | null> = [
+    () => partedEdit(old, region, tokens, reviewer),
+    // A mark around one of the two markers of code would lay the other one bare.
+    () => (plain && cutsFormat({ text: old, read }, range) ? null : recorded),
+    () => (isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : null),
+    () => plain && deletedAndAdded(old, edit, initials),
+    () => plain && wholePieces(old, range, plain, reviewer),
+  ]
+  const sound: ISuggestion[] = []
+  for (const way of ways) {
+    const result = way()
+    if (!result || result.blocked || !isSound(result)) continue
+    if (originalOf(result.text) === original) return result
+    sound.push(result)
+  }
+  const isSeen = ({ text }: ISuggestion) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)
+  return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
 }
 
 /** Where others have written marks between two blanks, one of them may go: nobody sees it. */
 const withoutDoubleBlanks = (text: string): string => text.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
+
+/** Whether the marks of an edit, once accepted, leave what the edit alone does. A word that goes takes a blank along. */
+function isAcceptedAs(text: string, plain: string, old: string, read: ReadTokens): boolean {
+  const ends = [text, plain].map((other) => sameEnds(old.split(''), other.split('')))
+  const start = Math.min(...ends.map((same) => same.start))
+  const end = Math.min(...ends.map((same) => same.end))
+  const [accepted, wanted] = [text, plain].map((other) => acceptBetween(other, start, end, read).replace(/ /g, ''))
+  return accepted === wanted
+}
+
+/** Of a replaced text the old and the new one apart: struck text takes the tildes of a replacement for its own. */
+function deletedAndAdded(old: string, { at, removed, inserted }: IEditRegion, initials: string): ISuggestion | null {
+  if (!removed || !inserted) return null
+  const tag = `{>>${initials}<<}`
+  const before = `${old.slice(0, at)}{--${removed}--}${tag}{++${inserted}`
+  return suggestion(`${before}++}${tag}${old.slice(at + removed.length)}`, before.length)
+}
+
+/** The whole of the formats, code and formulas that an edit touches, replaced by what it makes of them. */
+function wholePieces(
+  old: string,
+  range: IRange,
+  plain: IChangedText,
+  { tokens, marks, initials }: IReviewer,
+): ISuggestion | null {
+  const pieces = touching(tokens, range.start, range.end).filter(isWhole)
+  if (pieces.length === 0) return null
+  const start = Math.min(range.start, ...pieces.map((token) => token.range.start))
+  const end = Math.max(range.end, ...pieces.map((token) => token.range.end))
+  const isReached = marks.some((mark) => mark.range.start < end && start < span(mark).end)
+  const rest = old.slice(end)
+  if (isReached || !plain.text.startsWith(old.slice(0, start)) || !plain.text.endsWith(rest)) return null
+  const changed = plain.text.slice(start, plain.text.length - rest.length)
+  const tag = `{>>${initials}<<}`
+  const before = `${old.slice(0, start)}{~~${old.slice(start, end)}~>`
+  return suggestion(`${before}${changed}~~}${tag}${rest}`, before.length + plain.inner.end - start)
+}
 
 /** The syntax in a range of formats that reach out of it. */
 function cutSyntax(tokens: readonly IInlineToken[], { start, end }: IRange): IRange[] {
@@ -149,12 +203,15 @@ interface IReviewer {
   direction: DeletionDirection
 }
 
+/** A mark that the edit only touches from outside is not reached. */
+const reachedMarks = (marks: readonly ICriticToken[], { start, end }: IRange) =>
+  marks.filter(({ range }) => range.start < end && start < range.end)
+
 function recordEdit(old: string, region: IEditRegion, asTyped: ISuggestion, reviewer: IReviewer): SuggestResult {
   const { at: lo, removed, inserted } = region
   const { marks, initials, direction } = reviewer
   const hi = lo + removed.length
-  // A mark that the edit only touches from outside is not reached.
-  const hit = marks.filter(({ range: { start, end } }) => start < (removed === '' ? lo : hi) && lo < end)
+  const hit = reachedMarks(marks, { start: lo, end: hi })
 
   if (hit.length > 0) return editMarks(old, region, hit, reviewer, asTyped)
 

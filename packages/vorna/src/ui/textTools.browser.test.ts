@@ -92,7 +92,7 @@ it('formats selected words with its buttons, one step each, and the words stay s
   await click('.vn-format-picker .strong')
   expect(editor.marked()).toBe('one **|two|**')
   await click('.vn-format-picker .u')
-  expect(editor.marked()).toBe('one **<u>|two|</u>**')
+  expect(editor.marked()).toBe('one <u>**|two|**</u>')
   const pressed = [...document.querySelectorAll('.vn-format-picker [aria-pressed=true]')]
   expect(pressed.map(({ ariaLabel }) => ariaLabel)).toEqual(['Emphasize', 'Underline'])
   expect(undone(editor)).toBe('one **|two|**')

@@ -111,6 +111,7 @@ interface IOpened {
 }
 
 const isInside = (offset: number, { start, end }: IRange) => start < offset && offset < end
+const isWithin = (offset: number, { start, end }: IRange) => start <= offset && offset <= end
 const isAround = ({ inner }: IOpened, { start, end }: IRange) => inner.start <= start && end <= inner.end
 
 /** Texts with more formats than that are no texts of a writer, and take their time to be written anew. */
@@ -146,7 +147,7 @@ class Reading {
 
   private _open(token: IInlineToken): IOpened[] {
     if (token.type === 'text' || token.type === 'image' || isCriticComment(token)) return []
-    const tag = token.type === 'critic' ? tagOf(token) : ''
+    const tag = token.type === 'critic' ? this._tagOf(token) : ''
     if (token.type === 'critic' && token.separator !== undefined) {
       return this._cuts.some((cut) => isInside(cut, token.range)) ? sidesOf(token, token.separator, tag) : []
     }
@@ -162,6 +163,15 @@ class Reading {
     if (token.type === 'reference_link' && !token.isFullLink)
       format.label = { words: this._text.slice(inner.start, inner.end), close: `][${token.label}]` }
     return [{ format, inner, children: ('children' in token && token.children) || [] }]
+  }
+
+  /** Each part of a mark is signed as the whole was. If the rest goes with its note, the note stays with this one. */
+  private _tagOf(mark: ICriticToken): string {
+    const comment = attributionOf(mark)
+    const author = authorOf(mark)
+    const [start = 0, end = 0] = this._cuts
+    const isCut = comment && isInside(start, mark.range) && comment.range.end <= end
+    return comment && (isCut || isAuthorTag(comment)) ? comment.raw : author ? `{>>${author}<<}` : ''
   }
 
   /** What is seen between two places. */
@@ -245,14 +255,8 @@ const AS_TEXT: ReadonlyArray<IInlineToken['type']> = [
   'header',
   'tail_header',
 ]
-const isWhole = ({ type }: IInlineToken) => !AS_TEXT.includes(type)
-
-/** Each part of a mark is signed as the whole was. */
-function tagOf(mark: ICriticToken): string {
-  const comment = attributionOf(mark)
-  const author = authorOf(mark)
-  return comment && isAuthorTag(comment) ? comment.raw : author ? `{>>${author}<<}` : ''
-}
+/** Not a part of the plain text, as the end of a line is. */
+export const isWhole = ({ type }: IInlineToken) => !AS_TEXT.includes(type)
 
 /** Of a replaced text, the old words alone are a deletion, and the new ones an addition. */
 function sidesOf(token: ICriticToken, separator: string, tag: string): IOpened[] {
@@ -323,6 +327,15 @@ function beforeEscape(tokens: readonly IInlineToken[], offset: number): number {
   return offset
 }
 
+/** Half of a note is none: what goes ends before it, or begins behind it. */
+function besideNotes(tokens: readonly IInlineToken[], { start, end }: IRange): IRange {
+  const noteAround = (offset: number, other: number) =>
+    tokensAround(tokens, offset).find(
+      (token) => isCriticComment(token) && isInside(offset, token.range) && !isWithin(other, token.range),
+    )?.range
+  return { start: noteAround(start, end)?.end ?? start, end: noteAround(end, start)?.start ?? end }
+}
+
 // ---------------------------------------------------------------------------------------------
 // Changing
 
@@ -338,7 +351,10 @@ export function changeText(
   const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
   if (typed) return typed
   const tokens = read(text)
-  const [start, end] = [beforeEscape(tokens, range.start), beforeEscape(tokens, range.end)]
+  const { start, end } = besideNotes(tokens, {
+    start: beforeEscape(tokens, range.start),
+    end: beforeEscape(tokens, range.end),
+  })
   const reading = new Reading(text, tokens, [start, end])
   const isAmongWords =
     inserted.every(({ formats }) => formats.length === 0) &&
@@ -357,9 +373,20 @@ export function changeText(
   return writeChange({ ...beside, inserted: pieces, around }, read)
 }
 
-function spliced(text: string, { start, end }: IRange, source: string): IChangedText {
+export function spliced(text: string, { start, end }: IRange, source: string): IChangedText {
   const inner = { start, end: start + source.length }
   return { text: text.slice(0, start) + source + text.slice(end), ...inner, inner }
+}
+
+/**
+ * What is typed over a range, or deleted if that is nothing. A word typed over a bold one is bold: the formats hold
+ * beside a letter, which then gives way to it.
+ */
+export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
+  if (!typed) return changeText(source, range)
+  if (!cutsFormat(source, range)) return spliced(source.text, range, typed)
+  const { text, inner } = changeText(source, range, piecesOf({ text: 'x', read: source.read }), { isWritten: true })
+  return spliced(text, inner, typed)
 }
 
 /** Whoever has typed "**" before the place, or a command for them, wants its words bold. */

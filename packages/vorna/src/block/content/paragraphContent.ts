@@ -60,7 +60,8 @@ export class ParagraphContent extends Format {
     const container = paragraph?.parent
     if (!isKeyboardEvent(event) || !paragraph || !container) return
     if (event.shiftKey) return this.shiftEnterHandler(event)
-    if (this._openBlock(event, paragraph)) return
+    // No mark can tell that a text has become another block.
+    if (!this.vorna.suggestInitials && this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
     // A note goes on after an empty line, but not when a second one follows.
     const isEnd = !container.is('footnote') || (!paragraph.next && !paragraph.isOnlyChild())
@@ -113,7 +114,7 @@ export class ParagraphContent extends Format {
     if (!paragraph.isOnlyChild()) return super.enterHandler(event)
 
     this.endTypedText()
-    const typedBreak = findTypedBreak(paragraph)
+    const typedBreak = this.vorna.suggestInitials ? null : findTypedBreak(paragraph)
     if (typedBreak) return this._endBreak(typedBreak.item, typedBreak.text)
     const cursor = this.getCursor()
     if (!cursor) return
