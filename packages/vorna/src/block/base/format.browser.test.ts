@@ -134,3 +134,23 @@ test('composing in an empty table cell leaves the composed text alone', async ()
   expect(editor.vorna.getState()).toMatchObject([{ children: [{ children: [{ text: '漢字x' }] }] }])
   expect(editor.disagreement()).toBeNull()
 })
+
+test.each([
+  ['see [jo|nes] now', 'x', 'see [jox|nes][jones] now'],
+  ['see [jones|][] now', '{Backspace}', 'see [jone|][jones] now'],
+  ['see [**jo|nes**][Jones] now', 'x', 'see [**jox|nes**][Jones] now'],
+  ['see [jones|] now', 's', 'see [joness|] now'],
+  ['see [jo|nes] now', '{Backspace}o', 'see [jo|nes][jones] now'],
+])('a link whose words are its label leads on where it did: %s %s', async (text, keys, expected) => {
+  const definition = '\n\n[jones]: /u'
+  const editor = mount(text + definition)
+  await editor.press(keys)
+  expect(editor.marked()).toBe(expected + definition)
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('the command for links takes off one by reference', () => {
+  const editor = mount('see [the |archive][arch] now\n\n[arch]: /u')
+  editor.vorna.format('link')
+  expect(editor.marked()).toBe('see the |archive now\n\n[arch]: /u')
+})

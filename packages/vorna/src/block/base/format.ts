@@ -31,6 +31,7 @@ import {
 } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, tokensAround, touching } from './formatText'
+import { keepLabel } from './keepLabel'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
@@ -212,7 +213,9 @@ export abstract class Format extends Content {
       event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
     if (spaced) return { text: spaced.text, needRender: true }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
-    return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+    const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+    const kept = keepLabel(this.text, paired.text, start.offset, (text) => this.inlineRenderer.tokensOf(this, text))
+    return kept === paired.text ? paired : { text: kept, needRender: true }
   }
 
   override lineStart(offset: number): number {
