@@ -111,7 +111,10 @@ function run(scan: IScan): IInlineToken[] {
   while (scan.index < text.length) {
     const handlers = handlersAt(scan)
     const rest = handlers.length > 0 ? text.slice(scan.index) : ''
-    if (!handlers.some((handler) => handler(scan, rest))) scan.index++
+    if (handlers.some((handler) => handler(scan, rest))) continue
+    scan.index++
+    WITHIN_WORD.lastIndex = scan.index
+    if (WITHIN_WORD.test(text)) scan.index = WITHIN_WORD.lastIndex
   }
   pushPending(scan)
   return nestEmphasis(text, scan.tokens, MAX_DEPTH - scan.depth)
@@ -414,6 +417,8 @@ const INNER_MARKUP = /[\\{*_`~:$^[!&<\n]/
 
 /** What may stand before a bare address. */
 const BEFORE_ADDRESS = new Set(' \n\t*_~(;')
+/** Letters behind a letter, where nothing begins. */
+const WITHIN_WORD = /(?<=[^\s*_~(;])[^\s\\{`~:$^[!&<*_(;]+/y
 const handlerLists: Array<readonly Handler[] | undefined> = []
 /** Most characters open nothing: only what may begin here is asked, in the order of the table. */
 function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] {
