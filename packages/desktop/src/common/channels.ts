@@ -155,6 +155,11 @@ export interface InvokeChannels {
   'ov::keybinding-save-user-keybindings': [args: [bindings: Map<string, string>], answer: boolean]
   'ov::keybinding-get-keyboard-info': [args: [], answer: KeyboardLayoutInfo]
   'ov::fs-trash-item': [args: [path: string], answer: void]
+  /** The documents in a folder and below it, or the one at the path. */
+  'ov::list-documents': [args: [path: string], answer: string[]]
+  'ov::read-document': [args: [pathname: string], answer: string]
+  /** Fails when the file does not hold the text `before` any more. */
+  'ov::change-document': [args: [pathname: string, before: string, after: string], answer: void]
   'ov::default-app-status': [args: [], answer: { support: 'none' | 'set' | 'settings'; isDefault: boolean | null }]
   'ov::default-app-set': [args: [], answer: boolean | null]
   /** The misspelled ones of the words. */

@@ -10,6 +10,7 @@ import {
   convertLineEndings,
   decodeText,
   encodeOver,
+  encodeText,
   getRecommendTitleFromMarkdownString,
   guessEncoding,
   loadMarkdownFile,
@@ -194,6 +195,20 @@ describe('a document', () => {
     const other = await put('caf\uFFFD')
     await writeMarkdownFile(other, 'caf\uFFFD!', options(await loadMarkdownFile(other, 'lf')))
     expect(await readFile(other, 'utf8')).toBe('caf\uFFFD!')
+  })
+
+  it('in the default encoding is read in it when nothing is to be guessed', async () => {
+    for (const [name, text = ''] of Object.entries(texts)) {
+      const encoding = name === 'utf' ? 'utf16le' : name
+      const bytes = encodeText(text, { encoding, isBom: false })
+      const document = await loadMarkdownFile(await put(bytes), 'lf', false, 2, false, encoding)
+      expect([encoding, document.markdown]).toEqual([encoding, text])
+    }
+    // What is no text in it loses nothing.
+    const path = await put(Buffer.from('caf\xe9\xff\x81', 'latin1'))
+    const document = await loadMarkdownFile(path, 'lf', false, 2, false, 'shiftjis')
+    await writeMarkdownFile(path, document.markdown, options(document))
+    expect(await readFile(path, 'latin1')).toBe('caf\xe9\xff\x81')
   })
 
   it('in UTF-8 keeps bytes that are none, and the file its encoding', async () => {

@@ -111,6 +111,18 @@ it('leads to the export where a name asks for it, and writes no false Word docum
   expect(win.sent).toEqual([['ov::show-export-dialog', 'docx']])
 })
 
+it('changes a document without a tab only while it holds the text that the change was made for', async () => {
+  mkdirSync(at('notes/deep'), { recursive: true })
+  writeFileSync(at('notes/deep/a.md'), Buffer.from('caf\xe9 [](b)\r\n', 'latin1'))
+  writeFileSync(at('notes/deep/a.png'), '')
+  const [path] = (await receive(win, 'ov::list-documents', at('notes'))) as string[]
+  expect(path).toBe(at('notes/deep/a.md'))
+  const text = (await receive(win, 'ov::read-document', path)) as string
+  await receive(win, 'ov::change-document', path, text, text.replace('b', '../b'))
+  expect(readFileSync(at('notes/deep/a.md'), 'latin1')).toBe('caf\xe9 [](../b)\r\n')
+  await expect(receive(win, 'ov::change-document', path, text, 'lost')).rejects.toThrow('changed meanwhile')
+})
+
 describe('a document with a path', () => {
   it('is answered in the order of its saves', async () => {
     const pathname = at('a.md')

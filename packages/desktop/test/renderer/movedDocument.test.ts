@@ -1,5 +1,6 @@
 import './fakeBridge'
 import { expect, test, vi } from 'vitest'
+import { bus } from '../../src/renderer/src/bus'
 import { main } from './fakeBridge'
 import { openWindow } from './window'
 
@@ -21,4 +22,29 @@ test('a document that is saved in another folder leads to the same pictures and 
   main.rename(tab.id, '/x y/two.md', '/a/b c/three.md')
   await vi.waitFor(() => main.write())
   expect(tab.markdown).toContain('![](owl%201.png "t") [n](../note.md#part)')
+})
+
+test('so do the documents in a folder that the side bar moves, with a tab and without one', async () => {
+  // As they are after the move.
+  const there = ['/pictures/owl.png', '/old/notes/deep/b.md', '/old/notes/own.png']
+  Object.assign(fileUtils, { pathExists: async (path: string) => there.includes(path) })
+  const { open } = openWindow()
+  const text = (way: string) => `![](${way}pictures/owl.png) [](deep/b.md) ![](own.png) ![](../gone.png)\n`
+  const tab = open('/notes/open.md', text('../'))
+  const closed = new Map([
+    ['/old/notes/open.md', text('../')],
+    ['/old/notes/closed.md', `${text('../')}![](../notes/own.png)\n`],
+  ])
+  Object.assign(main.invoke, {
+    'ov::list-documents': () => [...closed.keys()],
+    'ov::read-document': (path: string) => closed.get(path),
+    'ov::change-document': (path: string, _before: string, after: string) => closed.set(path, after) && undefined,
+  })
+  bus.emit('project:renamed', { src: '/notes', dest: '/old/notes' })
+  await vi.waitFor(() => main.write())
+  expect(tab.markdown).toBe(text('../../'))
+  await vi.waitFor(() => expect(closed.get('/old/notes/closed.md')).toContain('../../'))
+  expect(closed.get('/old/notes/closed.md')).toBe(`${text('../../')}![](../notes/own.png)\n`)
+  // Its tab has written it.
+  expect(closed.get('/old/notes/open.md')).toBe(text('../'))
 })

@@ -1,4 +1,5 @@
 import { registerExportHandlers } from '../conversion/export'
+import { registerClosedDocuments } from './closedDocuments'
 import { registerFileActions } from './fileActions'
 import { registerSaveHandlers } from './save'
 
@@ -6,5 +7,6 @@ import { registerSaveHandlers } from './save'
 export function registerDocumentHandlers(): void {
   registerSaveHandlers()
   registerFileActions()
+  registerClosedDocuments()
   registerExportHandlers()
 }

@@ -38,12 +38,13 @@ export const checkSequence = (bytes: Uint8Array, sequence: readonly number[]): b
 /** No text file holds a zero byte, unless its characters are wider. */
 export const isLikelyUtf8 = (bytes: Uint8Array): boolean => isUtf8(bytes) && !bytes.includes(0)
 
-export function guessEncoding(bytes: Buffer, autoGuess: boolean): EncodingInfo {
+/** `fallback` is the encoding of what is no UTF-8 when nothing is to be guessed. */
+export function guessEncoding(bytes: Buffer, autoGuess: boolean, fallback = 'utf8'): EncodingInfo {
   const mark = [...WIDE_BOM_ENCODINGS, ...BOM_ENCODINGS].find(({ bytes: mark }) => checkSequence(bytes, mark))
   if (mark) return { encoding: mark.encoding, isBom: true }
   // The detector takes some valid UTF-8 for a double-byte encoding, so it is not asked about that.
-  if (!autoGuess || isLikelyUtf8(bytes) || (!bytes.includes(0) && isMostlyUtf8(bytes)))
-    return { encoding: 'utf8', isBom: false }
+  if (isLikelyUtf8(bytes) || (!bytes.includes(0) && isMostlyUtf8(bytes))) return { encoding: 'utf8', isBom: false }
+  if (!autoGuess) return { encoding: fallback, isBom: false }
   const detected = detectCharset(bytes)
   const name = CED_ICONV_ENCODINGS[detected] ?? detected.toLowerCase().replace(/[-_]/g, '')
   // Names for what is not even mostly UTF-8.
@@ -67,11 +68,11 @@ export interface DecodedText {
 }
 
 /** The text without its byte-order mark, and what to write it back with. */
-export function decodeText(bytes: Buffer, autoGuess: boolean): DecodedText {
-  let { encoding, isBom } = guessEncoding(bytes, autoGuess)
+export function decodeText(bytes: Buffer, autoGuess: boolean, fallback?: string): DecodedText {
+  let { encoding, isBom } = guessEncoding(bytes, autoGuess, fallback)
   if (!iconv.encodingExists(encoding)) throw new Error(`"${encoding}" encoding is not supported.`)
   let text = decodeExactly(bytes, encoding)
-  if (text === undefined && autoGuess && !isBom) {
+  if (text === undefined && !isBom) {
     encoding = FALLBACK_ENCODING
     text = decodeExactly(bytes, encoding)
   }

@@ -23,6 +23,7 @@ export async function loadMarkdownFile(
   autoGuessEncoding = true,
   trimTrailingNewline: TrailingNewline = 2,
   autoNormalizeLineEndings = false,
+  defaultEncoding?: string,
 ): Promise<RawDocument> {
   // Taken first: a file that changes while it is read counts as changed since.
   const stats = await stat(resolve(pathname))
@@ -30,7 +31,7 @@ export async function loadMarkdownFile(
   if (!stats.isFile()) throw new Error(`"${pathname}" is not a file.`)
   const bytes = await readFile(resolve(pathname))
   if (isBinary(bytes)) throw new Error(`"${basename(pathname)}" is not a text document.`)
-  const { text, encoding } = decodeText(bytes, autoGuessEncoding)
+  const { text, encoding } = decodeText(bytes, autoGuessEncoding, defaultEncoding)
   const found = findLineEndings(text)
   const lineEnding = found.lineEnding ?? preferredEol
   const markdown = convertLineEndings(text, 'lf')

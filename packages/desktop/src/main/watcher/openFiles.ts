@@ -1,7 +1,8 @@
 import type { Win } from 'runtime'
+import type { RawDocument } from '../../common/records'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { OpenFile } from './openFile'
-import type { WatcherPreferences } from './preferences'
+import { loadDocument, type WatcherPreferences } from './preferences'
 
 const byWindow = new WeakMap<Win, OpenFiles>()
 
@@ -45,6 +46,11 @@ export class OpenFiles {
     const file = this.files.find(({ pathname }) => pathname === from)
     if (file) file.moved(to, stamp)
     else if (!this.paths.includes(to)) this.add(to, stamp)
+  }
+
+  /** As its window reads documents. */
+  read(pathname: string): Promise<RawDocument> {
+    return loadDocument(pathname, this.preferences)
   }
 
   expectReturn(pathname: string): void {

@@ -21,6 +21,7 @@ export const loadDocument = (pathname: string, preferences: WatcherPreferences):
     preferences.getItem('autoGuessEncoding'),
     preferences.getItem('trimTrailingNewline'),
     preferences.getItem('autoNormalizeLineEndings'),
+    preferences.getItem('defaultEncoding'),
   )
 
 export const usesPolling = (preferences: WatcherPreferences): boolean =>

@@ -338,13 +338,20 @@ export class EditorWindow extends BaseWindow {
     return this.loading.get(path) ?? this._filesToOpen.find(({ doc }) => doc.pathname === path)
   }
 
-  /** Reads documents with the preferences of this moment. */
-  private loader(): (path: string) => Promise<RawDocument> {
+  /** Reads documents with the preferences of this moment. What a tab has saved is in the tab's own encoding. */
+  private loader(): (path: string, own?: string) => Promise<RawDocument> {
     const { preferences } = this._accessor
     const lineEnding = preferences.getPreferredEol()
-    const { autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings } = preferences.getAll()
-    return (path) =>
-      loadMarkdownFile(path, lineEnding, autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings)
+    const { autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings, defaultEncoding } = preferences.getAll()
+    return (path, own = 'utf8') =>
+      loadMarkdownFile(
+        path,
+        lineEnding,
+        autoGuessEncoding,
+        trimTrailingNewline,
+        autoNormalizeLineEndings,
+        own === 'utf8' ? defaultEncoding : own,
+      )
   }
 
   private documentLoaded(loaded: LoadedDocument): void {
@@ -546,7 +553,7 @@ export class EditorWindow extends BaseWindow {
       state.tabs.map(async (tab) => {
         if (!tab.pathname) return tab
         try {
-          const doc = await load(tab.pathname)
+          const doc = await load(tab.pathname, tab.encoding.encoding)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname, getReadStamp(doc))
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)

@@ -73,7 +73,8 @@ export function getBlankFileState(
   const blank = {
     ...structuredClone(defaultFileState),
     id: getUniqueId(),
-    encoding: { encoding: defaultEncoding, isBom: false },
+    // Without a mark, next to nobody could tell the wide ones.
+    encoding: { encoding: defaultEncoding, isBom: /^utf(16|32)/.test(defaultEncoding) },
     lineEnding,
     adjustLineEndingOnSave: lineEnding.toLowerCase() === 'crlf',
     filename: nextUntitledName(tabs),

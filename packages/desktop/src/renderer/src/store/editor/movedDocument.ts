@@ -1,78 +1,40 @@
-/** A document that went to another folder leads to the same pictures and files as before. */
-import { changeAddresses, findAddresses } from 'vorna'
+/** Documents that went to another folder lead to the same pictures and files as before, open or not. */
 import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
-import { fileUtils, path } from '../../services/bridge'
-import { usePreferencesStore } from '../preferences'
+import { ipc, path } from '../../services/bridge'
 import { requestSave } from './autoSave'
 import type { Edits } from './edits'
+import { changeAddressesIn, findFollowing, type Move } from './followingAddresses'
 import type { EditorState } from './state'
-
-/** With a scheme, a drive or a root, or within the document. */
-const FIXED = /^(?:[a-z][a-z\d+.-]*:|[\\/#?]|$)/i
-const RELATIVE_ADDRESS = /!\[|\]\(|\]:|(?:src|href)\s*=/i
-
-/** A "%" that is no escape means itself. */
-const decode = (address: string): string => decodeURIComponent(address.replace(/%(?![\da-f]{2})/gi, '%25'))
-const encode = (folder: string): string =>
-  folder.replace(/[ %#?()<>]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
-
-/** The folder that an address names, and what stands behind it. */
-function split(address: string): { folder: string; rest: string } {
-  const end = address.search(/[^\\/]*$/)
-  return { folder: address.slice(0, end), rest: address.slice(end) }
-}
-
-async function exists(folder: string, address: string): Promise<boolean> {
-  // A name may hold these signs, or end before them.
-  const names = [address, address.replace(/(?:[?#].*|\s+=\d*x\d*)$/, '')]
-  try {
-    const found = await Promise.all(names.map((name) => fileUtils.pathExists(path.resolve(folder, decode(name)))))
-    return found.includes(true)
-  } catch {
-    // It is no address.
-    return false
-  }
-}
 
 export function createMovedDocument(
   { currentFile, flushActiveEditor, findTab }: EditorState,
   { LISTEN_FOR_CONTENT_CHANGE }: Edits,
 ) {
-  async function rewrite(tab: OpenDocument, from: string): Promise<void> {
-    if (!from || !RELATIVE_ADDRESS.test(tab.markdown)) return
-    const { footnote } = usePreferencesStore()
-    const { isSaved } = tab
-    const relative = findAddresses(tab.markdown, { footnote }).filter((address) => !FIXED.test(address))
-    const found = await Promise.all(relative.map((address) => exists(from, address)))
-    const moving = new Set(relative.filter((_, index) => found[index]))
-    if (moving.size === 0 || findTab(tab.id) !== tab || !tab.pathname) return
+  async function rewrite(tab: OpenDocument, from: string, move?: Move): Promise<void> {
+    const { id, isSaved } = tab
+    const following = await findFollowing(tab.markdown, from, move)
+    if (!following || findTab(id) !== tab || !tab.pathname) return
 
     // What was typed, and where the document went, meanwhile.
     flushActiveEditor()
     const to = path.dirname(tab.pathname)
-    const follow = (address: string) => {
-      if (!moving.has(address)) return address
-      const { folder, rest } = split(address)
-      const moved = path.relative(to, path.resolve(from, decode(folder)))
-      return moved ? `${encode(moved)}/${rest}` : rest
-    }
-    const { id } = tab
-    const markdown = changeAddresses(tab.markdown, follow, { footnote })
+    const changeAddress = (address: string) => following(address, to)
+    const markdown = changeAddressesIn(tab.markdown, changeAddress)
     if (markdown === tab.markdown) return
-    if (tab === currentFile.value) bus.emit('file-changed', { id, markdown, isReload: true, changeAddress: follow })
+    if (tab === currentFile.value) bus.emit('file-changed', { id, markdown, isReload: true, changeAddress })
     else LISTEN_FOR_CONTENT_CHANGE({ id, markdown })
     flushActiveEditor()
     // Nobody has done anything that would have to be saved.
     if (isSaved) requestSave('ov::response-file-save', tab)
   }
 
-  /** `from` is the path that the document had, if it had one. */
-  async function followFolder(tab: OpenDocument, from: string): Promise<void> {
+  /** `from` is the path that the document had, if it had one; `move` tells what went with it. */
+  async function followFolder(tab: OpenDocument, from: string, move?: Move): Promise<void> {
     const folder = from && path.dirname(from)
     if (folder === path.dirname(tab.pathname)) return
     try {
-      await rewrite(tab, folder)
+      if (folder) await rewrite(tab, folder, move)
     } catch (error) {
       console.error('The addresses in a moved document could not be changed:', error)
     }
@@ -80,5 +42,23 @@ export function createMovedDocument(
     if (tab === currentFile.value) bus.emit('invalidate-image-cache')
   }
 
-  return { followFolder }
+  async function rewriteClosed(pathname: string, move: Move): Promise<void> {
+    const from = path.dirname(move.src + pathname.slice(move.dest.length))
+    const to = path.dirname(pathname)
+    if (from === to) return
+    const markdown = await ipc.invoke('ov::read-document', pathname)
+    const following = await findFollowing(markdown, from, move)
+    const changed = following ? changeAddressesIn(markdown, (address) => following(address, to)) : markdown
+    if (changed !== markdown) await ipc.invoke('ov::change-document', pathname, markdown, changed)
+  }
+
+  /** The documents that were moved and have none of the tabs. */
+  async function followClosed(move: Move, open: readonly string[]): Promise<void> {
+    const failed = (error: unknown) => console.error('The addresses in moved documents could not be changed:', error)
+    const documents = await ipc.invoke('ov::list-documents', move.dest).catch(failed)
+    for (const pathname of documents ?? [])
+      if (!open.includes(pathname)) await rewriteClosed(pathname, move).catch(failed)
+  }
+
+  return { followFolder, followClosed }
 }

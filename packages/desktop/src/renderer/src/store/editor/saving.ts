@@ -15,6 +15,7 @@ import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedSt
 import { getFileStateFromData, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
+import { isMovedWith, type Move } from './followingAddresses'
 import { createMovedDocument } from './movedDocument'
 import type { Opening } from './opening'
 import { createSaveRequest, settleSent } from './sentTexts'
@@ -31,7 +32,7 @@ export function createSaving(
 ) {
   const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
   const { markUnsaved, markWritten } = edits
-  const { followFolder } = createMovedDocument(state, edits)
+  const { followFolder, followClosed } = createMovedDocument(state, edits)
 
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
@@ -207,22 +208,22 @@ export function createSaving(
   }
 
   /** The side bar has renamed a file or a folder: its tabs, and those of the files in it, follow. */
-  function RENAME_IF_NEEDED({ src, dest }: { src: string; dest: string }): void {
+  function RENAME_IF_NEEDED({ src, dest }: Move): void {
     const moved: Array<[tab: OpenDocument, from: string]> = []
     for (const tab of tabs.value) {
-      const isInside = tab.pathname.startsWith(`${src}/`)
-      if (tab.pathname !== src && !isInside) continue
+      if (!isMovedWith({ src, dest }, tab.pathname)) continue
       const from = tab.pathname
       tab.pathname = dest + from.slice(src.length)
       tab.filename = path.basename(tab.pathname)
       ipc.send('ov::window-add-file-path', tab.pathname, from)
       scheduleAutoSave(tab)
-      // What lies in a folder moved along with it.
-      if (!isInside) moved.push([tab, from])
+      moved.push([tab, from])
     }
     updateDirname()
     debouncedSendBufferedState()
-    for (const [tab, from] of moved) followFolder(tab, from)
+    for (const [tab, from] of moved) followFolder(tab, from, { src, dest })
+    const open = moved.map(([tab]) => tab.pathname)
+    void followClosed({ src, dest }, open)
   }
 
   function SET_SAVE_STATUS_WHEN_REMOVE({ pathname }: { pathname: string }): void {

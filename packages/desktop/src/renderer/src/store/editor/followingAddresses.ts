@@ -1,0 +1,71 @@
+/** The relative addresses of a document that goes to another folder: they lead to the same files as before. */
+import { changeAddresses, findAddresses } from 'vorna'
+import { fileUtils, path } from '../../services/bridge'
+import { usePreferencesStore } from '../preferences'
+
+/** A file or a folder that has another path now. */
+export interface Move {
+  src: string
+  dest: string
+}
+
+/** With a scheme, a drive or a root, or within the document. */
+const FIXED = /^(?:[a-z][a-z\d+.-]*:|[\\/#?]|$)/i
+const RELATIVE_ADDRESS = /!\[|\]\(|\]:|(?:src|href)\s*=/i
+
+/** A "%" that is no escape means itself. */
+const decode = (address: string): string => decodeURIComponent(address.replace(/%(?![\da-f]{2})/gi, '%25'))
+const encode = (folder: string): string =>
+  folder.replace(/[ %#?()<>]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+
+/** The folder that an address names, and what stands behind it. */
+function split(address: string): { folder: string; rest: string } {
+  const end = address.search(/[^\\/]*$/)
+  return { folder: address.slice(0, end), rest: address.slice(end) }
+}
+
+export const isMovedWith = ({ src }: Move, pathname: string): boolean =>
+  pathname === src || fileUtils.isChildOfDirectory(src, pathname)
+
+/**
+ * `from` is the folder in which the document was, and `move` what went along with it. Answers how the addresses
+ * change in a text of the document that stands in the folder `to`; nothing when it has none that leads anywhere.
+ */
+export async function findFollowing(
+  markdown: string,
+  from: string,
+  move?: Move,
+): Promise<((address: string, to: string) => string) | undefined> {
+  if (!RELATIVE_ADDRESS.test(markdown)) return undefined
+  const locate = (address: string): string => {
+    const place = path.resolve(from, decode(address))
+    return move && isMovedWith(move, place) ? move.dest + place.slice(move.src.length) : place
+  }
+  const exists = async (address: string): Promise<boolean> => {
+    // A name may hold these signs, or end before them.
+    const names = [address, address.replace(/(?:[?#].*|\s+=\d*x\d*)$/, '')]
+    try {
+      const found = await Promise.all(names.map((name) => fileUtils.pathExists(locate(name))))
+      return found.includes(true)
+    } catch {
+      // It is no address.
+      return false
+    }
+  }
+  const { footnote } = usePreferencesStore()
+  const relative = findAddresses(markdown, { footnote }).filter((address) => !FIXED.test(address))
+  const found = await Promise.all(relative.map(exists))
+  const leading = new Set(relative.filter((_, index) => found[index]))
+  if (leading.size === 0) return undefined
+  return (address, to) => {
+    if (!leading.has(address)) return address
+    const { folder, rest } = split(address)
+    const place = locate(folder)
+    if (place === path.resolve(to, decode(folder))) return address
+    const way = path.relative(to, place)
+    return way ? `${encode(way)}/${rest}` : rest
+  }
+}
+
+export const changeAddressesIn = (markdown: string, change: (address: string) => string): string =>
+  changeAddresses(markdown, change, { footnote: usePreferencesStore().footnote })
