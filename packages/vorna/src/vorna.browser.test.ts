@@ -74,7 +74,7 @@ describe('whole documents', () => {
     }
   })
 
-  it('keeps a keystroke that a forced new reading overtakes, and drops undo steps that no longer fit', async () => {
+  it('keeps a keystroke that a forced new reading overtakes, and leads undo past it', async () => {
     const editor = mount('text[^a]|\n\n[^a]: note')
     const { vorna } = editor
     await editor.press('x')
@@ -87,7 +87,7 @@ describe('whole documents', () => {
     vorna.setOptions({ footnote: true }, true)
     expect(vorna.getState()[1]?.name).toBe('footnote')
     vorna.undo()
-    expect(editor.markdown).toBe('text[^a]y\n\n[^a]: note\n')
+    expect(editor.markdown).toBe('text[^a]\n\n[^a]: note\n')
     expect(editor.disagreement()).toBeNull()
   })
 

@@ -21,6 +21,7 @@ import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourc
 import { comparePaths } from './selection/textSelection'
 import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
+import { changeOperation } from './state/changeOperation'
 import { giveData, holdData } from './state/heldData'
 import type { AuthorsText } from './state/layout/authorsText'
 import { rewriteBlock } from './state/rewriteBlock'
@@ -126,10 +127,11 @@ export class Vorna {
 
     if (PARSE_AFFECTING_OPTIONS.some((key) => key in options)) {
       const { jsonState, history } = this.editor
-      const before = JSON.stringify(jsonState.state)
+      const before = jsonState.state
       jsonState.setContent(jsonState.getMarkdown())
-      // The undo steps were made for the old structure.
-      if (JSON.stringify(jsonState.state) !== before) history.clear()
+      // The undo steps were made for the old structure, and lead past what is read in another way now.
+      const change = changeOperation(before, jsonState.state)
+      if (change) history.passBy(change)
     }
     this._render()
   }

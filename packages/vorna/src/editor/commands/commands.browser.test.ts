@@ -214,3 +214,27 @@ test('no conversion loses text', () => {
   }
   expect(faults).toEqual([])
 })
+
+test('formats marked cells, which stay marked', () => {
+  const { vorna } = mount('| a^ | b |\n| --- | --- |\n| c | |', { caret: '^' })
+  const table = vorna.editor.scrollPage?.find(0)
+  if (table?.is('table')) vorna.editor.selection.table.selectTable(table)
+  vorna.format('strong')
+  expect(vorna.getMarkdown()).toContain('| **a** | **b** |')
+  expect(vorna.getMarkdown()).toContain('**c**')
+  expect(vorna.editor.selection.table.isWholeTableSelected).toBe(true)
+  vorna.undo()
+  expect(vorna.getMarkdown()).not.toContain('**')
+})
+
+test('a picture stays selected for a menu over the page, and for nothing else that is clicked', async () => {
+  const { vorna } = mount('a ![b](data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7) c')
+  await expect.poll(() => vorna.domNode.querySelector('.vn-inline-image img')).not.toBeNull()
+  vorna.domNode.querySelector<HTMLElement>('.vn-inline-image img')?.click()
+  const menu = document.documentElement.appendChild(document.createElement('div'))
+  menu.click()
+  menu.remove()
+  expect(vorna.editor.selection.image).not.toBeNull()
+  document.body.click()
+  expect(vorna.editor.selection.image).toBeNull()
+})

@@ -64,9 +64,9 @@ function find<E extends HTMLElement>(card: HTMLElement, selector: string): E {
   return element
 }
 
-/** The newest card comes first in the page, lies at the base and above the others. */
-function restack(): void {
-  let offset = 0
+/** The newest card comes first in the page, lies at the base and above the others. None covers the answers of a tab. */
+export function restack(): void {
+  let offset = document.querySelector<HTMLElement>('.editor-notifications')?.offsetHeight ?? 0
   for (const [index, card] of document.querySelectorAll<HTMLElement>('.ov-notification').entries()) {
     card.style.transform = `translateY(${-offset}px)`
     card.style.zIndex = String(10_000 - index)
