@@ -164,3 +164,19 @@ it.each(['{Home}', '{End}{ArrowDown}{ArrowUp}'])(
     expect(document.getSelection()?.getRangeAt(0).getBoundingClientRect().height).toBeGreaterThan(10)
   },
 )
+
+it.each(['$\\frac{abcdef}{ghijkl}$', ':smile:'])('Home and End stay beside %s where a line wraps', async (thing) => {
+  const drawn = mount('$x$ a|')
+  await expect.poll(() => drawn.vorna.domNode.querySelector('.katex')).not.toBeNull()
+  drawn.destroy()
+  for (let length = 26; length < 42; length += 2) {
+    for (const keys of ['{Home}x', '{ArrowUp}{Home}{End}x']) {
+      const editor = mount(`first\n\n${'a'.repeat(length)} ${thing} tail| it`)
+      editor.vorna.domNode.style.width = '440px'
+      await editor.press(keys)
+      expect(editor.markdown).toContain(thing)
+      expect(editor.markdown).toMatch(/^firstx?\n\n/)
+      editor.destroy()
+    }
+  }
+})

@@ -1,4 +1,5 @@
 import type { Content } from '../block/base/content'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import {
   getCursorCoords,
@@ -6,6 +7,7 @@ import {
   getNodeAndOffset,
   getOffsetOfPosition,
   getRectsAfter,
+  PREVIEW_SELECTOR,
   positionFromPoint,
 } from './dom'
 import { revealLine } from './revealCaret'
@@ -108,7 +110,10 @@ export class CaretColumn {
     const { focusNode, focusOffset = 0, isCollapsed } = selection ?? {}
     if (!isCollapsed || !(focusNode instanceof Text) || focusOffset < focusNode.length) return false
     if (!isAtWrap(content, content.text.length)) return false
-    const texts = document.createTreeWalker(content.domNode, NodeFilter.SHOW_TEXT)
+    const texts = document.createTreeWalker(content.domNode, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
+      if (!isElement(node)) return NodeFilter.FILTER_ACCEPT
+      return node.matches(PREVIEW_SELECTOR) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+    })
     texts.currentNode = focusNode
     const next = texts.nextNode()
     if (next) selection?.collapse(next, 0)

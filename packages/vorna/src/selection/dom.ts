@@ -7,7 +7,7 @@
 import { CLASS_NAMES } from '../config'
 import { revealWindow } from '../inlineRenderer/farRuns'
 import { sourceOfPair } from '../inlineRenderer/renderers/rubyPair'
-import type { IFloatReference } from '../types'
+import type { IFloatReference, IRange } from '../types'
 import { isContentDOM, isElement } from '../utils'
 import { isRun, textOfRun } from './runTexts'
 
@@ -222,6 +222,17 @@ export function isBehindLine(content: HTMLElement, end: number, { target, client
   // Between two lines a click means the letter below or above it.
   const isOnLine = clientY >= caret.top && clientY <= caret.bottom
   return clientX > caret.right + (isOnLine ? 0 : caret.height / 2)
+}
+
+/** Whether something of a part of the text is seen on a line. What is hidden has rectangles there too, without a size. */
+export function isOnLine(content: HTMLElement, { start, end }: IRange, line: DOMRect): boolean {
+  const part = document.createRange()
+  const [from, to] = [getNodeAndOffset(content, start), getNodeAndOffset(content, end)]
+  part.setStart(from.node, from.offset)
+  part.setEnd(to.node, to.offset)
+  const seen = [...part.getClientRects()].filter(({ width, height }) => width > 1 && height > 1)
+  // A fraction reaches into the line above.
+  return seen.some(({ top, bottom }) => (top + bottom) / 2 < line.bottom && bottom > line.top)
 }
 
 /** What a floating tool is placed against: a rectangle of this moment that scrolls along with its text. */

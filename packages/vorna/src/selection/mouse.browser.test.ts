@@ -189,3 +189,24 @@ it.each([
   await editor.press('x')
   expect(editor.marked()).toBe(`first\n\n${after}`)
 })
+
+it.each([
+  ['zz|\n\none :smile: two', '.vn-emoji-marked-text', 0.2, 'zz\n\none x|:smile: two'],
+  ['zz|\n\none :smile: two', '.vn-emoji-marked-text', 0.8, 'zz\n\none :smile:x| two'],
+  ['zz\n\n# Head |words', '.vn-atxheading-content', -0.02, 'zz\n\n# x|Head words'],
+  [
+    '| a   | last word |\n| --- | --------- |\n\nend^',
+    '.vn-table',
+    1.03,
+    '| a   | last wordx^ |\n| --- | ---------- |\n\nend',
+  ],
+])('a click comes to a place that is seen: %j, %s at %d', async (before, selector, at, after) => {
+  const editor = mount(before, { caret: before.includes('^') ? '^' : '|' })
+  const element = editor.vorna.domNode.querySelector(selector)
+  if (!element) throw new Error('It is not there')
+  const { width, height } = element.getBoundingClientRect()
+  await userEvent.click(element, { position: { x: at * width, y: height / 2 }, force: true })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe(after)
+})

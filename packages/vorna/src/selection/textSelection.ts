@@ -124,6 +124,10 @@ export class TextSelection {
   finishClick({ clientX, clientY }: MouseEvent) {
     const selection = document.getSelection()
     const { anchorNode, focusNode } = selection ?? {}
+    const table = selection?.isCollapsed ? focusNode?.parentElement?.closest('.vn-table') : null
+    const { left = clientX, right = clientX } = table?.getBoundingClientRect() ?? {}
+    // From the margin it comes to any letter of the row.
+    if (table && (clientX < left || clientX > right)) return this._enterRow(table, clientX, clientY)
     const isOnEdge = (node?: Node | null) => getBlock(node)?.is('table') === true
     if (!selection || !anchorNode || !focusNode || !(isOnEdge(anchorNode) || isOnEdge(focusNode))) return
     if (selection.isCollapsed && isElement(anchorNode)) return this._enterRow(anchorNode, clientX, clientY)

@@ -146,8 +146,8 @@ export abstract class Content extends TreeNode {
     return { text: this.text.slice(0, start) + source + this.text.slice(end), ...inner, inner }
   }
 
-  /** Before the pictures that begin the line: the page's own keys stop behind them. */
-  lineStart(offset: number): number {
+  /** Before the things that begin the line: the page's own keys stop in or behind them. */
+  lineStart(offset: number, _caret?: number): number {
     return offset
   }
 

@@ -4,13 +4,28 @@ import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import { getOffsetOfParagraph, getTextContent, isBehindLine, PREVIEW_CLASSES } from '../../selection/dom'
+import {
+  getCursorCoords,
+  getOffsetOfParagraph,
+  getTextContent,
+  isBehindLine,
+  isOnLine,
+  PREVIEW_CLASSES,
+} from '../../selection/dom'
 import { textBeside } from '../../selection/enterText'
 import { revealCaret } from '../../selection/revealCaret'
 import { isRun } from '../../selection/runTexts'
 import { type ISeen, seenIn, wordBeside } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
-import type { ICaretOffset, IImageInfo, IImageSource, IInlineToken, IRange, SuggestBlockedReason } from '../../types'
+import type {
+  ICaretOffset,
+  IImageInfo,
+  IImageSource,
+  IInlineToken,
+  IRange,
+  ISelectionEndpoint,
+  SuggestBlockedReason,
+} from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'
 import { offerEmoji, offerFootnote, offerFormats, offerImageSource } from '../../ui/offers'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
@@ -218,10 +233,19 @@ export abstract class Format extends Content {
     return kept === paired.text ? paired : { text: kept, needRender: true }
   }
 
-  override lineStart(offset: number): number {
-    let start = offset
+  override lineStart(offset: number, caret?: number): number {
+    const hidden = this._hiddenAround(offset, caret)
+    let start = hidden?.start ?? offset
     for (let image = this._imageAt(start, 'end'); image; image = this._imageAt(start, 'end')) start = image.range.start
-    return start === 0 || this.text.charAt(start - 1) === '\n' ? start : offset
+    return hidden || start === 0 || this.text.charAt(start - 1) === '\n' ? start : offset
+  }
+
+  /** The thing, or the break, in whose source the page has put the caret though nobody sees it: a caret beside it opens it. */
+  private _hiddenAround(offset: number, caret?: number): ISeen | null {
+    const [thing] = this.seenBetween(offset, offset)
+    if (!thing) return null
+    const isOpen = caret !== undefined && thing.start <= caret && caret <= thing.end
+    return isOpen && this.text.charAt(thing.end - 1) !== '\n' ? null : thing
   }
 
   private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
@@ -233,15 +257,32 @@ export abstract class Format extends Content {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
-    // The page would stop behind an image that begins the line.
-    const isPlainHome = event.key === 'Home' && !event.ctrlKey && !event.altKey
-    const selection = isPlainHome && /!\[|<img/i.test(this.text) ? document.getSelection() : null
-    if (!selection || !isPlainHome) return super.keydownHandler(event)
+    super.keydownHandler(event)
+    const isLineKey = /^(?:Home|End)$/.test(event.key) && !event.ctrlKey && !event.altKey && !isOsx
+    if (isLineKey && !event.defaultPrevented && !this.isComposed) this._goToLineEdge(event)
+  }
+
+  /** The page would stop in a source that nobody sees, or behind an image that begins the line. */
+  private _goToLineEdge(event: KeyboardEvent) {
+    const isEnd = event.key === 'End'
+    const from = this.getCursor()?.focus.offset
+    const line = getCursorCoords(isEnd)
+    if (from === undefined || !line) return
     event.preventDefault()
-    selection.modify(event.shiftKey ? 'extend' : 'move', 'backward', 'lineboundary')
+    document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', isEnd ? 'forward' : 'backward', 'lineboundary')
     const cursor = this.getCursor()
-    const start = cursor && this.lineStart(cursor.focus.offset)
-    if (cursor && start !== null) this.setCursor(event.shiftKey ? cursor.anchor.offset : start, start, true)
+    if (!cursor) return
+    const { offset } = cursor.focus
+    const edge = isEnd ? this._lineEnd(offset, from, line) : this.lineStart(offset, from)
+    if (edge !== offset) this.setCursor(event.shiftKey ? cursor.anchor.offset : edge, edge, true)
+    revealCaret(this.vorna.domNode)
+  }
+
+  /** Of what begins the next line, and of a break, the hidden source can begin on this one. */
+  private _lineEnd(offset: number, caret: number, line: DOMRect): number {
+    const hidden = this._hiddenAround(offset, caret)
+    if (!hidden) return offset
+    return hidden.text !== '\n' && isOnLine(this.domNode, hidden, line) ? hidden.end : hidden.start
   }
 
   /** True when that is all that the key does. */
@@ -433,7 +474,9 @@ export abstract class Format extends Content {
       if (event.shiftKey && anchorBlock && anchorBlock !== this) return
       const live = this.getCursor()
       if (!live) return
-      const cursor = this._beforeBreak(live)
+      const caret = anchorBlock === this ? this.selection.focus?.offset : undefined
+      const beside = (end: ISelectionEndpoint) => ({ ...end, offset: this._besideHidden(event, end.offset, caret) })
+      const cursor = { ...live, anchor: beside(live.anchor), focus: beside(live.focus) }
       const offset = cursor.isCollapsed ? this._endOfClickedLine(event, cursor.focus.offset) : null
       if (offset === null) {
         this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
@@ -442,6 +485,15 @@ export abstract class Format extends Content {
         this._follow({ ...cursor, anchor: place, focus: place }, true)
       }
     })
+  }
+
+  /** On the side of a thing that was clicked. Behind a break the next line begins. */
+  private _besideHidden({ target, clientX }: MouseEvent, offset: number, caret?: number): number {
+    const hidden = this._hiddenAround(offset, caret)
+    if (!hidden || !isElement(target)) return offset
+    const { left, width } = target.getBoundingClientRect()
+    const isBehind = clientX > left + width / 2 !== this.isRTL
+    return isBehind && hidden.text !== '\n' ? hidden.end : hidden.start
   }
 
   /** The page puts the caret behind the last letter that shows, which may lie in a link: what is typed is to follow it. */
@@ -453,22 +505,9 @@ export abstract class Format extends Content {
     return isLast && isBehindLine(this.domNode, token.range.end, event) ? token.range.end : null
   }
 
-  /** The spaces that break a line are hidden: what is typed at its end must not come behind them. */
-  private _beforeBreak(cursor: IContentCursor): IContentCursor {
-    const tokens = this.inlineRenderer.tokensOf(this)
-    const [anchor, focus] = [cursor.anchor, cursor.focus].map((end) => {
-      const found = tokensAround(tokens, end.offset).find(
-        ({ type, range }) => type === 'hard_line_break' && range.start < end.offset && end.offset < range.end,
-      )
-      return found ? { ...end, offset: found.range.start } : end
-    })
-    return anchor && focus ? { ...cursor, anchor, focus } : cursor
-  }
-
-  override keyupHandler(event: Event) {
-    const live = this.isComposed ? null : this.getCursor()
-    if (!live) return
-    const cursor = isKeyboardEvent(event) && event.key === 'End' ? this._beforeBreak(live) : live
+  override keyupHandler(_event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (!cursor) return
     if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
       this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
     } else if (!cursor.isCollapsed) {

@@ -52,7 +52,8 @@ export class AtxHeadingContent extends Format {
 
   /** Nobody who clicks beside the words means the marker that is hidden there. */
   override clickHandler(event: Event) {
-    const isHidden = this.selection.anchorBlock !== this
+    const { anchorBlock, focus } = this.selection
+    const isHidden = anchorBlock !== this || !focus || focus.offset >= this.wordsOffset
     super.clickHandler(event)
     if (!isHidden) return
     requestAnimationFrame(() => {
