@@ -228,7 +228,6 @@ describe('a rectangle of cells', () => {
 
   it('is what commands mean, not the text where the caret was', async () => {
     const editor = mount(`first‸\n\n${TABLE}`, { caret: '‸' })
-    const before = editor.markdown
     let told: unknown
     editor.vorna.on('selection-change', (change) => {
       told = 'anchorBlock' in change && change.anchorBlock?.text
@@ -238,7 +237,7 @@ describe('a rectangle of cells', () => {
     await userEvent.hover(find(editor, '.vn-paragraph'))
     expect(document.getSelection()?.rangeCount).toBe(0)
     editor.vorna.format('strong')
-    expect(editor.markdown).toBe(before)
+    expect(editor.markdown).toContain('| **d** | **e** | **f** |')
     editor.vorna.deleteParagraph()
     expect(editor.markdown).toBe('first\n\nbelow\n')
   })
