@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import { systemFlags } from './browser'
+import sheetScript from './inject/sheet.ts?script'
 import { type EventParams, Pipe } from './pipe'
 import type { FindPicture } from './types'
 
@@ -106,6 +107,8 @@ async function printIn(pipe: Pipe, address: string, find: FindPicture): Promise<
   })
   await Promise.race([loaded, patience])
   clearTimeout(timer)
+  await pipe.send('Emulation.setEmulatedMedia', { media: 'print' }, sessionId)
+  await pipe.send('Runtime.evaluate', { expression: sheetScript }, sessionId)
   const options = { printBackground: true, preferCSSPageSize: true, generateDocumentOutline: true }
   const { data } = await pipe.send('Page.printToPDF', options, sessionId)
   return Buffer.from(data, 'base64')

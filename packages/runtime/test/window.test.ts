@@ -161,6 +161,19 @@ test('a page is printed beside the windows, on the paper that it names', async (
   expect(text).toContain('/Outlines')
 })
 
+test('what is too wide for the paper gets smaller, and nothing else does', async () => {
+  const sheet = '@page { size: 100mm 200mm; margin: 10mm } body { margin: 0 } p, table { font: 20px monospace }'
+  const print = async (content: string) => {
+    const pdf = await started.runtime.printPage(`<!doctype html><style>${sheet}</style><p>text</p>${content}`, none)
+    return pdf.toString('latin1').match(/\/MediaBox|\/Count \d+/g)
+  }
+  // Lines that just fill a sheet would be on fewer sheets if they were smaller.
+  const lines = '<p style="height: 600px; margin: 0">a</p>'.repeat(3)
+  expect(await print(`${lines}<table><td style="white-space: nowrap">${'wide '.repeat(50)}</table>`)).toEqual(
+    await print(`${lines}<table><td>narrow</table>`),
+  )
+})
+
 test('a page that is printed has its pictures from nobody but who asks for it', async () => {
   const heard: string[] = []
   const server = createServer(({ url = '' }, response) => {

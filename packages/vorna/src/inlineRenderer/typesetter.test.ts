@@ -27,3 +27,14 @@ it('typesets what fills pages', async () => {
   expect(typeset(`\\begin{matrix}${`${'a &'.repeat(49)} b \\\\`.repeat(50)}\\end{matrix}`)).toContain('vlist')
   expect(typeset(`${'1+\\cfrac{1}{'.repeat(40)}x${'}'.repeat(40)}`)).toContain('vlist')
 })
+
+it('typesets formulas that have names, and shows the names where others refer to them', async () => {
+  const { renderToString: typeset } = await loadTypesetter()
+  const named = typeset('\\begin{equation}\\label{eq:my_sum} a + b\\end{equation}', {
+    displayMode: true,
+    output: 'html',
+  })
+  expect([named.includes('eqn-num'), named.includes('sum')]).toEqual([true, false])
+  const text = typeset('\\eqref{my_sum}', { output: 'html' }).replace(/<[^>]*>/g, '')
+  expect(text).toBe('(my_sum)')
+})

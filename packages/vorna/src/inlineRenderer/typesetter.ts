@@ -51,11 +51,18 @@ export function loadTypesetter(): Promise<Typesetter> {
   return loading
 }
 
+/** Papers name their formulas. The name itself is not shown, and whoever refers to it reads it in the place of a number. */
+const withoutLabels = (formula: string): string =>
+  formula.replace(/\\label\s*\{[^{}]*\}/g, '').replace(/\\(eq)?ref\s*\{([^{}]*)\}/g, (_, isEquation, name: string) => {
+    const shown = `\\text{${name.replace(/[_#$%&]/g, '\\$&')}}`
+    return isEquation ? `(${shown})` : shown
+  })
+
 function withLimits(typeset: Typesetter['renderToString']): Typesetter['renderToString'] {
   return (formula, options) => {
     try {
       if (formula.length > MAX_LENGTH) throw tooLarge()
-      const markup = typeset(formula, { ...options, macros: countedMacros() })
+      const markup = typeset(withoutLabels(formula), { ...options, macros: countedMacros() })
       if (markup.split('class="vlist-t').length > MAX_STACKS || isTooDeep(markup)) throw tooLarge()
       return markup
     } catch (error) {

@@ -66,8 +66,11 @@ h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body :is(pre,pre code){overflow:visible;white-space:pre-wrap;overflow-wrap:anywhere;}
 .markdown-body td{min-width:4em;}
 .markdown-body .long-words{overflow-wrap:anywhere;}
-.markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;overflow-wrap:anywhere;}
+.markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;}
 .markdown-body table:has(th:nth-child(12)) :is(th,td){padding:3px;font-size:0.65em;}`
+
+/** What is still too wide for a PDF gets smaller by itself. The system's dialog would print everything smaller. */
+const CROWDED = '.markdown-body table:has(th:nth-child(8)) :is(th,td){overflow-wrap:anywhere;}'
 
 /** A number on each sheet but the first, where the margin has room for it: a letter of one page needs none. */
 function sheetRules({ pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft }: ExportOptions): string {
@@ -94,6 +97,7 @@ export async function getCssForOptions(options: ExportOptions): Promise<string> 
       ? rules.join('\n')
       : `@media print{${sheetRules(options)}
 ${PAPER}
+${type === 'print' ? CROWDED : ''}
 ${rules.join('\n')}
 }`
   return family ? `.hf-container{${family}}\n${sheet}` : sheet

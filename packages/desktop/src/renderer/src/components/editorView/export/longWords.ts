@@ -1,5 +1,7 @@
 /** Letters of unbroken words that a row of a table has room for on a small sheet. */
 const ROOM = 45
+/** Numbers and most words. */
+const SHORT = 10
 
 /**
  * Paper cuts off what is too wide, so long addresses have to break. Numbers and words of the other columns stay whole:
@@ -14,7 +16,7 @@ export function findLongWords(table: HTMLTableElement): void {
   const long = new Set<number>()
   let room = ROOM
   for (const [at, { length, index }] of columns.entries()) {
-    if (length > room / (columns.length - at)) long.add(index)
+    if (length > Math.max(SHORT, room / (columns.length - at))) long.add(index)
     else room -= length
   }
   for (const cell of cells) if (long.has(cell.cellIndex)) cell.classList.add('long-words')
