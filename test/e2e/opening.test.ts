@@ -12,7 +12,7 @@ const at = (name: string) => join(folder, name)
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-opening-'))
   mkdirSync(at('sub folder'))
-  writeFileSync(at('start.md'), '# Start\n\n[next](sub%20folder/100%25.md) and [back](#start)\n')
+  writeFileSync(at('start.md'), '# Start\n\n[next](sub%20folder/100%25.md#part-1) and [back](#start)\n')
   writeFileSync(at('sub folder/100%.md'), 'a linked document\n')
   writeFileSync(at('chosen.md'), 'a chosen document\n')
   application = await startApplication({ args: [at('start.md')], userData: at('data') })
@@ -39,6 +39,33 @@ test('a link, a dialog and the recent documents open tabs of their window', asyn
   await application.choose(['File', 'Open Recent', at('chosen.md')])
   await shows('a chosen document')
   expect(await application.windows()).toHaveLength(1)
+})
+
+test('a link leads to its place in the document, however far, and says so when there is none', async () => {
+  const filler = 'words\n\n'.repeat(600)
+  const links = '[name](#mark)\n\n[gone](#nowhere)'
+  writeFileSync(
+    at('sub folder/100%.md'),
+    `${links}\n\n## Part\n\n${filler}## Part\n\n${filler}<a name="mark"></a>\n\nThe end\n`,
+  )
+  const follow = (selector: string) => application.click(selector, undefined, { modifiers: ['Ctrl'] })
+  const typesAt = async (text: string) => {
+    await application.until(() =>
+      application.evaluate(
+        `getSelection().focusNode?.parentElement.closest('.vn-content')?.textContent.includes('${text}')`,
+      ),
+    )
+    await application.type('X')
+    await shows(`X${text}`)
+  }
+  await follow('.vn-link')
+  await typesAt('Part')
+  await application.press('Control+Home')
+  await follow('.vn-group > :first-child .vn-link')
+  await typesAt('The end')
+  await application.press('Control+Home')
+  await follow('.vn-group > :nth-child(2) .vn-link')
+  await application.until(() => application.evaluate('document.body.innerText.includes(\'no place "nowhere"\')'))
 })
 
 test('a document opens that is let go as soon as the import dialog has come up under it', async () => {
