@@ -32,7 +32,9 @@ export async function showNativeError(title: string, content: string): Promise<b
   }
   if (process.platform === 'win32') {
     const env = { RT_TITLE: title, RT_CONTENT: content }
-    return (await run('powershell.exe', ['-NoProfile', '-STA', '-Command', POWERSHELL], { env })).code === 0
+    return (
+      (await run('powershell.exe', ['-NoProfile', '-STA', '-Command', POWERSHELL], { env, isSeen: true })).code === 0
+    )
   }
   const helpers: [name: string, args: string[]][] = [
     ['zenity', ['--error', '--no-markup', '--width=480', `--title=${title}`, `--text=${content}`]],

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { findInstalled, isProgram } from './browsers.mjs'
+import { findProgram } from './programs'
 
 /** The pages are built for it; style and script features of later versions are not used. */
 const OLDEST_VERSION = 130
@@ -19,10 +20,11 @@ export function requireDisplay({ DISPLAY, WAYLAND_DISPLAY } = process.env): void
   )
 }
 
-/** `named` (an option or the variable FOLIVANE_BROWSER) is taken as it stands. */
+/** `named` (an option or the variable FOLIVANE_BROWSER) is a path, or a name that the system finds. */
 export function findBrowser(named = process.env.FOLIVANE_BROWSER): string {
   if (named) {
-    if (isProgram(named)) return named
+    const path = isProgram(named) ? named : findProgram(named)
+    if (path) return path
     throw new BrowserMissing(`The browser named in the settings, ${named}, is not a program that can be started.`)
   }
   const found = findInstalled()

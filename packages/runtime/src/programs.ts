@@ -19,6 +19,8 @@ interface RunOptions {
   leaveAfter?: number
   /** For programs of Windows that read their command line in a way of their own: the quotes are in the arguments. */
   isQuoted?: boolean
+  /** It opens a window, which Windows would hide along with the program's console. */
+  isSeen?: boolean
 }
 
 /** Those that somebody waits for, an open file dialog among them. */
@@ -56,7 +58,7 @@ function systemFolders({ SystemRoot = 'C:\\Windows' } = process.env): string[] {
 }
 
 export function run(program: string, args: string[], o: RunOptions = {}): Promise<Outcome> {
-  const { input, env, leaveAfter, isQuoted = false } = o
+  const { input, env, leaveAfter, isQuoted = false, isSeen = false } = o
   const path = isAbsolute(program) ? program : findProgram(program)
   if (!path) return Promise.resolve({ code: null, output: '', complaint: `There is no ${program}.`, isRunning: false })
   return new Promise((resolve) => {
@@ -65,7 +67,7 @@ export function run(program: string, args: string[], o: RunOptions = {}): Promis
       detached: leaveAfter !== undefined,
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       env: env ? { ...process.env, ...env } : process.env,
-      windowsHide: true,
+      windowsHide: !isSeen,
       windowsVerbatimArguments: isQuoted,
     })
     let output = ''

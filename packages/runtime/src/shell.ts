@@ -17,7 +17,7 @@ function runPowerShell(script: string, env: Record<string, string>): Promise<Out
 }
 
 function open(target: string): Promise<Outcome> {
-  const options = { leaveAfter: OPENER_TAKES }
+  const options = { leaveAfter: OPENER_TAKES, isSeen: true }
   if (process.platform === 'darwin') return run('open', [target], options)
   if (process.platform === 'win32') return run('rundll32.exe', ['url.dll,FileProtocolHandler', target], options)
   return run('xdg-open', [target], options)
@@ -34,7 +34,7 @@ async function showItemInFolder(path: string): Promise<void> {
     return
   }
   if (process.platform === 'win32') {
-    await run('explorer.exe', [`/select,"${item}"`], { isQuoted: true })
+    await run('explorer.exe', [`/select,"${item}"`], { isQuoted: true, isSeen: true })
     return
   }
   const url = pathToFileURL(item).href

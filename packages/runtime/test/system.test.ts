@@ -1,4 +1,5 @@
 /** The system's side, with programs and folders of the test's own in place of the user's. */
+import { spawn } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -24,6 +25,12 @@ import { shell } from '../src/shell'
 import { evaluate } from '../src/testing'
 import { SystemTheme } from '../src/theme'
 import { makeFolder, start } from './harness'
+
+vi.mock('node:child_process', async (load) => {
+  const actual = await load<typeof import('node:child_process')>()
+  return { ...actual, spawn: vi.fn(actual.spawn) }
+})
+const isLastHidden = () => vi.mocked(spawn).mock.lastCall?.[2].windowsHide
 
 const installed = findBrowser()
 let home: string
@@ -64,7 +71,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     const free = addProgram('google-chrome', 'exec /opt/google/chrome/chrome "$@"')
     expect([findBrowser(''), ownFolder(free)]).toEqual([free, null])
     // Whoever names one gets it.
-    expect(findBrowser(snap)).toBe(snap)
+    expect([findBrowser(snap), findBrowser('chromium')]).toEqual([snap, snap])
   })
 
   test('a browser in a confinement finds its profile and the pages where it may look', async () => {
@@ -208,6 +215,7 @@ describe.runIf(platform === 'linux')('on another system', () => {
     addProgram('explorer.exe', `printf '%s' "$@" > '${home}/shown'`)
     await shell.showItemInFolder('/my notes/a.md')
     expect(readFileSync(join(home, 'shown'), 'utf8')).toBe('/select,"/my notes/a.md"')
+    expect(isLastHidden()).toBe(false)
     // As the programs of a console write, which know their user's old character set and the one asked for.
     const answer = (letter: string) => `printf '    Personal    REG_SZ    C:\\\\Users\\\\J${letter}rg\\r\\n'`
     addProgram('reg', answer('\\224'))
@@ -229,6 +237,7 @@ describe.runIf(platform === 'linux')('on another system', () => {
     vi.stubEnv('PATH', [programs, '/bin'].join(delimiter))
     renameSync(addProgram('own', log('own')), join(home, 'System32', 'rundll32.exe'))
     expect(await shell.openExternal('https://example.org')).toBe(true)
+    expect(isLastHidden()).toBe(false)
     expect(readFileSync(join(home, 'started'), 'utf8')).toBe('own url.dll,FileProtocolHandler https://example.org/ ')
   })
 

@@ -181,6 +181,7 @@ describe('a link', () => {
     expect(done).toEqual([])
     await follow('My Link.md')
     for (const href of ['mailto:ada@example.org', 'gone.md']) await follow(href)
+    expect(done).toContainEqual(['openExternal', 'mailto:ada@example.org'])
     expect(win.sent).toMatchObject([
       ['ov::show-notification', { title: 'Links cannot contain spaces' }],
       ['ov::show-notification', { title: 'File not found', message: at('gone.md') }],

@@ -14,6 +14,9 @@ import { openFileOrFolder, tellMissing } from './open'
 /** The beginning of a web address: a dotted name, an address in numbers, or this machine. */
 const URL_REG = /^https?:\/\/(?:[a-z0-9\-._~]+\.[a-z]{2,}|[0-9.]+|localhost|\[[a-f0-9.:]+\])(?::[0-9]{1,5})?(?:\/\S*)?/i
 
+/** What the mail program or the telephone opens. */
+const PROGRAM_REG = /^(?:mailto|tel):/i
+
 /** Opens what a clicked link of a document leads to: a web page, another document, or any other file. */
 export async function followLink(win: Win, { data, dirname }: LinkClickRequest): Promise<void> {
   const written = data?.href || data?.text
@@ -31,7 +34,7 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
     })
     return
   }
-  if (URL_REG.test(target)) {
+  if (URL_REG.test(target) || PROGRAM_REG.test(target)) {
     await runtime.shell.openExternal(target)
     return
   }
@@ -45,7 +48,7 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)
     if (failure) log.warn(`The link to "${path}" could not be opened: ${failure}`)
-    // "mailto:" and its like never meant a file.
+    // Other schemes never meant a file.
     if (!existsSync(path) && !/^[a-z][a-z0-9+.-]+:/i.test(target)) tellMissing(win, path)
   }
 }
