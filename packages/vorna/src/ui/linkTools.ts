@@ -49,6 +49,8 @@ export class LinkTools extends BaseBar {
       this._linkInfo = linkInfo
       this._linkBlock = block
       this._showTimer = setTimeout(() => {
+        // A tap is a click too, after which the link is drawn anew.
+        if (reference instanceof Element && !reference.isConnected) return this.hide()
         this.show(reference)
         const { i18n } = this.vorna
         const unlink = { type: 'unlink', icon: Unlink, label: i18n.t('Remove link'), title: '' }
