@@ -175,7 +175,7 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   const { searchId } = searches[1]!
   main.push('ov::rg::match', { searchId, payload: found('few', 8) })
   // Whoever waits sees that there is something already.
-  await expect.poll(() => texts('.cancel-area span')).toEqual(['8 matches in 1 files'])
+  await expect.poll(() => texts('.cancel-area span')).toEqual(['8 matches in 1 file'])
   expect(all('.search-result-item')).toEqual([])
   answer(1, [found('some 10', 25), found('some 9', 15)])
   await expect.poll(() => texts('.search-result-item .title')).toEqual(['few.md8', 'some 9.md15', 'some 10.md25'])
@@ -250,6 +250,29 @@ test('the review panel counts all marks, shows those of one author, and forgets 
   expect([decided.mock.calls, selected.mock.calls]).toEqual([[[{ index: 1, decision: 'accept' }]], []])
   review.SET_MARKS(marks.filter(({ initials }) => initials !== 'KM'))
   await expect.poll(() => texts('.review-item .badge')).toEqual(['AB', '?'])
+})
+
+test('whoever decides marks by keyboard goes on with the next one', async () => {
+  const marks = [0, 1, 2].map((index) => ({ index, kind: 'addition', initials: 'AB', note: '', content: `${index}` }))
+  const review = useReviewStore()
+  const show = (count: number) => review.SET_MARKS(marks.slice(0, count) as ICriticMark[])
+  show(3)
+  useLayoutStore().SET_LAYOUT({ rightColumn: 'review' })
+  await nextTick()
+  const text = document.createElement('input')
+  document.body.append(text)
+  bus.on('review-decide', () => {
+    text.focus()
+    show(review.marks.length - 1)
+  })
+  const rows = () => all('.review-item')
+  const row = () => rows().findIndex((item) => item.contains(document.activeElement))
+  rows()[1]?.querySelector<HTMLElement>('.actions button')?.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => [rows().length, row()]).toEqual([2, 1])
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => [rows().length, row()]).toEqual([1, 0])
+  text.remove()
 })
 
 test('where a narrow window folds it, it opens for who asks, and collapsing it there says nothing about wide ones', () => {

@@ -111,7 +111,9 @@ describe('syntax shows at the caret', () => {
 
 test('review marks name their author', () => {
   const addition = find('The {++big++}{>>AB<<} dog', '.vn-critic-addition')
-  expect(addition?.title).toBe('Added by AB')
+  expect(addition).toMatchObject({ title: 'Added by AB', role: 'insertion' })
+  const replaced = [...render('{~~a~>b~~}').querySelectorAll('.vn-critic')]
+  expect(replaced.map(({ role }) => role)).toEqual(['deletion', 'insertion'])
   expect(addition?.style.getPropertyValue('--critic-author')).not.toBe('')
   const tag = find('The {++big++}{>>AB<<} dog', '.vn-critic-tag.vn-critic-collapsed')
   expect(tag?.dataset).toMatchObject({ label: 'AB', criticStart: '4' })

@@ -31,6 +31,21 @@ test('marks are decided one by one, each as a step that undo takes back', () => 
   expect(editor.markdown).toBe(`${MARKS}\n`)
 })
 
+test.each([
+  ['a\n\n- b\n- {--c--}{>>AB<<}', 'a\n\n- b\n', 'a\n\n- b\n- c\n'],
+  ['a\n\n## {--b--}{>>AB<<}\n\nc', 'a\n\nc\n', 'a\n\n## b\n\nc\n'],
+])('a block of which nothing is left goes: %j', (text, accepted, rejected) => {
+  for (const [decision, left] of [
+    ['accept', accepted],
+    ['reject', rejected],
+  ] as const) {
+    const editor = mount(text, { caret: '¦' })
+    editor.vorna.resolveAllCritics(decision, 'all')
+    expect(editor.markdown).toBe(left)
+    expect(editor.disagreement()).toBeNull()
+  }
+})
+
 test('a mark is announced when the mouse comes to it, not when it comes under the resting mouse', () => {
   const { vorna } = mount(`one|\n\n${MARKS}`)
   const announced: unknown[] = []
@@ -93,4 +108,21 @@ test.each([
   await editor.press('{Enter}y')
   expect(editor.marked()).toBe(after.replace('|<<}', '<<}y|'))
   expect(editor.disagreement()).toBeNull()
+})
+
+test('what would end a note stays in it', async () => {
+  const editor = mount('a{>>AB: |x<<} b')
+  await editor.press('<<}')
+  expect(editor.marked()).toBe('a{>>AB: << }|x<<} b')
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('a table row has its room again when all is rejected', async () => {
+  const editor = mount('| a       | b     |\n| ------- | ----- |\n| one ¦two¦ |       |\n', { caret: '¦' })
+  const { markdown, vorna } = editor
+  vorna.setSuggestMode('AB')
+  await editor.press('x')
+  expect(editor.markdown).not.toBe(markdown)
+  vorna.resolveAllCritics('reject', 'all')
+  expect(editor.markdown).toBe(markdown)
 })

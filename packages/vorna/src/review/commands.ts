@@ -123,16 +123,20 @@ export function resolveAllInDocument(vorna: Vorna, decision: Decision, scope: Re
   return changed.length
 }
 
-/** Accepted text may spell another block, as when it is typed; a paragraph that was only suggested goes. */
+/** Accepted text may spell another block, as when it is typed. A block of which nothing is left goes. */
 function settle(content: Format, decision: Decision) {
-  if (decision === 'accept') return content.checkInlineUpdate()
-  const paragraph = content.parent
-  if (content.text !== '' || !paragraph?.is('paragraph')) return
-  const isOpening = paragraph.isFirstChild() && !paragraph.isOnlyChild()
+  const block = content.parent
+  const isEmpty = content.text.length <= content.wordsOffset
+  const isHeading = decision === 'accept' && (block?.is('atx-heading') || block?.is('setext-heading'))
+  if (!isEmpty || !block || !(isHeading || block.is('paragraph'))) {
+    if (decision === 'accept') content.checkInlineUpdate()
+    return
+  }
+  const isOpening = block.isFirstChild() && !block.isOnlyChild()
   const before = content.previousContentInContext()
-  if (!before || (isOpening && !paragraph.isOutMostBlock)) return
+  if (!before || (isOpening && !block.isOutMostBlock)) return
   const hasCaret = content.hasSelection
-  removeWithEmptyContainers(paragraph)
+  removeWithEmptyContainers(block)
   if (hasCaret) before.setCursor(before.text.length, before.text.length, true)
 }
 

@@ -80,6 +80,8 @@ test.each([
   ['a [b **c] *d*** e', 'a {==b **c *d***==}{>>AB: |<<} e'],
   // What has been commented on comes back with all its blanks.
   ['Bonjour []!', 'Bonjour{>>AB: |<<} !'],
+  ['C:\\[temp] x', 'C:{==\\temp==}{>>AB: |<<} x'],
+  ['C:\\[]temp', 'C:{>>AB: |<<}\\temp'],
   ['**b[ol]d** [a](http://xy)', '**b{==ol==}{>>AB: |<<}d** [a](http://xy)'],
 ])('a comment on %s', (marked, result) => {
   const start = marked.indexOf('[')

@@ -197,6 +197,11 @@ export function insertCriticComment(
     ;[lo, hi] = withWholeFormats(tokens, lo, hi)
   }
 
+  // It would take the first brace for its own.
+  const backslashes = /\\+$/.exec(text.slice(0, lo))?.[0].length ?? 0
+  if (lo === hi) hi -= backslashes
+  lo -= backslashes
+
   const opening = `{>>${initials}: `
   const words = lo === hi ? '' : `{==${text.slice(lo, hi)}==}`
   return {

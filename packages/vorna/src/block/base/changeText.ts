@@ -362,8 +362,13 @@ export function changeText(
     touchesOnlyText(tokens, { start, end })
   const isAll = start === 0 && end === text.length
   const isHidden = start < end && reading.pieces({ start, end }).length === 0
-  if (isAmongWords || isAll || isHidden || reading.isSource({ start, end }))
-    return spliced(text, { start, end }, source)
+  if (isAmongWords || isAll || isHidden || reading.isSource({ start, end })) {
+    // What would end a note is no part of one.
+    const isInNote =
+      source.includes('<<}') &&
+      tokensAround(tokens, start).some((token) => isCriticComment(token) && isInside(start, token.range))
+    return spliced(text, { start, end }, isInNote ? source.replaceAll('<<}', '<< }') : source)
+  }
   const around = reading.formatsAt(start)
   const beside = reading.beside({ start, end })
   // A format that has lost all its words is gone.
@@ -384,7 +389,7 @@ export function spliced(text: string, { start, end }: IRange, source: string): I
  */
 export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
   if (!typed) return changeText(source, range)
-  if (!cutsFormat(source, range)) return spliced(source.text, range, typed)
+  if (range.start === range.end) return spliced(source.text, range, typed)
   const { text, inner } = changeText(source, range, piecesOf({ text: 'x', read: source.read }), { isWritten: true })
   return spliced(text, inner, typed)
 }

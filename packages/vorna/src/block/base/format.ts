@@ -224,6 +224,14 @@ export abstract class Format extends Content {
       end.offset = suggested.caret
       return { text: suggested.text, needRender: true }
     }
+    if (text.slice(0, start.offset).endsWith('<<}') && this._noteAround(start.offset - 1)) {
+      // It would end the note, and the rest of that would stand in the text.
+      const before = `${text.slice(0, start.offset - 1)} }`
+      const rest = text.slice(start.offset)
+      start.offset = before.length
+      end.offset = before.length
+      return { text: before + rest, needRender: true }
+    }
     const spaced =
       event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
     if (spaced) return { text: spaced.text, needRender: true }
@@ -443,12 +451,15 @@ export abstract class Format extends Content {
     this._type(typed, inner.start)
   }
 
-  protected override leaveNote(): boolean {
-    const cursor = this.getCursor()
-    const offset = cursor?.isCollapsed ? cursor.start.offset : 0
-    const note = tokensAround(this.inlineRenderer.tokensOf(this), offset).find(
+  private _noteAround(offset: number): IInlineToken | undefined {
+    return tokensAround(this.inlineRenderer.tokensOf(this), offset).find(
       (mark) => isCriticComment(mark) && !isAuthorTag(mark) && mark.range.start < offset && offset < mark.range.end,
     )
+  }
+
+  protected override leaveNote(): boolean {
+    const cursor = this.getCursor()
+    const note = cursor?.isCollapsed ? this._noteAround(cursor.start.offset) : undefined
     if (!note) return false
     this.setCursor(note.range.end, note.range.end, true)
     return true

@@ -1,4 +1,6 @@
 /** A table in the widths that its author gave it, with the cells that no column shows. */
+import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { resolveAllCritics } from '../../review/decide'
 import type { ITableState } from '../../types'
 import { BAR, stringWidth, tableLines } from '../tableToMarkdown'
 import type { ILine } from './lines'
@@ -103,11 +105,15 @@ function inColumnsUnder(header: string, rule: string, written: string): string |
   return `|${parts.join('|')}|`
 }
 
+/** A cell with suggestions keeps the room of what it was, and so has it again when they are rejected. */
+const widthOf = (cell: string) =>
+  stringWidth(cell.includes('{') ? resolveAllCritics(cell, 'reject', 'all', tokenizer(cell)) : cell)
+
 function inWidthOf(part: string, cell: string): string {
   const old = part.trim()
-  if (!old) return ` ${cell} `.padEnd(part.length)
+  if (!old) return ` ${cell} ${' '.repeat(Math.max(part.length - 2 - widthOf(cell), 0))}`
   const start = part.slice(0, part.indexOf(old))
   const end = part.slice(start.length + old.length)
   if (end.length < 2) return start + cell + end
-  return start + cell + ' '.repeat(Math.max(end.length + stringWidth(old) - stringWidth(cell), 1))
+  return start + cell + ' '.repeat(Math.max(end.length + widthOf(old) - widthOf(cell), 1))
 }
