@@ -4,8 +4,9 @@ import type { IBlockState } from '../types'
  * Numbers of headings and equations are drawn by style counters, and blocks that have no element count for
  * nothing. So each group of blocks begins with the counts that the document has reached there.
  */
-const COUNTERS = ['vn-h2', 'vn-h3', 'vn-h4', 'vn-h5', 'vn-h6', 'vn-equation'] as const
-const EQUATION = COUNTERS.length - 1
+const COUNTERS = ['vn-h2', 'vn-h3', 'vn-h4', 'vn-h5', 'vn-h6', 'vn-equation', 'katexEqnNo'] as const
+const EQUATION = COUNTERS.indexOf('vn-equation')
+const NUMBERED_LINE = COUNTERS.indexOf('katexEqnNo')
 
 /** What a run of blocks does to the counters: each goes on from where it was, or starts again. */
 export interface INumbering {
@@ -19,12 +20,26 @@ export function numberingOf(states: readonly IBlockState[]): INumbering {
   return numbering
 }
 
+const NUMBERED = /\\begin\{(equation|align|alignat|gather)\}(.*?)\\end\{\1\}/gs
+const WITHIN = /\\begin\{(\w+\*?)\}.*?\\end\{\1\}/gs
+
+/** The lines of a formula that get a number from what typesets them. */
+function countLines(formula: string): number {
+  let count = 0
+  for (const [, kind, content = ''] of formula.matchAll(NUMBERED)) {
+    const lines = kind === 'equation' ? [content] : content.replace(WITHIN, 'x').split('\\\\')
+    count += lines.filter((line) => line.trim() !== '' && !/\\(?:tag|notag|nonumber)\b/.test(line)).length
+  }
+  return count
+}
+
 /** A heading counts at its own level, from 2 on, and restarts the level below. */
 function count(state: IBlockState, { counted, restarted }: INumbering) {
   if ('children' in state) {
     for (const child of state.children) count(child, { counted, restarted })
     return
   }
+  if (state.name === 'math-block') counted[NUMBERED_LINE] = (counted[NUMBERED_LINE] ?? 0) + countLines(state.text)
   const isHeading = state.name === 'atx-heading' || state.name === 'setext-heading'
   if (!isHeading && state.name !== 'math-block') return
   const counter = isHeading ? state.meta.level - 2 : EQUATION

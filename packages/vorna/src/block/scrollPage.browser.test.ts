@@ -185,7 +185,10 @@ it('finds back to where the reader was when the document is shown again', async 
 
 it('numbers headings and equations across far groups', async () => {
   const editor = mount(
-    Array.from({ length: 60 }, () => `## Chapter\n\n${paragraphs(9)}\n\n### Part\n\n$$\nx\n$$`).join('\n\n'),
+    Array.from(
+      { length: 60 },
+      () => `## Chapter\n\n${paragraphs(9)}\n\n### Part\n\n$$\n\\begin{align}x\\\\y\\tag{a}\\\\z\\end{align}\n$$`,
+    ).join('\n\n'),
   )
   const page = pageOf(editor)
   await surroundings()
@@ -200,6 +203,8 @@ it('numbers headings and equations across far groups', async () => {
   const chapters = before.filter((block) => block.domNode.tagName === 'H2').length
   expect(numbersBefore).toContain(`vn-h2 ${chapters}`)
   expect(numbersBefore).toContain(`vn-equation ${before.filter((block) => block.is('math-block')).length}`)
+  // Two lines of each.
+  expect(numbersBefore).toContain(`katexEqnNo ${2 * before.filter((block) => block.is('math-block')).length}`)
   blocks[0]?.remove()
   await nextFrame()
   expect(getComputedStyle(last).counterReset).toContain(`vn-h2 ${chapters - 1}`)
