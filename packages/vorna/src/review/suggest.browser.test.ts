@@ -23,6 +23,8 @@ test.each([
   ['a | b', '(', 'a{~~ ~> (|~~}{>>AB<<} b'],
   ['ab|', '{Backspace}{Backspace}', '|{--ab--}{>>AB<<}'],
   ['a|', ' b{Enter}c', 'a{++ b++}{>>AB<<}\n\n{++c|++}{>>AB<<}'],
+  // No mark could tell that it has become a formula of its own.
+  ['$$a+b$$|', '{Enter}c', '$$a+b$$\n\n{++c|++}{>>AB<<}'],
   ['a **b|**', '{Enter}c', 'a **b**\n\n{++c|++}{>>AB<<}'],
   ['a |b|', 'c{Enter}d', 'a {~~b~>c~~}{>>AB<<}\n\n{++d|++}{>>AB<<}'],
   ['## |\n\na', 'bc', '## {++bc|++}{>>AB<<}\n\na'],

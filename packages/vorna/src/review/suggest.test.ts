@@ -32,6 +32,7 @@ test.each([
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
   ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],
   ['run| `build| it` now', '', 'run{~~ `build it`~>|` it`~~}{>>AB<<} now'],
+  ['run `build |it` |{--now--}{>>AB<<}', '', 'run {~~`build it` ~>`build |`~~}{>>AB<<}{--now--}{>>AB<<}'],
   ['is ~~a |word| b~~', 'x', 'is ~~a {--word--}{>>AB<<}{++x|++}{>>AB<<} b~~'],
   // One's own marks
   ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],

@@ -137,7 +137,9 @@ function wholePieces(
   plain: IChangedText,
   { tokens, marks, initials }: IReviewer,
 ): ISuggestion | null {
-  const pieces = touching(tokens, range.start, range.end).filter(isWhole)
+  // What stands beside struck words stands alone once they have gone.
+  const isDeleted = (token: IInlineToken) => token.type === 'critic' && criticTarget(token).kind === 'deletion'
+  const pieces = touching(tokens, range.start, range.end).filter((token) => isWhole(token) && !isDeleted(token))
   if (pieces.length === 0) return null
   const start = Math.min(range.start, ...pieces.map((token) => token.range.start))
   const end = Math.max(range.end, ...pieces.map((token) => token.range.end))
