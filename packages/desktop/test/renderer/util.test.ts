@@ -14,7 +14,7 @@ import {
   unlinkDirectory,
   updateFileMtime,
 } from '../../src/renderer/src/util/projectTree'
-import { adjustCursor, getNearestAvailableCursor } from '../../src/renderer/src/util/sourceCaret'
+import { adjustCursor, getNearestAvailableCursor, isInCode } from '../../src/renderer/src/util/sourceCaret'
 import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src/renderer/src/util/tocTree'
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
 
@@ -60,6 +60,12 @@ describe('a source caret finds its place in the rendered document', () => {
     ['nor before a dash between words', ['one - two'], 0, 0, 0, 0],
   ])('%s', ([, lines, line, ch, expectedLine, expectedCh]) => {
     expect(place(lines, line, ch)).toEqual({ line: expectedLine, ch: expectedCh })
+  })
+
+  test('lines of code are told from their fences and from what stands around them', () => {
+    const lines = ['text', '```js', '- a', '~~~', '', '```', 'text', '> ~~~~', '> ~~~', '> ~~~~', 'text']
+    const code = lines.flatMap((_, line) => (isInCode(line, (at) => lines[at]) ? line : []))
+    expect(code).toEqual([2, 3, 4, 8])
   })
 
   test('a caret behind the last line counts as on it', () => {

@@ -71,6 +71,14 @@ it('carries a caret to the same letter in another form of a text', () => {
   }
 })
 
+it('carries a caret to the same empty cell', () => {
+  const [given, written] = ['| c |  |  |', '| c   |     |     |']
+  const at = (ch: number) => ({ anchor: { line: 0, ch }, focus: { line: 0, ch } })
+  expect(sameLetter(at(6), given, written)).toEqual(at(8))
+  expect(sameLetter(at(9), given, written)).toEqual(at(14))
+  expect(sameLetter(at(15), written, given)).toEqual(at(9))
+})
+
 it('shows menus of plain entries, and runs what was chosen', () => {
   const chosen: unknown[] = []
   const choose = (name: string) => (payload: unknown) => chosen.push([name, payload])

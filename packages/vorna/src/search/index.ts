@@ -2,6 +2,7 @@ import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
+import { revealInTable } from '../selection/revealCaret'
 import {
   type IBlockState,
   type IHighlight,
@@ -122,6 +123,7 @@ export class Search {
     if (selected?.block.outMostBlock && selected.end <= selected.block.text.length) {
       selected.block.setCursor(selected.start, selected.end, true)
     }
+    this._revealInTable()
     return this
   }
 
@@ -133,7 +135,13 @@ export class Search {
     this.index = (this.index + (action === 'next' ? 1 : length - 1)) % length
     this._isChosen = true
     this._show()
+    this._revealInTable()
     return this
+  }
+
+  private _revealInTable() {
+    const active = this.matches[this.index]?.block.domNode.querySelector('.vn-highlight')
+    if (active) revealInTable(active)
   }
 
   replace(replacement: string, { isSingle = true, isRegexp = false, ...options }: IReplaceOptions = {}): this {

@@ -232,3 +232,15 @@ test('a pattern that has no end is ended, also behind a replacement', async () =
   expect(search.search('^(a+)+!$', options).matches).toHaveLength(1)
   expect(await search.read('^(a+)+!$', options, '$1?')).toBe(false)
 })
+
+test('scrolls a wide table to the active match', () => {
+  const row = (word: string) => `| ${Array.from({ length: 14 }, (_, index) => `${word}number${index}`).join(' | ')} |`
+  const editor = mount([row('column'), row('---').replace(/[a-z]+\d+/g, ''), row('cell')].join('\n'))
+  for (const word of ['cellnumber12', 'cellnumber0']) {
+    editor.vorna.search(word)
+    const match = editor.vorna.domNode.querySelector('.vn-highlight')?.getBoundingClientRect()
+    const table = editor.vorna.domNode.querySelector('.vn-table')?.getBoundingClientRect()
+    expect(match?.left).toBeGreaterThanOrEqual(table?.left ?? Number.NaN)
+    expect(match?.right).toBeLessThanOrEqual(table?.right ?? Number.NaN)
+  }
+})

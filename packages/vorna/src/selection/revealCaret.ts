@@ -9,13 +9,13 @@ export function revealCaret(editor: HTMLElement) {
   revealLine(editor, caret)
 }
 
-/** Only tables scroll sideways. */
-export function revealInTable() {
-  const caret = getCursorCoords(true)
-  const table = findContentDOM(document.getSelection()?.focusNode)?.closest('.vn-table')
-  if (!caret || !table) return
+/** The caret, or an element. Only tables scroll sideways. */
+export function revealInTable(element?: Element) {
+  const place = element?.getBoundingClientRect() ?? getCursorCoords(true)
+  const table = (element ?? findContentDOM(document.getSelection()?.focusNode))?.closest('.vn-table')
+  if (!place || !table) return
   const { left, right } = table.getBoundingClientRect()
-  const hidden = beyond([caret.left, caret.right + 1], [left, right])
+  const hidden = beyond([place.left, place.right + 1], [left, right])
   if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
 }
 

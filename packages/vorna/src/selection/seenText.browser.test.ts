@@ -33,3 +33,11 @@ it('a word that comes back is not selected: the next letter stands where the car
   await editor.press('x')
   expect(editor.marked()).toBe('The **old**x| ferry')
 })
+
+it('a selection that undo brings back goes on at the end that was moved', async () => {
+  const editor = mount('one two| three')
+  await editor.press('{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}x')
+  editor.vorna.undo()
+  await editor.press('{Shift>}{ArrowLeft}{/Shift}')
+  expect(editor.marked()).toBe('one |two| three')
+})

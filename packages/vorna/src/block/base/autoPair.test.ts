@@ -74,6 +74,7 @@ describe('typed pairs', () => {
     '_slanted_',
     '`code`',
     '$x$',
+    'in $]0,1[$ and $[0,1[$',
     '**bold!**',
     '**bold *slanted***',
     'a **bold** and a *slanted* word',

@@ -62,7 +62,7 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const { options, isFormat } = context
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
-  const idle = passed(typed, given, pairs)
+  const idle = passed(typed, given, pairs) || endsOpenInterval(head, given, typed)
   const tail = isFormat ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
@@ -124,6 +124,10 @@ function passed(typed: string, tail: string, pairs: readonly ITypedPair[]): numb
   while (partners.has(count) && tail.charAt(count) !== typed) count++
   return partners.has(count) ? count : 0
 }
+
+/** The last bracket of "$]0,1[$" closes: the partner that it was given has no place behind the formula. */
+const endsOpenInterval = (head: string, tail: string, typed: string) =>
+  typed === '$' && tail.startsWith(']') && /\$\][^$[\]]*\[$/.test(head) ? 1 : 0
 
 /** Whether nothing but partners of what was opened before the caret stands behind it, with words in between. */
 export function closesAt(text: string, caret: number): boolean {

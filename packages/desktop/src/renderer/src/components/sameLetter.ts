@@ -26,6 +26,10 @@ function findColumn(text: string, own: string, ch: number): number {
   // Padding stands before the first letter of a cell, and behind its last one.
   const isCellStart = /(?:^|\|)\s*$/.test(before) && /^[^\s|]/.test(own.slice(ch))
   if (isCellStart) return column + (/^[\s|]*/.exec(gap)?.[0].length ?? 0)
+  // In an empty cell there is no letter to go by, but a bar on each side of it.
+  const bars = /[\s|]*$/.exec(before)?.[0].replace(/\s/g, '').length ?? 0
+  const isEmptyCell = bars > 0 && /^\s*\|/.test(own.slice(ch))
+  if (isEmptyCell) return column + (new RegExp(`^(?:\\s*\\|){${bars}}\\s?`).exec(gap)?.[0].length ?? 0)
   const spaces = /\s*$/.exec(before)?.[0].length ?? 0
   return column + Math.min(spaces, /^\s*/.exec(gap)?.[0].length ?? 0)
 }
