@@ -7,6 +7,7 @@ import { BLOCK_LIKE } from './dialect/sourceText'
 
 /** Nobody writes it, and it leaves the text at one byte a letter. */
 const MARK = '\x1a'
+const MARKS = new RegExp(`${MARK}(\\d+)`, 'g')
 /** Where lines like items are no list, such as in code, all is read twice: that must stay rare. */
 const FEWEST = 50
 
@@ -21,18 +22,22 @@ const ITEM = new RegExp(
   'my',
 )
 
-/** What `read` makes of a text. */
+/** What `read` makes of a text. It gets a shorter one, and what gives the whole of any part of that. */
 export function readWithRuns(
   markdown: string,
-  read: (markdown: string) => IBlockState[],
+  read: (markdown: string, wholeOf: (part: string) => string) => IBlockState[],
   fewest = FEWEST,
 ): IBlockState[] {
   const runs = markdown.includes(MARK) ? [] : findRuns(markdown, fewest)
-  if (runs.length === 0) return read(markdown)
+  if (runs.length === 0) return read(markdown, asItIs)
   const pieces = runs.map(({ start }, index) => `${markdown.slice(runs[index - 1]?.end ?? 0, start)}${MARK}${index}`)
-  const states = read(pieces.join('') + markdown.slice(runs.at(-1)?.end))
-  return putBack(states, markdown, runs) === runs.length ? states : read(markdown)
+  const wholeOf = (part: string) =>
+    part.replace(MARKS, (_, index) => markdown.slice(runs[Number(index)]?.start, runs[Number(index)]?.end))
+  const states = read(pieces.join('') + markdown.slice(runs.at(-1)?.end), wholeOf)
+  return putBack(states, markdown, runs) === runs.length ? states : read(markdown, asItIs)
 }
+
+const asItIs = (part: string) => part
 
 /** Each from its first word to its last. */
 function findRuns(markdown: string, fewest: number): IRange[] {

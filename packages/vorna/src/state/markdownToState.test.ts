@@ -90,12 +90,16 @@ test.each<[markdown: string, states: IBlockState[]]>([
     '---\na: 1\n...\n\nb\n\n---\n\nc',
     [frontMatter('a: 1'), paragraph('b'), { name: 'thematic-break', text: '---' }, paragraph('c')],
   ],
+  [
+    '---\na: "1"\nb:\n- c\n---\nb\n\n---\n\nd',
+    [frontMatter('a: "1"\nb:\n- c'), paragraph('b'), { name: 'thematic-break', text: '---' }, paragraph('d')],
+  ],
   // The next line of dashes is chapters away.
   [
-    '---\na: 1\n---\nb\n\nc\n---\n\nd',
+    '---\na\n---\nb\n\nc\n---\n\nd',
     [
       { name: 'thematic-break', text: '---' },
-      { name: 'setext-heading', text: 'a: 1', meta: { level: 2, underline: '---' } },
+      { name: 'setext-heading', text: 'a', meta: { level: 2, underline: '---' } },
       paragraph('b'),
       { name: 'setext-heading', text: 'c', meta: { level: 2, underline: '---' } },
       paragraph('d'),

@@ -42,6 +42,24 @@ export interface ISourceBlocks {
   source: string
 }
 
+/** The source of each outermost block, up to the next one: whoever edits a text need not read it once more. */
+const SOURCES = new WeakMap<IBlockState, string>()
+
+/** Null where these are not all blocks that the text was read as. */
+export function knownSources(text: string, states: readonly IBlockState[]): ISourceBlocks[] | null {
+  const blocks: ISourceBlocks[] = []
+  let length = 0
+  for (const state of states) {
+    const source = SOURCES.get(state)
+    if (source === undefined || !text.startsWith(source, length)) return null
+    // Lists that are one in the text.
+    if (source === '') blocks.at(-1)?.states.push(state)
+    else blocks.push({ states: [state], source })
+    length += source.length
+  }
+  return length === text.length ? blocks : null
+}
+
 /** Markdown text as document state. Inline Markdown stays as written, in the blocks' texts. */
 export class MarkdownToState {
   readonly #options: IMarkdownToStateOptions
@@ -64,19 +82,7 @@ export class MarkdownToState {
     const plain = () => plainParagraphs(text).map((state) => ({ states: [state], source: `${sourceOf(state)}\n\n` }))
     if (isUnreadable(text)) return plain()
     try {
-      const blocks: ISourceBlocks[] = []
-      let lastToken: BlockToken | undefined
-      for (const token of lexBlock(text, this.#options)) {
-        const state = this.#block(token, 0)
-        const last = blocks.at(-1)
-        const isSameList = token.type === 'list' && lastToken?.type === 'list' && token.raw === lastToken.raw
-        if (isSameList && state) last?.states.push(state)
-        else if (state) blocks.push({ states: [state], source: token.raw })
-        else if (last) last.source += token.raw
-        else blocks.push({ states: [], source: token.raw })
-        lastToken = token
-      }
-      return blocks.map(({ states, source }) => ({ states: giveInSources(states), source }))
+      return this.#outermost(text).map(({ states, source }) => ({ states: giveInSources(states), source }))
     } catch (error) {
       if (error instanceof RangeError) return plain()
       throw error
@@ -86,7 +92,15 @@ export class MarkdownToState {
   #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
-      return readWithRuns(markdown, (text) => this.#filled(lexBlock(text, this.#options), 0))
+      return readWithRuns(markdown, (text, wholeOf) => {
+        let space = ''
+        const states = this.#outermost(text).flatMap(({ states, source }) => {
+          for (const [index, state] of states.entries()) SOURCES.set(state, index > 0 ? '' : space + wholeOf(source))
+          space = states.length > 0 ? '' : source
+          return states
+        })
+        return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
+      })
     } catch (error) {
       // The stack overflowed, in the lexer or here.
       if (error instanceof RangeError) return plainParagraphs(markdown)
@@ -94,7 +108,23 @@ export class MarkdownToState {
     }
   }
 
-  /** Documents, quotes, items and notes always hold something to put the caret in. */
+  #outermost(markdown: string): ISourceBlocks[] {
+    const blocks: ISourceBlocks[] = []
+    let lastToken: BlockToken | undefined
+    for (const token of lexBlock(markdown, this.#options)) {
+      const state = this.#block(token, 0)
+      const last = blocks.at(-1)
+      const isSameList = token.type === 'list' && lastToken?.type === 'list' && token.raw === lastToken.raw
+      if (isSameList && state) last?.states.push(state)
+      else if (state) blocks.push({ states: [state], source: token.raw })
+      else if (last) last.source += token.raw
+      else blocks.push({ states: [], source: token.raw })
+      lastToken = token
+    }
+    return blocks
+  }
+
+  /** Quotes, items and notes always hold something to put the caret in. */
   #filled(tokens: readonly BlockToken[], depth: number): IBlockState[] {
     const states = this.#blocks(tokens, depth)
     return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]

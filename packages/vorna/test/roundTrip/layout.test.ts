@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { isEqual } from 'es-toolkit'
 import { expect, test } from 'vitest'
 import { Layout } from '../../src/state/layout/authorsText'
 import { MarkdownToState } from '../../src/state/markdownToState'
@@ -277,6 +278,7 @@ test('not after many edits of a list either', () => {
     )
     let text = given(`Text\n\n${items.join('\n')}\n`)
     const document = states(text.text)
+    let shown: IBlockState[] = []
     for (let edit = 0; edit < 12; edit++) {
       const lists = allLists(document)
       const list = of(lists)
@@ -286,7 +288,9 @@ test('not after many edits of a list either', () => {
       else of(list.children).children.push({ ...list, children: [item] })
       const written = write(document)
       const before = text.text
-      text = text.after(structuredClone(document))
+      // What an edit does not touch is shared.
+      shown = structuredClone(document).map((state) => shown.find((known) => isEqual(known, state)) ?? state)
+      text = text.after(shown)
       if (meaning(text.text) !== meaning(written)) failures.push(`${before}→\n${text.text}`)
     }
   }

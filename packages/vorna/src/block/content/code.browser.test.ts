@@ -64,6 +64,14 @@ describe('keys in code', () => {
     editor.vorna.undo()
     expect(editor.markdown).toBe('```js\na = 1\n```\n')
   })
+
+  test('at its start front matter stays together while it holds text', async () => {
+    const editor = mount('---\n|a: b\n---\n\nc', { frontMatter: true })
+    await editor.press('{Backspace}')
+    expect(editor.markdown).toBe('---\na: b\n---\n\nc\n')
+    await editor.press('{Delete}{Delete}{Delete}{Delete}{Backspace}')
+    expect(editor.markdown).toBe('\n\nc\n')
+  })
 })
 
 test('a language makes indented code a fenced block, until that is taken back', async () => {

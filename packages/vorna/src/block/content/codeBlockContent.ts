@@ -300,12 +300,13 @@ export class CodeBlockContent extends Content {
     else this.insertTab()
   }
 
-  /** At the start of the code its block becomes a paragraph. */
+  /** At the start of the code its block becomes a paragraph; what a file says of itself stays together. */
   override backspaceHandler(event: Event) {
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed || cursor.start.offset > 0) return
     event.preventDefault()
     const { outContainer: block, text } = this
+    if (block?.is('frontmatter') && text.trim()) return
     // Read again, HTML would be the same block.
     const paragraph = block?.is('html-block') ? createBlock(this.vorna, { name: 'paragraph', text }) : null
     if (paragraph) block?.replaceWith(paragraph)

@@ -9,9 +9,13 @@ const STYLES = [
   { style: '{', open: '{', close: /\}\n(?=\n|(?![\s\S]))/g, lang: 'json' },
 ] as const
 
+/** Names with their values, what belongs to these, and remarks. */
+const DATA = /^(?:(?:[ \t#\]}].*|- .*|-|(?:"[^"\n]*"|'[^'\n]*'|[\p{L}_][^:\n]*):(?: .*)?)?\n)+$/u
+
 /**
- * Front matter stands at the very start and ends at the first closing delimiter. An empty line must follow, or a
- * newline and the end: "---" may just as well be a thematic break, and the next one is chapters away.
+ * Front matter stands at the very start and ends at the first closing delimiter. An empty line follows, or a newline
+ * and the end: "---" may just as well be a thematic break, and the next one is chapters away. Text may follow at once
+ * where all before it is data.
  */
 export function getFrontMatterInfo(text: string): { token: IFrontMatterToken | null; src: string } {
   const kind = STYLES.find(({ open }) => text.startsWith(`${open}\n`))
@@ -22,7 +26,9 @@ export function getFrontMatterInfo(text: string): { token: IFrontMatterToken | n
   const close = kind.close.exec(text)
   if (!close) return { token: null, src: text }
   let end = kind.close.lastIndex
-  if (end < text.length && text[end] !== '\n') return { token: null, src: text }
+  const isFollowed = end < text.length && text[end] !== '\n'
+  if (isFollowed && kind.style === '-' && !DATA.test(text.slice(bodyStart, close.index)))
+    return { token: null, src: text }
   while (text[end] === '\n') end++
   const token: IFrontMatterToken = {
     type: 'frontmatter',

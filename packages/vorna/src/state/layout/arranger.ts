@@ -10,7 +10,18 @@ import { type ItemState, isList, isSeparated, isWritable, type ListState } from 
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
-import { editedLines, free, type ILine, inner, inTabs, isBlankLine, linesOf, outer } from './lines'
+import {
+  editedLines,
+  free,
+  type ILine,
+  inner,
+  inTabs,
+  isBlankLine,
+  linesOf,
+  outer,
+  sharedEnd,
+  sharedStart,
+} from './lines'
 import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
 import { type IPair, pair } from './pairs'
 import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn } from './parts'
@@ -48,6 +59,20 @@ export class Arranger {
   ) {}
 
   arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace = {}): IPart[] {
+    // A book has ten thousand blocks: only the changed ones and their neighbours are looked at.
+    const states = old.map(({ state }) => state)
+    const head = Math.max(0, sharedStart(states, next) - 1)
+    const tail = Math.max(0, sharedEnd(states, next, Math.min(old.length, next.length) - head) - 1)
+    const parts = [
+      ...old.slice(0, head),
+      ...this.#arrangeSome(old.slice(head, old.length - tail), next.slice(head, next.length - tail), place),
+      ...old.slice(old.length - tail),
+    ]
+    if (this.isCareful) for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
+    return parts
+  }
+
+  #arrangeSome(old: readonly IPart[], next: readonly IBlockState[], place: IPlace): IPart[] {
     const pairs = pair(
       old.map(({ state }) => state),
       next,
@@ -71,7 +96,6 @@ export class Arranger {
       const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
       parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
     }
-    if (this.isCareful) for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
     return parts
   }
 

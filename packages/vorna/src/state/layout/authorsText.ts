@@ -5,12 +5,13 @@
  */
 import type { IBlockState } from '../../types'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
+import { knownSources } from '../markdownToState'
 import { isBlank } from '../siblings'
 import { Arranger, isContainer } from './arranger'
 import { clustersOf, isRightAt } from './check'
 import { FormerParts } from './formerParts'
-import { type ILine, linesOf, sharedEnd, sharedStart } from './lines'
-import { adopt, BLANK, type IDialect, type IPart, partsOf, textIn } from './parts'
+import { type ILine, linesOf, sharedEnd, sharedStart, textOf } from './lines'
+import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn } from './parts'
 
 /** The text of one document through all that is done to it. */
 export class AuthorsText {
@@ -44,37 +45,28 @@ export class AuthorsText {
 
 /** A text with the blocks that it says. An edit makes another one (`after`). */
 export class Layout {
-  readonly text: string
-
   static of(given: string, states: readonly IBlockState[], dialect: IDialect, former = new FormerParts()): Layout {
-    const { parts, tail } = partsOf(linesOf(given), dialect)
+    const { parts, tail } = partsOf(linesOf(given), dialect, knownSources(given, states))
     const own = adopt(parts, states)
-    if (!own) return new Layout([], [], BLANK, dialect, former).after(states)
+    if (!own) return new Layout('', [], [], BLANK, dialect, former).after(states)
     const head = own[0]?.gap ?? []
     if (own[0]) own[0] = { ...own[0], gap: undefined }
-    if (!dialect.ownsLists) return new Layout(own, head, tail, dialect, former, given)
+    if (!dialect.ownsLists) return new Layout(given, own, head, tail, dialect, former)
     const written = own.map((part) =>
       isContainer(part.state) ? { ...part, lines: linesOf(dialect.write([part.state]).replace(/\n$/, '')) } : part,
     )
-    return new Layout(written, head, tail, dialect, former)
+    const text = textOf([...head, ...linesIn(written), ...tailBehind(written, tail)])
+    return new Layout(text, written, head, tail, dialect, former)
   }
 
   private constructor(
+    readonly text: string,
     private readonly parts: readonly IPart[],
     private readonly head: readonly ILine[],
     private readonly tail: readonly ILine[],
     private readonly dialect: IDialect,
     private readonly former: FormerParts,
-    text?: string,
-  ) {
-    this.text =
-      text ??
-      (parts.every(({ state }) => isBlank(state))
-        ? ''
-        : [...head.map(({ text }) => text), textIn(parts), ...tailBehind(parts, tail).map(({ text }) => text)].join(
-            '\n',
-          ))
-  }
+  ) {}
 
   after(shown: readonly IBlockState[]): Layout {
     const { parts, head, tail, dialect, former } = this
@@ -84,16 +76,32 @@ export class Layout {
     let next = new Arranger(dialect, false, former).arrange(parts, states, place)
     if (!clustersOf(parts, next).every((cluster) => isRightAt(next, cluster, dialect)))
       next = new Arranger(dialect, true, former).arrange(parts, states, place)
-    const known = new Set(next)
+    next = withoutFrontMatter(next, dialect)
     const start = sharedStart(parts, next)
-    for (const part of parts.slice(
-      start,
-      parts.length - sharedEnd(parts, next, Math.min(parts.length, next.length) - start),
-    ))
-      if (!known.has(part)) former.add(part.own ?? part)
-    return new Layout(withoutFrontMatter(next, dialect), head, tail, dialect, former)
+    const end = sharedEnd(parts, next, Math.min(parts.length, next.length) - start)
+    const known = new Set(next.slice(start, next.length - end))
+    for (const part of parts.slice(start, parts.length - end)) if (!known.has(part)) former.add(part.own ?? part)
+    return new Layout(this.#textWith(next, start, end), next, head, tail, dialect, former)
+  }
+
+  /** What stands before and behind an edit is taken over whole: to put a book together takes longer than all the rest. */
+  #textWith(next: readonly IPart[], start: number, end: number): string {
+    const { parts, head, tail, text } = this
+    if (next.every(({ state }) => isBlank(state))) return ''
+    const first = Math.max(0, start - 1)
+    const before = first > 0 ? text.slice(0, lengthOf(head) + lengthOf(linesIn(parts.slice(0, first)))) : ''
+    const gap = first > 0 ? (next[first]!.gap ?? []) : head
+    // Empty paragraphs at the end have to do with the empty lines there.
+    if (end === 0 || isBlank(next.at(-1)!.state))
+      return before + textOf([...gap, ...linesIn(next.slice(first)), ...tailBehind(next, tail)])
+    const behind = next.slice(next.length - end)
+    const length = lengthOf(behind[0]!.gap ?? []) + lengthOf(linesIn(behind)) + lengthOf(tail)
+    return before + textOf([...gap, ...linesIn(next.slice(first, -end))]) + text.slice(text.length - length)
   }
 }
+
+/** With the line breaks. */
+const lengthOf = (lines: readonly ILine[]) => lines.reduce((length, { text }) => length + text.length + 1, 0)
 
 /** Empty paragraphs at the end stand among the empty lines that are there. */
 function tailBehind(parts: readonly IPart[], tail: readonly ILine[]): readonly ILine[] {
@@ -104,7 +112,7 @@ function tailBehind(parts: readonly IPart[], tail: readonly ILine[]): readonly I
 }
 
 /** What begins a document is no front matter unless it was meant as such, however far away another line like it is. */
-function withoutFrontMatter(parts: IPart[], { read }: IDialect): readonly IPart[] {
+function withoutFrontMatter(parts: IPart[], { read }: IDialect): IPart[] {
   const [first, ...others] = parts
   if (!first || first.state.name === 'frontmatter') return parts
   if (!/^(?:---|\+\+\+|;;;|\{)$/.test(first.lines[0]?.text ?? '')) return parts

@@ -21,8 +21,8 @@ export function pair(old: readonly IBlockState[], next: readonly IBlockState[]):
   const free = new Set<number>()
   for (let place = head; place < old.length - tail; place++) free.add(place)
   if (free.size > 0) {
-    pairSame(old, next, pairs, free)
-    pairEdited(old, next, pairs, free)
+    pairSame(old, next, pairs, free, [head, end])
+    pairEdited(old, next, pairs, free, [head, end])
   }
   return pairs
 }
@@ -32,6 +32,7 @@ function pairSame(
   next: readonly IBlockState[],
   pairs: Array<IPair | undefined>,
   free: Set<number>,
+  [head, end]: readonly [number, number],
 ): void {
   const known = new Map<string, number[]>()
   for (const place of free) {
@@ -40,9 +41,8 @@ function pairSame(
     if (places) places.push(place)
     else known.set(key, [place])
   }
-  for (const [index, state] of next.entries()) {
-    if (pairs[index]) continue
-    const place = known.get(JSON.stringify(state))?.shift()
+  for (let index = head; index < end; index++) {
+    const place = known.get(JSON.stringify(next[index]))?.shift()
     if (place === undefined) continue
     pairs[index] = { place, isSame: true }
     free.delete(place)
@@ -55,11 +55,12 @@ function pairEdited(
   next: readonly IBlockState[],
   pairs: Array<IPair | undefined>,
   free: Set<number>,
+  [head, last]: readonly [number, number],
 ): void {
-  for (let start = 0; start < next.length; start++) {
+  for (let start = head; start < last; start++) {
     if (pairs[start]) continue
     let end = start + 1
-    while (end < next.length && !pairs[end]) end += 1
+    while (end < last && !pairs[end]) end += 1
     const from = pairs[start - 1]?.place ?? -1
     const to = pairs[end]?.place ?? old.length
     let places = [...free].filter((place) => place > from && place < to)

@@ -29,47 +29,26 @@ export interface IPart {
 export const BLANK: readonly ILine[] = [{ text: '' }]
 export const hasBlankLine = (gap: readonly ILine[] | undefined) => gap !== undefined && gap.length > 0
 
-/** Added up, they are not copied until somebody looks into the whole. */
-const TEXTS = new WeakMap<IPart, string>()
-
-export function textIn(parts: readonly IPart[]): string {
-  let text = ''
-  for (const [index, part] of parts.entries()) {
-    if (index === 0) text = textOf(part.lines)
-    else {
-      let own = TEXTS.get(part)
-      if (own === undefined) {
-        own = `\n${textOf([...(part.gap ?? []), ...part.lines])}`
-        TEXTS.set(part, own)
-      }
-      text += own
-    }
-  }
-  return text
-}
+export const textIn = (parts: readonly IPart[]) => textOf(linesIn(parts))
 
 export const linesIn = (parts: ReadonlyArray<Pick<IPart, 'gap' | 'lines'>>): ILine[] =>
   parts.flatMap(({ gap = [], lines }, index) => (index > 0 ? [...gap, ...lines] : lines))
 
 /** The blocks of a text, and the empty lines behind them. */
-export function partsOf(lines: readonly ILine[], { read }: IDialect): { parts: IPart[]; tail: readonly ILine[] } {
-  const text = lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`
+export function partsOf(
+  lines: readonly ILine[],
+  { read }: IDialect,
+  known?: readonly ISourceBlocks[] | null,
+): { parts: IPart[]; tail: readonly ILine[] } {
   const starts: number[] = []
   const blocks: Array<readonly IBlockState[]> = []
-  let offset = 0
   let line = 0
-  let scanned = 0
-  for (const { states, source } of read(text)) {
+  for (const { states, source } of known ?? read(lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`)) {
     if (states.length > 0) {
-      const start = offset + source.search(/[^ \t\n]|$/)
-      for (let at = text.indexOf('\n', scanned); at >= 0 && at < start; at = text.indexOf('\n', scanned)) {
-        line += 1
-        scanned = at + 1
-      }
-      starts.push(line)
+      starts.push(line + breaksIn(source, source.search(/[^ \t\n]|$/)))
       blocks.push(states)
     }
-    offset += source.length
+    line += breaksIn(source)
   }
   const parts: IPart[] = []
   let gap = lines.slice(0, starts[0] ?? lines.length)
@@ -81,6 +60,12 @@ export function partsOf(lines: readonly ILine[], { read }: IDialect): { parts: I
     gap = own.slice(end)
   }
   return { parts, tail: gap }
+}
+
+function breaksIn(text: string, end = text.length): number {
+  let count = 0
+  for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) count += 1
+  return count
 }
 
 /** Tasks and other items in one list are several lists. */
