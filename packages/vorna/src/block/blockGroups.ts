@@ -1,6 +1,6 @@
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
-import { revealRun, revealWindow } from '../inlineRenderer/farRuns'
-import { fillWindow, isBeginning } from '../inlineRenderer/opening'
+import { revealRun, revealWindow } from '../longText/farRuns'
+import { fillWindow, isBeginning } from '../longText/opening'
 import { getNodeAndOffset } from '../selection/dom'
 import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { JSONPath } from '../types'

@@ -1,5 +1,5 @@
 import { minBy } from 'es-toolkit'
-import { finishTexts } from '../inlineRenderer/opening'
+import { finishTexts } from '../longText/opening'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
 import { findScrollContainer, getBlock, isElement } from '../utils/dom'

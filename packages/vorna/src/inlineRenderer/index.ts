@@ -1,17 +1,13 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
-import { keepSelectionEnd, selectInPage } from '../selection/textSelection'
-import type { IBlockState, IHighlight, IInlineToken, IRange } from '../types'
-import { firstIndex } from '../utils/firstIndex'
+import { LongTexts } from '../longText'
+import { keepSelectionEnd } from '../selection/textSelection'
+import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { LongText } from './longText'
-import { opensNow, windowFiller } from './opening'
 import { Renderer } from './renderer'
-import { hasManyLetters, RUN_LENGTH, showsSyntaxAt, splitLong, touches } from './runs'
 import { type ITokenizerSettings, labelKey, readDefinition, tokenizer } from './tokenizer'
-import { WordBorders } from './wordBorders'
 
 const debug = namespace('inlineRenderer:')
 
@@ -37,17 +33,16 @@ const MAX_READINGS = 4
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
+  readonly longTexts: LongTexts
   /** By `labelKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   private _readings: IReading[] = []
-  /** By the element that shows it. */
-  private _longTexts = new WeakMap<HTMLElement, LongText>()
-  private _borders = new WeakMap<HTMLElement, WordBorders>()
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
+    this.longTexts = new LongTexts(this.renderer)
     vorna.eventCenter.subscribe('json-change', () => this.refreshLabelUses())
   }
 
@@ -65,74 +60,13 @@ export class InlineRenderer {
     // The syntax around the match that is looked at shows as it does around a caret.
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
-    const show = () => this._show(block, tokens, place ?? (cursor?.block === block ? cursor : {}))
+    const shown = place ?? (cursor?.block === block ? cursor : {})
+    const show = () => {
+      if (!this.longTexts.show(block, tokens, shown)) block.show(this.renderer.output(tokens, block, shown, false))
+    }
     // Whoever names both ends sets them next, and to ask for them would lay out a text that is about to change.
     if (cursor?.anchor && cursor.focus) show()
     else keepSelectionEnd(block, show)
-  }
-
-  /** The next rendering of a text draws all of it, also what reads as before. */
-  renew({ domNode }: Content) {
-    this._longTexts.get(domNode)?.renew()
-  }
-
-  /** Lays a place of a text out that has only begun to be drawn. */
-  reach(block: Content, offset: number) {
-    if (this._longTexts.get(block.domNode)?.reach(offset)) this._drawNear(block)
-  }
-
-  private _show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
-    const { domNode, text } = block
-    const tokens = splitLong(all, this._bordersOf(block))
-    // Very many words, or a format around very many pieces, have been split.
-    const isLong = tokens !== all || tokens.length > 2 * RUN_LENGTH.tokens
-    const draw = (some: readonly IInlineToken[]) => this.renderer.output(some, block, cursor, isLong)
-    if (!isLong) {
-      this._longTexts.delete(domNode)
-      return block.show(draw(tokens))
-    }
-    const long = this._longTexts.get(domNode) ?? this._createLongText(block, tokens)
-    const last = endOf(tokens) === text.length ? tokens.at(-1) : undefined
-    const ends = endsOf(cursor)
-    long.reach(Math.max(0, ...ends))
-    const isSought = ({ highlights }: IInlineToken) => highlights?.some(({ active }) => active) ?? false
-    const showsSyntax = (token: IInlineToken) => ends.some((offset) => showsSyntaxAt(token, offset)) || isSought(token)
-    const isWanted = (token: IInlineToken) => ends.some((offset) => touches(token, offset)) || isSought(token)
-    // Only parts of a format show syntax also away from there.
-    const among = tokens === all ? { start: Math.min(...ends), end: Math.max(...ends) } : { start: 0, end: text.length }
-    const near = indicesTouching(tokens, among)
-    const marked = near.filter((index) => showsSyntax(tokens[index]!))
-    const wanted = marked.filter((index) => isWanted(tokens[index]!))
-    const drawRun = (run: readonly IInlineToken[]) => (run.at(-1) === last ? block.endOpen(draw(run)) : draw(run))
-    long.show(text, tokens, drawRun, marked, wanted)
-  }
-
-  private _bordersOf({ domNode, text }: Content): WordBorders | null {
-    if (!hasManyLetters(text)) return null
-    const borders = this._borders.get(domNode) ?? new WordBorders()
-    this._borders.set(domNode, borders)
-    borders.follow(text)
-    return borders
-  }
-
-  private _createLongText(block: Content, tokens: readonly IInlineToken[]): LongText {
-    const last = opensNow() ? tokens.find(windowFiller(this.vorna.options)) : undefined
-    const draw = () => this._drawNear(block)
-    const fillsHalf = () => windowFiller(this.vorna.options, 0.5)
-    const long = new LongText(block.domNode, draw, () => block.isComposed, fillsHalf, last?.range.end)
-    this._longTexts.set(block.domNode, long)
-    return long
-  }
-
-  /** While somebody scrolls. A caret that was set anew would bring the window back to it. */
-  private _drawNear(block: Content) {
-    if (block.isComposed || !block.isDrawn) return
-    const cursor = block.getCursor()
-    const { anchor = null, focus = null } = cursor ?? {}
-    block.update({ anchor, focus, block })
-    const now = cursor && block.getCursor()
-    const isSame = now?.anchor.offset === anchor?.offset && now?.focus.offset === focus?.offset
-    if (cursor && !isSame) selectInPage(cursor.anchor, cursor.focus)
   }
 
   /** The tokens that a content shows, or would show for another text. They are shared: nobody changes them. */
@@ -221,19 +155,6 @@ export class InlineRenderer {
     // What is not drawn loads its images when it is.
     for (const content of this.vorna.editor.scrollPage?.drawnContents() ?? []) content.refresh()
   }
-}
-
-function indicesTouching(tokens: readonly IInlineToken[], { start, end }: IRange): number[] {
-  const first = firstIndex(tokens, ({ range }) => range.end >= start)
-  const next = firstIndex(tokens, ({ range }) => range.start > end)
-  return Array.from({ length: Math.max(next - first, 0) }, (_, index) => first + index)
-}
-
-const endOf = (tokens: readonly IInlineToken[]) => tokens.at(-1)?.range.end ?? 0
-
-/** The offsets at which syntax shows. */
-function endsOf({ anchor, focus, start, end }: IRenderCursor): number[] {
-  return [...new Set([anchor, focus, start, end].flatMap((place) => place?.offset ?? []))]
 }
 
 /** What two versions of a document do not share. An edit leaves all other blocks as they are. */

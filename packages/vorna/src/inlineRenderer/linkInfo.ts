@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../config'
+import { placeOf } from '../longText/places'
 import type { ILinkInfo, IRange } from '../types'
-import { placeOf } from './places'
 
 /** The rendered links that carry their source. */
 export const LINK_SELECTOR = [

@@ -1,5 +1,7 @@
 import type { Content, IRenderCursor } from '../block/base/content'
 import { CLASS_NAMES } from '../config'
+import { formatPart } from '../longText/formatPart'
+import { MANY_MARKS, MARKS } from '../longText/runs'
 import type { IInlineToken } from '../types'
 import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
@@ -8,7 +10,6 @@ import { h, type Piece } from './elements'
 import { type IImageLoad, type ILoadedImage, image } from './images'
 import { critic } from './renderers/critic'
 import { codeSpan, emoji, emphasis, footnoteIdentifier, htmlEscape, superSubScript } from './renderers/format'
-import { formatPart } from './renderers/formatPart'
 import { htmlTag } from './renderers/htmlTag'
 import { inlineMath } from './renderers/inlineMath'
 import {
@@ -20,7 +21,6 @@ import {
   referenceLink,
 } from './renderers/links'
 import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './renderers/text'
-import { MANY_MARKS, MARKS } from './runs'
 
 /** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
 type SyntaxState = typeof CLASS_NAMES.VN_GRAY | typeof CLASS_NAMES.VN_HIDE

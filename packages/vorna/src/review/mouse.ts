@@ -1,4 +1,4 @@
-import { placeOf } from '../inlineRenderer/places'
+import { placeOf } from '../longText/places'
 import { findContentDOM } from '../selection/dom'
 import { watchPointer } from '../ui/underPointer'
 import { getBlock, isElement } from '../utils'

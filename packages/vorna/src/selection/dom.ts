@@ -5,8 +5,8 @@
  * source.
  */
 import { CLASS_NAMES } from '../config'
-import { revealWindow } from '../inlineRenderer/farRuns'
 import { sourceOfPair } from '../inlineRenderer/renderers/rubyPair'
+import { revealWindow } from '../longText/farRuns'
 import type { IFloatReference, IRange } from '../types'
 import { isContentDOM, isElement } from '../utils'
 import { isRun, textOfRun } from './runTexts'

@@ -4,7 +4,8 @@ import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { isBlockName, KINDS } from '../block/kinds'
 import { showLinesAround } from '../code/codeView'
-import { revealRun } from '../inlineRenderer/farRuns'
+import { revealRun } from '../longText/farRuns'
+import { layOutSyntaxAt } from '../longText/syntaxNear'
 import {
   type IAffiliationEntry,
   type ICaretOffset,
@@ -30,7 +31,6 @@ import {
 } from './dom'
 import { wholeEnds } from './enterText'
 import { isInPlace } from './imageSelection'
-import { layOutSyntaxAt } from './syntaxNear'
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -230,8 +230,8 @@ export class TextSelection {
     const { scrollPage } = this.vorna.editor
     scrollPage?.reveal(anchorBlock)
     if (focusBlock !== anchorBlock) scrollPage?.reveal(focusBlock)
-    anchorBlock.inlineRenderer.reach(anchorBlock, anchor.offset)
-    focusBlock.inlineRenderer.reach(focusBlock, focus.offset)
+    anchorBlock.inlineRenderer.longTexts.reach(anchorBlock, anchor.offset)
+    focusBlock.inlineRenderer.longTexts.reach(focusBlock, focus.offset)
     const from = legalPosition(anchorBlock, anchor.offset)
     const to =
       focusBlock === anchorBlock && focus.offset === anchor.offset ? from : legalPosition(focusBlock, focus.offset)

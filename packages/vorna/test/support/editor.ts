@@ -11,7 +11,7 @@
 import { onTestFinished } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
-import { RUN_LENGTH } from '../../src/inlineRenderer/runs'
+import { RUN_LENGTH } from '../../src/longText/runs'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
 import type { ILineColumn, IVornaOptions } from '../../src/types'

@@ -194,7 +194,7 @@ export abstract class Content extends TreeNode {
   /** Renders the same text again, since something that it names has changed. The caret stays. */
   refresh() {
     if (this.isComposed || !this.isDrawn) return
-    this.inlineRenderer.renew(this)
+    this.inlineRenderer.longTexts.renew(this)
     const cursor = this.getCursor()
     if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
     else this.update()

@@ -1,6 +1,6 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { movePlaces, placeOf } from '../../inlineRenderer/places'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
+import { movePlaces, placeOf } from '../../longText/places'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'

@@ -1,6 +1,6 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
-import { finishLater, opensNow } from '../../inlineRenderer/opening'
+import { finishLater, opensNow } from '../../longText/opening'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'

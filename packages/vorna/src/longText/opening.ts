@@ -3,8 +3,8 @@
  * several times as long. That follows once the window is painted, or with the first event that may need it.
  */
 import { sumBy } from 'es-toolkit'
+import { tokensToPlainText } from '../inlineRenderer/tokenizer'
 import type { IInlineToken, IVornaOptions } from '../types'
-import { tokensToPlainText } from './tokenizer'
 
 const EVENTS = ['keydown', 'beforeinput', 'compositionstart', 'pointerdown', 'contextmenu', 'wheel'] as const
 const LISTENER = { capture: true, passive: true }

@@ -1,4 +1,6 @@
 import { debounce } from 'es-toolkit'
+import { arrange, morph } from '../inlineRenderer/morph'
+import { spellOutPairs } from '../inlineRenderer/renderers/rubyPair'
 import { getTextContent, PREVIEW_CLASSES } from '../selection/dom'
 import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { IInlineToken } from '../types'
@@ -16,10 +18,8 @@ import {
   retextFar,
   revealWindow,
 } from './farRuns'
-import { arrange, morph } from './morph'
 import { finishLater } from './opening'
 import { copyPlace, placeRun } from './places'
-import { spellOutPairs } from './renderers/rubyPair'
 import { cutRuns, looksSame, RUN_LENGTH, weighAll } from './runs'
 
 /** Characters that fill the window before anything is known about it. */

@@ -1,6 +1,6 @@
-import type { IInlineToken, INestingToken, ITokenPart } from '../../types'
-import type { Piece } from '../elements'
-import type { IRenderContext } from '../renderer'
+import type { Piece } from '../inlineRenderer/elements'
+import type { IRenderContext } from '../inlineRenderer/renderer'
+import type { IInlineToken, INestingToken, ITokenPart } from '../types'
 
 /** Some children of a format in an element of their own. The format's syntax stands before the first and behind the last. */
 export function formatPart(

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { tokenizer } from '../inlineRenderer/tokenizer'
 import { windowFiller } from './opening'
-import { tokenizer } from './tokenizer'
 
 beforeEach(() => vi.stubGlobal('innerHeight', 800))
 afterEach(() => vi.unstubAllGlobals())

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { mount, setRunLength, type TestEditor, unmountAll } from '../../test/support/editor'
-import { loadTypesetter } from './typesetter'
+import { loadTypesetter } from '../inlineRenderer/typesetter'
 
 afterEach(unmountAll)
 

@@ -1,6 +1,6 @@
 import { spellOutPairs } from '../inlineRenderer/renderers/rubyPair'
-import { RUN_LENGTH } from '../inlineRenderer/runs'
 import { isElement } from '../utils'
+import { RUN_LENGTH } from './runs'
 
 /** Pieces on either side of the caret's run among which a single key can put it: as many as fill a line or two. */
 const WAY = 300
