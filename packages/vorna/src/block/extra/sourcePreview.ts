@@ -50,6 +50,9 @@ export abstract class SourcePreview extends TreeNode {
     // A selected image or cell would keep the keys: it ends with a click that it hears of.
     this.vorna.editor.selection.activate(SelectionType.TEXT)
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+    // The second press of a double click may meet the source already, anywhere in it.
+    const keepCaret = (press: MouseEvent) => press.detail > 1 && press.preventDefault()
+    document.addEventListener('mousedown', keepCaret, { once: true, capture: true })
   }
 
   /** While somebody types, the last picture stays beside the notice, and nothing jumps at each key. */
