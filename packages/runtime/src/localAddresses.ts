@@ -1,4 +1,5 @@
 import { BlockList, isIPv6 } from 'node:net'
+import { networkInterfaces } from 'node:os'
 
 /** This machine, its neighbours, and what leads to no single machine. */
 const LOCAL_NETWORKS = [
@@ -20,13 +21,25 @@ const LOCAL_NETWORKS = [
   'ff00::/8',
 ]
 
-const local = new BlockList()
-for (const network of LOCAL_NETWORKS) {
-  const [address = '', bits] = network.split('/')
-  local.addSubnet(address, Number(bits), isIPv6(address) ? 'ipv6' : 'ipv4')
+function listOf(networks: readonly string[]): BlockList {
+  const list = new BlockList()
+  for (const network of networks) {
+    const [address = '', bits] = network.split('/')
+    list.addSubnet(address, Number(bits), isIPv6(address) ? 'ipv6' : 'ipv4')
+  }
+  return list
 }
+
+const local = listOf(LOCAL_NETWORKS)
+
+/** This machine may have addresses that the whole world reaches. They change with the network that it is in. */
+const ownNetworks = (): BlockList =>
+  listOf(Object.values(networkInterfaces()).flatMap((all = []) => all.flatMap(({ cidr }) => cidr ?? [])))
 
 /** An object, so that tests can let a server of their own pass for a public one. */
 export const addresses = {
-  isLocal: (address: string): boolean => local.check(address, isIPv6(address) ? 'ipv6' : 'ipv4'),
+  isLocal: (address: string): boolean => {
+    const kind = isIPv6(address) ? 'ipv6' : 'ipv4'
+    return local.check(address, kind) || ownNetworks().check(address, kind)
+  },
 }
