@@ -235,7 +235,7 @@ test('a pattern that has no end is ended, also behind a replacement', async () =
 
 test('scrolls a wide table to the active match', () => {
   const row = (word: string) => `| ${Array.from({ length: 14 }, (_, index) => `${word}number${index}`).join(' | ')} |`
-  const editor = mount([row('column'), row('---').replace(/[a-z]+\d+/g, ''), row('cell')].join('\n'))
+  const editor = mount([row('column'), row('---').replace(/[a-z]+\d+/g, ''), row('cell')].join('\n'), { caret: '^' })
   for (const word of ['cellnumber12', 'cellnumber0']) {
     editor.vorna.search(word)
     const match = editor.vorna.domNode.querySelector('.vn-highlight')?.getBoundingClientRect()
