@@ -267,6 +267,15 @@ test('a layout never changes what is said', () => {
   expect(failures.sort((a, b) => a.length - b.length)[0]).toBeUndefined()
 })
 
+test.each(['# B\n[b]: /b\n', '```js\nnew\n```\n\n[b]: /b\n'])(
+  'what touched touches again when %j has gone from between',
+  (added) => {
+    const markdown = 'x\n\n[a]: /a\n[b]: /b\n[c]: /c\n'
+    const text = given(markdown).after(states(markdown.replace('[b]: /b\n', added)))
+    expect(text.after(states(markdown)).text).toBe(markdown)
+  },
+)
+
 test('not after many edits of a list either', () => {
   const failures: string[] = []
   for (let seed = 1; seed <= 150; seed++) {

@@ -91,7 +91,7 @@ export class Arranger {
         former || known?.isSame ? part!.lines : part ? this.#edited(part, state, place) : this.#written(state, place)
       const gap =
         former?.gap ??
-        gapOf(old, known, pairs[index - 1]) ??
+        gapOf(old, known, pairs[index - 1], pairs) ??
         (index > 0 ? this.#gap(parts[index - 1]!.state, state, place) : undefined)
       const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
       parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
@@ -310,10 +310,17 @@ export class Arranger {
 }
 
 /** What stood before a block. Where the one above it has gone, the space that was there may be the wider one. */
-function gapOf(old: readonly IPart[], known: IPair | undefined, above: IPair | undefined) {
+function gapOf(
+  old: readonly IPart[],
+  known: IPair | undefined,
+  above: IPair | undefined,
+  pairs: ReadonlyArray<IPair | undefined>,
+) {
   if (!known) return undefined
   const part = old[known.place]!.own ?? old[known.place]!
-  const isGone = above?.isSame && above.place < known.place - 1
+  const isGone =
+    above?.isSame && above.place < known.place - 1 && !pairs.some((pair) => pair?.place === above.place + 1)
   const other = isGone && !hasBlankLine(part.gap) ? old[above.place + 1]!.gap : undefined
-  return other ?? part.gap
+  // That of a new block was none of the author's.
+  return other && other !== BLANK ? other : part.gap
 }
