@@ -276,6 +276,11 @@ test.each(['# B\n[b]: /b\n', '```js\nnew\n```\n\n[b]: /b\n'])(
   },
 )
 
+test('words typed into an empty item leave no empty line below it', () => {
+  const text = given('a\n\n- b\n').after(states('a\n\n- b\n- \n'))
+  expect(text.after(states('a\n\n- b\n- c\n')).text).toBe('a\n\n- b\n- c\n')
+})
+
 test('not after many edits of a list either', () => {
   const failures: string[] = []
   for (let seed = 1; seed <= 150; seed++) {

@@ -216,6 +216,8 @@ export class Arranger {
   }
 
   #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place?: IPlace) {
+    // The line that waited for words is where they stand now.
+    if (content.every(isBlankLine)) return linesIn(this.arrange([], next, place))
     const start = Math.max(
       content.findIndex((line) => !isBlankLine(line)),
       0,
