@@ -164,7 +164,6 @@ it('gives the caret back as it was after a look at the plain text, also where th
   await application.type('empty')
   expect(await application.shownText()).toBe('one\nempty\njs\n\ntwo')
   await application.press('ArrowDown')
-  await application.press('ArrowDown')
   await look()
   await application.type('code')
   expect(await application.shownText()).toBe('one\nempty\njs\ncode\ntwo')

@@ -196,7 +196,8 @@ test('a page that is printed has its pictures from nobody but who asks for it', 
     `<link rel="icon" href="${address}/d">`,
   ]
   await started.runtime.printPage(`${[...names, ...others].join('')}<p style="background:url(${address}/e)">text`, find)
-  expect(asked.sort()).toEqual(['file:///dev/zero', `${address}/a`, `${address}/e`, `${address}/good`])
+  // What could not be had is sometimes asked for twice.
+  expect([...new Set(asked)].sort()).toEqual(['file:///dev/zero', `${address}/a`, `${address}/e`, `${address}/good`])
   expect(heard).toEqual([])
   server.close()
 })

@@ -553,7 +553,8 @@ export class EditorWindow extends BaseWindow {
       state.tabs.map(async (tab) => {
         if (!tab.pathname) return tab
         try {
-          const doc = await load(tab.pathname, tab.encoding.encoding)
+          // What was stored by an earlier version may not say it.
+          const doc = await load(tab.pathname, tab.encoding?.encoding)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname, getReadStamp(doc))
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)

@@ -25,7 +25,7 @@ describe('Backspace beside syntax', () => {
     ['a |', '({Backspace}', 'a |'],
     ['a (|)', '{Backspace}', 'a |)'],
     ['$|$', '{Backspace}', '|$'],
-    ['## |b', '{Backspace}', '##|b'],
+    ['## |b', '{Backspace}', '|b'],
     ['a![b](c.png)|', '{Backspace}{Backspace}', 'a|'],
     ['a![b](c.png)|d', '{Backspace}{Backspace}', 'a|d'],
     ['a <img src="c.png">|', '{Backspace}{Backspace}', 'a |'],

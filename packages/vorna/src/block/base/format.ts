@@ -224,7 +224,8 @@ export abstract class Format extends Content {
       end.offset = suggested.caret
       return { text: suggested.text, needRender: true }
     }
-    if (text.slice(0, start.offset).endsWith('<<}') && this._noteAround(start.offset - 1)) {
+    const isBraceTyped = event instanceof InputEvent && event.data?.endsWith('}') === true
+    if (isBraceTyped && text.slice(0, start.offset).endsWith('<<}') && this._noteAround(start.offset - 1)) {
       // It would end the note, and the rest of that would stand in the text.
       const before = `${text.slice(0, start.offset - 1)} }`
       const rest = text.slice(start.offset)
