@@ -32,7 +32,7 @@ export default defineConfig({
       {
         plugins: [vue(), inlineScript(), themeSheets()],
         // Only workers import them, where nobody looks before the tests run; found then, they would reload the page.
-        optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes', 'vue-router'] },
+        optimizeDeps: { include: ['vega', 'vega-interpreter', 'vega-lite', 'vega-themes'] },
         test: {
           name: 'browser',
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],
