@@ -549,6 +549,7 @@ describe('pandoc', () => {
   })
 
   it('writes files, or fails with its own words', async () => {
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell reads it
     vi.stubEnv('ORVELLA_PANDOC', script('{ pwd; printf "%s\\n" "$@"; cat; } > "${10}"'))
     await pandocMarkdownToFile('# Text', 'docx', at('out'), {
       resourcePath: folder,
