@@ -179,9 +179,9 @@ class Notification {
 
     // What a screen reader finds in a new region it says at once, and again as a change of the region.
     const content = find(card, '.content')
-    content.ariaHidden = 'true'
+    content.inert = true
     setTimeout(() => {
-      content.ariaHidden = null
+      content.inert = false
       background.style.width = background.style.height = `${card.offsetWidth * 3.5}px`
       restack()
     }, 50)
