@@ -73,7 +73,15 @@ export function scrollToBlock(engine: Vorna, block: Place): void {
   if (isFar) page.jumpTo(block)
   scrollElementIntoView(engine, block.domNode, isFar ? 0 : DURATION)
   if (isFar) return
+  const { domNode } = engine
+  // Whoever goes elsewhere by a key is not led back.
+  const leave = () => {
+    clearTimeout(arrival)
+    animatedScrollTo(domNode, domNode.scrollTop, 0)
+  }
+  domNode.addEventListener('keydown', leave, { capture: true, once: true })
   arrival = window.setTimeout(() => {
+    domNode.removeEventListener('keydown', leave, { capture: true })
     if (!block.isDrawn) return
     // What came into view on the way, as of a very long text, was not as high as it was estimated.
     scrollElementIntoView(engine, block.domNode, 0)
