@@ -211,7 +211,10 @@ export interface IHistorySelection {
 
 export interface IHistoryEntry {
   operation: IStateOperation
+  /** Where the operation leads. */
   selection: IHistorySelection | null
+  /** Where its inverse leads back to. None is known where the text had no caret. */
+  wayBack?: IHistorySelection | null
   rebuild?: true
 }
 

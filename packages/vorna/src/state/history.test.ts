@@ -137,10 +137,14 @@ it('what comes to nothing leaves what could be redone', () => {
   expect(writer.document).toBe('ab')
 })
 
-it('restores the caret of the change before', () => {
+it('leads to where each step happened, both ways', () => {
   const writer = new Writer().type('a').wait(1500).type('b').wait(1500).type('c')
+  const { engine, history } = writer
   writer.undoAll()
-  expect(writer.engine.restored.map(({ selection }) => selection?.anchor.offset)).toEqual([2, 1, undefined])
+  engine.selection = caret(0)
+  while (history.canRedo) history.redo()
+  history.undo()
+  expect(engine.restored.map(({ selection }) => selection?.anchor.offset)).toEqual([2, 1, undefined, 1, 2, 3, 2])
 })
 
 it('takes a replaced document back in one step, and lets nothing join it', () => {

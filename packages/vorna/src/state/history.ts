@@ -32,9 +32,9 @@ export const DEFAULT_OPTIONS: IHistoryOptions = { delay: 1000, maxStack: 100, us
 type InputKind = 'insert' | 'delete'
 
 /**
- * Undo and redo of one engine. An entry holds the operation that takes its step back and the caret as it
- * was read at the change before, never live blocks. Entries and their operations are not changed once they
- * stand on a stack.
+ * Undo and redo of one engine. An entry holds the operation that takes its step back, the caret as it was read at
+ * the change before and the one that the step left, never live blocks. Entries and their operations are not changed
+ * once they stand on a stack.
  */
 export class History {
   _stack: { undo: IHistoryEntry[]; redo: IHistoryEntry[] } = { undo: [], redo: [] }
@@ -81,7 +81,8 @@ export class History {
       return
     }
 
-    const previous = this.#readSelection()
+    const wayBack = this.#currentSelection()
+    const previous = this.#readSelection(wayBack)
     let operation = JSONState.invert(op, prevState)
     let selection = previous
     const now = Date.now()
@@ -100,7 +101,7 @@ export class History {
       this.cutoff()
       this._stack.redo = this.#undone
       this.#undone = []
-    } else this.#push({ operation, selection })
+    } else this.#push({ operation, selection, wayBack })
   }
 
   #push(entry: IHistoryEntry) {
@@ -141,11 +142,12 @@ export class History {
     this.#undone = []
     const entry = this._stack[from].pop()
     if (!entry) return
-    const { operation, selection, rebuild } = entry
+    const { operation, selection, wayBack, rebuild } = entry
     try {
       if (isHollow(applyOperation(state, operation), state)) throw new Error('Nothing would be left of a block')
       const inverse = JSONState.invert(operation, state)
-      this._stack[to].push({ operation: inverse, selection: this.#currentSelection(), ...(rebuild && { rebuild }) })
+      const opposite = { operation: inverse, selection: wayBack ?? this.#currentSelection(), wayBack: selection }
+      this._stack[to].push({ ...opposite, ...(rebuild && { rebuild }) })
       this._lastRecorded = 0
       this.suppressRecording(() => {
         if (rebuild) editor.rebuildContents(operation, selection, 'user')
@@ -327,9 +329,12 @@ export class History {
     const between = left && replaceRun(state, left, isEqual)
     if (isEmptyOperation(between)) return
     this.cutoff()
+    const toState = JSONState.invert(between, state)
     for (const steps of [this._stack.undo, this._stack.redo]) {
       const newest = steps.pop()
-      if (newest) steps.push({ ...newest, operation: JSONState.compose(between, newest.operation), rebuild: true })
+      if (!newest) continue
+      const operation = JSONState.compose(between, newest.operation)
+      steps.push({ ...newest, operation, wayBack: moveBehind(newest.wayBack, toState), rebuild: true })
     }
   }
 }
@@ -354,7 +359,8 @@ function joined(steps: readonly IHistoryEntry[]): IHistoryEntry | null {
   if (!oldest || newer.length === 0) return oldest ?? null
   const operation = newer.reduce((all, step) => JSONState.compose(step.operation, all), oldest.operation)
   const rebuild = steps.some((step) => step.rebuild)
-  return isEmptyOperation(operation) ? null : { ...oldest, operation, ...(rebuild && { rebuild }) }
+  const { wayBack } = newer.at(-1) ?? oldest
+  return isEmptyOperation(operation) ? null : { ...oldest, operation, wayBack, ...(rebuild && { rebuild }) }
 }
 
 /** A step that others have overtaken can take out the last item of a list of which they have removed the rest. */
@@ -385,15 +391,16 @@ function transformStack(stack: readonly IHistoryEntry[], change: IStateOperation
   const moved: IHistoryEntry[] = []
   for (const entry of stack.toReversed()) {
     const operation = JSONState.transform(entry.operation, running, 'left')
+    const wayBack = moveBehind(entry.wayBack, running)
     running = JSONState.transform(running, entry.operation, 'right')
     if (!isEmptyOperation(operation))
-      moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running) })
+      moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running), wayBack })
   }
   return moved
 }
 
 /** Null where its text has gone. */
-function moveBehind(selection: IHistorySelection | null, change: IStateOperation): IHistorySelection | null {
+function moveBehind(selection: IHistorySelection | null = null, change: IStateOperation): IHistorySelection | null {
   if (!selection || isEmptyOperation(change)) return selection
   const [anchor, focus] = [selection.anchor, selection.focus].map(({ path, offset }) => {
     const place = type.transformPosition([...path, offset], change)

@@ -35,15 +35,16 @@ export function rewriteSteps(
     const isTouched = [...changedRun(before, after)].some((state) => replacedBlock(state) !== state)
     const operation = isTouched ? replaceRun(before.map(replacedBlock), after.map(replacedBlock)) : step.operation
     const selection = isTouched ? moveSelection(step.selection, after, rewrite) : step.selection
-    replacedSteps.unshift({ ...step, operation, selection })
+    const wayBack = isTouched ? moveSelection(step.wayBack, before, rewrite) : step.wayBack
+    replacedSteps.unshift({ ...step, operation, selection, wayBack })
     before = after
   }
   return replacedSteps
 }
 
-/** Its offsets count the texts of the document that the step leads to. */
+/** Its offsets count the texts of the given document. */
 function moveSelection(
-  selection: IHistorySelection | null,
+  selection: IHistorySelection | null = null,
   states: readonly IBlockState[],
   rewrite: Rewrite,
 ): IHistorySelection | null {
