@@ -107,6 +107,26 @@ test.each([
   expect(given(markdown).after(states(edited)).text).toBe(edited)
 })
 
+test.each([
+  ['> a\n', '> ', 'block-quote'],
+  ['- a\n', '  ', 'bullet-list'],
+])('an empty paragraph at the end of %j takes words, and goes without a trace', (markdown, lead, name) => {
+  const blank: IBlockState = { name: 'paragraph', text: '' }
+  const inside = (...more: IBlockState[]) => {
+    const add = (block: IBlockState): IBlockState => {
+      if (!('children' in block) || block.name === 'table') return block
+      const children =
+        block.name === name && name === 'bullet-list' ? block.children.map(add) : [...block.children, ...more]
+      return { ...block, children } as IBlockState
+    }
+    return states(markdown).map(add)
+  }
+  const left = given(markdown).after(inside(blank))
+  expect(left.after([...states(markdown), { name: 'paragraph', text: 'b' }]).text).toBe(`${markdown}\nb\n`)
+  const written = left.after(inside({ name: 'paragraph', text: 'b' })).text
+  expect(written).toBe(`${markdown}${lead.trimEnd()}\n${lead}b\n`)
+})
+
 test('a paragraph that is cut in two keeps the empty lines below it', () => {
   expect(given('one two\n\n\nb\n').after(states('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
 })

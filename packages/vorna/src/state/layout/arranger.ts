@@ -6,7 +6,7 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
-import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { type ItemState, isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
@@ -225,12 +225,13 @@ export class Arranger {
     const { parts, tail } = partsOf(content.slice(start), this.dialect)
     const own = adopt(parts, old)
     if (!own) return null
-    const arranged = this.arrange(own, next, place)
+    const { owned, rest } = withBlanksAtEnd(own, tail)
+    const arranged = this.arrange(owned, next, place)
     const [first, ...others] = arranged
     // What follows a marker begins there.
-    if (first && first !== own[0])
+    if (first && first !== owned[0])
       arranged.splice(0, arranged.length, { ...first, lines: flush(first.lines) }, ...others)
-    return [...content.slice(0, start), ...linesIn(arranged), ...tail]
+    return [...content.slice(0, start), ...linesIn(arranged), ...rest]
   }
 
   #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | undefined {
@@ -309,6 +310,22 @@ export class Arranger {
     if (isEqual(before.children, item.children) && own.box === box) return own.content
     return this.#inside(own.content, withBox(before.children, own.box), next, place)
   }
+}
+
+/** Empty paragraphs at the end of a quote or item own the empty lines there, and take them along when they go. */
+function withBlanksAtEnd(parts: readonly IPart[], tail: readonly ILine[]) {
+  const last = parts.findLastIndex(({ state }) => !isBlank(state))
+  if (tail.length === 0 || last === parts.length - 1) return { owned: parts, rest: tail }
+  const owned = parts.map((part, index) => {
+    const at = (index - last - 1) * 2
+    if (at < 0) return part
+    return {
+      ...part,
+      gap: tail.slice(at, at + 1),
+      lines: tail.slice(at + 1, index < parts.length - 1 ? at + 2 : undefined),
+    }
+  })
+  return { owned, rest: [] }
 }
 
 /** What stood before a block. Where the one above it has gone, the space that was there may be the wider one. */

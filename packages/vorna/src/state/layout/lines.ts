@@ -16,9 +16,9 @@ export function inner(line: ILine, lead: string, text = line.text.slice(lead.len
   return { text, within: { lead, text, line } }
 }
 
-/** The whole line again. One that is new there gets the lead. */
+/** The whole line again. One that is new there, or was empty, gets the lead. */
 export function outer({ text, within }: ILine, lead: string): ILine {
-  if (!within) return { text: text ? lead + text : lead.trimEnd() }
+  if (!within || (text && !within.text)) return { text: text ? lead + text : lead.trimEnd() }
   if (within.text === text) return within.line
   const line = { text: text ? within.lead + text : within.lead.trimEnd() }
   return within.line.within ? { ...line, within: within.line.within } : line
