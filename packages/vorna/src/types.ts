@@ -313,7 +313,7 @@ export interface IReferenceDefinitionToken extends ITokenBase {
   title: string
   rightTitleSpace: string
 }
-export interface IBacklashToken extends ITokenBase {
+interface IBacklashToken extends ITokenBase {
   type: 'backlash'
   marker: string
   content: string

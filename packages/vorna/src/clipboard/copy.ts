@@ -62,7 +62,7 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
 }
 
 /** Null when no cells are selected. One cell is text, not a table. */
-export function getTableSelectionClipboardData(hub: Clipboard): IClipboardPayload | null {
+function getTableSelectionClipboardData(hub: Clipboard): IClipboardPayload | null {
   const table = hub.selection.table.getStateForCopy()
   if (!table) return null
   const [row, ...rows] = table.children

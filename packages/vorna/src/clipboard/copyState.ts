@@ -40,7 +40,7 @@ export function collectRangeState(range: IOrderedRange): IBlockState[] {
 }
 
 /** What of a block lies between the ends. Null is an end outside the block. */
-export function buildRangeContainerState(block: Parent, start: IEnd | null, end: IEnd | null): IBlockState {
+function buildRangeContainerState(block: Parent, start: IEnd | null, end: IEnd | null): IBlockState {
   if (!start && !end) return block.peekState()
   const state = block.getState()
   if (state.name === 'table') return state

@@ -26,7 +26,7 @@ import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
 import { isStandaloneTableHtml, LONG_PAGE, normalizePastedHTML } from './pastedHtml'
 import { applyParsedPaste } from './pasteMarkdown'
 
-export interface IPasteRequest {
+interface IPasteRequest {
   text: string
   html: string
   imageFile: File | null
@@ -192,7 +192,7 @@ async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Pr
 }
 
 /** Whether an address between these texts is a link without any syntax. */
-export function canPlainUrlFallbackAutoLink(text: string, before: string, after: string): boolean {
+function canPlainUrlFallbackAutoLink(text: string, before: string, after: string): boolean {
   const tokens = tokenizer(before + text + after, { hasBeginRules: false })
   const { length } = before
   return tokens.some(
@@ -205,7 +205,7 @@ export function canPlainUrlFallbackAutoLink(text: string, before: string, after:
 }
 
 /** "code" is the source of a single HTML block. */
-export function getCopyTextType(html: string, text: string, pasteType: PasteType): CopyTextType {
+function getCopyTextType(html: string, text: string, pasteType: PasteType): CopyTextType {
   if (pasteType === PasteType.NORMAL && html && text) return 'html'
   const source = text.trim()
   const [opening = '', name = ''] = /^<([a-z\d-]+)(?=[ >])[^>\n]*>/i.exec(source) ?? []

@@ -53,7 +53,7 @@ export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
 }
 
 /** The first press empties the cells, the next one removes the rows, the columns or the table that they fill. */
-export function deleteTableSelection(vorna: Vorna) {
+function deleteTableSelection(vorna: Vorna) {
   const { table } = vorna.editor.selection
   if (!table.emptySelectedCells() && !removeEmptyTableStructure(vorna)) table.clear()
 }

@@ -2,7 +2,7 @@
 import { characterOf } from './rules'
 
 /** The first closing character that closes nothing; -1 when all are balanced. */
-export function findClosingBracket(text: string, [open, close]: readonly [string, string]): number {
+function findClosingBracket(text: string, [open, close]: readonly [string, string]): number {
   if (!text.includes(close)) return -1
   let level = 0
   for (let index = 0; index < text.length; index++) {
@@ -14,7 +14,7 @@ export function findClosingBracket(text: string, [open, close]: readonly [string
   return -1
 }
 
-export interface IDestination {
+interface IDestination {
   /** Of the whole link or image. */
   length: number
   text: string

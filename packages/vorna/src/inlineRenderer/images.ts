@@ -30,7 +30,7 @@ const ICONS = { success: ImageIcon, fail: ImageFailIcon, close: DeleteIcon }
 /** Pictures smaller than this are too small for the tools that lie over them. */
 const SMALL_SIZE = 100
 
-export interface IImageAddress {
+interface IImageAddress {
   /** Empty when the source cannot be shown. */
   src: string
   /** A web address without an image extension: its content type is checked before it is loaded. */
@@ -77,7 +77,7 @@ export interface ILoadedImage {
   height: number
 }
 
-export async function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
+async function loadImage(url: string, detectContentType = false): Promise<ILoadedImage> {
   if (detectContentType && (await checkImageContentType(url)) === false) throw new Error('not an image.')
   return new Promise((resolve, reject) => {
     const image = new Image()
@@ -334,7 +334,7 @@ export function escapeImagePath(src: string): string {
 export const encodeImagePath = (src: string): string => encodeImageSrc(escapeImagePath(src))
 
 /** The source as it is written into an "img" tag: Windows paths become file addresses. */
-export function correctImageSrc(src: string): string {
+function correctImageSrc(src: string): string {
   if (!isWin) return src
   const path = /^[a-z]:[\\/].+/i.test(src) ? src : /^\\\\\?\\(.+)/.exec(src)?.[1]
   return path ? `file:///${path.replaceAll('\\', '/')}` : src

@@ -11,7 +11,7 @@ import { type ITokenizerSettings, labelKey, readDefinition, tokenizer } from './
 
 const debug = namespace('inlineRenderer:')
 
-export interface ILabelInfo {
+interface ILabelInfo {
   href: string
   title: string
 }

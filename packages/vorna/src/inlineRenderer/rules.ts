@@ -20,8 +20,8 @@ function patterns<K extends string>(table: Record<K, IPattern>): Readonly<Record
 
 /** For the start of a block's text only. */
 export const beginRules = patterns(data.beginRules)
-export const endRules = patterns(data.endRules)
-export const commonMarkRules = patterns(data.commonMarkRules)
+const endRules = patterns(data.endRules)
+const commonMarkRules = patterns(data.commonMarkRules)
 export const gfmRules = patterns(data.gfmRules)
 export const inlineExtensionRules = patterns(data.inlineExtensionRules)
 export const criticMarkupRules = patterns(data.criticMarkupRules)
@@ -78,10 +78,4 @@ export function characterOf(reference: string): string | undefined {
   if (!hex && !decimal) return escapeCharactersMap[reference]
   const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
   return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined
-}
-
-/** A text up to its first blank line. */
-export function currentParagraph(text: string): string {
-  const end = text.search(/\n[ \t]*\n/)
-  return end < 0 ? text : text.slice(0, end)
 }

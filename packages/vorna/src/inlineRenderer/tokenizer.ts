@@ -15,7 +15,7 @@ import {
   inlineRules,
 } from './rules'
 
-export interface ITokenizerOptions {
+interface ITokenizerOptions {
   superSubScript?: boolean
   footnote?: boolean
 }
@@ -69,7 +69,7 @@ export function tokenizer(
 }
 
 /** The tokens of a text that begins at offset `pos` of its block. */
-export function tokenizerFac(
+function tokenizerFac(
   text: string,
   begins: typeof beginRules | null,
   rules: InlineRules,

@@ -6,7 +6,7 @@ import { getBlock, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 /** Offsets of rows and columns, both ends included. */
-export interface ICellRectangle {
+interface ICellRectangle {
   top: number
   bottom: number
   left: number

@@ -370,7 +370,7 @@ export function comparePaths(a: JSONPath, b: JSONPath): number {
 }
 
 /** Within one content by offset; across two by their place in the document. */
-export function computeDirection(
+function computeDirection(
   anchorBlock: Content,
   focusBlock: Content,
   anchorOffset: number,
@@ -383,7 +383,7 @@ export function computeDirection(
   return isForward ? SelectionDirection.FORWARD : SelectionDirection.BACKWARD
 }
 
-export function computeCaretType(
+function computeCaretType(
   anchorBlock: Content | null,
   focusBlock: Content | null,
   isCollapsed: boolean,
@@ -404,7 +404,7 @@ function markdownType({ blockName, tagName }: TreeNode): string | null {
 }
 
 /** The blocks that hold the selection, outermost first: of two contents only those that hold both. */
-export function buildSelectionAffiliation(anchorLeaf: Content | null, focusLeaf: Content | null): IAffiliationEntry[] {
+function buildSelectionAffiliation(anchorLeaf: Content | null, focusLeaf: Content | null): IAffiliationEntry[] {
   const holders = typedAncestors(anchorLeaf)
   const shared = anchorLeaf === focusLeaf ? null : new Set(typedAncestors(focusLeaf))
   return holders.filter((block) => !shared || shared.has(block)).map((block) => _buildEntry(block))
@@ -441,7 +441,7 @@ const FUNCTION_TYPES: Readonly<Record<string, IEndpointBlockInfo['functionType']
   'setextheading.content': 'paragraphContent',
 }
 
-export function endpointBlockInfo(leaf: Content | null): IEndpointBlockInfo | null {
+function endpointBlockInfo(leaf: Content | null): IEndpointBlockInfo | null {
   if (!leaf) return null
   const functionType = FUNCTION_TYPES[leaf.blockName]
   return { blockName: leaf.blockName, type: leaf.tagName || 'span', ...(functionType && { functionType }) }

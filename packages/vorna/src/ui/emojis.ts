@@ -18,7 +18,7 @@ export type EmojisByCategory = Readonly<Record<string, readonly IEmoji[]>>
 
 const emojis: readonly IEmoji[] = gemoji.map(({ names, ...emoji }) => ({ ...emoji, aliases: names }))
 
-export const emojisForSearch: EmojisByCategory = groupBy(emojis, ({ category }) => category)
+const emojisForSearch: EmojisByCategory = groupBy(emojis, ({ category }) => category)
 
 export class Emoji {
   private _cache = new Map<string, EmojisByCategory>()

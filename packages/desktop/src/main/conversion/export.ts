@@ -251,7 +251,7 @@ const PAPERS: Readonly<Record<string, readonly [width: number, height: number]>>
 const LETTER = [215.9, 279.4] as const
 
 /** Paper as a style names it. */
-export function getPdfPageOptions(options: PdfPageOptions = {}): string {
+function getPdfPageOptions(options: PdfPageOptions = {}): string {
   const { pageSize = 'Letter', pageSizeWidth, pageSizeHeight, isLandscape = false } = options
   const isCustom = pageSize === 'custom' && pageSizeWidth && pageSizeHeight
   const [width, height] = isCustom ? [pageSizeWidth, pageSizeHeight] : (PAPERS[pageSize] ?? LETTER)

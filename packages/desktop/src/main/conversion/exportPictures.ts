@@ -20,7 +20,7 @@ export interface PlacedPicture {
   depth?: number
 }
 
-export interface PicturePlaces {
+interface PicturePlaces {
   /** The folder that the pictures are put into, and what the new file calls it. */
   folder: string
   name: string

@@ -10,7 +10,7 @@ import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 
-export type PandocContext = 'import' | 'export'
+type PandocContext = 'import' | 'export'
 
 const pandocCommand = process.platform === 'win32' ? 'pandoc.exe' : 'pandoc'
 const DOWNLOAD_PAGE = 'https://pandoc.org/installing.html'

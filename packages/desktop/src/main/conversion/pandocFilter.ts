@@ -35,7 +35,7 @@ export function markSharedNotes(markdown: string): string {
   })
 }
 
-export interface FilterOptions {
+interface FilterOptions {
   /** Pandoc's name of what the document becomes in the end. */
   format: string
   title: string

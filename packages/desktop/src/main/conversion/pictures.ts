@@ -17,14 +17,14 @@ export interface Picture {
 }
 
 /** Why one stays behind. */
-export type Refusal = 'missing' | 'refused'
+type Refusal = 'missing' | 'refused'
 
 /** Bytes. Photos and plans stay far below. */
 const MOST = 200 * 1024 * 1024
 /** Milliseconds after which an export no longer waits for the web. */
 const PATIENCE = 20_000
 
-export interface PictureOptions {
+interface PictureOptions {
   /** Where the document lies. */
   folder?: string
   /** The format takes PDFs for pictures. Those beside the text may go along. */

@@ -6,7 +6,7 @@ import { t } from '../i18n'
 import { runtime } from '../runtime'
 
 type Review = NonNullable<ExportRequest['review']>
-export type ReviewExportChoice = 'tracked' | 'clean' | 'cancel'
+type ReviewExportChoice = 'tracked' | 'clean' | 'cancel'
 
 const keepsTrackedChanges = (type: ExportType): boolean => pandocFormats.keepsTrackedChanges.includes(type)
 

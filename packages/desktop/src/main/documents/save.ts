@@ -53,7 +53,7 @@ const toRequest = (args: SaveArguments): SaveRequest => {
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */
-export async function handleResponseForSave(win: Win, request: AskedRequest): Promise<SaveOutcome> {
+async function handleResponseForSave(win: Win, request: AskedRequest): Promise<SaveOutcome> {
   const { id, pathname, isAutomatic, isContested } = request
   if (pathname) {
     const path = withExtension(pathname)
@@ -70,7 +70,7 @@ export async function handleResponseForSave(win: Win, request: AskedRequest): Pr
 }
 
 /** Asks for the path in any case. */
-export async function handleResponseForSaveAs(win: Win, request: SaveRequest): Promise<SaveOutcome> {
+async function handleResponseForSaveAs(win: Win, request: SaveRequest): Promise<SaveOutcome> {
   return askAndWrite(win, request, request.pathname || proposePath(request), 'Error while save as:')
 }
 
@@ -141,7 +141,7 @@ const saveAll = (win: Win, documents: AskedRequest[]): Promise<SaveOutcome[]> =>
   Promise.all(documents.map((document) => handleResponseForSave(win, document)))
 
 /** What to do with unsaved documents; null when the user wants to go on with them. */
-export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Promise<'save' | 'discard' | null> {
+async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Promise<'save' | 'discard' | null> {
   const count = documents.length
   const names = documents.map(({ filename }) => shownName(filename))
   const { response } = await runtime.dialog.message(win, {
@@ -169,7 +169,7 @@ export async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]
 /** What each window asks about, one after the other. */
 const questions = new WeakMap<Win, AskedRequest[][]>()
 
-export async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Promise<void> {
+async function saveAndCloseTabs(win: Win, documents: SaveRequest[]): Promise<void> {
   const asked = questions.get(win)
   if (asked) {
     asked.push(waiting(documents))
@@ -210,7 +210,7 @@ async function askAndClose(win: Win, documents: AskedRequest[]): Promise<boolean
   return saved.length === documents.length
 }
 
-export async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<void> {
+async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<void> {
   const asked = waiting(documents)
   const answer = await showUnsavedFilesMessage(win, documents)
   if (!answer) return

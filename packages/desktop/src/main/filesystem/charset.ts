@@ -16,8 +16,8 @@ const WIDE_BOM_ENCODINGS: readonly ByteOrderMark[] = [
   { encoding: 'utf32le', bytes: [0xff, 0xfe, 0, 0] },
   { encoding: 'utf32be', bytes: [0, 0, 0xfe, 0xff] },
 ]
-export const BOM_ENCODINGS: readonly ByteOrderMark[] = encodings.byteOrderMarks
-export const CED_ICONV_ENCODINGS: Readonly<Record<string, string>> = encodings.detectorNames
+const BOM_ENCODINGS: readonly ByteOrderMark[] = encodings.byteOrderMarks
+const CED_ICONV_ENCODINGS: Readonly<Record<string, string>> = encodings.detectorNames
 
 /** Names under which the detector knows encodings that the encoding lists name otherwise. */
 const LISTED_NAMES: Readonly<Record<string, string>> = {
@@ -27,16 +27,16 @@ const LISTED_NAMES: Readonly<Record<string, string>> = {
 }
 
 /** Every byte is a character of this one, so any file can be read and written back. */
-export const FALLBACK_ENCODING = 'cp1252'
+const FALLBACK_ENCODING = 'cp1252'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 const REPLACEMENT = '\uFFFD'
 
-export const checkSequence = (bytes: Uint8Array, sequence: readonly number[]): boolean =>
+const checkSequence = (bytes: Uint8Array, sequence: readonly number[]): boolean =>
   bytes.length >= sequence.length && sequence.every((byte, index) => bytes[index] === byte)
 
 /** No text file holds a zero byte, unless its characters are wider. */
-export const isLikelyUtf8 = (bytes: Uint8Array): boolean => isUtf8(bytes) && !bytes.includes(0)
+const isLikelyUtf8 = (bytes: Uint8Array): boolean => isUtf8(bytes) && !bytes.includes(0)
 
 /** `fallback` is the encoding of what is no UTF-8 when nothing is to be guessed. */
 export function guessEncoding(bytes: Buffer, autoGuess: boolean, fallback = 'utf8'): EncodingInfo {
@@ -62,7 +62,7 @@ function decodeExactly(bytes: Buffer, encoding: string): string | undefined {
   }
 }
 
-export interface DecodedText {
+interface DecodedText {
   text: string
   encoding: EncodingInfo
 }

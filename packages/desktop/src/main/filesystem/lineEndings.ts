@@ -1,7 +1,7 @@
 import log from 'electron-log/node'
 import type { LineEnding, TrailingNewline } from '../../common/records'
 
-export function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' | '\r' {
+function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' | '\r' {
   if (lineEnding === 'crlf') return '\r\n'
   if (lineEnding === 'cr') return '\r'
   if (lineEnding !== 'lf')
@@ -20,7 +20,7 @@ export function convertLineEndings(text: string, lineEnding: LineEnding): string
 /** As some programs wrote them twenty years ago. */
 const hasOnlyReturns = (text: string): boolean => text.includes('\r') && !text.includes('\n')
 
-export interface LineEndings {
+interface LineEndings {
   /** What a break in this text looks like; undefined when there is none, or both kinds. */
   lineEnding: LineEnding | undefined
   isMixed: boolean

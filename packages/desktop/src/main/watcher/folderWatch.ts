@@ -12,7 +12,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 export type FolderEvent = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir'
 
-export interface FolderWatchOptions {
+interface FolderWatchOptions {
   /** For networks and systems that notice nothing by themselves. */
   usePolling: boolean
   isIgnored(path: string, entry?: Pick<Stats, 'isDirectory'>): boolean

@@ -16,7 +16,7 @@ import { EditorWindow } from './editor'
 import { getRestoreBufferId } from './restoreBufferId'
 
 /** Files for one window; no id means a new window. */
-export interface Assignment {
+interface Assignment {
   windowId: number | null
   fileList: string[]
 }

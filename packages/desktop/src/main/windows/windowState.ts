@@ -6,7 +6,7 @@ import { log } from '../logger'
 import { ignoreClosed } from './base'
 import type { StoredBounds } from './placement'
 
-export interface StoredWindowState extends StoredBounds {
+interface StoredWindowState extends StoredBounds {
   state: Exclude<WindowState, 'minimized'>
 }
 

@@ -13,7 +13,7 @@ export interface ITypedPair {
 }
 
 /** One input, as the page carried it out. */
-export interface ITypedInput {
+interface ITypedInput {
   /** The text before the input, and the selection it acted on. */
   old: string
   from: number
@@ -27,7 +27,7 @@ export interface ITypedInput {
   pairs: readonly ITypedPair[]
 }
 
-export interface IPairContext {
+interface IPairContext {
   options: PairOptions
   /** Inline Markdown: its markers pair too. */
   isFormat: boolean
@@ -35,7 +35,7 @@ export interface IPairContext {
   isLiteral: boolean
 }
 
-export interface IPairedInput {
+interface IPairedInput {
   text: string
   caret: number
   /** Syntax may have begun or ended, even when the text stays as typed. */

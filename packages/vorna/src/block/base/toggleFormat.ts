@@ -5,7 +5,7 @@ import { type IReadText, type ITextFormat, type ITextPiece, newFormat, reformat 
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
 
 /** A text with a selection in it. */
-export interface ISelectedText extends IRange {
+interface ISelectedText extends IRange {
   text: string
 }
 

@@ -28,7 +28,7 @@ export interface SentText {
 }
 
 /** A document as the rendered editor left it when another one took its place there. */
-export interface LeftDocument {
+interface LeftDocument {
   text: string
   history: IHistorySnapshot
   cursor: TabCursor | null

@@ -12,8 +12,8 @@ import { useLayoutStore } from './layout'
 import { useProjectStore } from './project'
 import { defaultFileState } from './tabs'
 
-export const BUFFERED_STATE_VERSION = 1
-export const BUFFERED_STATE_DEBOUNCE_MS = 1000
+const BUFFERED_STATE_VERSION = 1
+const BUFFERED_STATE_DEBOUNCE_MS = 1000
 /** Text that exists only in this page leaves it after this time, however long the writer goes on typing. */
 const TEXT_AT_RISK_MS = 700
 
@@ -27,7 +27,7 @@ interface EditorStateSource {
 }
 
 /** A copy that can cross to the main process and does not change with the original. */
-export function toSerializableValue<T>(value: T | null | undefined, fallback: T): T {
+function toSerializableValue<T>(value: T | null | undefined, fallback: T): T {
   if (value === undefined || value === null) return fallback
   try {
     return structuredClone(toRaw(value))
@@ -37,7 +37,7 @@ export function toSerializableValue<T>(value: T | null | undefined, fallback: T)
   }
 }
 
-export function createBufferedTabState(tab: Partial<BufferedTabState>): BufferedTabState {
+function createBufferedTabState(tab: Partial<BufferedTabState>): BufferedTabState {
   const blank = defaultFileState
   return {
     id: tab.id ?? '',
@@ -60,7 +60,7 @@ export function createBufferedTabState(tab: Partial<BufferedTabState>): Buffered
 }
 
 /** Null for a warning that says nothing or names no tab. */
-export function createBufferedRestoreWarning(warning: Partial<BufferedRestoreWarning>): BufferedRestoreWarning | null {
+function createBufferedRestoreWarning(warning: Partial<BufferedRestoreWarning>): BufferedRestoreWarning | null {
   const { tabId = null, pathname = '', msg, showConfirm, style = 'info', exclusiveType = '' } = warning
   if (!msg || (!tabId && !pathname)) return null
   return { tabId, pathname, msg, showConfirm: Boolean(showConfirm), style, exclusiveType }
@@ -83,7 +83,7 @@ export function keepDocuments(documents: typeof openDocuments, createPart: typeo
   createDocumentsPart = createPart
 }
 
-export function createBufferedState(): BufferedState | null {
+function createBufferedState(): BufferedState | null {
   const editor = createDocumentsPart()
   if (!editor) return null
   return {

@@ -27,7 +27,7 @@ export function normalizeSideBarWidth(value: unknown): number {
   return Number.isFinite(width) ? Math.max(width, MIN_SIDE_BAR_WIDTH) : DEFAULT_SIDE_BAR_WIDTH
 }
 
-export function createBufferedLayoutState(layout: Layout | null | undefined): BufferedLayout | null {
+function createBufferedLayoutState(layout: Layout | null | undefined): BufferedLayout | null {
   if (typeof layout !== 'object' || layout === null) return null
   return {
     rightColumn: layout.rightColumn,

@@ -12,7 +12,7 @@ import { getUniqueId } from '../util/uniqueId'
 
 type Template = Omit<IFileState, 'id'>
 
-export const defaultFileStateWithoutId: Template = {
+const defaultFileStateWithoutId: Template = {
   isSaved: true,
   pathname: '',
   filename: 'Untitled-1',
@@ -31,7 +31,7 @@ export const defaultFileStateWithoutId: Template = {
 export const defaultFileState = defaultFileStateWithoutId
 
 /** What a tab takes over from a loaded or restored document. */
-export const documentStateKeys = [
+const documentStateKeys = [
   'isSaved',
   'pathname',
   'filename',

@@ -3,7 +3,7 @@ import type { TrailingNewline } from '../../../common/records'
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13
 
-export function trimTrailingNewlines(text: string): string {
+function trimTrailingNewlines(text: string): string {
   let end = text.length
   while (end > 0 && (text.charCodeAt(end - 1) === LINE_FEED || text.charCodeAt(end - 1) === CARRIAGE_RETURN)) end--
   return text.slice(0, end)

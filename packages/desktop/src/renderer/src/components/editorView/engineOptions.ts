@@ -8,7 +8,7 @@ import { type PreferencesState, usePreferencesStore } from '../../store/preferen
 import { fontFamily } from '../../util/fontFamily'
 import { vornaImageAction } from './images/imageAction'
 
-export const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
+const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
   en,
   de,
   es,
@@ -22,9 +22,9 @@ export const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
 }
 export const getVornaLocale = (language: string): ILocale => VORNA_LOCALES[language] ?? en
 
-export const resolveEditorFont = (family: string): string =>
+const resolveEditorFont = (family: string): string =>
   family ? `${fontFamily(family)}, ${DEFAULT_EDITOR_FONT_FAMILY}` : DEFAULT_EDITOR_FONT_FAMILY
-export const resolveCodeFont = (family: string): string => `${fontFamily(family)}, ${DEFAULT_CODE_FONT_FAMILY}`
+const resolveCodeFont = (family: string): string => `${fontFamily(family)}, ${DEFAULT_CODE_FONT_FAMILY}`
 
 /** By the word in the theme's id: some dark themes suit the light diagrams. */
 const diagramThemes = (theme: string) =>

@@ -15,7 +15,7 @@ const FRAME = 20
 const MAX_ROOM = 48
 
 /** The first line of the selection; the engine tells of the last one, where the caret is. */
-export function getCursorY(): number | null {
+function getCursorY(): number | null {
   const selection = getSelection()
   if (!selection || selection.rangeCount === 0) return null
   const range = selection.getRangeAt(0)

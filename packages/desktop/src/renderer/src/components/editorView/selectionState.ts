@@ -29,7 +29,7 @@ function endOf(path: readonly unknown[], offset: number, block: Text, info: IEnd
 }
 
 /** An image or a rectangle of cells has neither text nor blocks around it. */
-export function adaptSelectionChange(change: ISelectionChange): Omit<StoreSelection, 'hasFrontMatter'> {
+function adaptSelectionChange(change: ISelectionChange): Omit<StoreSelection, 'hasFrontMatter'> {
   if (!('anchorPath' in change)) {
     const nowhere = endOf([], 0, null, null)
     return { start: nowhere, end: nowhere, affiliation: [] }

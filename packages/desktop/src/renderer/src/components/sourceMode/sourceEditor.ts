@@ -16,8 +16,8 @@ import { commonEnds } from '../../util/commonEnds'
 import { adjustCursor, isInCode } from '../../util/sourceCaret'
 import { classHighlighter, markdownMath } from './markdownMath'
 
-export type TextDirection = 'ltr' | 'rtl'
-export interface SourceEditorLook {
+type TextDirection = 'ltr' | 'rtl'
+interface SourceEditorLook {
   theme: string
   textDirection: TextDirection
   /** What a screen reader calls the text. */

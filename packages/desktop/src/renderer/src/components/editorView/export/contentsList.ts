@@ -3,7 +3,7 @@ import { EXPORT_PROFILE } from 'vorna/config'
 import { escapeHTML, sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
 
-export interface ListedHeading {
+interface ListedHeading {
   content: string
   lvl: number
   /** What a link to it reads. */

@@ -2,7 +2,7 @@
 import type { ImagePathItem } from '../../../../../common/records'
 import { useEditorStore } from '../../../store/editor'
 
-export interface OfferedImagePath extends ImagePathItem {
+interface OfferedImagePath extends ImagePathItem {
   iconClass: string
   text: string
 }

@@ -23,7 +23,7 @@ export function fileOfDataAddress(address: string): File | null {
 }
 
 /** The SHA-1 digest of a text in lower-case hexadecimal digits. */
-export async function getContentHash(text: string): Promise<string> {
+async function getContentHash(text: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-1', new TextEncoder().encode(text))
   return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('')
 }

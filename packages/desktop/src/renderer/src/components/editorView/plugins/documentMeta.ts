@@ -20,7 +20,7 @@ export function relativeEdited(from: number, now: number): string {
   return ago(Math.round(hours / 24), 'day')
 }
 
-export class DocumentMeta {
+class DocumentMeta {
   lastEditedAt = Date.now()
   readonly #timer = setInterval(() => this.refresh(), REFRESH_INTERVAL)
 

@@ -19,7 +19,7 @@ const MEMORY = 50_000
 /** These take the caret out of the word, end it, or ask what is wrong with it. */
 const LEAVING_KEY = /^(?:Arrow|Page|Home|End|Enter|Escape|Tab|ContextMenu|F10)/
 
-export interface MarksSource {
+interface MarksSource {
   /** The scrolling element that holds the texts. */
   host: HTMLElement
   /** The elements of the texts. */
