@@ -1,6 +1,8 @@
 /** New blocks by the label that menus and commands give them: "atx-heading 2", "bullet-list", "diagram mermaid". */
+import { groupBy, maxBy } from 'es-toolkit'
 import { getCursorReference } from '../selection/dom'
-import type { IBlockState, IFrontmatterState, IVornaOptions } from '../types'
+import { isList as isListState } from '../state/siblings'
+import type { IBlockState, IFrontmatterState } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
@@ -16,16 +18,32 @@ const HTML_CARET = 6
 /** Whether a block of this label takes over the text of the block that it replaces. */
 export const keepsText = (label: string) => ['words', 'blocks', 'items'].includes(offeredAs(label)?.holds ?? '')
 
-/** The lists that new lists are like. */
-export function newListState(label: string, options: IVornaOptions): IBlockState | null {
-  const { preferLooseListItem: loose, bulletListMarker: marker, orderListDelimiter: delimiter } = options
+/** What most of some lists have. */
+const usual = <Value>(values: readonly Value[]): Value | undefined =>
+  maxBy(Object.values(groupBy(values, String)), ({ length }) => length)?.[0]
+
+/** New lists are like those that the document has already, else as the user likes them. */
+export function listManner({ editor, options }: Vorna) {
+  const lists = editor.jsonState.stateSoFar.filter(isListState)
+  // Of a single item nobody can tell.
+  const spaces = lists.filter(({ children }) => children.length > 1).map(({ meta }) => meta.loose)
+  return {
+    loose: usual(spaces) ?? options.preferLooseListItem,
+    marker: usual(lists.flatMap(({ meta }) => ('marker' in meta ? meta.marker : []))) ?? options.bulletListMarker,
+    delimiter:
+      usual(lists.flatMap(({ meta }) => ('delimiter' in meta ? meta.delimiter : []))) ?? options.orderListDelimiter,
+  }
+}
+
+export function newListState(label: string, vorna: Vorna): IBlockState | null {
+  const { loose, marker, delimiter } = listManner(vorna)
   if (label === 'order-list') return { ...emptyState('order-list'), meta: { start: 1, loose, delimiter } }
   if (label === 'bullet-list') return { ...emptyState('bullet-list'), meta: { marker, loose } }
   if (label === 'task-list') return { ...emptyState('task-list'), meta: { marker, loose } }
   return null
 }
 
-function stateFor(label: string, options: IVornaOptions): IBlockState | null {
+function stateFor(label: string, vorna: Vorna): IBlockState | null {
   const [name = '', parameter = ''] = label.split(' ')
   switch (name) {
     case 'atx-heading': {
@@ -39,14 +57,14 @@ function stateFor(label: string, options: IVornaOptions): IBlockState | null {
       return null
     default: {
       const offered = offeredAs(label)
-      return newListState(label, options) ?? (offered ? emptyState(offered.name) : null)
+      return newListState(label, vorna) ?? (offered ? emptyState(offered.name) : null)
     }
   }
 }
 
 /** A detached block, or null for an unknown label and for those without a block of their own. */
 function buildReplacementBlock(label: string, vorna: Vorna, text = ''): Parent | null {
-  const state = stateFor(label, vorna.options)
+  const state = stateFor(label, vorna)
   if (!state) return null
   const block = createBlock(vorna, state)
   const content = keepsText(label) ? block.firstContentInDescendant() : null

@@ -58,11 +58,11 @@ export class Landmarks {
   }
 
   /** Whether no code, tag or address in "<" and ">" begins in a part of the text and ends behind it. */
-  isClosed(start: number, end: number): boolean {
+  isClosed(start: number, end: number, openings = '`<'): boolean {
     for (let index = start; index < end; index++) {
       const char = this.text.charAt(index)
       if (char === '\\') index++
-      else if (char === '`' || char === '<') {
+      else if (openings.includes(char)) {
         const next = index + (char === '`' ? this.#codeLength(index) : this.#tagLength(index))
         if (next > end) return false
         index = Math.max(next - 1, index)

@@ -2,7 +2,7 @@
  * The tables of the inline syntax. Each pattern is for the start of the text that is left; its named groups
  * are the fields of the token it makes.
  */
-import escapeCharacters from '../data/escape-characters.json'
+import { characterEntities } from 'character-entities'
 import htmlTags from '../data/html-tags.json'
 import data from '../data/inline-rules.json'
 import type { CriticKind } from '../types'
@@ -69,13 +69,11 @@ export const WHITELIST_ATTRIBUTES: ReadonlySet<string> = new Set(htmlTags.allowe
 /** A tag whose name holds one of these words anywhere is text. */
 export const disallowedHtmlTag = new RegExp(htmlTags.refusedTagWords.join('|'), 'i')
 
-/** Named character reference → its character; by exact spelling, which the rule itself is not strict about. */
-export const escapeCharactersMap: Readonly<Record<string, string>> = escapeCharacters
-
 /** What a reference stands for, by its name or its number; nothing when there is no such character. */
 export function characterOf(reference: string): string | undefined {
   const [, hex, decimal] = /^&#(?:x([\da-f]+)|(\d+));$/i.exec(reference) ?? []
-  if (!hex && !decimal) return escapeCharactersMap[reference]
+  const name = reference.slice(1, -1)
+  if (!hex && !decimal) return Object.hasOwn(characterEntities, name) ? characterEntities[name] : undefined
   const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
-  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : '\ufffd'
 }

@@ -89,8 +89,10 @@ describe('other constructs', () => {
     [':smile: a:smile: **:smile:**', "emoji<:smile:> ' a:smile: ' strong(emoji<:smile:>)"],
     ['$x$ $5 and $6', "inline_math<$x$> ' $5 and $6'"],
     ['a^2^ H~2~O', "'a' super_sub_script<^2^> ' H' super_sub_script<~2~> 'O'"],
-    ['\\^a', "'\\^a'"],
-    ['&amp; &AMP; &nothing;', "html_escape<&amp;> ' ' html_escape<&AMP;> ' &nothing;'"],
+    ['$a in `b` or `$c`', "'$a in ' inline_code<`b`> ' or ' inline_code<`$c`>"],
+    ["$\\text{`a'}$ $\\text{`b'}$", "inline_math<$\\text{`a'}$> ' ' inline_math<$\\text{`b'}$>"],
+    ['\\^a \\"b\\"', "backlash<\\> '^a ' backlash<\\> '\"b' backlash<\\> '\"'"],
+    ['&amp; &Rarr; &nothing; &toString;', "html_escape<&amp;> ' ' html_escape<&Rarr;> ' &nothing; &toString;'"],
     ['a  \nb\nc', "'a' hard_line_break<  \n> 'b' soft_line_break<\n> 'c'"],
     ['a\n', "'a' soft_line_break<\n>"],
     ['a\\\nb', "'a' hard_line_break<\\\n> 'b'"],
@@ -103,10 +105,11 @@ describe('other constructs', () => {
     ['{>>**a**<<}', 'critic<{>>**a**<<}>'],
   ])('%s', (text, expected) => expect(read(text)).toBe(expected))
 
-  test('footnote references, but not at the start of a block', () => {
+  test('footnote references, but not the label of a note', () => {
     const options = { footnote: true }
     expect(read('a[^1]', { options })).toBe("'a' footnote_identifier<[^1]>")
-    expect(read('[^1]', { options })).toBe("'[^1]'")
+    expect(read('[^1] a', { options })).toBe("footnote_identifier<[^1]> ' a'")
+    expect(read('[^1]: a', { options })).toBe("'[^1]: a'")
     expect(read('a[^1]')).toBe("'a[^1]'")
     expect(read('a^2^', { options })).toBe("'a^2^'")
   })

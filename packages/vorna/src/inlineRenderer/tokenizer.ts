@@ -236,6 +236,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     if (!isLengthEven(backlash)) return false
     switch (type) {
       case 'inline_math':
+        // The "$" of `$HOME` ends no formula. In braces "`" is a quotation mark of TeX.
+        if (/`(?![^{}]*\})/.test(content) && !scan.landmarks.isClosed(scan.index, scan.index + length, '`'))
+          return false
         return push(scan, length, { type, marker, content, backlash })
       case 'del':
         return push(scan, length, { type, marker: '~~', children: inner(scan, content, 2), backlash })
@@ -254,9 +257,10 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryFootnote(scan, rest) {
-    const isAtStart = scan.offset + scan.index === 0 // There it would be a footnote's own label.
-    const match = scan.options.footnote && !isAtStart && scan.rules.footnote_identifier.exec(rest)
+    const match = scan.options.footnote && scan.rules.footnote_identifier.exec(rest)
     if (!match) return false
+    const isLabel = scan.offset + scan.index === 0 && rest.charAt(match[0].length) === ':' // Of a note that is typed.
+    if (isLabel) return false
     const { marker = '', content = '' } = match.groups ?? {}
     return push(scan, match[0].length, { type: 'footnote_identifier', marker, content })
   },
@@ -331,8 +335,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryHtmlEscape(scan, rest) {
-    const match = scan.rules.html_escape.exec(rest)
-    return match !== null && push(scan, match[0].length, { type: 'html_escape', escapeCharacter: match[0] })
+    const [escapeCharacter] = scan.rules.html_escape.exec(rest) ?? []
+    if (!escapeCharacter || characterOf(escapeCharacter) === undefined) return false
+    return push(scan, escapeCharacter.length, { type: 'html_escape', escapeCharacter })
   },
 
   tryAutoLinkExtension(scan, rest) {

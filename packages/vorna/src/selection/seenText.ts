@@ -7,7 +7,7 @@
 import type { Content } from '../block/base/content'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { isWin } from '../config'
-import { escapeCharactersMap } from '../inlineRenderer/rules'
+import { characterOf } from '../inlineRenderer/rules'
 import { validEmoji } from '../inlineRenderer/validEmoji'
 import { body, isCriticComment, newSide } from '../review/marks'
 import type { IInlineToken, IRange } from '../types'
@@ -36,7 +36,7 @@ function coveredBy(token: IInlineToken): ISeen[] {
     case 'emoji':
       return validEmoji(token.content) ? coverAll(token, THING) : []
     case 'html_escape':
-      return coverAll(token, escapeCharactersMap[token.escapeCharacter] ?? THING)
+      return coverAll(token, characterOf(token.escapeCharacter) ?? THING)
     case 'html_tag':
       if (token.tag.toLowerCase() === 'br') return coverAll(token, '\n')
       return token.tag.toLowerCase() === 'ruby' || !token.children?.length

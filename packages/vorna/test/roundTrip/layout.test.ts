@@ -167,7 +167,8 @@ test('a row that is moved keeps its widths', () => {
 test.each([
   ['| Name | b |\n|---|---|\n', '| c | d |\n', '| e | f |\n'],
   ['| Name | b     |\n|:-----|:-----:|\n', '| c    | d     |\n', '| e    |  f    |\n'],
-  ['Name|b\n-|-\n', '| c    | d   |\n', 'e|f\n'],
+  ['Name|b\n-|-\n', 'c|d\n', 'e|f\n'],
+  ['Name | Value\n-----|------\n', '|     | d\n', 'e | f\n'],
 ])('a new row goes with the others, and leaves them alone: %j', (head, row, last) => {
   expect(given(head + last).after(states(head + row + last)).text).toBe(head + row + last)
   expect(given(head + last).after(states(head + last + row)).text).toBe(head + last + row)

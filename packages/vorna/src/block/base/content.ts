@@ -474,11 +474,15 @@ export abstract class Content extends TreeNode {
   }
 
   /** Only at a collapsed caret. */
+  protected get tab(): string {
+    return ' '.repeat(this.vorna.options.tabSize)
+  }
+
   insertTab() {
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed) return
     const { offset } = cursor.start
-    const tab = ' '.repeat(this.vorna.options.tabSize)
+    const { tab } = this
     this.text = this.text.slice(0, offset) + tab + this.text.slice(offset)
     this.setCursor(offset + tab.length, offset + tab.length, true)
   }

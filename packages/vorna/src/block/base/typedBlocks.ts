@@ -5,7 +5,7 @@ import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
-import { replaceByRow } from '../turnInto'
+import { listManner, replaceByRow } from '../turnInto'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
@@ -294,7 +294,7 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret {
     name: 'list-item',
     children: [paragraph(lines.slice(index).join('\n').slice(opening.length))],
   }
-  const loose = vorna.options.preferLooseListItem
+  const { loose } = listManner(vorna)
   const state: IBlockState = number
     ? {
         name: 'order-list',

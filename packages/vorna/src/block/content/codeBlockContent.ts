@@ -21,7 +21,7 @@ import type { Parent } from '../base/parent'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
-import { breakLine, expandTag, type IEditedCode, indentLines, withoutClosingLine } from './codeText'
+import { breakLine, expandTag, type IEditedCode, indentLines, indentStep, withoutClosingLine } from './codeText'
 import { openAbove } from './insertParagraph'
 
 const debug = namespace('codeblock:')
@@ -268,7 +268,7 @@ export class CodeBlockContent extends Content {
     if (block && source !== null) return this.#leave(block, source)
     const { start, end } = cursor
     const left = this.text.slice(0, start.offset) + this.text.slice(end.offset)
-    this.#edit(breakLine(left, start.offset, this.vorna.options.tabSize), 'insertText', '\n')
+    this.#edit(breakLine(left, start.offset, this.tab), 'insertText', '\n')
   }
 
   #leave(block: Parent, source: string) {
@@ -281,22 +281,25 @@ export class CodeBlockContent extends Content {
     paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   }
 
+  protected override get tab(): string {
+    return indentStep(this.text, this.vorna.options.tabSize)
+  }
+
   /** Writes out the tag before the caret, or moves lines in and out. */
   override tabHandler(event: Event) {
     event.preventDefault()
     const cursor = this.getCursor()
     if (!cursor) return
     const { text } = this
-    const { tabSize } = this.vorna.options
     const selected = { text, start: cursor.start.offset, end: cursor.end.offset }
     if (isKeyboardEvent(event) && event.shiftKey)
-      return this.#edit(indentLines(selected, tabSize, true), 'deleteContent')
+      return this.#edit(indentLines(selected, this.tab, true), 'deleteContent')
 
     const word = text.slice(0, selected.start).split(/\s/).at(-1) ?? ''
     const expanded = /markup|html|xml|svg|mathml/.test(this.lang) ? expandTag(selected, word) : null
     if (expanded) this.#edit(expanded, 'insertText')
     else if (text.slice(selected.start, selected.end).includes('\n'))
-      this.#edit(indentLines(selected, tabSize, false), 'insertText')
+      this.#edit(indentLines(selected, this.tab, false), 'insertText')
     else this.insertTab()
   }
 

@@ -10,10 +10,24 @@ export interface IEditedCode {
 
 const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1
 
+/** What one more level of a code is indented by: as its lines are, else by as many blanks as the user likes. */
+export function indentStep(text: string, tabSize: number): string {
+  if (/^\t/m.test(text)) return '\t'
+  const indents = text.match(/^ {2,}(?=\S)/gm) ?? []
+  return indents.reduce(
+    (least, indent) => (indent.length < least.length ? indent : least),
+    indents[0] ?? ' '.repeat(tabSize),
+  )
+}
+
 /** Whether the offset lies between two brackets, or two tags, that a new line spreads. */
 function checkAutoIndent(text: string, offset: number): boolean {
   return offset > 0 && ['{}', '[]', '()', '><'].includes(text.slice(offset - 1, offset + 1))
 }
+
+/** Whether a line ends there with a bracket that another line closes. */
+const isOpened = (text: string, offset: number) =>
+  /[{[(]/.test(text.charAt(offset - 1)) && /^[^\S\n]*(?:\n|$)/.test(text.slice(offset))
 
 /** The white space that a new line takes over from the one that is broken at the offset; none from a blank one. */
 function getIndentSpace(text: string, offset: number): string {
@@ -23,9 +37,10 @@ function getIndentSpace(text: string, offset: number): string {
   return indent.slice(0, offset - start)
 }
 
-export function breakLine(text: string, offset: number, tabSize: number): IEditedCode {
+export function breakLine(text: string, offset: number, step: string): IEditedCode {
   const indent = getIndentSpace(text, offset)
-  const [inner, closing] = checkAutoIndent(text, offset) ? [indent + ' '.repeat(tabSize), `\n${indent}`] : [indent, '']
+  const closing = checkAutoIndent(text, offset) ? `\n${indent}` : ''
+  const inner = closing || isOpened(text, offset) ? indent + step : indent
   const caret = offset + 1 + inner.length
   return { text: `${text.slice(0, offset)}\n${inner}${closing}${text.slice(offset)}`, start: caret, end: caret }
 }
@@ -53,13 +68,13 @@ export function withoutClosingLine(text: string, offset: number, blockName: stri
 }
 
 /** Moves the selected lines in by one step, or out by at most one. */
-export function indentLines({ text, start, end }: IEditedCode, tabSize: number, isOut: boolean): IEditedCode {
+export function indentLines({ text, start, end }: IEditedCode, step: string, isOut: boolean): IEditedCode {
   const from = lineStart(text, start)
   // A line that is selected up to its start is not meant.
   const to = text.indexOf('\n', end > start && text[end - 1] === '\n' ? end - 1 : end)
   const lines = text.slice(from, to < 0 ? text.length : to).split('\n')
-  const outward = new RegExp(`^(?:\\t| {1,${tabSize}})`)
-  const moved = lines.map((line) => (isOut ? line.replace(outward, '') : line && ' '.repeat(tabSize) + line))
+  const outward = new RegExp(`^(?:\\t| {1,${step === '\t' ? 4 : step.length}})`)
+  const moved = lines.map((line) => (isOut ? line.replace(outward, '') : line && step + line))
   const [before, after] = [lines.join('\n'), moved.join('\n')]
   const first = Math.max(from, start + (moved[0]?.length ?? 0) - (lines[0]?.length ?? 0))
   return {

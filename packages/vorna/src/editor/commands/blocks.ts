@@ -134,7 +134,7 @@ export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
     selectAllOf(vorna, wrap(vorna, stateOf))
     return true
   }
-  const list = newListState(label, vorna.options)
+  const list = newListState(label, vorna)
   if (!list) return false
   const container = wrap(vorna, (blocks) => {
     if (list.name !== 'task-list')

@@ -61,7 +61,7 @@ export function updateParagraph(vorna: Vorna, type: string) {
   }
   if (switchOff(vorna, label)) return
   const list = closestList(contentAtCursor(vorna))
-  if (list && newListState(label, vorna.options)) return convertList(vorna, list, label)
+  if (list && newListState(label, vorna)) return convertList(vorna, list, label)
   if (block) convertOrInsertBelow(vorna, block, label)
 }
 
@@ -206,7 +206,7 @@ function toggleLooseList(vorna: Vorna, list: ListBlock | null) {
 
 /** Numbers, markers and check marks are those of a new list; items and blank lines stay. */
 function convertList(vorna: Vorna, list: ListBlock, label: string) {
-  const created = newListState(label, vorna.options)
+  const created = newListState(label, vorna)
   if (!created || !('meta' in created) || list.blockName === label) return
   const isTask = label === 'task-list'
   const children = list

@@ -20,7 +20,11 @@ export function editedTable(own: readonly ILine[], old: ITableState, next: ITabl
   const add = (text: string, place: number | undefined) => {
     const line = place === undefined ? undefined : own[place]!
     const [header, rule] = lines
-    const written = line ? inCellsOf(line.text, before[place!]!, text) : inColumnsUnder(header!.text, rule!.text, text)
+    // A row that began with an empty cell has a bar there that the others may lack.
+    const hasOwnForm = line && (!header || hasBar(header.text) || !hasBar(line.text))
+    const written = hasOwnForm
+      ? inCellsOf(line.text, before[place!]!, text)
+      : inColumnsUnder(header!.text, rule!.text, text)
     lines.push(written === line?.text ? line : { ...line, text: written ?? text })
   }
   for (const [row, known] of pair(old.children, next.children).entries()) {
@@ -92,17 +96,29 @@ function inCellsOf(given: string, before: string, written: string): string | nul
   return parts.join('|')
 }
 
+const hasBar = (row: string) => row.trimStart().startsWith('|')
+
+/** What stands between the bars of a row, whether or not it has some at its ends. */
+const partsOf = (row: string) =>
+  row
+    .trim()
+    .split(BAR)
+    .slice(Number(hasBar(row)), /(?<!\\)\|$/.test(row.trim()) ? -1 : undefined)
+
 /** A new row under a header and its line: as wide where those two are so, else without more space than they have. */
 function inColumnsUnder(header: string, rule: string, written: string): string | null {
-  const [names, lines, cells] = [header.split(BAR), rule.split(BAR), cellsOf(written)]
-  if (names[0] !== '' || lines[0] !== '' || names.length !== cells.length + 2) return null
+  const [names, lines, cells] = [partsOf(header), partsOf(rule), cellsOf(written)]
+  if (hasBar(header) !== hasBar(rule) || names.length !== cells.length) return null
   const parts = cells.map((cell, index) => {
-    const name = names[index + 1]!
-    const part = cell && name.startsWith(' ') ? ` ${cell} ` : cell || ' '
+    const name = names[index]!
+    const isSpaced = name.startsWith(' ') || (index === 0 && !hasBar(header) && name.endsWith(' '))
+    const part = cell && isSpaced ? ` ${cell} ` : cell || ' '
     const width = stringWidth(name)
-    return width === lines[index + 1]?.length ? part + ' '.repeat(Math.max(0, width - stringWidth(part))) : part
+    return width === lines[index]?.length ? part + ' '.repeat(Math.max(0, width - stringWidth(part))) : part
   })
-  return `|${parts.join('|')}|`
+  const row = parts.join('|')
+  if (hasBar(header)) return `|${row}${header.trimEnd().endsWith('|') ? '|' : ''}`
+  return cells[0] ? row.trim() : `|${row.trimEnd()}`
 }
 
 /** A cell with suggestions keeps the room of what it was, and so has it again when they are rejected. */
