@@ -11,12 +11,15 @@ import { joinedTo, settleText } from '../editor/joinText'
 import { copyStates } from '../state/copy'
 import type { IBlockState, ILeafState } from '../types'
 import type { IPasteContext } from './paste'
+import { pasteItems } from './pasteItems'
 import { sewTail } from './sewTail'
 
 export interface ICopiedBlocks {
   states: readonly IBlockState[]
   /** The first text is only the end of one. */
   isOpen: boolean
+  /** Without the break at the end, if no item was cut in two. */
+  items?: readonly IBlockState[]
 }
 
 /** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
@@ -42,7 +45,9 @@ export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(t
  * Puts blocks back where they can have been: the first one goes on with the text at the caret, and each container
  * around it with the one of its kind around the caret. False when the caret is in another place.
  */
-export function pasteBlocks({ anchorBlock, wrapperBlock, start, end }: IPasteContext, copied: ICopiedBlocks): boolean {
+export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): boolean {
+  if (copied.items && pasteItems(context, copied.items)) return true
+  const { anchorBlock, wrapperBlock, start, end } = context
   const head = anchorBlock.textBetween(0, start)
   const tail = anchorBlock.textBetween(end, anchorBlock.text.length)
   const states = withPlainEnd(copyStates(copied.states), tail)

@@ -1,5 +1,6 @@
 import { isFormat } from '../block/base/breakText'
 import { EXPORT_PROFILE } from '../config'
+import { readRange } from '../editor/markedRange'
 import { getImageSrc } from '../inlineRenderer/images'
 import { giveData } from '../state/heldData'
 import { buildHtmlOptions, getClipBoardHtml } from '../state/renderMarkdown'
@@ -56,9 +57,12 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
     const isWords = isFormat(first) && firstOffset > first.wordsOffset
     return Object.assign(rendered(hub, first.copyBetween(firstOffset, lastOffset)), { isWords })
   }
-  const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0 }
+  const states = collectCopyState(range)
+  const { hasHead, hasTail, isTailWhole } = readRange(range)
+  const isWhole = !hasHead && (!hasTail || isTailWhole)
+  const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0, ...(isWhole && { items: states }) }
   // Whoever marks nothing but the break between two blocks takes that.
-  return Object.assign(rendered(hub, markdownOf(collectCopyState(range)) || '\n'), { blocks })
+  return Object.assign(rendered(hub, markdownOf(states) || '\n'), { blocks })
 }
 
 /** Null when no cells are selected. One cell is text, not a table. */

@@ -12,6 +12,12 @@ test.each([
   ['- x\n- a‸b\n- c‸d\n- e', 'e‸', '- x\n- ad\n- eb\n- c‸'],
   ['- [ ] ‸a\n- [ ] b‸\n- [x] c', 'c‸', '- [x] c\n- [ ] a\n- [ ] b‸'],
   ['a‸b\n\n- c\n\n‸---\n\nd', 'd‸', 'a\n\n---\n\ndb\n\n- c‸'],
+  // Whole items stay items, each with its own box and its own sub-items.
+  ['- a\n  - b\n- ‸c\n- ‸d', '‸a', '- c‸\n- a\n  - b\n- d'],
+  ['- [ ] a\n- [x] ‸c\n- [ ] ‸d', '‸a', '- [x] c‸\n- [ ] a\n- [ ] d'],
+  ['- a\n- b\n\n# x\n\n1. ‸c\n2. d‸\n3. e', 'a‸', '- a\n- c\n- d‸\n- b\n\n# x\n\n1. e'],
+  ['1. a\n2. b\n\n# x\n\n- [x] ‸c\n- [ ] d‸\n- e', 'a‸', '1. a\n- [x] c\n- [ ] d‸\n2. b\n\n# x\n\n- e'],
+  ['- [x] ab\n  - c\n\n# x\n\n- [ ] ‸d\n- [ ] ‸e', 'a‸b', '- [x] a\n- [ ] d‸\n- [x] b\n  - c\n\n# x\n\n- [ ] e'],
 ])('%j is moved to %s', async (text, place, expected) => {
   const editor = mount(text, { caret: '‸' })
   const { vorna } = editor

@@ -43,6 +43,9 @@ describe('into a paragraph', () => {
     ['a‸b', '\n\t\n', 'a‸b'],
     ['[t](‸)', '[a](http://b.c/d)', '[t](http://b.c/d‸)'],
     ['a‸b\n\nc\n\nd‸e', 'x', 'ax‸e'],
+    ['‸', '    - x\n      - y\n    - z\n', '- x\n  - y\n- z‸'],
+    ['‸', '5. x\n12. y\n24. z', '5\\. x\n12\\. y\n24\\. z‸'],
+    ['‸', '1. x\n1. y\n1. z', '1. x\n1. y\n1. z‸'],
     ['‸a', '---\nx: y\n---', '---\nx: y\n---\n\n‸a'],
     ['a\n\n‸b', '---\nx: y\n---', 'a\n\n---\n\nx: y‸b\n---'],
     ['> a‸', 'x\n\ny', '> ax\n>\n> y‸'],
@@ -70,6 +73,12 @@ describe('into a list', () => {
     ['- [ ] a‸b', '- [x] x\n- [ ] y', '- [ ] a\n- [x] x\n- [ ] y‸b'],
     ['- a‸b', '- x\n- y\n\nz', '- ax\n- y\n\nz‸b'],
     ['- ‸', '> x', '- > x‸'],
+    // Dates keep their numbers.
+    ['5. a\n6. ‸', '12. x', '5. a\n\n12\\. x‸'],
+    ['1. a\n2. ‸', '2. x', '1. a\n2. x‸'],
+    ['- ‸a\n  - b', '- x\n- y', '- x\n- y‸\n- a\n  - b'],
+    ['- a‸\n  - b', '* x', '- a\n  - b\n- x‸'],
+    ['1. a\n2. ‸', '- [x] x', '1. a\n- [x] x‸'],
     ['- a‸b', 'x\n\ny', '- ax\n\n  y‸b'],
   ])
 })

@@ -24,6 +24,7 @@ import { pasteBack } from './pasteBack'
 import { fillCells } from './pasteCells'
 import { isCodeBlock, placeCode, readEditorLanguage } from './pastedCode'
 import { isStandaloneTableHtml, LONG_PAGE, normalizePastedHTML } from './pastedHtml'
+import { keepNumbers, withoutCommonIndent } from './pastedLists'
 import { applyParsedPaste } from './pasteMarkdown'
 
 interface IPasteRequest {
@@ -242,7 +243,7 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   else if (type === 'html') {
     const isWithinText = start > 0 || end < anchorBlock.text.length
     applyParsedPaste(hub, context, placeCode({ markdown, text, language, isWithinText }))
-  } else if (type === 'text') applyParsedPaste(hub, context, text)
+  } else if (type === 'text') applyParsedPaste(hub, context, keepNumbers(withoutCommonIndent(text)))
   else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
   else applyHtmlBlockPaste(context, text.trim())
 }

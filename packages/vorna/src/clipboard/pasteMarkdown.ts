@@ -1,5 +1,5 @@
 /** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
-import { isList, joinNeighborLists, loosenAround } from '../block/base/lists'
+import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
 import { joinedTo, replaceRange, settleText } from '../editor/joinText'
@@ -8,6 +8,8 @@ import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
 import type { IPasteContext } from './paste'
+import { pasteNumberedLine } from './pastedLists'
+import { pasteItems } from './pasteItems'
 import { tryMergeListPaste } from './pasteList'
 import { sewTail } from './sewTail'
 
@@ -30,12 +32,14 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   jsonState.flush()
   const states = separateNotes(readMarkdown(vorna, markdown, isAtStart), new Set(listNotes(jsonState.state)))
   const [first, ...others] = states
-  if (!first) return
+  if (!first || (!head && !seam.tail && pasteNumberedLine(context, markdown))) return
 
   if (wrapperBlock.blockName.endsWith('-heading') && first.name === 'paragraph') {
     return mergePasteIntoHeading(seam, first.text, others)
   }
-  if (tryMergeListPaste(seam, states)) return
+  // In the middle of its words, what comes flows into them.
+  const isAtEdge = isListItem(wrapperBlock.parent) && !(head && seam.tail)
+  if ((isAtEdge && pasteItems(context, states)) || tryMergeListPaste(seam, states)) return
   const merged = inlineMergeText(first, seam)
   if (merged === null) pasteNewline(seam, states)
   else pasteInlineMerge(seam, merged, others)

@@ -1,7 +1,16 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
 import type { Content } from '../block/base/content'
-import { isList, isListItem, tightenAfter } from '../block/base/lists'
+import {
+  blocksAfter,
+  insertRow,
+  isList,
+  isListItem,
+  joinNeighborLists,
+  removeRow,
+  replaceOutside,
+  tightenAfter,
+} from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { indentItem, unindentItem } from '../block/content/listItems'
@@ -116,8 +125,17 @@ function liftItems(last: Content) {
   const item = last.getAncestors().find(isListItem)
   const list = item?.parent
   const outer = list?.parent
-  if (!list?.isFirstChild() || !item?.isFirstChild() || outer?.blockName !== item.blockName) return
-  for (const inner of [...list.children]) if (inner.isParent()) unindentItem(inner)
+  if (!list?.isFirstChild() || !item?.isFirstChild() || !isListItem(outer)) return
+  if (outer.blockName === item.blockName) {
+    for (const inner of [...list.children]) if (inner.isParent()) unindentItem(inner)
+  } else {
+    // Words with a box keep it.
+    const others = blocksAfter(list)
+    removeRow([list, ...others])
+    replaceOutside(outer, list)
+    joinNeighborLists(insertRow(others, list))
+    joinNeighborLists(list)
+  }
   liftItems(last)
 }
 
@@ -135,7 +153,7 @@ function leavePlace(place: Content) {
   while (block?.isOnlyChild() && block.parent && !block.parent.isScrollPage) block = block.parent
   // Without the items inside it, the item around them is whole.
   const isInner = block !== place.getAnchor() && isListItem(block?.parent)
-  const neighbor = isListItem(block) ? (block.next ?? block.prev) : isInner ? block?.prev : null
+  const neighbor = isInner ? block?.prev : neighborInRow(block)
   if (!block || !neighbor?.isParent()) {
     const content = block && block !== place.getAnchor() ? replaceBlock(block) : place
     return content?.setCursor(0, 0, true)
@@ -143,8 +161,14 @@ function leavePlace(place: Content) {
   const isNext = neighbor === block.next
   block.remove()
   const content = isNext ? neighbor.firstContentInDescendant() : neighbor.lastContentInDescendant()
+  joinNeighborLists(neighbor)
   const caret = content && (isNext ? content.wordsOffset : content.text.length)
   content?.setCursor(caret ?? 0, caret ?? 0, true)
+}
+
+/** Bullets, numbers and tasks in a row are several lists, but one to the eye. */
+function neighborInRow(block: Parent | null) {
+  return isListItem(block) ? (block.next ?? block.prev) : isList(block) ? [block.next, block.prev].find(isList) : null
 }
 
 /** Without the end of its language a code block is text, and so is an HTML block without its first tag. */

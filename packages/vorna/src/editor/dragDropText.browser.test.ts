@@ -35,7 +35,7 @@ test.each([
   ['a ‸b‸ c\n\nd', 'd', 'a  c\n\nb‸d'],
   ['a‸b\n\nc‸d e', 'e', 'ad b\n\nc‸e'],
   ['x a‸b\n\nc‸d', 'a', 'x b\n\nc‸ad'],
-  ['- ‸a\n- b‸\n- c\n\nd', 'd', '- c\n- a\n- b‸d'],
+  ['- ‸a\n- b‸\n- c\n\nd', 'd', '- c\n- a\n- b‸\n\nd'],
   ['‸## a\n\nb\n\n‸c\n\nd', 'd', 'c\n\n## a\n\nb\n\n‸d'],
   ['a ‸b‸ c\n\n```\nd\n```', 'd', 'a  c\n\n```\nb‸d\n```'],
 ])('%j is moved before "%s"', (text, letter, expected) => {

@@ -1,6 +1,6 @@
 /** What is pressed and typed over a selection of several blocks, which no text can handle. */
 import { isFormat } from '../block/base/breakText'
-import { isListItem } from '../block/base/lists'
+import { isListItem, itemBefore } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { indentItem, unindentItem } from '../block/content/listItems'
 import type { ISelectionEndpoint } from '../types'
@@ -56,7 +56,7 @@ function moveItems(vorna: Vorna, move: (item: Parent) => boolean) {
   const items = selectedItems(vorna)
   // The first item of a list has none to go into, and the others are not to go into it.
   const [first] = items
-  if (!selected || !first || (move === indentItem && !first.prev)) return
+  if (!selected || !first || (move === indentItem && !itemBefore(first))) return
   vorna.editor.history.asOneStep(() => {
     for (const item of items) move(item)
     const here = ({ block, offset }: ISelectionEndpoint) => ({ block, offset, path: block.path })

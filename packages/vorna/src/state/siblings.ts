@@ -67,6 +67,8 @@ export function isSeparated(before: IBlockState, state: WritableState, wantsLine
   if (isList(before) && markOf(before) !== markOf(state)) {
     return isBlank(before.children.at(-1)?.children[0]) && !interruptsText(state)
   }
+  // Bullets and tasks are items of one list to other readers, which is as loose as its parts.
+  if (isList(before) && before.name !== state.name) return before.meta.loose || state.meta.loose
   return wantsLine || !canFollow(before, state)
 }
 

@@ -71,6 +71,12 @@ export function tightenAfter(block: TreeNode) {
   loosenedBy.delete(block)
 }
 
+/** The item above one of the same level: bullets, numbers and tasks in a row are several lists, but one to the eye. */
+export function itemBefore(item: Parent): Parent | null {
+  const list = item.parent?.prev
+  return item.prev?.isParent() ? item.prev : isList(list) ? list.lastChild : null
+}
+
 /** Takes siblings in a row out of the document. For the items of a long list, one operation each would take seconds. */
 export function removeRow(blocks: readonly Parent[]) {
   const [first] = blocks
@@ -102,6 +108,29 @@ export function createLike(container: Parent): Parent {
   return createBlock(container.vorna, { name: container.blockName, ...meta, children: [] } as unknown as IBlockState)
 }
 
+/** The number that an item gets at a place in a list. */
+export const numberAt = ({ meta }: OrderList, index: number): number => meta.start + (meta.repeatsNumber ? 0 : index)
+
+/**
+ * Whether a list that begins with this number below a block would show another one: it would go on with the list there.
+ * A first one is no more than a marker to most writers.
+ */
+export function losesNumber(number: number, delimiter: string, above: TreeNode | null): boolean {
+  if (number === 1) return false
+  if (above?.is('order-list')) return delimiter === above.meta.delimiter && number !== numberAt(above, above.length())
+  // Among dates, each of which is text.
+  return above?.is('paragraph') === true && WRITTEN_NUMBER.test(above.firstChild?.text ?? '')
+}
+
+const WRITTEN_NUMBER = /^ {0,3}\d{1,9}\\[.)] /
+
+/** What follows a child that leaves its list keeps on counting. */
+function createRest(container: Parent, child: Parent): Parent {
+  const rest = createLike(container)
+  if (rest.is('order-list')) rest.meta = { ...rest.meta, start: numberAt(rest, container.offset(child)) }
+  return rest
+}
+
 /**
  * Puts a block in the place of a container's child, but outside the container: before it, behind it, or
  * between its two halves, which are both of its kind.
@@ -119,7 +148,7 @@ export function replaceOutside(child: Parent, block: Parent) {
   if (child.isFirstChild()) outer.insertBefore(block, container)
   else outer.insertAfter(block, container)
   if (!child.isFirstChild() && following.length > 0) {
-    const rest = createLike(container)
+    const rest = createRest(container, child)
     removeRow(following)
     for (const each of following) rest.append(each)
     outer.insertAfter(rest, block)
@@ -132,7 +161,7 @@ const signOf = ({ meta }: ListBlock) => ('marker' in meta ? meta.marker : meta.d
 
 /**
  * Two lists that stand side by side and have the same marker are one: Markdown has no way to keep them apart.
- * Only bullets and tasks stay two, with an empty line between them.
+ * Only bullets and tasks stay two, with an empty line between them if there is one in either.
  */
 export function joinNeighborLists(list: TreeNode | null | undefined) {
   if (!isList(list)) return
@@ -140,7 +169,7 @@ export function joinNeighborLists(list: TreeNode | null | undefined) {
     isList(node) && signOf(node) === signOf(list) ? node : null,
   )
   for (const neighbor of [previous, next]) {
-    if (!neighbor || neighbor.blockName === list.blockName) continue
+    if (!neighbor || neighbor.blockName === list.blockName || neighbor.meta.loose === list.meta.loose) continue
     recordLoose(neighbor, true)
     recordLoose(list, true)
   }

@@ -64,6 +64,9 @@ describe('typed text becomes the block that it spells', () => {
   testKeys([
     ['|', '- a{Enter}- b{Enter}- c', '- a\n\n- b\n\n- c|'],
     ['1. a|b', '{Enter}2. ', '1. a\n2. |b'],
+    // Dates keep their numbers.
+    ['|', '5. a{Enter}12. b{Enter}24. c', '5. a\n\n12\\. b\n\n24\\. c|'],
+    ['|', '5. a{Shift>}{Enter}{/Shift}12. b', '5. a\n   12. b|'],
     ['- [ ] a|', '{Enter}- [[x] b', '- [ ] a\n- [x] b|'],
     ['> a|', '{Enter}> b', '> a\n>\n> b|'],
     ['- a|', '{Enter}* b', '- a\n- * b|'],
@@ -131,7 +134,7 @@ describe('typed text becomes the block that it spells', () => {
   test('an item in the middle becomes a task, with all that it holds', async () => {
     const editor = mount('- a\n- |b\n  - c\n- d')
     await editor.press('[[x] ')
-    expect(editor.marked()).toBe('- a\n\n- [x] |b\n\n  - c\n\n- d')
+    expect(editor.marked()).toBe('- a\n- [x] |b\n  - c\n- d')
     expect(editor.disagreement()).toBeNull()
   })
 

@@ -9,7 +9,7 @@ import { listManner, replaceByRow } from '../turnInto'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
-import { blocksAfter, isList, joinNeighborLists, loosenAround, replaceOutside } from './lists'
+import { blocksAfter, isList, joinNeighborLists, loosenAround, losesNumber, numberAt, replaceOutside } from './lists'
 import type { Parent } from './parent'
 
 type Construct =
@@ -47,6 +47,9 @@ const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
  */
 const TEXT_MARKER_REG =
   /(?<=\n) {0,3}(?:(?!1[.)])\d{1,9}[.)] {1,4}|(?:[*+]|1[.)]) {1,4}(?=\n)|(?:-{3,}|={3,})(?= .*[^\s=-]))/g
+
+/** In the text of a numbered item, a line that begins with a date is no list in it. */
+const OTHER_NUMBER_REG = /^ {0,3}(?!1[.)])\d/
 
 /** What begins a block, with the space behind it. */
 const FIRST_MARKER_REG = /^ {0,3}(?:#{1,6}(?=\s|$)|>|(?:[*+-]|\d{1,9}[.)])(?= )) */
@@ -106,6 +109,7 @@ function spellsTooDeep(content: Format): boolean {
  */
 function takeRepeatedMarker(content: Format, caret: number): boolean {
   const typed = content.text.slice(0, caret)
+  if (takeNumber(content, typed)) return true
   if (!repeatsMarker(content, typed)) return false
   const item = content.parent?.parent
   const isTask = item?.is('task-list-item') ?? false
@@ -115,6 +119,20 @@ function takeRepeatedMarker(content: Format, caret: number): boolean {
   content.isContinued = isTask && !mark
   content.text = content.text.slice(caret)
   content.setCursor(0, 0, true)
+  return true
+}
+
+/** Another number than that of the new item is meant as it is: dates are written so. */
+function takeNumber({ parent: block, text, vorna }: Format, typed: string): boolean {
+  const item = block?.parent
+  const list = item?.parent
+  const [, number, delimiter] = /^(\d{1,9})([.)]) $/.exec(typed) ?? []
+  if (!number || number === '1' || !item?.firstChild?.isOnlyChild() || !list?.is('order-list')) return false
+  if (delimiter !== list.meta.delimiter || Number(number) === numberAt(list, list.offset(item))) return false
+  const words = createBlock(vorna, paragraph(`${number}\\${text.slice(number.length)}`))
+  replaceOutside(item, words)
+  const caret = typed.length + 1
+  words.firstContentInDescendant()?.setCursor(caret, caret, true)
   return true
 }
 
@@ -129,9 +147,10 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
 
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
 function spelledText({ content: { text, parent: block }, start }: ITypedCaret): string {
+  const isNumbered = block?.parent?.parent?.is('order-list')
   const hideMarker = (marker: string, at: number) => {
     const isTyped = marker.endsWith(' ') && at < start && start <= at + marker.length
-    return isTyped ? marker : '.'.repeat(marker.length)
+    return isTyped && !(isNumbered && OTHER_NUMBER_REG.test(marker)) ? marker : '.'.repeat(marker.length)
   }
   const spelled = text.includes('\n') ? text.replace(TEXT_MARKER_REG, hideMarker) : text
   // Behind a task's box every marker is text.
@@ -283,13 +302,19 @@ function convertToSetextHeading(place: ITypedCaret, block: Parent, underline: st
 }
 
 /** The last line with a marker opens the item. */
-function convertToList(place: ITypedCaret, block: Parent): ITypedCaret {
+function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const { vorna, text } = place.content
   const lines = text.split('\n')
   const index = spelledText(place)
     .split('\n')
     .findLastIndex((line) => LIST_LINE_REG.test(line))
   const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
+  if (index === 0 && number && delimiter && losesNumber(Number(number), delimiter, block.prev)) {
+    const end = text.indexOf(delimiter)
+    place.content.text = `${text.slice(0, end)}\\${text.slice(end)}`
+    place.content.setCursor(place.start + 1, place.end + 1, true)
+    return null
+  }
   const item: IListItemState = {
     name: 'list-item',
     children: [paragraph(lines.slice(index).join('\n').slice(opening.length))],

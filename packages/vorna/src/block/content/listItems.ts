@@ -5,6 +5,7 @@ import {
   createLike,
   isList,
   isListItem,
+  itemBefore,
   joinNeighborLists,
   loosenAround,
   removeRow,
@@ -107,16 +108,35 @@ export function liftItem(item: Parent) {
 /** The item joins a list inside the item before it. False when there is none before it. */
 export function indentItem(item: Parent): boolean {
   const list = item.parent
-  const { prev } = item
-  if (!isList(list) || !prev?.isParent()) return false
-  const nested = prev.lastChild
+  const above = itemBefore(item)
+  if (!isList(list) || !above) return false
+  const { next } = list
+  const isLast = item.isOnlyChild()
+  const nested = above.lastChild
   if (isList(nested) && nested.is('task-list') === item.is('task-list-item')) {
     item.insertInto(nested)
   } else {
     item.remove()
-    prev.append(fill(createLike(list), [item]), 'user')
+    above.append(fill(createLike(list), [item]), 'user')
+  }
+  if (isLast) {
+    list.remove()
+    joinNeighborLists(next)
   }
   return true
+}
+
+/** Puts a detached item behind another one. With a box, or without, as it is: in a list of its own if need be. */
+function insertItemAfter(item: Parent, reference: Parent, list: Parent) {
+  if (item.blockName === reference.blockName) {
+    reference.parent?.insertAfter(item, reference)
+    return
+  }
+  const own = fill(createLike(list), [item], 'api')
+  const place = createItemLike(reference)
+  reference.parent?.insertAfter(place, reference)
+  replaceOutside(place, own)
+  joinNeighborLists(own)
 }
 
 /**
@@ -142,12 +162,11 @@ export function unindentItem(item: Parent): boolean {
   const followingItems = blocksAfter(item)
   const rest = followingItems.length > 0 ? fill(createLike(list), followingItems) : null
   item.remove()
-  const lifted = item.blockName === outer.blockName ? item : fill(createItemLike(outer), childrenOf(item), 'api')
-  if (rest) lifted.append(rest)
-  fill(lifted, blocksAfter(list))
+  if (rest) item.append(rest)
+  fill(item, blocksAfter(list))
   if (isOnlyOneLeft) list.remove()
-  outer.parent?.insertAfter(lifted, outer)
-  if (lifted.lastChild) loosenAround(lifted.lastChild)
+  insertItemAfter(item, outer, list)
+  if (item.lastChild) loosenAround(item.lastChild)
   joinNeighborLists(rest)
   return true
 }

@@ -11,12 +11,13 @@ describe('Enter', () => {
     ['- foo|bar\n- c', '{Enter}', '- foo\n- |bar\n- c'],
     ['- [x] foo|bar', '{Enter}', '- [x] foo\n- [ ] |bar'],
     ['1. a|', '{Enter}', '1. a\n2. |'],
+    ['- [x] |a', '{Enter}', '- [ ] \n- [x] |a'],
     ['- a\n\n  b|c', '{Enter}', '- a\n\n  b\n\n  |c'],
     // Leaving
     ['- a|', '{Enter}{Enter}', '- a\n\n|'],
     ['- |', '{Enter}', '|'],
     ['- |\n- b', '{Enter}', '|\n\n- b'],
-    ['3. a\n4. |\n5. c', '{Enter}', '3. a\n\n|\n\n3. c'],
+    ['3. a\n4. |\n5. c', '{Enter}', '3. a\n\n|\n\n4. c'],
     ['- a\n  - b|', '{Enter}{Enter}', '- a\n\n  - b\n\n  |'],
     ['- a\n  - b|\n- z', '{Enter}{Enter}{Enter}c', '- a\n  - b\n- c|\n- z'],
     // A break that is written with spaces
@@ -55,8 +56,10 @@ describe('Tab and Shift+Tab', () => {
     ['- a\n  - |b\n  - c\n- d', '{Shift>}{Tab}{/Shift}', '- a\n- |b\n  - c\n- d'],
     ['- a\n\n  - |b\n\n  - c\n\n  d', '{Shift>}{Tab}{/Shift}', '- a\n\n- |b\n\n  - c\n\n  d'],
     ['- a\n  - b\n  - |c\n    - d', '{Shift>}{Tab}{/Shift}', '- a\n  - b\n- |c\n  - d'],
-    // An item takes the kind of the list that it joins.
-    ['- [x] a\n  1. |b', '{Shift>}{Tab}{/Shift}', '- [x] a\n- [ ] |b'],
+    // A box stays with its words, and none comes to others.
+    ['- [x] a\n  1. |b', '{Shift>}{Tab}{/Shift}', '- [x] a\n1. |b'],
+    ['- a\n  - [x] |b\n- c', '{Shift>}{Tab}{/Shift}', '- a\n- [x] |b\n- c'],
+    ['- a\n- [x] |b\n- c', '{Tab}', '- a\n  - [x] |b\n- c'],
     // Nothing before it in the outer item: it becomes that item's text, and nothing changes its order.
     ['- - |a\n  - b', '{Shift>}{Tab}{/Shift}', '- |a\n  - b'],
     ['- - a\n  - |b', '{Shift>}{Tab}{/Shift}', '- - a\n- |b'],

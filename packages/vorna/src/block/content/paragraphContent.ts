@@ -111,7 +111,8 @@ export class ParagraphContent extends Format {
     event.preventDefault()
     event.stopPropagation()
     if (this.text === '') return placeCursorIn(breakOut(paragraph, item))
-    if (!paragraph.isOnlyChild()) return super.enterHandler(event)
+    const isAtStart = paragraph.isFirstChild() && this.getCursor()?.end.offset === 0
+    if (!paragraph.isOnlyChild() && !isAtStart) return super.enterHandler(event)
 
     this.endTypedText()
     const typedBreak = this.vorna.suggestInitials ? null : findTypedBreak(paragraph)
@@ -119,6 +120,12 @@ export class ParagraphContent extends Format {
     const cursor = this.getCursor()
     if (!cursor) return
     const [before, after] = splitText(this, cursor)
+    if (!before) {
+      // The words keep their box, and an empty item comes above them.
+      item.parent?.insertBefore(createItemLike(item, [{ name: 'paragraph', text: '' }]), item)
+      this.text = after
+      return this._keepCursor({ start: 0, end: 0 })
+    }
     const next = createItemLike(item, [{ name: 'paragraph', text: after }])
     this.text = before
     this.update()
