@@ -10,6 +10,7 @@ import { whileOpening } from '../longText/opening'
 import { attachCriticMouseHandlers } from '../review/mouse'
 import { Search } from '../search'
 import { Selection } from '../selection'
+import { changedPlace, isNear } from '../selection/changedPlace'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
@@ -292,24 +293,39 @@ export class Editor {
   updateContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
     // The first step of a document knows no caret; the one there is stays, though its text is drawn anew.
     const restored = selection ?? this.selection.getSelection()
+    const before = this.jsonState.state
     this.jsonState.dispatch(operation, source)
     const { scrollPage } = this
     if (!operation || !scrollPage) return
     try {
       drop(pick(scrollPage, operation), operation, this.vorna)
-      this.restoreSelection(restored)
+      this._showStep(restored, before)
     } catch (error) {
       debug.error('updateContents incremental apply failed; rebuilding from state: ', error)
       this._rebuild()
-      this.restoreSelection(restored, true)
+      this._showStep(restored, before, true)
     }
   }
 
   /** For replaced documents, whose blocks may change kind and order at will. */
   rebuildContents(operation: IStateOperation, selection: IHistorySelection | null, source: ChangeSource) {
+    const before = this.jsonState.state
     this.jsonState.dispatch(operation, source)
     this._rebuild()
-    this.restoreSelection(selection, true)
+    if (source === 'user') this._showStep(selection, before, true)
+    else this.restoreSelection(selection, true)
+  }
+
+  /** Nobody would see what was undone far from the caret. */
+  private _showStep(selection: IHistorySelection | null, before: readonly IBlockState[], isRebuilt = false) {
+    const place = selection && changedPlace(before, this.jsonState.state)
+    if (!place || isNear(selection, place)) return this.restoreSelection(selection, isRebuilt)
+    const block = this.scrollPage?.queryBlock([...place.parent, place.first])
+    const content = block?.isParent() ? block.firstContentInDescendant() : null
+    if (!content) return this.restoreSelection(selection, isRebuilt)
+    this.selection.activate(SelectionType.TEXT)
+    const offset = place.offset ?? content.wordsOffset
+    content.setCursor(offset, offset, true)
   }
 
   followContent(markdown: string) {

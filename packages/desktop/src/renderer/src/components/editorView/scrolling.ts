@@ -49,14 +49,9 @@ export function scrollElementIntoView({ domNode }: Vorna, element: Element | nul
 }
 
 /** By its place in the table of contents, which lists the top-level headings in order. */
-function findHeading({ editor }: Vorna, index: number) {
+export function findHeading({ editor }: Vorna, index: number) {
   const blocks = [...(editor.scrollPage?.children ?? [])]
-  return blocks.filter((block) => block.blockName.endsWith('-heading'))[index]
-}
-
-export function scrollToHeading(engine: Vorna, index: number): void {
-  const heading = findHeading(engine, index)
-  if (heading) scrollToBlock(engine, heading)
+  return blocks.filter((block) => block.blockName.endsWith('-heading'))[index]?.firstContentInDescendant()
 }
 
 type Place = Parameters<NonNullable<Vorna['editor']['scrollPage']>['jumpTo']>[0]

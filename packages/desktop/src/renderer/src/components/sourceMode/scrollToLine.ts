@@ -5,12 +5,13 @@ const DURATION = 300
 const CORRECTIONS = 5
 
 /**
- * Puts the caret at the start of the line and the line near the top of the container. The browser's own smooth
+ * Puts the caret at the start of the heading's words and the line near the top of the container. The browser's own smooth
  * scrolling breaks off when the editor measures new lines, so each frame aims anew.
  */
 export function scrollSourceEditorToLine(view: EditorView, line: number, container?: HTMLElement): void {
-  const { from } = view.state.doc.line(line + 1)
-  view.dispatch({ selection: { anchor: from } })
+  const { from, text } = view.state.doc.line(line + 1)
+  const marker = /^ {0,3}#{1,6}[ \t]+/.exec(text)?.[0] ?? ''
+  view.dispatch({ selection: { anchor: from + marker.length } })
   if (!container) return
   const start = container.scrollTop
   const begin = performance.now()

@@ -7,13 +7,13 @@ import { notification } from '../../../services/notification'
 import { useEditorStore } from '../../../store/editor'
 import { useMainStore } from '../../../store/main'
 import { listenToBus } from '../../busListeners'
-import { scrollToBlock, scrollToHeading } from '../scrolling'
+import { findHeading, scrollToBlock } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
 /** Between two looks at whether a long document has been read to its end. */
 const READING_CHECK = 100
 
-export const links: ViewPlugin = ({ vorna, viewImage }) => {
+export const links: ViewPlugin = ({ vorna, shown, viewImage }) => {
   const editor = useEditorStore()
   const isOsx = useMainStore().platform === 'darwin'
   vorna.on('heading-copy-link', ({ anchor }) => editor.copyGithubSlug(anchor))
@@ -36,13 +36,15 @@ export const links: ViewPlugin = ({ vorna, viewImage }) => {
     editor.soughtPlace = null
     if (isHere) goToAnchor(soughtPlace.anchor)
   }
+  /** Whoever goes somewhere writes on there. */
+  function goTo(text: NonNullable<ReturnType<typeof findHeading>>): void {
+    scrollToBlock(vorna, text)
+    text.setCursor(text.wordsOffset, text.wordsOffset, true)
+  }
   function goToAnchor(anchor: string): void {
     const text = vorna.findAnchor(anchor)
-    if (text) {
-      scrollToBlock(vorna, text)
-      // Whoever follows a link writes on where it led.
-      text.setCursor(text.wordsOffset, text.wordsOffset, true)
-    } else {
+    if (text) goTo(text)
+    else {
       const title = t('store.editor.anchorNotFound', { name: escapeHTML(decodeAnchor(anchor)) })
       notification.notify({ title, type: 'warning', time: 4000, showConfirm: false }).catch(() => {})
     }
@@ -50,11 +52,12 @@ export const links: ViewPlugin = ({ vorna, viewImage }) => {
   const stopWatching = watch(() => editor.soughtPlace, goToSoughtPlace, { immediate: true })
 
   const stopListening = listenToBus({
-    'scroll-to-header': (slug) =>
-      scrollToHeading(
-        vorna,
-        editor.listToc.findIndex((heading) => heading.slug === slug),
-      ),
+    'scroll-to-header': (slug) => {
+      if (shown.isCovered) return
+      const index = editor.listToc.findIndex((heading) => heading.slug === slug)
+      const heading = findHeading(vorna, index)
+      if (heading) goTo(heading)
+    },
   })
   return () => {
     clearTimeout(timer)
