@@ -93,6 +93,7 @@ export const useProjectStore = defineStore('project', () => {
     switch (event.type) {
       case 'add': {
         const { data, ...file } = event.change
+        if (goneMeanwhile?.change.pathname === file.pathname) goneMeanwhile = null
         addFile(tree, file, ...sorting())
         if (file.isMarkdown && file.pathname === newFileNameCache.value && data) {
           newFileNameCache.value = ''
@@ -102,7 +103,7 @@ export const useProjectStore = defineStore('project', () => {
         break
       }
       case 'unlink':
-        endRenaming(event.change)
+        if (isNameTyped(event)) break
         unlinkFile(tree, event.change)
         bus.emit('project:file-removed', event.change)
         break
@@ -110,7 +111,7 @@ export const useProjectStore = defineStore('project', () => {
         addDirectory(tree, event.change)
         break
       case 'unlinkDir':
-        endRenaming(event.change)
+        if (isNameTyped(event)) break
         unlinkDirectory(tree, event.change)
         break
       case 'change':
@@ -119,10 +120,24 @@ export const useProjectStore = defineStore('project', () => {
     }
   }
 
-  /** What was renamed is gone under its old name. */
-  function endRenaming({ pathname }: { pathname: string }): void {
-    if (renameCache.value === pathname) renameCache.value = null
+  /** The typed name has been given: what had the old one is about to go. */
+  let isNameGiven = false
+  /** Another program has removed the place where somebody types a name. It stays for as long as he does. */
+  let goneMeanwhile: WatcherChange | null = null
+  function isNameTyped(event: WatcherChange): boolean {
+    const { pathname } = event.change
+    const place = renameCache.value ?? createCache.value.dirname
+    if (!place || (place !== pathname && !fileUtils.isChildOfDirectory(pathname, place))) return false
+    if (isNameGiven) renameCache.value = null
+    else goneMeanwhile = event
+    return !isNameGiven
   }
+  watch([renameCache, createCache], () => {
+    const event = goneMeanwhile
+    goneMeanwhile = null
+    isNameGiven = false
+    if (event && projectTree.value) applyTreeEvent(projectTree.value, event)
+  })
 
   /** In their order, as far as one step goes. */
   function applyPendingEvents(tree: ProjectTree): void {
@@ -249,7 +264,8 @@ export const useProjectStore = defineStore('project', () => {
       createCache.value = {}
     } catch (error) {
       if (type === 'file') newFileNameCache.value = ''
-      warn(t('sideBar.problems.title'), explain(error, pathname))
+      warn(t('sideBar.problems.title'), explain(error, goneMeanwhile ? dirname : pathname))
+      if (goneMeanwhile) createCache.value = {}
     }
   }
 
@@ -264,10 +280,13 @@ export const useProjectStore = defineStore('project', () => {
     const newName = activeItem.value.isDirectory ? name : keepExtension(name, oldName)
     const dest = `${path.dirname(src)}${PATH_SEPARATOR}${newName}`
     try {
+      isNameGiven = true
       await rename(src, dest)
       bus.emit('project:renamed', { src, dest })
     } catch (error) {
-      warn(t('sideBar.problems.title'), explain(error, dest))
+      isNameGiven = false
+      warn(t('sideBar.problems.title'), explain(error, goneMeanwhile ? src : dest))
+      if (goneMeanwhile) renameCache.value = null
     }
   }
 
