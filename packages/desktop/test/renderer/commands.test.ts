@@ -47,7 +47,11 @@ it('names encodings, and those that it does not know by their key', () => {
 describe('the palette', () => {
   beforeEach(() => {
     vi.useFakeTimers()
-    vi.stubGlobal('document', { activeElement: null, documentElement: { style: { setProperty: () => {} } } })
+    vi.stubGlobal('document', {
+      activeElement: null,
+      querySelector: () => null,
+      documentElement: { style: { setProperty: () => {} } },
+    })
     openWindow()
   })
   afterEach(() => {

@@ -5,18 +5,31 @@
 import type { EditAction, PushChannels, ReviewAction } from '../../../common/channels'
 import { COMMANDS, type CommandId, type PageMessage } from '../../../common/commands'
 import { bus } from '../bus'
-import { focusedField } from '../components/focusedField'
+import { focusedField, isUnderDialog } from '../components/focusedField'
 import { ipc } from '../services/bridge'
 import { useLayoutStore } from '../store/layout'
 
 const isInDialog = (element: Element | null): boolean => element?.closest('[aria-modal="true"]') != null
 
 /** What a text field does for itself. */
-const FIELD_ACTIONS: readonly EditAction[] = ['undo', 'redo', 'selectAll', 'pasteAsPlainText']
+const FIELD_ACTIONS: ReadonlySet<EditAction> = new Set(['undo', 'redo', 'selectAll', 'pasteAsPlainText'])
+const OVER_DIALOGS: ReadonlySet<PageMessage[0]> = new Set([
+  'ov::window-zoom',
+  'ov::show-command-palette',
+  'ov::execute-command-by-id',
+])
 
-/** Keys and menus stay alive while a dialog of the page is open; the document under it must not follow them. */
-const isMeantForDialog = (type?: EditAction): boolean =>
-  isInDialog(document.activeElement) && !(type && FIELD_ACTIONS.includes(type) && focusedField())
+/**
+ * Keys and menus stay alive while a dialog lies over the document, which must neither follow them nor make room for
+ * another one: the dialog's answer is meant for it.
+ */
+function isMeantForDialog([channel, ...args]: PageMessage): boolean {
+  if (!isUnderDialog() && !isInDialog(document.activeElement)) return false
+  if (channel === 'ov::editor-edit-action') return !FIELD_ACTIONS.has(args[0] as EditAction) || !focusedField()
+  // With a text it comes from elsewhere.
+  const isBrought = channel === 'ov::new-untitled-tab' && args.length > 0
+  return !isBrought && !OVER_DIALOGS.has(channel)
+}
 
 /** What changes the text at its caret. */
 const AT_CARET: ReadonlySet<EditAction | ReviewAction> = new Set([
@@ -46,7 +59,6 @@ function returnToDocument(): void {
 }
 
 function edit(type: EditAction): void {
-  if (isMeantForDialog(type)) return
   if (type === 'findInFolder') useLayoutStore().SHOW_COLUMN('search')
   bus.emit(type, type)
 }
@@ -56,9 +68,9 @@ type Handlers = { readonly [Channel in keyof PushChannels]?: (...args: PushChann
 const HANDLERS: Handlers = {
   'ov::text-command-chosen': returnToDocument,
   'ov::editor-edit-action': edit,
-  'ov::editor-paragraph-action': ({ type }) => isMeantForDialog() || bus.emit('paragraph', type),
-  'ov::editor-format-action': ({ type }) => isMeantForDialog() || bus.emit('format', type),
-  'ov::editor-review-action': ({ action }) => isMeantForDialog() || bus.emit('review', action),
+  'ov::editor-paragraph-action': ({ type }) => bus.emit('paragraph', type),
+  'ov::editor-format-action': ({ type }) => bus.emit('format', type),
+  'ov::editor-review-action': ({ action }) => bus.emit('review', action),
   'ov::show-export-dialog': (type) => bus.emit('showExportDialog', type),
   'ov::about-dialog': () => bus.emit('aboutDialog'),
   'ov::show-command-palette': () => bus.emit('show-command-palette'),
@@ -90,7 +102,7 @@ export function listenForCommands(): void {
   for (const channel of Object.keys(HANDLERS) as Array<keyof PushChannels>)
     ipc.on(channel, (_event, ...args) => {
       const message = [channel, ...args] as PageMessage
-      if (!isMeantForField(message)) perform(message)
+      if (!isMeantForDialog(message) && !isMeantForField(message)) perform(message)
     })
 }
 

@@ -43,4 +43,4 @@ export function revertFocusedField(command: 'undo' | 'redo'): boolean {
 }
 
 /** Under a modal dialog the document can take the selection but not the focus: what is typed then would go nowhere. */
-export const isUnderDialog = (): boolean => document.querySelector('dialog:modal') !== null
+export const isUnderDialog = (): boolean => document.querySelector('dialog:modal, .has-dialog') !== null
