@@ -9,6 +9,7 @@ import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
 import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
 import { keepEarlyKeys } from '../../src/renderer/src/components/earlyKeys'
 import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
+import { keepFocus } from '../../src/renderer/src/services/keptFocus'
 import { useEditorStore } from '../../src/renderer/src/store/editor'
 import { useReviewStore } from '../../src/renderer/src/store/review'
 import { useToolbarStore } from '../../src/renderer/src/store/toolbar'
@@ -194,6 +195,7 @@ test('the toolbar is one tab stop with arrows inside, and no press takes the foc
   await page.viewport(1200, 800)
   const text = document.body.appendChild(document.createElement('input'))
   mount(Toolbar)
+  keepFocus()
   const focused = () => (document.activeElement as HTMLElement).dataset.toolbarId
   text.focus()
   const asked: string[] = []

@@ -9,6 +9,7 @@ import { bus } from '../../src/renderer/src/bus'
 import Recent from '../../src/renderer/src/components/recent.vue'
 import SideBar from '../../src/renderer/src/components/sideBar/sideBar.vue'
 import { i18n } from '../../src/renderer/src/i18n'
+import { keepFocus } from '../../src/renderer/src/services/keptFocus'
 import { useLayoutStore } from '../../src/renderer/src/store/layout'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { useReviewStore } from '../../src/renderer/src/store/review'
@@ -296,6 +297,7 @@ test('where a narrow window folds it, it opens for who asks, and collapsing it t
 
 test('a field that goes away under the keys leaves them to the text', async () => {
   const layout = useLayoutStore()
+  keepFocus()
   const leave = vi.fn()
   bus.on('editor-focus', leave)
   for (const change of [{ showSideBar: false }, { rightColumn: 'toc' }] as const) {

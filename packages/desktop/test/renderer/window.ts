@@ -11,6 +11,8 @@ import { RenderedView } from './fakeViews'
 
 /** A new editor window with its stores listening and a rendered editor in it. Needs fake timers. */
 export function openWindow(settings: Record<string, unknown> = {}) {
+  // Without a browser nothing has the focus, and no dialog is open.
+  globalThis.document ??= { activeElement: null, querySelector: () => null } as unknown as Document
   bus.all.clear()
   main.reset()
   setActivePinia(createPinia())
