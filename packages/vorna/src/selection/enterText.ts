@@ -18,10 +18,11 @@ export function neighborOf(content: Content, isForward: boolean): Content | null
   return isForward && next?.is('language-input') ? next.nextContentInContext() : next
 }
 
-/** The text that the caret comes to when it leaves another one. */
-export function textBeside(from: Content, isForward: boolean): Content | null {
+/** The text that the caret comes to when it leaves another one. Who moves up means the text above, not the language. */
+export function textBeside(from: Content, isForward: boolean, isVertical = false): Content | null {
   let next = neighborOf(from, isForward)
-  while (next?.is('thematicbreak.content')) next = neighborOf(next, isForward)
+  while (next?.is('thematicbreak.content') || (isVertical && next?.is('language-input')))
+    next = neighborOf(next, isForward)
   return next
 }
 

@@ -62,7 +62,7 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const { options, isFormat } = context
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
-  const idle = passed(typed, given, pairs) || endsOpenInterval(head, given, typed)
+  const idle = passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
   const tail = isFormat ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
@@ -78,9 +78,11 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   // To look for open code takes a while in a long text, and means nothing to a letter.
   const isLiteral = isMarker && (context.isLiteral || hasOpenCode(head))
   const isClosing = isMarker && closesRun(head, typed)
-  if (typed === after && stepsOver(typed, before, isClosing, options) && !(isLiteral && '*_~'.includes(typed))) {
-    return result(tail.slice(1))
-  }
+  // In code a sign that stands there was meant: only a partner that was put in gives way.
+  const givesWay = isFormat
+    ? stepsOver(typed, before, isClosing, options) && !(isLiteral && '*_~'.includes(typed))
+    : pairs.some(({ end }) => end === tail.length)
+  if (typed === after && givesWay) return result(tail.slice(1))
 
   const isAtGap = after === '' || /\s/.test(after)
   const isQuote = typed === "'" || (typed === '"' && !hasOpen(head, typed))
@@ -128,6 +130,12 @@ function passed(typed: string, tail: string, pairs: readonly ITypedPair[]): numb
 /** The last bracket of "$]0,1[$" closes: the partner that it was given has no place behind the formula. */
 const endsOpenInterval = (head: string, tail: string, typed: string) =>
   typed === '$' && tail.startsWith(']') && /\$\][^$[\]]*\[$/.test(head) ? 1 : 0
+
+/** "$HOME" is no formula: the partner would still stand there at the end of the line. */
+const namesVariable = (head: string, tail: string, typed: string, pairs: readonly ITypedPair[]) => {
+  const isPair = ({ start, end }: ITypedPair) => start === head.length - 3 && end === tail.length
+  return /[A-Z_]/.test(typed) && /\$[A-Z]{2}$/.test(head) && pairs.some(isPair) ? 1 : 0
+}
 
 /** Whether nothing but partners of what was opened before the caret stands behind it, with words in between. */
 export function closesAt(text: string, caret: number): boolean {

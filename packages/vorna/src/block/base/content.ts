@@ -377,7 +377,7 @@ export abstract class Content extends TreeNode {
     if (isBackward) {
       event.preventDefault()
       event.stopPropagation()
-      const target = textBeside(this, false)
+      const target = textBeside(this, false, isVertical)
       if (target) this._leaveFor(target, true, isVertical ? column.find(target, true) : null)
       else if (isVertical && openAbove(this.previousContentInContext() ?? this)) return
       else if (offset > 0) this.setCursor(0, 0, true)

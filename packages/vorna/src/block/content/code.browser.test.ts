@@ -33,9 +33,19 @@ describe('keys in code', () => {
       [code('a |* b'), '*', code('a *|* b')],
       [code('"a|😀"'), '{ArrowRight}{Backspace}', code('"a|"')],
       [code('a|'), '{Enter}{Enter}b', code('a', '', 'b|')],
-      [code('|a'), '{ArrowUp}{Tab}b', code('b|a')],
+      [code('|a'), '{ArrowLeft}{Tab}b', code('b|a')],
       [`${code('a|')}\n\nb`, '{Shift>}{Enter}{/Shift}', `${code('a')}\n\n|b`],
-      [code('f(a|)'), ')', code('f(a)|')],
+      [code('f|'), '(a)', code('f(a)|')],
+      [code('f(g(a|)'), ')', code('f(g(a)|)')],
+      [code('/|*/'), '* ', code('/* |*/')],
+      // Blank first lines.
+      [`a\n\n${code('|', '    b')}`, '{Enter}c', `a\n\n${code('', 'c|', '    b')}`],
+      [`a\n\n${code('|', '  b|', 'c')}`, '{Shift>}{Tab}{/Shift}', `a\n\n${code('|', 'b|', 'c')}`],
+      [code('\tf(|)'), '{Enter}', code('\tf(', '\t\t|', '\t)')],
+      [code('\ta|', 'b|'), '{Tab}', code('\t\ta|', '\tb|')],
+      ['```make\nall:|\n```', '{Enter}{Tab}cc', '```make\nall:\n\tcc|\n```'],
+      // Who only moves up passes by the language.
+      [`a\n\n${code('|b')}`, '{ArrowUp}c', `ac|\n\n${code('b')}`],
       [code('f() {|', '}'), 'a', code('f() {a|', '}')],
       [code('|'), 'let', code('let|')],
       [code('a|b'), '{Backspace}{Delete}', code('|')],
@@ -75,9 +85,9 @@ describe('keys in code', () => {
 })
 
 test('a language makes indented code a fenced block, until that is taken back', async () => {
-  const editor = mount('a\n\n    b|')
+  const editor = mount('a\n\n    |b')
   const classes = () => editor.vorna.domNode.querySelector('.vn-code-block')?.classList
-  await editor.press('{ArrowUp}js')
+  await editor.press('{ArrowLeft}js')
   expect(editor.marked()).toBe('a\n\n```js|\nb\n```')
   expect(classes()).toContain('vn-fenced-code')
   while (editor.markdown.includes('js')) editor.vorna.undo()
@@ -116,7 +126,7 @@ describe('colours', () => {
     expect(kinds(editor)).toEqual([])
     await editor.press('{Backspace} a=1')
     expect(kinds(editor)).toContainEqual(['number', '1'])
-    await editor.press('{ArrowUp}{Backspace}{Backspace}css')
+    await editor.press('{Home}{ArrowLeft}{Backspace}{Backspace}css')
     expect(kinds(editor)).toEqual([])
     // A slow machine types it in several steps.
     while (!editor.markdown.includes('js')) editor.vorna.undo()
@@ -243,7 +253,7 @@ test('a caret that is set in a long line comes into view', async () => {
 
 test('a language that is drawn makes a drawing of the block once it is typed', async () => {
   const editor = mount('```\na|\n```')
-  await editor.press('{ArrowUp}mermaid{Enter}')
+  await editor.press('{Home}{ArrowLeft}mermaid{Enter}')
   await expect.poll(() => editor.vorna.getState()[0]?.name).toBe('diagram')
   await editor.press('b')
   expect(editor.marked()).toBe('```mermaid\nb|a\n```')

@@ -282,7 +282,8 @@ export class CodeBlockContent extends Content {
   }
 
   protected override get tab(): string {
-    return indentStep(this.text, this.vorna.options.tabSize)
+    // The program that reads such a file takes nothing else.
+    return /^make(?:file)?$/i.test(this.lang) ? '\t' : indentStep(this.text, this.vorna.options.tabSize)
   }
 
   /** Writes out the tag before the caret, or moves lines in and out. */

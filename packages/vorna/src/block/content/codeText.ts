@@ -8,7 +8,8 @@ export interface IEditedCode {
   end: number
 }
 
-const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1
+/** From a place before the text the browser would search at its first character. */
+const lineStart = (text: string, offset: number) => (offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0)
 
 /** What one more level of a code is indented by: as its lines are, else by as many blanks as the user likes. */
 export function indentStep(text: string, tabSize: number): string {
