@@ -11,6 +11,7 @@ const LINES = [
   'export function f(x) {',
   '  return `a\\`` // why',
   '}',
+  '',
   '/* one',
   '   two */',
   "const s = 'it'",
@@ -36,6 +37,10 @@ test.each([1, 2, 3])('colours after random edits are those of the text (%i)', as
       code.read(read)
     }
     expect(code.parts.map((part) => part.text).join('')).toBe(text)
+    for (const part of code.parts.slice(0, -1)) expect(part.text).toMatch(/[^\n]\n$/)
+    expect(code.parts.reduce((sum, { lineCount }) => sum + lineCount, 0)).toBe(
+      (text.match(/[^\n]*\n|[^\n]+/g) ?? []).length,
+    )
     const whole = divideRuns(
       read(text),
       code.parts.map((part) => part.text.length),
@@ -44,7 +49,7 @@ test.each([1, 2, 3])('colours after random edits are those of the text (%i)', as
 
     const start = below(text.length)
     const end = start + pick([0, 0, 1, 5, 200, 5000])
-    text = text.slice(0, start) + pick(['', 'x', '\n', '/*', '*/', LINES.join('\n'), '"']) + text.slice(end)
+    text = text.slice(0, start) + pick(['', 'x', '\n', '\n\n\n', '/*', '*/', LINES.join('\n'), '"']) + text.slice(end)
   }
 })
 

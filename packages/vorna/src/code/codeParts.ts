@@ -61,7 +61,7 @@ export class CodeParts {
     if (first === last && first > 0) start -= parts[--first]?.text.length ?? 0
     else if (first === last) end += parts[last++]?.text.length ?? 0
     // What follows lines that are gone may read otherwise now.
-    const next = start === end ? parts[last] : undefined
+    const next = start === end || endsEmpty(text.slice(Math.max(start, end - 2), end)) ? parts[last] : undefined
     if (next) [last, end] = [last + 1, end + next.text.length]
     const replaced = parts.slice(first, last)
     this.parts = [...parts.slice(0, first), ...rewrite(replaced, text.slice(start, end)), ...parts.slice(last)]
@@ -155,13 +155,17 @@ function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
   })
 }
 
+/** The browser takes the line feed of an empty last line for filler, and types over it. */
+const endsEmpty = (text: string) => /(?:^|\n)\n$/.test(text)
+
 /** Before a line without indentation if there is one: there things begin, and can be read without what came before. */
 function cut(text: string): Array<Pick<ICodePart, 'text' | 'lineCount'>> {
-  const lines = text.match(/[^\n]*\n|[^\n]+/g) ?? []
+  // Empty lines go with the one that follows them.
+  const lines = text.match(/\n*[^\n]+\n?|\n+/g) ?? []
   const ends: number[] = []
   let start = 0
   while (lines.length - start > 2 * LINES) {
-    const ahead = lines.slice(start + LINES, start + 2 * LINES).findIndex((line) => /^[^\s})\]]/.test(line))
+    const ahead = lines.slice(start + LINES, start + 2 * LINES).findIndex((line) => /^\n*[^\s})\]]/.test(line))
     start += LINES + Math.max(0, ahead)
     ends.push(start)
   }
@@ -170,10 +174,9 @@ function cut(text: string): Array<Pick<ICodePart, 'text' | 'lineCount'>> {
     const parts: Array<Pick<ICodePart, 'text' | 'lineCount'>> = []
     for (const line of lines.slice(ends[index - 1] ?? 0, end)) {
       const last = parts.at(-1)
-      const isFull = !last || last.text.length + line.length > LENGTH
-      // An empty line never stands alone.
-      if (!last || (isFull && line !== '\n' && last.text !== '\n')) parts.push({ text: line, lineCount: 1 })
-      else Object.assign(last, { text: last.text + line, lineCount: last.lineCount + 1 })
+      const lineCount = line.split('\n').length - Number(line.endsWith('\n'))
+      if (!last || (last.text.length + line.length > LENGTH && !endsEmpty(line))) parts.push({ text: line, lineCount })
+      else Object.assign(last, { text: last.text + line, lineCount: last.lineCount + lineCount })
     }
     return parts
   })

@@ -62,7 +62,8 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const { options, isFormat } = context
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
-  const idle = passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
+  const idle =
+    passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
   const tail = isFormat ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.

@@ -206,6 +206,19 @@ describe('long code', () => {
     },
   )
 
+  test('every empty line keeps its line break when somebody writes there', async () => {
+    const count = 60
+    const editor = mount(['```js', ...Array.from({ length: count }, (_, index) => `a${index}\n`), '```'].join('\n'))
+    for (let line = 2; line <= 2 * count; line += 2) {
+      editor.vorna.setCursorByOffset({ anchor: { line, ch: 0 }, focus: { line, ch: 0 } })
+      await editor.press('b')
+    }
+    expect(editor.markdown.split('\n').slice(1, -2)).toEqual(
+      Array.from({ length: 2 * count }, (_, index) => (index % 2 ? 'b' : `a${index / 2}`)),
+    )
+    expect(editor.disagreement()).toBeNull()
+  })
+
   test('a new line between two elements keeps its own line break', async () => {
     const editor = mount(long(0), { caret: '^' })
     const border = firstBorder(editor)
