@@ -169,6 +169,41 @@ it('gives the caret back as it was after a look at the plain text, also where th
   expect(await application.shownText()).toBe('one\nempty\njs\ncode\ntwo')
 })
 
+it('finds and replaces in the plain text, a tab at a time', async () => {
+  const text = '# one\n\nfind *one*, [one](one.md)\n'
+  const application = await open({ 'one.md': text, 'two.md': 'one\n' })
+  const hasFound = (count: string, active: string) =>
+    application.until(async () => {
+      const shown = ['.search-result', '.cm-active-match'].map(
+        (part) => `document.querySelector('${part}')?.textContent`,
+      )
+      return (await application.evaluate(`[${shown}].join()`)) === `${count},${active}`
+    })
+  await application.click(tab(1))
+  await hasFocus(application)
+  await application.press('Control+E')
+  await isInSource(application)
+  for (const key of ['Control+Home', 'ArrowDown', 'ArrowDown', 'Control+Shift+ArrowRight', 'Control+F'])
+    await application.press(key)
+  await hasFound('1 / 1', 'find')
+  await application.type('ONE')
+  await hasFound('1 / 4', 'one')
+  await application.press('Enter')
+  await hasFound('2 / 4', 'one')
+  await application.press('Control+R')
+  await application.type('1')
+  await application.press('Enter')
+  await hasFound('2 / 3', 'one')
+  await application.press('Escape')
+  await isInSource(application)
+  // What was found last is selected.
+  await application.type('two')
+  expect(await application.save(at('one.md'))).toBe(text.replace('*one*', '*1*').replace('[one]', '[two]'))
+  await application.click(tab(2))
+  await application.until(() => application.evaluate("document.querySelector('.cm-line').textContent === 'one'"))
+  expect(await application.evaluate("document.querySelector('.cm-match')")).toBeNull()
+})
+
 it('keeps the caret of each tab in source mode', async () => {
   const application = await open({ 'one.md': 'one\n\nlast\n', 'two.md': 'two\n\nend\n' })
   const show = async (place: number, text: string, isHere: (application: Application) => Promise<void>) => {

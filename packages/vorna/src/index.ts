@@ -3,7 +3,16 @@ export { drawPictures, type IDiagramPicture, type IDrawnPicture, redrawPicture }
 export * from './i18n'
 export { loadFormulas } from './inlineRenderer/typesetter'
 export { authorColor } from './review/marks'
-export { compileSearch, escapePattern } from './search/match'
+export type { IReplaceOptions } from './search'
+export {
+  buildRegexValue,
+  compileSearch,
+  DEFAULT_SEARCH_OPTIONS,
+  escapePattern,
+  type ISearchOptions,
+  type ITextMatch,
+} from './search/match'
+export { PatternReader } from './search/patternReader'
 export { changeAddresses, findAddresses } from './state/addresses'
 export { decodeAnchor, toAnchor } from './state/anchors'
 export { giveData, holdData } from './state/heldData'

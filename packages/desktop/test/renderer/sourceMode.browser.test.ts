@@ -1,7 +1,8 @@
 import { EditorView } from '@codemirror/view'
 import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { scrollSourceEditorToLine } from '../../src/renderer/src/components/sourceMode/scrollToLine'
-import { replaceText } from '../../src/renderer/src/components/sourceMode/sourceEditor'
+import { createState, replaceText, textOf } from '../../src/renderer/src/components/sourceMode/sourceEditor'
 
 afterEach(() => {
   document.documentElement.style.zoom = ''
@@ -26,5 +27,31 @@ test.for([1, 2])('a line that was gone to stays in its place in a window zoomed 
   await expect.poll(isOnTop).toBe(true)
   replaceText(view, text.replace('line 3\n', 'line 3\n\nsomebody wrote\n\nthese\n'), container)
   await expect.poll(isOnTop).toBe(true)
+  view.destroy()
+})
+
+/** The caret, or both ends of what is selected, at "|". */
+test.for([
+  ['all:\n\tcc x|\n', '{Enter}ld', 'all:\n\tcc x\n\tld|\n'],
+  ['\t |x', '{Enter}', '\t \n\t |x'],
+  ['  |  x', '{Enter}', '  \n  |  x'],
+  ['f() {|}', '{Enter}', 'f() {\n|}'],
+  ['|\t\ta\n    b\n|c', '{Shift>}{Tab}{/Shift}', '|\ta\n  b\n|c'],
+  ['\ta|\n\n- b|', '{Tab}', '\t\ta|\n\n  - b|'],
+  ['a|b', '{Tab}', 'a\t|b'],
+])('indentation keeps its tabs: %j %s', async ([before = '', keys = '', after]) => {
+  const [head = '', selected = '', ...rest] = before.split('|')
+  const isRange = rest.length > 0
+  const view = new EditorView({
+    state: createState(before.replaceAll('|', ''), { theme: '', textDirection: 'ltr', name: '' }, () => {}),
+    parent: document.body,
+  })
+  view.dispatch({ selection: { anchor: head.length, head: head.length + (isRange ? selected.length : 0) } })
+  view.focus()
+  await userEvent.keyboard(keys)
+  const { from, to } = view.state.selection.main
+  const text = textOf(view.state.doc)
+  const end = isRange ? `|${text.slice(to)}` : text.slice(to)
+  expect(`${text.slice(0, from)}|${text.slice(from, to)}${end}`).toBe(after)
   view.destroy()
 })

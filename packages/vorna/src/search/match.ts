@@ -36,7 +36,8 @@ const whole = (character: string) => `(?:${character}(?:${JOINED}|(?<=\\p{RI})\\
 /** Null for a pattern that does not compile. */
 export function compileSearch(value: string, options: IPatternOptions): RegExp | null {
   const { isCaseSensitive, isWholeWord, isRegexp } = options
-  const flags = isCaseSensitive ? 'gu' : 'giu'
+  // "^" and "$" mean a line, as in other programs.
+  const flags = isCaseSensitive ? 'gmu' : 'gimu'
   try {
     if (isRegexp) {
       // As it stands first: what is put in must not mend what is wrong.

@@ -1,6 +1,6 @@
 /** The plain-text editor: what it can do, and how its text and caret are read and set. */
-import { defaultKeymap, history, historyKeymap, indentLess, insertTab, isolateHistory } from '@codemirror/commands'
-import { indentOnInput, syntaxHighlighting } from '@codemirror/language'
+import { defaultKeymap, history, historyKeymap, isolateHistory } from '@codemirror/commands'
+import { syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorSelection, EditorState, type Extension, type Text, Transaction } from '@codemirror/state'
 import {
   EditorView,
@@ -14,7 +14,9 @@ import type { IIndexCursor, ILineColumn } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
 import { commonEnds } from '../../util/commonEnds'
 import { adjustCursor, isInCode } from '../../util/sourceCaret'
+import { indentationKeys } from './indentation'
 import { classHighlighter, markdownMath } from './markdownMath'
+import { searchMarks } from './searchMarks'
 
 type TextDirection = 'ltr' | 'rtl'
 interface SourceEditorLook {
@@ -62,11 +64,11 @@ export function createState(
       highlightActiveLineGutter(),
       EditorView.lineWrapping,
       history(),
-      indentOnInput(),
-      keymap.of([{ key: 'Tab', run: insertTab, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
+      keymap.of([...indentationKeys, ...defaultKeymap, ...historyKeymap]),
       markdownMath,
       syntaxHighlighting(classHighlighter),
       layout,
+      searchMarks,
       look.of(extensionsFor(appearance)),
       EditorView.updateListener.of(onUpdate),
     ],

@@ -25,7 +25,7 @@ export interface ContentCommit {
 }
 
 /** Characters of a selection that the find bar asks for. */
-const LONGEST_QUERY = 1000
+export const LONGEST_QUERY = 1000
 
 export type Edits = ReturnType<typeof createEdits>
 
