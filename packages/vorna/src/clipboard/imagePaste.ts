@@ -21,12 +21,12 @@ export function getClipboardImageFile({ files, items }: DataTransfer): File | nu
 
 /** Empty when the text beside a copied file is not its path, or the address of that. */
 export function getPathOf({ name }: File, text: string): string {
-  const path = text.trim().replace(/^file:\/\/.*/, decodePath)
+  const path = text.trim().replace(/^file:\/\/.*/, getPathOfAddress)
   const isPath = /^(?:\/|[a-z]:\\)[^\n]+$/i.test(path) && path.split(/[/\\]/).at(-1) === name
   return isPath ? path : ''
 }
 
-function decodePath(address: string): string {
+export function getPathOfAddress(address: string): string {
   try {
     return decodeURIComponent(new URL(address).pathname).replace(/^\/(?=[a-z]:)/i, '')
   } catch {

@@ -8,6 +8,7 @@ import { textsWith } from '../state/textsWith'
 import type { IHistorySnapshot, IImageSource, IStoredImage, IVornaOptions } from '../types'
 import { getUniqueId, namespace } from '../utils'
 import type { Vorna } from '../vorna'
+import { getPathOfAddress } from './imagePaste'
 
 const debug = namespace('images:')
 
@@ -40,12 +41,17 @@ async function persistImage(
   }
 }
 
+/** Marks those of a page that are files on this machine. */
+export const LOCAL_PICTURE = 'vn-local-picture'
+
 /** Pictures that a text brings along are stored before it is pasted. */
 export async function persistEmbeddedImages(vorna: Vorna, page: HTMLElement) {
   if (!vorna.options.imageAction) return
-  const images = [...page.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')]
+  const images = [...page.querySelectorAll<HTMLImageElement>(`img[src^="data:image/"], .${LOCAL_PICTURE}`)]
   const store = async (image: HTMLImageElement) => {
-    const { src, alt, title } = image
+    const { alt, title } = image
+    const given = image.getAttribute('src') ?? ''
+    const src = image.className === LOCAL_PICTURE ? getPathOfAddress(`file://${given}`) : given
     image.setAttribute('src', encodeImagePath(await persistImage(vorna, { src, alt, title })))
   }
   await Promise.all(images.map(store))

@@ -224,8 +224,9 @@ interface ICopiedText extends Pick<IPasteRequest, 'text' | 'pasteType' | 'langua
   markdownOf: () => string
 }
 
+/** At the start of a document, a line of dashes would begin front matter. */
 const toMarkdown = ({ vorna: { options } }: Clipboard, page: HTMLElement) =>
-  new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).convert(page)
+  new HtmlToMarkdown({ bulletListMarker: options.bulletListMarker }).convert(page).replace(/^---(?=\n)/, '***')
 
 function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   const context = intoCode(place, copied.text)

@@ -73,9 +73,44 @@ test.each([
     'Head',
     '## Head\n\na\n\nb\n',
   ],
+  [
+    'a booking, laid out in tables',
+    '<table><tr><td><h1>Flight</h1><p>Dear Ann,</p><p>thank you.</p></td></tr><tr><td><table><tr><td>Departs</td><td>10:30</td></tr><tr><td>Arrives</td><td>13:00</td></tr></table></td></tr><tr><td>Seat</td><td>12A</td></tr></table>',
+    'Flight',
+    '# Flight\n\nDear Ann,\n\nthank you.\n\n| Departs | 10:30 |\n| ------- | ----- |\n| Arrives | 13:00 |\n\nSeat 12A\n',
+  ],
+  [
+    'a table in a cell of another one',
+    '<table><tr><th>a</th><th>b</th></tr><tr><td>c</td><td><table><tr><td>1</td><td>2</td></tr><tr><td>3</td><td>4</td></tr></table></td></tr></table>',
+    'a',
+    '| a   | b          |\n| --- | ---------- |\n| c   | 1 2<br>3 4 |\n',
+  ],
+  ['numbers that begin anew', '<ol><li>a</li><li value="5">b</li></ol><ol><li>c</li></ol>', 'a', '1. a\n5) b\n1. c\n'],
+  ['a link in code', '<p><code>Set&lt;<a href="https://a.bc/d">Bee</a>&gt;</code></p>', 'Set', '`Set<Bee>`\n'],
+  ['lines that look like front matter', '<hr><p>a: b</p><hr><p>c</p>', 'a: b', '***\n\na: b\n\n---\n\nc\n'],
+  [
+    'pictures that a word processor has put into files',
+    '<p><img src="file:///tmp/a%20b/1.png" alt="Bee"><img src="file://far/2.png" alt="Fly"></p>',
+    ' ',
+    '![Bee](/tmp/a%20b/1.png)Fly\n',
+  ],
 ])('%s', async (_name, html, text, markdown) => {
   const editor = mount('|')
   await paste(editor, { html, text })
+  expect(editor.markdown).toBe(markdown)
+})
+
+test.each([
+  ['from the middle of a level', ['2 b. x', '2 c. y', '3 i. z', '1 3. w'], '2. x\n3. y\n   1. z\n3) w\n'],
+  ['with Roman numbers', ['1 iv. x', '1 v. y', '2 (a) z'], '4. x\n5. y\n   1. z\n'],
+  ['with bullets', ['2 o x', '2 o y', '1 · z'], '- x\n- y\n- z\n'],
+])('a list of Word, %s', async (_name, items, markdown) => {
+  const write = (item: string) => {
+    const [level, marker, text] = item.split(' ')
+    return `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><span style='mso-list:Ignore'>${marker}<span>&nbsp; </span></span>${text}</p>`
+  }
+  const editor = mount('|')
+  await paste(editor, { html: items.map(write).join('\n'), text: 'x' })
   expect(editor.markdown).toBe(markdown)
 })
 

@@ -1,7 +1,6 @@
 /** Brings HTML from other programs into the shape that is turned into Markdown. Nothing of it ever runs or loads. */
 
 import { PREVIEW_PROFILE, URL_REG } from '../config'
-import { tokenizer } from '../inlineRenderer/tokenizer'
 import { withoutDeepNesting } from '../state/deepHtml'
 import { gatherCode } from '../state/htmlCode'
 import { writePlainTable } from '../state/htmlTables'
@@ -41,7 +40,7 @@ export async function normalizePastedHTML(
   if (hasNotes) mendNotes(source)
   mendOfficeHtml(source)
   gatherCode(source)
-  for (const table of source.querySelectorAll('table')) writePlainTable(table)
+  for (const table of source.querySelectorAll('table')) if (!table.matches('table table')) writePlainTable(table)
   if (isLong) await nextTask()
   mendWebHtml(source)
   for (const element of source.querySelectorAll('style, script, title, link, meta')) element.remove()
@@ -51,7 +50,7 @@ export async function normalizePastedHTML(
   // Their addresses led to places that no other document has.
   for (const link of body.querySelectorAll('a:not([href])')) replaceWithAll(link, link.childNodes)
   for (const table of body.querySelectorAll('table')) {
-    if (unwrapLayout(table)) continue
+    if (!body.contains(table) || unwrapLayout(table)) continue
     expandTableColspans(table)
     normalizeTable(table)
   }
@@ -59,7 +58,7 @@ export async function normalizePastedHTML(
   await Promise.all(
     bareLinks.map(async (link, index) => {
       const title = index < MAX_TITLES ? await titleInTime(link.textContent) : ''
-      if (title) link.textContent = escapeMarks(title)
+      if (title) link.textContent = title
       else if (!preserveBareUrlLinks) rename(link, 'span')
     }),
   )
@@ -79,13 +78,6 @@ function showsItsAddress(link: HTMLAnchorElement): boolean {
 function titleInTime(address: string): Promise<string> {
   const nothing = new Promise<string>((resolve) => setTimeout(resolve, TIMEOUT, ''))
   return Promise.race([getPageTitle(address), nothing])
-}
-
-/** The title of a page is text, even if it is "<input>: The Input Element". */
-function escapeMarks(title: string): string {
-  const isPlain = tokenizer(title, { hasBeginRules: false }).every(({ type }) => type === 'text')
-  const hasLoneBrackets = /[[\]]/.test(title.replace(/\[[^[\]]*\]/g, ''))
-  return isPlain && !hasLoneBrackets ? title : title.replace(/[\\`*_[\]{<~$]/g, '\\$&')
 }
 
 /** The source of one table and nothing else. */

@@ -1,6 +1,7 @@
 /** Notes of word processors and web pages: a mark in the text leads to its note, and one at the note leads back. */
 
 import { decodeAnchor } from '../state/anchors'
+import { written } from '../state/pageSigns'
 
 /** A number, a letter or a sign, with or without brackets. */
 const MARK = /^[[(\s]*(?:\p{L}?\p{N}{1,4}|\p{L}{1,3}|[*†‡§¶]{1,3})[\])\s]*$/u
@@ -43,7 +44,7 @@ export function mendNotes(body: HTMLElement) {
     }
     writeNote(note, name)
   }
-  for (const { mark, name } of marks) frameOf(mark).replaceWith(`[^${name}]`)
+  for (const { mark, name } of marks) frameOf(mark).replaceWith(written(`[^${name}]`))
 }
 
 /** The whole of the note at the place that a mark leads to. */
@@ -74,7 +75,7 @@ function removeWithFrame(link: Element) {
 function labelNote(note: Element, name: string) {
   const first = note.firstElementChild
   const place = first?.localName === 'p' && !first.previousSibling?.textContent?.trim() ? first : note
-  place.prepend(`[^${name}]: `)
+  place.prepend(written(`[^${name}]: `))
 }
 
 function writeNote(note: Element, name: string) {

@@ -1,4 +1,5 @@
 /** Tables of other programs in the shape that Markdown has: a header, one line a cell, and no spans. */
+import { written } from '../state/pageSigns'
 import { appendAll, replaceWithAll } from '../utils/dom'
 import { rename } from './webHtml'
 
@@ -8,14 +9,51 @@ const MAX_CELLS = 5000
 
 const spanOf = (cell: HTMLTableCellElement, name: string) => Math.trunc(Number(cell.getAttribute(name))) || 1
 
-/** A table of one cell only lays out a page. True when it was one. */
+const HEADINGS = 'h1, h2, h3, h4, h5, h6'
+const BLOCKS = `${HEADINGS}, p, div, ul, ol, table, blockquote, pre, hr`
+
+const rowsOf = (table: HTMLTableElement) => [...table.rows].map(({ cells }) => [...cells])
+
+/** Whether a table only lays out a page: mails do so, while no cell of a Markdown table holds a heading or a table. */
+function isLayout(table: HTMLTableElement): boolean {
+  const rows = rowsOf(table)
+  const cells = rows.flat()
+  if (table.caption || cells.length === 0) return false
+  if (cells.length === 1) return true
+  const isColumn = rows.every(({ length }) => length <= 1)
+  return (
+    cells.every(({ localName }) => localName === 'td') &&
+    table.querySelector(isColumn ? BLOCKS : `table, ${HEADINGS}`) !== null
+  )
+}
+
+function joinCells(
+  { ownerDocument }: HTMLTableElement,
+  cells: readonly HTMLTableCellElement[],
+  name: 'div' | 'p',
+): HTMLElement {
+  const block = ownerDocument.createElement(name)
+  for (const [index, { childNodes }] of cells.entries()) appendAll(block, index > 0 ? [' ', ...childNodes] : childNodes)
+  return block
+}
+
+/** What such a table holds stands below each other, but words beside each other stay in a line. True for one. */
 export function unwrapLayout(table: HTMLTableElement): boolean {
-  const [cell, ...others] = [...table.rows].flatMap(({ cells }) => [...cells])
-  if (!cell || others.length > 0 || table.caption) return false
-  const block = table.ownerDocument.createElement('div')
-  appendAll(block, cell.childNodes)
-  table.replaceWith(block)
+  if (!isLayout(table)) return false
+  const blocks = rowsOf(table).flatMap((cells) => {
+    const isWords = !cells.some((cell) => cell.querySelector(BLOCKS))
+    return isWords ? joinCells(table, cells, 'div') : cells.map((cell) => joinCells(table, [cell], 'div'))
+  })
+  replaceWithAll(table, blocks)
   return true
+}
+
+/** A table within a cell: a line for each of its rows. */
+function writeRows(table: HTMLTableElement) {
+  replaceWithAll(
+    table,
+    rowsOf(table).map((cells) => joinCells(table, cells, 'p')),
+  )
 }
 
 /** Empty cells stand for the rest of a wide or high one. */
@@ -51,8 +89,11 @@ export function expandTableColspans(table: HTMLTableElement) {
   }
 }
 
+const BREAK = written('<br>')
+
 /** The first row is the header, and each cell has one line. */
 export function normalizeTable(table: HTMLTableElement) {
+  for (const inner of [...table.querySelectorAll('table')].reverse()) writeRows(inner)
   const [header] = table.rows
   if (header?.firstElementChild?.localName !== 'th') {
     for (const cell of header?.cells ?? []) rename(cell, 'th')
@@ -60,7 +101,7 @@ export function normalizeTable(table: HTMLTableElement) {
   for (const paragraph of table.querySelectorAll('p')) {
     if (paragraph.nextElementSibling?.localName === 'p') {
       if (paragraph.nextSibling instanceof Text) paragraph.nextSibling.remove()
-      paragraph.after('<br>')
+      paragraph.after(BREAK)
     }
     rename(paragraph, 'span')
   }
@@ -71,7 +112,7 @@ export function normalizeTable(table: HTMLTableElement) {
     const { previousSibling, nextSibling } = lineBreak
     if (previousSibling instanceof Text) previousSibling.data = previousSibling.data.trimEnd()
     if (nextSibling instanceof Text) nextSibling.data = nextSibling.data.trimStart()
-    lineBreak.replaceWith('<br>')
+    lineBreak.replaceWith(BREAK)
   }
 }
 
@@ -84,6 +125,6 @@ function writeCodeInCell(pre: HTMLPreElement) {
   })
   replaceWithAll(
     pre,
-    lines.flatMap((line, index) => (index > 0 ? ['<br>', line] : [line])),
+    lines.flatMap((line, index) => (index > 0 ? [BREAK, line] : [line])),
   )
 }

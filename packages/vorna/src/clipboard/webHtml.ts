@@ -1,11 +1,13 @@
 /** What pages carry beside their text, and what they say by looks alone, in the words of ordinary HTML. */
 
 import { DEFAULT_KEEPS } from '../state/htmlToMarkdown'
+import { written } from '../state/pageSigns'
 import { appendAll, replaceWithAll } from '../utils/dom'
 import { mendFormats } from './formatsHtml'
 
 export function mendWebHtml(body: HTMLElement) {
   for (const math of body.querySelectorAll('math, .katex[role="math"]')) writeFormula(math)
+  for (const formula of body.querySelectorAll('.inline-math')) formula.textContent = written(formula.textContent)
   for (const element of body.querySelectorAll('button, select, textarea, svg:not(svg svg)')) element.remove()
   for (const heading of body.querySelectorAll('p[role="heading"]')) {
     const level = Number(heading.getAttribute('aria-level'))
@@ -13,6 +15,8 @@ export function mendWebHtml(body: HTMLElement) {
   }
   for (const item of body.querySelectorAll('li[role="checkbox"]')) writeCheckbox(item)
   for (const summary of body.querySelectorAll('summary')) rename(summary, 'p')
+  for (const quote of body.querySelectorAll('q')) replaceWithAll(quote, ['“', ...quote.childNodes, '”'])
+  for (const code of body.querySelectorAll('code')) if (!code.closest('pre')) writeCode(code)
   for (const link of body.querySelectorAll('a')) {
     // Chats repeat the address there.
     if (link.title === link.getAttribute('href')) link.removeAttribute('title')
@@ -26,7 +30,7 @@ export function mendWebHtml(body: HTMLElement) {
   for (const image of body.querySelectorAll('img')) {
     takeLateSource(image)
     if (EMOJI.test(image.alt)) {
-      image.replaceWith(image.alt)
+      image.replaceWith(written(image.alt))
       continue
     }
     encodeAddress(image, 'src')
@@ -37,6 +41,7 @@ export function mendWebHtml(body: HTMLElement) {
   mendFormats(body)
   for (const element of body.querySelectorAll(DEFAULT_KEEPS.join())) strip(element)
   for (const list of body.querySelectorAll('ul, ol')) joinList(list)
+  for (const item of body.querySelectorAll<HTMLLIElement>('ol > li[value]')) countFrom(item)
   writeBlankLines(body)
   for (const lineBreak of body.querySelectorAll('br')) partParagraphs(lineBreak)
   for (const lineBreak of [...body.querySelectorAll('br')].reverse()) if (isLastInBlock(lineBreak)) lineBreak.remove()
@@ -61,8 +66,18 @@ function writeFormula(math: Element) {
   const isBlock = display !== null || math.getAttribute('display') === 'block'
   const formula = math.ownerDocument.createElement(isBlock ? 'pre' : 'span')
   if (isBlock) formula.className = 'multiple-math'
-  formula.textContent = isBlock ? tex : `$${tex.replace(/\s+/g, ' ')}$`
+  formula.textContent = isBlock ? tex : written(`$${tex.replace(/\s+/g, ' ')}$`)
   drawn.replaceWith(formula)
+}
+
+/** Code holds nothing but text: a link goes around it. */
+function writeCode(code: Element) {
+  const link = code.querySelector('a')
+  if (link?.textContent === code.textContent) {
+    code.replaceWith(link)
+    code.textContent = link.textContent
+    link.replaceChildren(code)
+  } else if (code.firstElementChild) code.replaceChildren(code.textContent)
 }
 
 /** A picture of a box. */
@@ -198,6 +213,30 @@ function unwrapList(wrapper: Element): Element {
   return list
 }
 
+/** Whether the numbers of a list do not go on with those of the one before it. */
+const startsAnew = (list: Element, before: Element) =>
+  list instanceof HTMLOListElement &&
+  before instanceof HTMLOListElement &&
+  !list.firstElementChild?.hasAttribute('data-aria-level') &&
+  list.start !== before.start + before.childElementCount
+
+/** From an item that has a number of its own on, the list is another one. */
+function countFrom(item: HTMLLIElement) {
+  const { parentElement: list } = item
+  if (!(list instanceof HTMLOListElement)) return
+  const items = [...list.children]
+  const index = items.indexOf(item)
+  if (item.value === list.start + index) return
+  if (index === 0) {
+    list.start = item.value
+    return
+  }
+  const others = list.ownerDocument.createElement('ol')
+  others.start = item.value
+  appendAll(others, items.slice(index))
+  list.after(others)
+}
+
 function joinList(outer: Element) {
   const list = unwrapList(outer)
   const { parentElement: wrapper } = list
@@ -213,7 +252,7 @@ function joinList(outer: Element) {
     }
     target = inner
   }
-  if (target.localName !== list.localName) {
+  if (target.localName !== list.localName || startsAnew(list, target)) {
     if (target !== list.previousElementSibling) target.after(list)
     return
   }

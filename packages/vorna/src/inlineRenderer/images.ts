@@ -362,8 +362,8 @@ export function changedImageTag(token: IImageInfo['token'], changes: Record<stri
 }
 
 /** Without its closing bracket, or the quote at its end, an image would be text for every other reader. */
-const writtenAlt = (alt: string) => (isBalanced(alt) ? alt : alt.replace(/(?<!\\)[[\]]/g, '\\$&'))
-const writtenTitle = (title: string) =>
+export const writtenAlt = (alt: string) => (isBalanced(alt) ? alt : alt.replace(/(?<!\\)[[\]]/g, '\\$&'))
+export const writtenTitle = (title: string) =>
   title.includes('"') && !title.includes("'") ? `'${title}'` : `"${title.replace(/(?<!\\)"/g, '\\"')}"`
 /** The words of an alternative text or a title, in which a backslash may stand before brackets and quotes. */
 export const readImageText = (text: string) => text.replace(/\\(["[\]])/g, '$1')

@@ -1,19 +1,6 @@
 import type TurndownService from 'turndown'
+import { markSigns, settleSigns } from './pageSigns'
 import { escapeText } from './tableToMarkdown'
-
-const layoutTables = new WeakMap<HTMLTableElement, boolean>()
-
-/** Tables that only place things on a page: their cells are blocks of their own. */
-function isLayout(table: HTMLTableElement | null): boolean {
-  if (!table) return true
-  let answer = layoutTables.get(table)
-  if (answer === undefined) {
-    const [row] = table.rows
-    answer = !row || table.querySelector('table') !== null || (table.rows.length === 1 && row.cells.length === 1)
-    layoutTables.set(table, answer)
-  }
-  return answer
-}
 
 function isHeader(row: HTMLTableRowElement | undefined): boolean {
   return (
@@ -54,7 +41,8 @@ export function writePlainTable(table: HTMLTableElement) {
   table.replaceWith(written)
 }
 
-const writeText = (text: string) => escapeText(text.replace(/[ \t\r\n]+/g, ' ').trim())
+const writeCell = (text: string) => escapeText(settleSigns(text.trim(), { isCell: true }))
+const writeText = (text: string) => writeCell(markSigns(text.replace(/[ \t\r\n]+/g, ' ').trim()))
 
 export const isWrittenTable = (element: Element) => element.localName === 'pre' && element.classList.contains(WRITTEN)
 
@@ -62,16 +50,13 @@ export const isWrittenTable = (element: Element) => element.localName === 'pre' 
 export function addTableRules(converter: TurndownService): void {
   converter.addRule('tableCell', {
     filter: ['th', 'td'],
-    replacement: (content, node) =>
-      isLayout(node.closest('table'))
-        ? `\n\n${content}\n\n`
-        : ` ${escapeText(content.trim().replace(/\s*\n\s*/g, '<br/>'))} |`,
+    replacement: (content) => ` ${writeCell(content.trim().replace(/\s*\n\s*/g, '<br/>'))} |`,
   })
   converter.addRule('tableRow', {
     filter: 'tr',
     replacement: (content, node) => {
       const table = node.closest('table')
-      if (!(node instanceof HTMLTableRowElement) || isLayout(table)) return content
+      if (!(node instanceof HTMLTableRowElement)) return content
       return `\n|${content}${node === table?.rows[0] && isHeader(node) ? `\n${delimiters(node.cells)}` : ''}`
     },
   })
@@ -84,7 +69,7 @@ export function addTableRules(converter: TurndownService): void {
   converter.addRule('table', {
     filter: 'table',
     replacement: (content, node) => {
-      if (!(node instanceof HTMLTableElement) || isLayout(node)) return `\n\n${content}\n\n`
+      if (!(node instanceof HTMLTableElement) || node.rows.length === 0) return `\n\n${content}\n\n`
       const [first] = node.rows
       const header =
         first && !isHeader(first) ? `\n|${'  |'.repeat(first.cells.length)}\n${delimiters(first.cells)}` : ''

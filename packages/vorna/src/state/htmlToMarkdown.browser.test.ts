@@ -19,7 +19,7 @@ test.each([
   ['<h3>a\nb</h3>', '### ab'],
   ['<ol start="3"><li>a</li><li>b</li></ol>', '3. a\n4. b'],
   ['<ul><li>a<ol start="3"><li>b</li></ol></li></ul>', '- a\n\n  3. b'],
-  ['<ol start="?"><li>a</li></ol><ol start="-2"><li>b</li></ol>', '1. a\n\n0. b'],
+  ['<ol start="?"><li>a</li></ol><ol start="-2"><li>b</li></ol>', '1. a\n\n0) b'],
   ['<ul><li>a<ul><li>b</li></ul></li><li>c</li></ul>', '- a\n  - b\n- c'],
   [
     '<ul><li><input type="checkbox" checked> \n a</li><li><p><input type="checkbox"> b</p></li></ul>',
@@ -28,7 +28,7 @@ test.each([
   ['<u>x</u> <mark>x</mark> <sub>x</sub> <kbd>x</kbd>', '<u>x</u> <mark>x</mark> <sub>x</sub> <kbd>x</kbd>'],
   ['<pre>a\n&nbsp;&nbsp;b</pre>', '```\na\n  b\n```'],
   ['a<pre class="multiple-math">x\n&lt;y</pre>b', 'a\n\n$$\nx\n<y\n$$\n\nb'],
-  ['<p>a *b* # c</p>', 'a *b* # c'],
+  ['<p>a *b* # c</p>', 'a \\*b* # c'],
   ['a<span>&nbsp;</span>b', 'a\u00a0b'],
   ['<del>a</del> <s>b</s> <strike>c</strike>', '~~a~~ ~~b~~ ~~c~~'],
   [
@@ -43,10 +43,6 @@ test.each([
   [
     '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td></td></tr></table>',
     '|  |  |\n| --- | --- |\n| a | b |\n| c |  |',
-  ],
-  [
-    '<table><tr><td><h2>a</h2><table><tr><th>b</th></tr><tr><td>c</td></tr></table></td></tr></table>',
-    '## a\n\n| b |\n| --- |\n| c |',
   ],
 ])('%s', (html, markdown) => {
   expect(convert(html)).toBe(markdown)

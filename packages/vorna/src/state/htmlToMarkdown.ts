@@ -1,13 +1,17 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
+import { writtenAlt, writtenTitle } from '../inlineRenderer/images'
 import { replaceWithAll } from '../utils/dom'
 import { parsePage } from '../utils/foreignPage'
 import { withoutDeepNesting } from './deepHtml'
 import { wrapCode } from './htmlCode'
 import { addTableRules, isWrittenTable } from './htmlTables'
+import { escapeBrackets, markSigns, settleSigns } from './pageSigns'
 
 /** Written as HTML, which Markdown holds as it is. */
 export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup', 'kbd'] as const
+/** In these, Markdown is read as everywhere. */
+const KEPT_TEXTS = ['u', 'mark', 'sub', 'sup', 'kbd']
 
 /**
  * HTML from a paste as Markdown of the engine's dialect. The caller has made the HTML safe; it is only parsed here,
@@ -33,7 +37,7 @@ export class HtmlToMarkdown {
     flatten(body)
     for (const pre of body.querySelectorAll('pre')) if (!isWrittenTable(pre)) wrapCode(pre)
     turnSoftBreakToSpan(body)
-    return converter.turndown(body)
+    return settleSigns(converter.turndown(body))
   }
 }
 
@@ -118,8 +122,7 @@ const isCheckbox = (node: Element): node is HTMLInputElement =>
   node instanceof HTMLInputElement && node.type === 'checkbox' && /^(?:p|li)$/.test(node.parentElement?.localName ?? '')
 
 function usePluginsAddRules(converter: TurndownService): void {
-  // Pasted text may hold Markdown, and then it is meant.
-  converter.escape = (text) => text
+  converter.escape = markSigns
   converter.keep([...DEFAULT_KEEPS])
   addTableRules(converter)
 
@@ -139,6 +142,18 @@ function usePluginsAddRules(converter: TurndownService): void {
     filter: (node) => node.localName === 'span' && (givesStrong(node) || givesEmphasis(node)),
     replacement: (content, node, options) =>
       formatContent(content, options, { strong: givesStrong(node), emphasis: givesEmphasis(node) }),
+  })
+  converter.addRule('kept', {
+    filter: (node) => KEPT_TEXTS.includes(node.localName),
+    replacement: (content, { localName }) => `<${localName}>${content}</${localName}>`,
+  })
+  converter.addRule('link', {
+    filter: (node) => node.matches('a[href]:not([href=""])'),
+    replacement: (content, node) => `[${escapeBrackets(content)}]${targetOf(node, 'href')}`,
+  })
+  converter.addRule('picture', {
+    filter: (node) => node.matches('img[src]:not([src=""])'),
+    replacement: (_content, node) => `![${writtenAlt(node.getAttribute('alt') ?? '')}]${targetOf(node, 'src')}`,
   })
   converter.addRule('heading', { filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'], replacement: heading })
   converter.addRule('taskListItems', {
@@ -170,6 +185,12 @@ function usePluginsAddRules(converter: TurndownService): void {
   })
 }
 
+function targetOf(node: Element, attribute: 'href' | 'src'): string {
+  const address = node.getAttribute(attribute)?.replace(/[<>()]/g, '\\$&') ?? ''
+  const title = node.getAttribute('title')?.replace(/\n\s*/g, '\n')
+  return `(${address.includes(' ') ? `<${address}>` : address}${title ? ` ${writtenTitle(title)}` : ''})`
+}
+
 function heading(content: string, node: HTMLElement, { headingStyle }: ConverterOptions): string {
   const level = Number(node.localName.slice(1))
   if (level < 3 && (headingStyle === 'setext' || content.includes('\n'))) {
@@ -179,12 +200,24 @@ function heading(content: string, node: HTMLElement, { headingStyle }: Converter
   return `\n\n${'#'.repeat(level)} ${content.replace(/\n+/, '')}\n\n`
 }
 
+const delimiters = new WeakMap<Element, string>()
+
+/** Two lists below each other would be one. */
+function delimiterOf(list: Element): string {
+  const known = delimiters.get(list)
+  if (known) return known
+  const before = list.previousElementSibling
+  const delimiter = before?.localName === 'ol' && delimiters.get(before) === '.' ? ')' : '.'
+  delimiters.set(list, delimiter)
+  return delimiter
+}
+
 function listItem(content: string, node: HTMLElement, { bulletListMarker }: ConverterOptions): string {
   const list = node.parentElement
   let prefix = `${bulletListMarker} `
   // Markdown counts from 0 at least.
   if (list instanceof HTMLOListElement) {
-    prefix = `${Math.max(list.start, 0) + [...list.children].indexOf(node)}. `
+    prefix = `${Math.max(list.start, 0) + [...list.children].indexOf(node)}${delimiterOf(list)} `
   }
   const isTask = [...node.querySelectorAll('input')].some((input) => isCheckbox(input) && input.closest('li') === node)
   const text = content.replace(/^\n+|\n+$/g, '').replace(/\n(?!\n)/g, `\n${' '.repeat(prefix.length)}`)

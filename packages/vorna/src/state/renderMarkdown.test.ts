@@ -12,8 +12,8 @@ beforeAll(loadTypesetter)
 const highlight = (markdown: string): string => [...getHighlightHtml(markdown)].join('')
 
 test.each<[markdown: string, html: string, options?: IDialectOptions]>([
-  ['x $$a$$ y', '<p>x $a$ y</p>\n'],
-  ['$a$5 and $b$.', '<p>$a$5 and $b$.</p>\n'],
+  ['x $$a$$ y', '<p>x <span class="inline-math">$a$</span> y</p>\n'],
+  ['$a$5 and $b$.', '<p>$a$5 and <span class="inline-math">$b$</span>.</p>\n'],
   ['$$\na<b\n$$', '<pre class="multiple-math" data-math-style="">a&lt;b</pre>\n'],
   ['```math\nx\n```', '<pre class="multiple-math" data-math-style="gitlab">x</pre>\n'],
   ['$$\nx\n$$', '<p>$$\nx\n$$</p>\n', { math: undefined }],

@@ -86,7 +86,9 @@ export function mathExtension({ typeset, throwOnError = false }: IMathOptions = 
           return { type: 'inlineMath', raw, text, displayMode: raw.startsWith('$$') }
         },
         renderer({ text, displayMode }) {
-          return typeset ? typeset(text, { displayMode, throwOnError }) : `$${escapeHTML(text)}$`
+          return typeset
+            ? typeset(text, { displayMode, throwOnError })
+            : `<span class="inline-math">$${escapeHTML(text)}$</span>`
         },
       },
       {

@@ -25,6 +25,9 @@ export async function vornaImageAction({ src }: IImageSource, documentId?: strin
   }
 }
 
+/** Where word processors keep the pictures of what was copied last. */
+const SHORT_LIVED = /[\\/](?:msohtmlclip\d*|lu\w+\.tmp)[\\/]/i
+
 /** For the current document unless one is named. Empty without any. */
 export async function imageAction(image: Image, documentId?: string): Promise<string> {
   const { currentFile, tabs } = useEditorStore()
@@ -54,7 +57,7 @@ export async function imageAction(image: Image, documentId?: string): Promise<st
     case 'folder':
       return placeInFolder()
     case 'path':
-      return typeof image === 'string' ? image : placeInFolder()
+      return typeof image === 'string' && !SHORT_LIVED.test(image) ? image : placeInFolder()
     default:
       return ''
   }
