@@ -6,8 +6,26 @@ const BLOCKS = 'p, div, h1, h2, h3, h4, h5, h6, li, td, th, blockquote, pre'
 
 export function mendFormats(body: HTMLElement) {
   for (const element of body.querySelectorAll<HTMLElement>(MARKED)) sinkIntoBlocks(element)
+  for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, u, mark`)) {
+    const outer = element.parentElement?.closest<HTMLElement>(element.localName)
+    // Twice the same says no more, but twice the marker does.
+    if (outer && looksOf(outer) === looksOf(element)) replaceWithAll(element, element.childNodes)
+  }
   for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, code, span[style]`)) joinNext(element)
-  for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, span[style]`)) freeEdges(element)
+  for (const element of [...body.querySelectorAll<HTMLElement>(`${MARKED}, span[style]`)].reverse()) {
+    freeBreaks(element)
+    freeEdges(element)
+  }
+}
+
+const isEdge = (node: ChildNode | null): node is ChildNode =>
+  node?.nodeName === 'BR' || (node instanceof Text && !node.data.trim())
+
+/** A mark begins and ends at a word, not at a line break. */
+function freeBreaks(element: HTMLElement) {
+  if (!element.querySelector('br')) return
+  while (isEdge(element.firstChild)) element.before(element.firstChild)
+  while (isEdge(element.lastChild)) element.after(element.lastChild)
 }
 
 /** A mark ends with its paragraph. */

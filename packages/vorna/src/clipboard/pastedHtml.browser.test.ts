@@ -86,6 +86,7 @@ test.each([
     '| a   | b          |\n| --- | ---------- |\n| c   | 1 2<br>3 4 |\n',
   ],
   ['numbers that begin anew', '<ol><li>a</li><li value="5">b</li></ol><ol><li>c</li></ol>', 'a', '1. a\n5) b\n1. c\n'],
+  ['a bold line with its line break', '<p><b><br>a<br></b>b <u><u>c</u></u></p>', 'a', '**a**  \nb <u>c</u>\n'],
   ['a link in code', '<p><code>Set&lt;<a href="https://a.bc/d">Bee</a>&gt;</code></p>', 'Set', '`Set<Bee>`\n'],
   ['lines that look like front matter', '<hr><p>a: b</p><hr><p>c</p>', 'a: b', '***\n\na: b\n\n---\n\nc\n'],
   [

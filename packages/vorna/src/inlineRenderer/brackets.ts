@@ -31,6 +31,7 @@ export class Brackets {
     for (let index = text.length - 1; index >= 0; index--) {
       switch (text.charAt(index)) {
         case '[':
+          if (isEscaped(text, index)) break
           if (link) this.links.add(index)
           if (reference) this.references.set(index, isBeforeClosing ? { end: reference.end, isNamed: true } : reference)
           if (hasImageEnd && text.charAt(index - 1) === '!') this.images.add(index - 1)

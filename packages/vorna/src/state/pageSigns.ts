@@ -2,7 +2,7 @@
  * What a page shows as text is text, also where it looks like Markdown: "2*3*4" does not lose its stars. Only what is
  * there in the end tells whether a sign would be read as syntax, so each one that may be is marked until then.
  */
-import { syntaxOf } from '../block/base/formatText'
+import { flattenTokens, syntaxOf } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IInlineToken } from '../types'
 
@@ -48,8 +48,9 @@ const OPENERS = [
   `${MARK}>`,
   `\\d{1,9}${MARK}[.)](?=\\s|$)`,
   `${MARK}(?:=+|-{2,})[ \\t]*$`,
-  `${MARK}([-*_])(?:[ \\t]*${ANY}\\2){2,}[ \\t]*$`,
-  `${MARK}(?:(?:${ANY}\`){3}|(?:${ANY}~){3}|\\$${ANY}\\$)`,
+  `${MARK}(?<sign>[-*_])(?:[ \\t]*${ANY}\\k<sign>){2,}[ \\t]*$`,
+  `(?=[~\`$]*${MARK})(?:(?:${ANY}\`){3}|(?:${ANY}~){3}|${ANY}\\$${ANY}\\$)`,
+  `${MARK}<(?=[a-z/!?])`,
   `${MARK}\\[[^\\]\\n]+\\]:`,
   `${MARK}\\[[ xX]${ANY}\\]\\s`,
 ]
@@ -74,37 +75,34 @@ function settleLines(text: string): string {
 const ESCAPABLE = /[\\`*{}[\]()#+\-.!_>~:|<$]/
 const escaped = (_: string, sign: string): string => (ESCAPABLE.test(sign) ? `\\${sign}` : `&#${sign.charCodeAt(0)};`)
 
+const READING = { hasBeginRules: false, options: { superSubScript: true, footnote: true } }
 /** Each round frees the signs of the outermost formats that nobody meant. */
 const MOST_ROUNDS = 10
 
 function settleText(marked: string): string {
-  let text = marked.replace(new RegExp(`${MARK}(<(?=[a-z/!?][^<]*>))`, 'gi'), escaped)
-  for (let round = 0; round < MOST_ROUNDS && text.includes(MARK); round++) {
-    const places = new Set<number>()
-    const parts = text.split(MARK)
-    let length = 0
-    for (const part of parts.slice(0, -1)) {
-      length += part.length
-      places.add(length)
+  // The next reader may take any tag for one.
+  const [start = '', ...parts] = marked.replace(new RegExp(`${MARK}(<(?=[a-z/!?][^<]*>))`, 'gi'), escaped).split(MARK)
+  const needsEscape = new Set<number>()
+  for (let round = 0; ; round++) {
+    const places = new Map<number, number>()
+    let text = start
+    for (const [index, part] of parts.entries()) {
+      if (!needsEscape.has(index)) places.set(text.length, index)
+      text += needsEscape.has(index) ? part.replace(/^(.)/s, escaped) : part
     }
-    const misread = new Set(findMisread(tokenizer(parts.join(''), READING), places))
-    if (misread.size === 0) return parts.join('')
-    const [first = '', ...others] = parts
-    let place = first.length
-    text = others.reduce((done, part) => {
-      const isMisread = misread.has(place)
-      place += part.length
-      return done + (isMisread ? escaped('', part.charAt(0)) + part.slice(1) : MARK + part)
-    }, first)
+    const tokens = tokenizer(text, READING)
+    const misread = findMisread(tokens, places)
+    const isLast = round === MOST_ROUNDS || (misread.length === 0 && hasLostFormat(tokens, places))
+    const freed = isLast ? placesInText(tokens, places) : misread
+    if (freed.length === 0 || round > MOST_ROUNDS) return text
+    for (const place of freed) needsEscape.add(places.get(place) ?? 0)
   }
-  return text.replace(new RegExp(`${MARK}(.)`, 'g'), escaped)
 }
 
-const READING = { hasBeginRules: false, options: { superSubScript: true, footnote: true } }
-const AS_TEXT: ReadonlyArray<IInlineToken['type']> = ['text', 'auto_link_extension', 'soft_line_break']
+type Places = ReadonlyMap<number, number>
 
 /** The first marked sign of each token that takes one for its syntax. */
-function findMisread(tokens: readonly IInlineToken[], places: ReadonlySet<number>): number[] {
+function findMisread(tokens: readonly IInlineToken[], places: Places): number[] {
   return tokens.flatMap((token) => {
     if (AS_TEXT.includes(token.type)) return []
     const children = ('children' in token && token.children) || []
@@ -113,4 +111,22 @@ function findMisread(tokens: readonly IInlineToken[], places: ReadonlySet<number
       for (let place = start; place < end; place++) if (places.has(place)) return [place]
     return findMisread(children, places)
   })
+}
+const AS_TEXT: ReadonlyArray<IInlineToken['type']> = ['text', 'auto_link_extension', 'soft_line_break']
+
+/** Whether the text shows a marker of a format that is meant: then the signs beside it are in its way. */
+const hasLostFormat = (tokens: readonly IInlineToken[], places: Places): boolean =>
+  tokens.some((token, index) =>
+    token.type === 'text'
+      ? Array.from(token.raw.matchAll(/[*~`]/g)).some(
+          ({ index: at }) =>
+            !places.has(token.range.start + at) && !(at === 0 && tokens[index - 1]?.type === 'backlash'),
+        )
+      : 'children' in token && hasLostFormat(token.children ?? [], places),
+  )
+
+/** All but those in addresses, which would lead elsewhere. */
+function placesInText(tokens: readonly IInlineToken[], places: Places): number[] {
+  const addresses = flattenTokens(tokens).filter(({ type }) => type === 'auto_link_extension')
+  return [...places.keys()].filter((place) => !addresses.some(({ range }) => range.start <= place && place < range.end))
 }
