@@ -54,13 +54,15 @@ export class Brackets {
         case ')':
           hasParenthesis ||= !isEscaped(text, index)
           break
-        // No destination crosses the end of a line.
+        // No destination crosses the end of a line, but it may begin behind one.
         case '\n':
+          if (/\($/.test(text.slice(Math.max(0, index - 9), index).trimEnd())) break
+          hasParenthesis = false
+          break
         case '\r':
         case '\u2028':
         case '\u2029':
           hasParenthesis = false
-          hasImageEnd = false
       }
     }
   }

@@ -35,7 +35,8 @@ export function correctUrl({ length, text, backlash }: IDestination): IDestinati
 }
 
 /** An empty quoted title stays part of the source. */
-export function parseSrcAndTitle(text: string): { src: string; title: string } {
+export function parseSrcAndTitle(written: string): { src: string; title: string } {
+  const text = written.trimStart()
   // Between these, blanks belong to the source.
   const enclosed = /^\s*<([^<>\n]*)>(?:\s+(["'])([\s\S]*)\2)?\s*$/.exec(text)
   if (enclosed) return { src: enclosed[1] ?? '', title: enclosed[3] ?? '' }

@@ -211,12 +211,12 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
 
 /**
  * The wrapper of an inline image. It cannot be typed in and counts in the text as its source, which shows only
- * around the match that a search has come to.
+ * while its address is written, and around the match that a search has come to.
  */
 export function image(token: IImageToken | IHtmlTagToken, context: IRenderContext): Piece[] {
   const { renderer, block, isBrief } = context
-  // Whoever replaces a word in it must see where.
-  if (token.highlights?.some(({ active }) => active)) {
+  // Whoever replaces a word in it, or still writes its address, must see where.
+  if (token.highlights?.some(({ active }) => active) || renderer.isBeingAddressed(context, token)) {
     return [h('span', [CLASS_NAMES.VN_GRAY, CLASS_NAMES.VN_REMOVE], renderer.highlight(context, token))]
   }
   const { src = '', alt = '', title = '' }: Record<string, string | undefined> = token.attrs

@@ -2,7 +2,7 @@ import type { Content, IRenderCursor } from '../block/base/content'
 import { CLASS_NAMES } from '../config'
 import { formatPart } from '../longText/formatPart'
 import { MANY_MARKS, MARKS } from '../longText/runs'
-import type { IInlineToken } from '../types'
+import type { IHtmlTagToken, IImageToken, IInlineToken } from '../types'
 import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
 import type { InlineRenderer } from '.'
@@ -47,6 +47,13 @@ function letters(text: string): Piece[] {
   if (text.length < 1000 || !MANY_MARKS.test(text)) return [text]
   const pieces = text.match(new RegExp(`[^]{1,${MARKS}}`, 'gu')) ?? []
   return pieces.map((piece) => h('span', ['vn-marks'], [piece]))
+}
+
+function hasEndWhere({ block, cursor }: IRenderContext, isThere: (offset: number) => boolean): boolean {
+  const anchor = cursor.anchor ?? cursor.start
+  const focus = cursor.focus ?? cursor.end
+  const isHere = anchor && focus && (!cursor.block || cursor.block === block)
+  return Boolean(isHere && (isThere(anchor.offset) || isThere(focus.offset)))
 }
 
 /**
@@ -141,12 +148,17 @@ export class Renderer {
   }
 
   /** Only the two ends of a selection count: a token that it covers from outside keeps its syntax hidden. */
-  getClassName({ block, cursor }: IRenderContext, { range }: Pick<IInlineToken, 'range'>): SyntaxState {
-    const anchor = cursor.anchor ?? cursor.start
-    const focus = cursor.focus ?? cursor.end
-    const isHere = anchor && focus && (!cursor.block || cursor.block === block)
+  getClassName(context: IRenderContext, { range }: Pick<IInlineToken, 'range'>): SyntaxState {
     const touches = (offset: number) => conflict([range.start, range.end], [offset, offset])
-    return isHere && (touches(anchor.offset) || touches(focus.offset)) ? CLASS_NAMES.VN_GRAY : CLASS_NAMES.VN_HIDE
+    return hasEndWhere(context, touches) ? CLASS_NAMES.VN_GRAY : CLASS_NAMES.VN_HIDE
+  }
+
+  /** Whether the address of an image is being written. One without any asks for a picture. */
+  isBeingAddressed(context: IRenderContext, token: IImageToken | IHtmlTagToken): boolean {
+    if (token.type !== 'image' || !token.src) return false
+    const { start, end } = token.range
+    const address = start + token.raw.indexOf('](') + 2
+    return hasEndWhere(context, (offset) => address <= offset && offset < end)
   }
 
   getHighlightClassName(active: boolean): string {

@@ -19,6 +19,7 @@ import { holdData } from './heldData'
 import type { IDialect } from './layout/parts'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
+import { closeHtml } from './openHtml'
 import {
   applyOperation,
   applyText,
@@ -218,7 +219,9 @@ export class JSONState {
       read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
       hide: (states) =>
-        states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some), false) : states,
+        closeHtml(
+          states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some), false) : states,
+        ),
       // Who has chosen an indent for lists wants it everywhere.
       ownsLists: listIndentation !== 1,
     }

@@ -204,3 +204,16 @@ test('marks that a file shows as text hide nothing when something else is edited
   const text = 'A mark: <!-- it opens\n\nand --> closes\n'
   expect(write([...new MarkdownToState().generate(text), b])).toBe(`${text}\nb\n`)
 })
+
+test.each([
+  ['<pre>\na\n</pr', '\n</pre>'],
+  ['<!-- a --', '\n-->'],
+  ['<pre>\na\n</pre>', ''],
+  ['<div>', ''],
+])('HTML hides nothing that follows it: %j', (text, end) => {
+  const states: IBlockState[] = [
+    { name: 'html-block', text },
+    { name: 'paragraph', text: 'b' },
+  ]
+  expect(new ExportMarkdown().generate(states)).toBe(`${text}${end}\n\nb\n`)
+})

@@ -11,6 +11,7 @@ import { closeComments, opensComment } from './comments'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
+import { closeHtml } from './openHtml'
 import {
   type ItemState,
   isBlank,
@@ -95,7 +96,8 @@ export class ExportMarkdown {
   }
 
   /** Ends with one line feed; an empty list gives an empty text. */
-  generate(states: readonly IBlockState[]): string {
+  generate(shown: readonly IBlockState[]): string {
+    const states = closeHtml(shown)
     this.#hasOpenComment = false
     let markdown = this.#write(states)
     if (this.#hasOpenComment) {

@@ -31,11 +31,14 @@ interface IWordCount {
 }
 
 const LINE_FEED = 10
+/** The second half of a character that takes two UTF-16 units, and what only changes the one before it. */
+const isPartOfCharacter = (code: number): boolean =>
+  (code >= 0xdc00 && code <= 0xdfff) || (code >= 0x300 && code <= 0x36f) || code === 0x200d || code === 0xfe0f
 const isWhiteSpace = (code: number): boolean =>
   code <= 32 ? code === 32 || (code >= 9 && code <= 13) : code >= 160 && /\s/.test(String.fromCharCode(code))
 
 /**
- * Each CJK character counts as a word; white space is no character. Lengths are UTF-16 units. Paragraphs
+ * Each CJK character counts as a word; white space is no character. Paragraphs
  * are the pieces between blank lines. One pass, because hosts count whole books.
  */
 export function wordCount(markdown: string): IWordCount {
@@ -62,7 +65,7 @@ export function wordCount(markdown: string): IWordCount {
       character += 1
     } else if (isWhiteSpace(code)) isInWord = false
     else {
-      character += 1
+      if (!isPartOfCharacter(code)) character += 1
       if (!isInWord) word += 1
       isInWord = true
     }

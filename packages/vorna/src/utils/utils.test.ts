@@ -16,6 +16,7 @@ test('carries its tables whole', () => {
 test('counts words, paragraphs and characters', () => {
   expect(wordCount('hello world')).toEqual({ word: 2, paragraph: 1, character: 10, all: 11 })
   expect(wordCount('漢字')).toEqual({ word: 2, paragraph: 1, character: 2, all: 2 })
+  expect(wordCount('𠮷野 cafe\u0301 ❤️')).toMatchObject({ character: 7 })
   expect(wordCount('a\n\n\nb\nc')).toMatchObject({ word: 3, paragraph: 2 })
   expect(wordCount('')).toEqual({ word: 0, paragraph: 0, character: 0, all: 0 })
 })

@@ -28,10 +28,11 @@ export function testKeys(cases: KeyCase[], options: Partial<IVornaOptions> & { c
   })
 }
 
-/** Until it changes nothing more. */
-function repeat(editor: TestEditor, step: () => void) {
-  for (let count = 0, before = ''; before !== editor.markdown && count < 50; count++) {
-    before = editor.markdown
+/** Until it changes nothing more. Blanks at the beginning of a text are seen, but not written. */
+function repeat({ vorna }: TestEditor, step: () => void) {
+  const look = () => JSON.stringify(vorna.getState())
+  for (let count = 0, before = ''; before !== look() && count < 50; count++) {
+    before = look()
     step()
   }
 }

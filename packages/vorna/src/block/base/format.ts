@@ -56,6 +56,9 @@ export type { IFormatsInRange }
 /** Each has its picture behind it. */
 const SOURCES = `.${CLASS_NAMES.VN_MATH_TEXT}, .${CLASS_NAMES.VN_RUBY_TEXT}`
 
+/** Between two letters of a line. */
+const LONGEST_SYNTAX = 300
+
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
 /** The editable leaf of a block whose text is inline Markdown. */
@@ -282,9 +285,19 @@ export abstract class Format extends Content {
     const cursor = this.getCursor()
     if (!cursor) return
     const { offset } = cursor.focus
-    const edge = isEnd ? this._lineEnd(offset, from, line) : this.lineStart(offset, from)
+    const edge = isEnd ? this._behindRuby(this._lineEnd(offset, from, line), line) : this.lineStart(offset, from)
     if (edge !== offset) this.setCursor(event.shiftKey ? cursor.anchor.offset : edge, edge, true)
     revealCaret(this.vorna.domNode)
+  }
+
+  /** To the page a line ends with its last ruby, whatever stands behind that. */
+  private _behindRuby(offset: number, line: DOMRect): number {
+    if (!/<\/ruby>$/i.test(this.text.slice(Math.max(offset - 7, 0), offset))) return offset
+    const [rest = ''] = this.text.slice(offset).split('\n', 1)
+    let end = offset
+    for (let at = offset; at < offset + rest.length && at < end + LONGEST_SYNTAX; at++)
+      if (isOnLine(this.domNode, { start: at, end: at + 1 }, line)) end = at + 1
+    return end
   }
 
   /** Of what begins the next line, and of a break, the hidden source can begin on this one. */

@@ -52,6 +52,31 @@ describe('typed text becomes the block that it spells', () => {
     ['a|\n14. b\n--- c\n===', 'x', 'ax|\n14. b\n--- c\n==='],
   ])
 
+  // Whole lines of Markdown, though Enter has made their beginnings already.
+  testKeys([
+    ['|', '- a{Enter}  - b{Enter}  - c{Enter}- d', '- a\n\n  - b\n\n  - c\n\n- d|'],
+    ['|', '- a{Enter}    - b{Enter}    - c{Enter}- d', '- a\n\n  - b\n\n  - c\n\n- d|'],
+    ['|', '1. a{Enter}   - b{Enter}2. c', '1. a\n\n   - b\n\n2. c|'],
+    ['- a\n  - b|', '{Enter}- c', '- a\n  - b\n  - c|'],
+    ['- a\n- b\n\nc|', '{Enter}- d{Enter}e', '- a\n- b\n\nc\n\n- d\n- e|'],
+  ])
+  testKeys(
+    [
+      [
+        '^',
+        '| a | b |{Enter}| --- | :-: |{Enter}| c | d |{Enter}| e | f |{Enter}{Enter}g',
+        '| a   | b   |\n| --- |:---:|\n| c   | d   |\n| e   | f   |\n\ng^',
+      ],
+      ['^', 'a | b{Enter}--- | ---{Enter}c | d{Enter}{Enter}e', '| a   | b   |\n| --- | --- |\n| c   | d   |\n\ne^'],
+      [
+        '| a   | b   |\n| --- | --- |\n| ^    |     |',
+        'c | d{Enter}',
+        '| a      | b   |\n| ------ | --- |\n| c \\| d |     |\n\n^',
+      ],
+    ],
+    { caret: '^' },
+  )
+
   // Tab is for the eye: it makes no code of what is typed behind it, and hides no marker.
   testKeys([
     ['a|', '{Enter}{Tab}b{Enter}c', 'a\n\nb\n\nc|'],

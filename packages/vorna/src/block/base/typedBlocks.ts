@@ -3,14 +3,26 @@ import typingConversions from '../../data/typing-conversions.json'
 import { placeWhenRead } from '../../selection/sourceCursor'
 import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
+import { liftItem, unindentItem } from '../content/listItems'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
 import { listManner, replaceByRow } from '../turnInto'
 import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
-import { blocksAfter, isList, joinNeighborLists, loosenAround, losesNumber, numberAt, replaceOutside } from './lists'
+import {
+  blocksAfter,
+  isList,
+  isListItem,
+  joinNeighborLists,
+  loosenAround,
+  losesNumber,
+  numberAt,
+  replaceOutside,
+  tightenAfter,
+} from './lists'
 import type { Parent } from './parent'
+import type { TreeNode } from './treeNode'
 
 type Construct =
   | 'bullet-list'
@@ -35,7 +47,7 @@ const MARKER_REG = /^(?:\[| {4})|(?:^|\n) {0,3}(?:[*+\-#>=_]|\d{1,9}[.)])/
 
 const TASK_REG = /^\[([x ])\] {1,4}/i
 const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
-const HEADING_LINE_REG = /^ {0,3}#{1,6}(?=\s|$)/
+const HEADING_LINE_REG = /^ {0,3}#{1,6}(?=[ \t]|$)/
 const UNDERLINE_REG = /^ {0,3}(?:={3,}|-{3,})(?= |$)/
 const QUOTE_LINE_REG = /^ {0,3}> */
 const NOTE_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
@@ -82,11 +94,23 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
 export function convertTypedText(content: Format) {
   if (spellsTooDeep(content)) return
   const cursor = content.getCursor()
-  if (content.isContinued && cursor?.isCollapsed && takeRepeatedMarker(content, cursor.start.offset)) return
+  const { parent: block } = content
+  let blanks = 0
+  if (content.isContinued && cursor?.isCollapsed) {
+    if (awaitsMarker(content)) return
+    blanks = moveByBlanks(content, cursor.start.offset)
+    if (takeRepeatedMarker(content, cursor.start.offset - blanks)) return
+  }
   const { length } = content.text
-  let place: ITypedCaret = { content, start: cursor?.start.offset ?? length, end: cursor?.end.offset ?? length }
+  const [start, end] = [cursor?.start.offset ?? length, cursor?.end.offset ?? length]
+  let place: ITypedCaret = { content, start: start - blanks, end: end - blanks }
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
     place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
+  }
+  const list = blanks > 0 ? place.content.parent?.parent?.parent : null
+  if (block && list) {
+    typedColumns.set(list, blanks)
+    tightenAfter(block)
   }
   if (!cursor || place.content === content) return
   place.content.setCursor(place.start, place.end, true)
@@ -143,6 +167,51 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   if (!block?.isFirstChild() || !isList(list)) return false
   if (list.is('order-list')) return /^\d{1,9}[.)] $/.test(typed) && typed.at(-2) === list.meta.delimiter
   return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
+}
+
+/** The columns in which people have begun the items of a list that they typed with its blanks. */
+const typedColumns = new WeakMap<TreeNode, number>()
+
+/** Blanks before the marker of a new item are no code. */
+const awaitsMarker = ({ text, parent: block }: Format) =>
+  /^ {2,}(?:[*+-]|\d{1,9}[.)]?)?$/.test(text) && isListItem(block?.parent) && !block.parent.isFirstChild()
+
+/** The width of what stands before an item's words. */
+function markerWidth(item: Parent): number {
+  const { parent: list } = item
+  return list?.is('order-list') ? `${numberAt(list, list.offset(item))}`.length + 2 : 2
+}
+
+/**
+ * The blanks that somebody types before an item's marker say in which list it is to stand: the item goes there. Gives how
+ * many they were.
+ */
+function moveByBlanks(content: Format, caret: number): number {
+  const [typed, { length: blanks } = ''] = /^( *)(?:[*+-]|\d{1,9}[.)]) $/.exec(content.text.slice(0, caret)) ?? []
+  const item = content.parent?.parent
+  if (!typed || !content.parent?.isFirstChild() || !isListItem(item)) return 0
+  if (blanks === 0 && !typedColumns.has(item.parent!)) return 0
+
+  const items: Parent[] = []
+  for (let each: TreeNode | null | undefined = item; isListItem(each); each = each.parent?.parent) items.unshift(each)
+  let column = 0
+  const columns = items.map((each) => {
+    const start = typedColumns.get(each.parent!) ?? column
+    column = start + markerWidth(each)
+    return start
+  })
+  content.text = content.text.slice(blanks)
+  if (blanks >= column) {
+    // As one more block of the item above, its marker begins a list there.
+    if (!item.isFirstChild()) liftItem(item)
+    return blanks
+  }
+  const level = columns.findLastIndex((start) => start <= blanks)
+  for (let left = items.length - 1 - level; left > 0; left--) {
+    const inner: TreeNode | null | undefined = content.parent?.parent
+    if (isListItem(inner)) unindentItem(inner)
+  }
+  return blanks
 }
 
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */

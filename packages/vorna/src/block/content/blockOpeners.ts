@@ -55,6 +55,8 @@ export function findOpener(text: string, offset: number): IOpener | null {
   for (const start of new Set([0, text.lastIndexOf('\n', offset - 1) + 1])) {
     const conversion = matchBlockConversion(text.slice(start))
     if (!conversion || isAmongItsLike(conversion, text, start)) continue
+    // The caret is in a text below the block.
+    if (text.slice(start, offset).includes('\n') && openBlock(conversion, text.slice(start)).rest) continue
     const typed = text.slice(start, offset)
     const [behind = ''] = text.slice(offset).split('\n', 1)
     // Put before a text that was there, it takes that text in. One word may be the language, with the caret in it.

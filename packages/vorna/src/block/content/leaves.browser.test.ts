@@ -16,6 +16,9 @@ describe('paragraphs', () => {
     ['# a\n\n|b', '{Backspace}', '# a|b'],
     ['# a\n\n|b\nc', '{Backspace}', '# a|b\n\nc'],
     ['---\n\n|b', '{Backspace}', '|b'],
+    ['a\n\n---|', '{Enter}{Backspace}', 'a\n\n---|'],
+    ['$$a$$|\nb', '{Enter}c', '$$\na\n$$\n\nc|\nb'],
+    ['$$a$$\nb|', '{Enter}c', '$$a$$\nb\n\nc|'],
     ['a\n|b', '{Enter}', 'a\n\n|b'],
     // A line put in between two of a poem leaves both as they are.
     ['one|\ntwo\nthree', '{Enter}new', 'one\n\nnew|\ntwo\nthree'],
@@ -44,6 +47,7 @@ describe('paragraphs', () => {
 describe('images', () => {
   testKeys([
     ['|', 'a ![[b](c.png) d', 'a ![b](c.png) d|'],
+    ['|the (a) b', '![[b](c.png)', '![b](c.png)|the (a) b'],
     ['a |b](c.png) d', '![[x', 'a ![b](c.png)x| d'],
     ['![a](b.png)|![c](d.png)', 'x', '![a](b.png)x|![c](d.png)'],
     ['a\n|![b](c.png)', 'x', 'a\nx|![b](c.png)'],

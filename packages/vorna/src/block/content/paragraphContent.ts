@@ -10,6 +10,7 @@ import { createBlock } from '../registry'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
+import { openWrittenTable } from './writtenTable'
 
 /** Words would be lost in a formula or a drawing, and run into those of a cell. */
 const CLOSED = new Set(['math-block', 'diagram', 'html-block', 'frontmatter', 'table'])
@@ -71,6 +72,10 @@ export class ParagraphContent extends Format {
 
   private _openBlock(event: Event, paragraph: Parent): boolean {
     const { text } = this
+    if (openWrittenTable(paragraph)) {
+      event.preventDefault()
+      return true
+    }
     const opener = findOpener(text, this.getCursor()?.start.offset ?? 0)
     if (!opener) return false
     event.preventDefault()
@@ -84,7 +89,9 @@ export class ParagraphContent extends Format {
     } else {
       paragraph.replaceWith(block)
     }
-    const next = rest || !caret ? createBlock(this.vorna, { name: 'paragraph', text: rest }) : null
+    // What is written behind the block gets a line of its own.
+    const behind = rest && !caret ? `\n${rest}` : rest
+    const next = rest || !caret ? createBlock(this.vorna, { name: 'paragraph', text: behind }) : null
     if (next) block.parent?.insertAfter(next, block)
     loosenAround(block)
     if (next && !caret) {
@@ -174,6 +181,11 @@ export class ParagraphContent extends Format {
     const previous = this.previousContentInContext()
     const block = previous?.getAnchor()
     if (!previous || !block) return
+    if (block.is('thematic-break') && !this.text) {
+      removeWithEmptyContainers(paragraph)
+      previous.setCursor(previous.text.length, previous.text.length, true)
+      return
+    }
     if (block.is('thematic-break')) {
       removeWithEmptyContainers(block)
       this._keepCursor({ start: 0, end: 0 })

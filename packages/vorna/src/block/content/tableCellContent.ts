@@ -13,6 +13,7 @@ import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
 import { openAbove } from './insertParagraph'
+import { takeWrittenRow } from './writtenTable'
 
 const ZERO_WIDTH_SPACE = '\u200b'
 
@@ -77,6 +78,7 @@ export class TableCellContent extends Format {
     if (event.shiftKey) replaceSelection(this, '<br/>')
     else if (isOsx ? event.metaKey : event.ctrlKey) table.insertRow(rowOffset + 1)?.enterWords()
     else if (this.text && isTablesStart && openAbove(this)) return
+    else if (!this.vorna.suggestInitials && takeWrittenRow(this)) return
     else (table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())?.enterWords()
   }
 

@@ -1,0 +1,82 @@
+/**
+ * Who knows Markdown by heart writes a table line by line: with its line of dashes, and with the bars of each row, though
+ * the table on the page has them already.
+ */
+import type { TableAlign } from '../../types'
+import { placeCursorIn } from '../base/breakText'
+import type { Parent } from '../base/parent'
+import { Table } from '../gfm/table'
+import { createBlock } from '../registry'
+import { parseTableHeader } from './blockOpeners'
+import type { TableCellContent } from './tableCellContent'
+
+/** In others a bar is a character of the cell. */
+const written = new WeakSet<Table>()
+
+const cellsOf = (line: string) => parseTableHeader(line.trim()).map((cell) => cell.trim())
+
+/** What a line of dashes says of the columns; null for any other line. */
+function alignsOf(line: string, columns: number): TableAlign[] | null {
+  const cells = cellsOf(line)
+  if (cells.length !== columns || !cells.every((cell) => /^:?-+:?$/.test(cell))) return null
+  return cells.map((cell) =>
+    cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : cell.startsWith(':') ? 'left' : 'none',
+  )
+}
+
+function begin(table: Table, aligns: readonly TableAlign[]) {
+  written.add(table)
+  for (const [column, align] of aligns.entries()) if (align !== 'none') table.alignColumn(column, align)
+}
+
+/** Enter behind a line of dashes under a line of names. */
+export function openWrittenTable(paragraph: Parent): boolean {
+  const { prev } = paragraph
+  const [line, names] = [paragraph, prev].map((block) =>
+    block?.is('paragraph') ? (block.firstContentInDescendant()?.text ?? '') : '',
+  ) as [string, string]
+  if (!line.includes('|') || !prev?.isParent() || names.includes('\n')) return false
+  const header = cellsOf(names)
+  const aligns = names.includes('|') ? alignsOf(line, header.length) : null
+  if (!aligns) return false
+  const table = Table.createWithHeader(paragraph.vorna, header)
+  prev.remove()
+  paragraph.replaceWith(table)
+  begin(table, aligns)
+  table.cellAt(1, 0)?.firstChild?.setCursor(0, 0, true)
+  return true
+}
+
+/** Enter in a table: false when the row is like any other. */
+export function takeWrittenRow({ text, table, _cell: cell }: TableCellContent): boolean {
+  const { rowOffset, columnOffset, row } = cell
+  const contents = row.map((each) => each.firstChild)
+  if (columnOffset > 0 || rowOffset === 0 || contents.slice(1).some((content) => content?.text)) return false
+  const [first] = contents
+  const aligns = rowOffset === 1 && text.startsWith('|') ? alignsOf(text, table.columnCount) : null
+  if (first && aligns) {
+    begin(table, aligns)
+    first.text = ''
+    first.setCursor(0, 0, true)
+    return true
+  }
+  if (!written.has(table)) return false
+  if (!text && rowOffset === table.rowCount - 1 && rowOffset > 1) {
+    // The empty line that ends it.
+    const below = createBlock(table.vorna, { name: 'paragraph', text: '' })
+    table.parent?.insertAfter(below, table)
+    table.removeRow(rowOffset)
+    placeCursorIn(below)
+    return true
+  }
+  const cells = cellsOf(text)
+  if (cells.length < 2 || cells.length > contents.length) return false
+  for (const [column, content] of contents.entries()) {
+    if (!content) continue
+    content.text = cells[column] ?? ''
+    content.update()
+  }
+  const next = table.cellAt(rowOffset + 1, 0)?.firstChild ?? table.insertRow(rowOffset + 1)
+  next?.setCursor(0, 0, true)
+  return true
+}
