@@ -74,7 +74,7 @@ it('hears nothing but the picture that the text names', async () => {
   await removeFolder(folder)
 })
 
-it('hears nothing when the document becomes a PDF, and holds it up no longer than that', async () => {
+it('hears nothing when the document goes to a PDF and to paper, and holds it up no longer than that', async () => {
   const { heard, server, address } = await listen()
   const folder = mkdtempSync(join(tmpdir(), 'folivane-strangers-'))
   const [file, pdf] = [join(folder, 'a.md'), join(folder, 'a.pdf')]
@@ -95,6 +95,16 @@ it('hears nothing when the document becomes a PDF, and holds it up no longer tha
   expect(heard.filter((name) => name !== '/named.png')).toEqual([])
   const notice = `File not found: ${address}/named.png`
   await application.until(async () => String(await application.evaluate('document.body.textContent')).includes(notice))
+
+  await application.evaluate(
+    `window.print = () => { window.printed = document.querySelector('.print-container article').innerHTML }`,
+  )
+  await application.press('Control+P')
+  await application.until(() => application.evaluate(`document.querySelector('.export-settings') !== null`))
+  await application.press('Enter')
+  await application.until(() => application.evaluate('window.printed !== undefined'))
+  expect(await application.evaluate('window.printed')).toContain('End')
+  expect(await application.evaluate('window.printed')).not.toContain(address)
   await application.quit()
   server.close()
   await removeFolder(folder)

@@ -14,27 +14,60 @@ import { type EventParams, Pipe } from './pipe'
 import type { FindPicture } from './types'
 
 /** Milliseconds after which pictures and fonts that have not come are left out. */
-const LOADING_LIMIT = 30_000
+const LOADING_LIMIT = 20_000
 /** Milliseconds that any page may take. A whole library takes minutes, and what takes longer than that has no end. */
-const PRINTING_LIMIT = 50_000
+const PRINTING_LIMIT = 40_000
 const TIME_FOR_LETTER = 0.02
-const TIME_FOR_PICTURE = 1000
+/** Of a picture: a few bytes can say that they are larger than any photo. */
+const TIME_FOR_BYTE = 0.001
 /** Kilobytes of memory for each of the browser's processes, where the system keeps to that. */
 const MEMORY_LIMIT = 8 * 1024 * 1024
 const PREFIX = 'print-'
 
-const patienceFor = (html: string): number =>
-  PRINTING_LIMIT + TIME_FOR_LETTER * html.length + TIME_FOR_PICTURE * (html.split('<img ').length - 1)
-
 /** `folder` is one that the browser can see: some are kept from all but their own. */
-export async function printPage(browser: string, folder: string, html: string, find: FindPicture): Promise<Buffer> {
+export async function printPage(
+  browser: string,
+  folder: string,
+  html: string,
+  find: FindPicture,
+  start = Date.now(),
+): Promise<Buffer> {
   const own = await mkdtemp(join(folder, PREFIX))
   try {
     const page = join(own, 'page.html')
     await writeFile(page, html)
-    return await print(browser, own, pathToFileURL(page).href, patienceFor(html), find)
+    const patience = new Patience(start + PRINTING_LIMIT + TIME_FOR_LETTER * html.length)
+    return await print(browser, own, pathToFileURL(page).href, patience, async (address) => {
+      const picture = await find(address)
+      patience.extend(TIME_FOR_BYTE * (picture?.data.length ?? 0))
+      return picture
+    })
   } finally {
     await rm(own, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+/** Calls `onEnd` when it is at its end. */
+class Patience {
+  #timer: NodeJS.Timeout | undefined
+  #onEnd = () => {}
+
+  constructor(private end: number) {}
+
+  begin(onEnd: () => void): void {
+    this.#onEnd = onEnd
+    this.extend(0)
+  }
+
+  extend(duration: number): void {
+    this.end += duration
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(this.#onEnd, this.end - Date.now())
+  }
+
+  stop(): void {
+    this.#onEnd = () => {}
+    clearTimeout(this.#timer)
   }
 }
 
@@ -57,7 +90,7 @@ async function print(
   browser: string,
   folder: string,
   address: string,
-  patience: number,
+  patience: Patience,
   find: FindPicture,
 ): Promise<Buffer> {
   const child = spawn(...limited(browser, flags(folder)), {
@@ -75,14 +108,14 @@ async function print(
     }
   }
   process.once('exit', end)
-  const limit = setTimeout(() => child.kill('SIGKILL'), patience)
+  patience.begin(() => child.kill('SIGKILL'))
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   try {
     return await printIn(pipe, address, find)
   } catch (error) {
     throw new Error(`The browser has not printed the document. ${error instanceof Error ? error.message : ''}`.trim())
   } finally {
-    clearTimeout(limit)
+    patience.stop()
     process.off('exit', end)
     child.kill('SIGKILL')
     await closed
@@ -102,10 +135,10 @@ async function printIn(pipe: Pipe, address: string, find: FindPicture): Promise<
   await pipe.send('Page.enable', undefined, sessionId)
   await pipe.send('Page.navigate', { url: address }, sessionId)
   let timer: NodeJS.Timeout | undefined
-  const patience = new Promise<void>((resolve) => {
+  const limit = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, LOADING_LIMIT)
   })
-  await Promise.race([loaded, patience])
+  await Promise.race([loaded, limit])
   clearTimeout(timer)
   await pipe.send('Emulation.setEmulatedMedia', { media: 'print' }, sessionId)
   await pipe.send('Runtime.evaluate', { expression: sheetScript }, sessionId)

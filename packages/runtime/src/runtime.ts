@@ -252,10 +252,10 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     return new LiveMenu(template)
   }
 
-  async printPage(html: string, find: FindPicture): Promise<Buffer> {
+  async printPage(html: string, find: FindPicture, start?: number): Promise<Buffer> {
     if (!this.#browser) throw new Error('A page can be printed only after `start`.')
     const { path, profile } = this.#browser.options
-    return printPage(path, profile, html, find)
+    return printPage(path, profile, html, find, start)
   }
 
   async quit(): Promise<void> {

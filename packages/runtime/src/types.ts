@@ -371,9 +371,10 @@ export interface Runtime extends EventEmitter {
   buildMenu(template: MenuTemplate): Menu
   /**
    * A whole HTML page as a PDF with an outline, made beside the windows. Its style names paper and margins, and `find`
-   * gives its pictures: the page reaches none by itself.
+   * gives its pictures: the page reaches none by itself. Rejects when that has no end; what is printed again has the
+   * time that was left since the first `start`.
    */
-  printPage(html: string, find: FindPicture): Promise<Buffer>
+  printPage(html: string, find: FindPicture, start?: number): Promise<Buffer>
   /** Closes every window without asking and ends the browser. */
   quit(): Promise<void>
 }

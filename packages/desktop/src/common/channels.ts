@@ -78,7 +78,7 @@ export interface SendChannels {
   'ov::response-export': [request: ExportRequest]
   'ov::response-print': []
   /** Null for one that cannot be drawn. */
-  'ov::pictures-drawn': [answer: { id: string; pictures: Array<DrawnPicture | null> }]
+  'ov::picture-drawn': [answer: { id: string; picture: DrawnPicture | null }]
   'ov::ask-for-image-auto-path': [request: ImagePathRequest & { currentFile?: unknown }]
   'ov::ask-for-user-preference': []
   'ov::set-user-preference': [settings: Settings]
@@ -158,6 +158,8 @@ export interface InvokeChannels {
   /** The documents in a folder and below it, or the one at the path. */
   'ov::list-documents': [args: [path: string], answer: string[]]
   'ov::read-document': [args: [pathname: string], answer: string]
+  /** Of servers, for paper. An address for each that holds the picture itself, or none. */
+  'ov::read-pictures': [args: [addresses: string[]], answer: string[]]
   /** Fails when the file does not hold the text `before` any more. */
   'ov::change-document': [args: [pathname: string, before: string, after: string], answer: void]
   'ov::default-app-status': [args: [], answer: { support: 'none' | 'set' | 'settings'; isDefault: boolean | null }]
@@ -227,7 +229,7 @@ export interface PushChannels {
   'ov::show-asked-tab': [id: string]
   'ov::export-success': [{ type: ExportType; filePath: string }]
   'ov::print-service-clearup': []
-  'ov::draw-pictures': [request: { id: string; addresses: string[] }]
+  'ov::draw-picture': [request: { id: string; address: string }]
   'ov::update-file': [change: WatcherChange]
   'ov::update-object-tree': WatcherChange[]
   'ov::user-preference': [settings: Settings]

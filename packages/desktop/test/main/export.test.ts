@@ -324,13 +324,12 @@ function drawPictures(): string[] {
   const asked: string[] = []
   const { send } = win
   win.send = (channel, ...args) => {
-    if (channel !== 'ov::draw-pictures') return send(channel, ...args)
-    const [{ id, addresses }] = args as PushChannels['ov::draw-pictures']
-    asked.push(...addresses)
-    const pictures = addresses.map((address) =>
-      address.startsWith('data:image/svg+xml') ? { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 96 } : null,
-    )
-    void receive(win, 'ov::pictures-drawn', { id, pictures })
+    if (channel !== 'ov::draw-picture') return send(channel, ...args)
+    const [{ id, address }] = args as PushChannels['ov::draw-picture']
+    asked.push(address)
+    const isDrawn = address.startsWith('data:image/svg+xml')
+    const picture = isDrawn ? { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 96 } : null
+    void receive(win, 'ov::picture-drawn', { id, picture })
   }
   return asked
 }
@@ -360,11 +359,11 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pictures of formulas 
   const asked: string[] = []
   const { send: push } = win
   win.send = (channel, ...args) => {
-    if (channel !== 'ov::draw-pictures') return push(channel, ...args)
-    const [{ id, addresses }] = args as PushChannels['ov::draw-pictures']
-    asked.push(...addresses.map(decodeURIComponent))
-    const pictures = addresses.map(() => ({ address: `data:image/png;base64,${WIDE_PICTURE}`, width: 48, depth: 4 }))
-    void receive(win, 'ov::pictures-drawn', { id, pictures })
+    if (channel !== 'ov::draw-picture') return push(channel, ...args)
+    const [{ id, address }] = args as PushChannels['ov::draw-picture']
+    asked.push(decodeURIComponent(address))
+    const picture = { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 48, depth: 4 }
+    void receive(win, 'ov::picture-drawn', { id, picture })
   }
   answers.save.push(at('x.rtf'))
   await send({ type: 'rtf', content: '$x^2$ $\\frac a b$\n\n$$\n\\sqrt x\n$$\n' })
@@ -386,7 +385,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   const request: Partial<ExportRequest> = {
     content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) ![](scan) [^1]`,
     pathname: at('notes/n.md'),
-    diagrams: [{ type: 'mermaid', source: `${source}\n`, address: PICTURE, width: 40 }],
+    diagrams: [{ type: 'mermaid', source: `${source}\n`, address: PICTURE, width: 40, leftOut: [] }],
   }
   answers.save.push(at('x y.tex'), at('notes/x.tex'), at('x.odt'))
   await send({ ...request, type: 'latex' })

@@ -30,6 +30,14 @@ test('each diagram that can be drawn has a picture of its own size, wherever it 
   }
 })
 
+test('nobody is asked for the pictures in a diagram, which is drawn all the same', async () => {
+  const address = 'https://nowhere.invalid/a.png'
+  const sources = [`graph LR\n  A["<img src='${address}' />"] --> B`, `flowchart LR\n  A@{ img: "${address}", h: 60 }`]
+  const { vorna } = mount(sources.map((source) => `\`\`\`mermaid\n${source}\n\`\`\`\n`).join('\n'))
+  const pictures = await drawPictures(vorna)
+  expect(pictures.map(({ leftOut }) => leftOut)).toEqual([[address], [address]])
+})
+
 test('a vector picture is drawn finer than it is shown, and a broken one is refused', async () => {
   const svg = (inside: string) =>
     `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg"${inside}`)}`

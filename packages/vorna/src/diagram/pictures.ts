@@ -3,7 +3,7 @@ import type { DiagramType, IBlockState, IDiagramState } from '../types'
 import { holdsEndlessDrawing } from '../utils/endlessDrawing'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { renderDiagram } from './render'
+import { ExportDrawings } from './exportDrawings'
 
 export interface IDrawnPicture {
   address: string
@@ -15,6 +15,8 @@ export interface IDrawnPicture {
 export interface IDiagramPicture extends IDrawnPicture {
   type: DiagramType
   source: string
+  /** Addresses of the pictures that it would show, if anybody had asked for them. */
+  leftOut: string[]
 }
 
 const debug = namespace('pictures:')
@@ -27,16 +29,17 @@ const MAX_SIDE = 16_000
 /** Each source once. A faulty one has none. */
 export async function drawPictures(vorna: Vorna): Promise<IDiagramPicture[]> {
   const pictures: IDiagramPicture[] = []
+  const drawings = new ExportDrawings(vorna)
+  const page = document.implementation.createHTMLDocument('')
   for (const { meta, text } of findDiagrams(vorna.getState())) {
     const { type } = meta
     if (pictures.some((picture) => picture.type === type && picture.source === text)) continue
-    const target = document.createElement('div')
-    const { plantumlServer, sequenceTheme } = vorna.options
-    const themes = { mermaidTheme: 'default', vegaTheme: 'latimes', sequenceTheme }
+    const target = page.createElement('div')
     try {
-      await renderDiagram({ type, code: text, target, plantumlServer, ...themes })
+      await drawings.draw(type, text, target)
+      const leftOut = leaveOutPictures(target)
       const picture = await toPicture(target)
-      if (picture) pictures.push({ type, source: text, ...picture })
+      if (picture) pictures.push({ type, source: text, leftOut, ...picture })
     } catch (error) {
       debug.error(error)
     }
@@ -49,6 +52,16 @@ const findDiagrams = (states: readonly IBlockState[]): IDiagramState[] =>
     if (state.name === 'diagram') return [state]
     return 'children' in state ? findDiagrams(state.children) : []
   })
+
+/** A drawing that is a picture itself loads none. */
+function leaveOutPictures(target: Element): string[] {
+  return Array.from(target.querySelectorAll('svg img, svg image'), (picture) => {
+    const address =
+      picture.getAttribute('src') ?? picture.getAttribute('href') ?? picture.getAttribute('xlink:href') ?? ''
+    if (!/^data:/i.test(address)) picture.remove()
+    return address
+  }).filter((address) => !/^data:/i.test(address))
+}
 
 async function toPicture(target: Element): Promise<IDrawnPicture | undefined> {
   const drawing = target.querySelector('svg')

@@ -1,5 +1,6 @@
 import type { DiagramType } from '../types'
 import { addressesInStyle } from '../utils/sanitize'
+import { StandIns } from './aside/standIns'
 import { confineSheets } from './confineSheets'
 import { loadRenderer } from './renderers'
 import { sanitizeDrawing } from './sanitizeDrawing'
@@ -16,6 +17,8 @@ interface IDiagramRequest {
   sequenceTheme?: string
   /** That of the text around the drawing, where the renderer lets one choose. */
   fontFamily?: string
+  /** Nobody is asked for the pictures in the drawing. The element belongs to a page that is not shown. */
+  leavesMachine?: boolean
 }
 
 const VEGA_THEMES = [
@@ -74,13 +77,17 @@ function dropOutsideLooks(drawing: DocumentFragment) {
 
 async function draw(
   type: 'mermaid' | 'flowchart' | 'sequence',
-  { code, mermaidTheme, sequenceTheme = 'hand', fontFamily }: IDiagramRequest,
+  { code, mermaidTheme, sequenceTheme = 'hand', fontFamily, leavesMachine = false }: IDiagramRequest,
   width: number,
 ): Promise<DocumentFragment> {
   const render = await loadRenderer(type)
   const theme = type === 'sequence' ? sequenceTheme : mermaidTheme
-  const markup = await render({ type, code, theme, width, fontFamily })
-  return confineSheets(sanitizeDrawing(type === 'mermaid' ? wearPageColours(markup) : markup))
+  const standIns = new StandIns()
+  const source = leavesMachine ? standIns.put(code) : code
+  const markup = await render({ type, code: source, theme, width, fontFamily, mayAsk: !leavesMachine })
+  const drawing = confineSheets(sanitizeDrawing(type === 'mermaid' ? wearPageColours(markup) : markup))
+  standIns.takeAway(drawing)
+  return drawing
 }
 
 /**

@@ -2,7 +2,7 @@ import { DIAGRAM_TYPE } from '../block/kinds'
 import { generateGithubSlug } from '../block/toc'
 import { isKnownLanguage, loadLanguage } from '../code/languages'
 import { EXPORT_PROFILE } from '../config'
-import { renderDiagram } from '../diagram/render'
+import { ExportDrawings } from '../diagram/exportDrawings'
 import { loadRenderer } from '../diagram/renderers'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
 import { namespace } from '../utils/logger'
@@ -95,15 +95,14 @@ export class MarkdownToHtml {
       box.textContent = code.textContent
       code.parentElement?.replaceWith(box)
     }
-    const { plantumlServer, sequenceTheme } = this.vorna?.options ?? {}
+    const drawings = new ExportDrawings(this.vorna)
     for (const target of container.querySelectorAll<HTMLElement>(DIAGRAM_TYPE.map((type) => `div.${type}`).join())) {
       const type = DIAGRAM_TYPE.find((name) => target.classList.contains(name))
       if (!type) continue
       // Without its renderer the whole export fails; a faulty source only shows as one.
       await loadRenderer(type)
       try {
-        const themes = { mermaidTheme: 'default', vegaTheme: 'latimes', sequenceTheme }
-        await renderDiagram({ type, code: target.textContent ?? '', target, plantumlServer, ...themes })
+        await drawings.draw(type, target.textContent ?? '', target)
       } catch (error) {
         debug.error(error)
         target.textContent = '< Invalid Diagram >'

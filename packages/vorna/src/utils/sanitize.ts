@@ -51,7 +51,8 @@ export function loadsRefused(tagName: string, name: string, value: string): bool
   return addressesIn(name, value).some((address) => isOnOtherMachine(address) || holdsEndlessDrawing(address))
 }
 
-function addressesIn(name: string, value: string): string[] {
+/** All that an attribute would load. */
+export function addressesIn(name: string, value: string): string[] {
   // Data has commas of its own.
   if (name === 'srcset') return [...value.split(/[\s,]+/), ...value.split(/\s+/)]
   return LOADED_ATTRIBUTES.has(name) ? [value] : addressesInStyle(name, value)

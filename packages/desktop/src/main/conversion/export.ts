@@ -11,7 +11,7 @@ import { confirmReplacement } from '../documents/targetPath'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
 import { t } from '../i18n'
-import { onMessage, push } from '../ipc'
+import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { isSamePathSync } from '../services/files'
@@ -22,7 +22,7 @@ import { ExportPictures, type PlacedPicture } from './exportPictures'
 import { finishOfficeFile } from './officeFile'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile, pandocMarkdownToJson } from './pandoc'
 import { markSharedNotes, pandocFilter } from './pandocFilter'
-import { type Picture, PictureFinder } from './pictures'
+import { addressOf, type Picture, PictureFinder } from './pictures'
 import { registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { makeWorkFolder } from './workFolder'
@@ -32,7 +32,16 @@ type Format = (typeof pandocFormats.exportTypes)[number]
 export function registerExportHandlers(): void {
   onMessage('ov::response-export', handleResponseForExport)
   onMessage('ov::response-print', handleResponseForPrint)
+  handleMessage('ov::read-pictures', readPictures)
   registerPictureHandlers()
+}
+
+/** What a window shows may come from everywhere, and what a document takes along only from where others could see it, too. */
+async function readPictures(win: Win, addresses: string[]): Promise<string[]> {
+  const finder = new PictureFinder(win)
+  const pictures = await Promise.all(addresses.map((address) => finder.find(address)))
+  finder.tell()
+  return pictures.map((found) => (typeof found === 'string' ? '' : addressOf(found)))
 }
 
 /** The page may take away what it has put up to be printed. */
@@ -140,9 +149,11 @@ async function print(win: Win, page: string): Promise<Uint8Array> {
     const found = await finder.find(address)
     return typeof found === 'string' ? null : found
   }
-  const pdf = await runtime.printPage(numberContents(page), find)
+  const start = Date.now()
+  const pdf = await runtime.printPage(numberContents(page), find, start)
   const numbered = numberContents(page, pageNumbersOf(pdf))
-  const whole = numbered === page ? pdf : await runtime.printPage(numbered, find)
+  // Contents without numbers are better than none.
+  const whole = numbered === page ? pdf : await runtime.printPage(numbered, find, start).catch(() => pdf)
   finder.tell()
   return whole
 }

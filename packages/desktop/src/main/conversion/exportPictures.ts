@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { forEachAsync } from 'es-toolkit'
 import type { Win } from 'runtime'
 import type { DrawnPicture, ExportRequest, ExportType } from '../../common/records'
-import { type Picture, type PictureFinder, readAnswer, typeOfPicture } from './pictures'
+import { addressOf, type Picture, type PictureFinder, typeOfPicture } from './pictures'
 import { redrawPictures } from './redrawnPictures'
 import { sizeOfPicture } from './sizeOfPicture'
 
@@ -85,6 +85,7 @@ export class ExportPictures {
   async placeDiagrams(diagrams: NonNullable<ExportRequest['diagrams']>): Promise<Map<string, PlacedPicture>> {
     const placed = new Map<string, PlacedPicture>()
     for (const diagram of diagrams) {
+      for (const address of diagram.leftOut) this.finder.leaveOut(address, 'refused')
       const picture = await this.#placeDrawn(diagram).catch(() => this.finder.leaveOut(diagram.address, 'missing'))
       if (picture) placed.set(hash('sha1', `${diagram.type}\n${diagram.source.trim()}`), picture)
     }
@@ -93,7 +94,7 @@ export class ExportPictures {
 
   /** Those of the page itself, such as diagrams. The server that has drawn one is the user's choice. */
   async #placeDrawn({ address, width, depth }: DrawnPicture): Promise<PlacedPicture> {
-    const data = await readAnswer(address)
+    const data = await this.finder.readOwn(address)
     return { ...(await this.#put({ data, type: typeOfPicture(data) ?? 'image/png' })), shownWidth: width, depth }
   }
 
@@ -108,8 +109,7 @@ export class ExportPictures {
     if (typeof found === 'string') return isKept && found === 'missing' ? { src: address } : undefined
     const placeAsItIs = async () => (isKept ? { src: address, ...sizeOfPicture(found.data) } : this.#put(found))
     if (isShown(this.format, found.type)) return placeAsItIs()
-    const data = `data:${found.type};base64,${found.data.toString('base64')}`
-    return { address: data, placeAsItIs: this.format === 'latex' ? placeAsItIs : undefined }
+    return { address: addressOf(found), placeAsItIs: this.format === 'latex' ? placeAsItIs : undefined }
   }
 
   async #put({ data, type }: Picture): Promise<PlacedPicture> {

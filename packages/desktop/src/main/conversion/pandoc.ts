@@ -22,6 +22,8 @@ const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
 
 /** Milliseconds after which a conversion is given up. */
 const TIMEOUT = 120_000
+/** Some short texts keep it at work for ever, and a book takes its time. */
+const timeoutFor = (markdown: string): number => 18_000 + Math.round(markdown.length / 10)
 
 interface Guard {
   args: string[]
@@ -59,7 +61,7 @@ function start(
     program = findNamedPandoc() ?? findProgram(pandocCommand) ?? join(applicationFolder, pandocCommand),
     ...others
   } = options
-  const child = spawn(program, args, { ...others, windowsHide: true })
+  const child = spawn(program, args, { ...others, killSignal: 'SIGKILL', windowsHide: true })
   // A program that ends before it has read everything says why by itself.
   child.stdin.on('error', () => {})
   // Some files keep it at work for ever, and after our end nobody would stop it.
@@ -114,7 +116,7 @@ async function withGuards<Result>(
  */
 export function pandocMarkdownToJson(markdown: string, ...args: string[]): Promise<string> {
   return withGuards([...EXPORT_GUARDS, SANDBOX], async (options) => {
-    const child = start([...options, '-s', '-t', 'json', ...args], { timeout: TIMEOUT })
+    const child = start([...options, '-s', '-t', 'json', ...args], { timeout: timeoutFor(markdown) })
     child.stdin.end(markdown)
     const [output] = await Promise.all([text(child.stdout), finish(child)])
     return output
@@ -133,7 +135,7 @@ export async function pandocMarkdownToFile(
   const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
   const args = ['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs]
   await withGuards(EXPORT_GUARDS, async (options) => {
-    const child = start([...options, ...args], { cwd: resourcePath || undefined, timeout: TIMEOUT })
+    const child = start([...options, ...args], { cwd: resourcePath || undefined, timeout: timeoutFor(markdown) })
     child.stdin.end(markdown)
     child.stdout.resume()
     await finish(child)

@@ -16,12 +16,15 @@ export interface Picture {
   type: string
 }
 
+/** One that holds it. */
+export const addressOf = ({ data, type }: Picture): string => `data:${type};base64,${data.toString('base64')}`
+
 /** Why one stays behind. */
 type Refusal = 'missing' | 'refused'
 
 /** Bytes. Photos and plans stay far below. */
 const MOST = 200 * 1024 * 1024
-/** Milliseconds after which an export no longer waits for the web. */
+/** Milliseconds after which an export no longer waits for servers. */
 const PATIENCE = 20_000
 
 interface PictureOptions {
@@ -33,7 +36,7 @@ interface PictureOptions {
 
 /** Looks for the pictures of one export, and tells which it has left out. */
 export class PictureFinder {
-  readonly #signal = AbortSignal.timeout(PATIENCE)
+  readonly #patience = AbortSignal.timeout(PATIENCE)
   readonly #ofWeb = new Map<string, Promise<Buffer>>()
   readonly #leftOut = new Map<string, Refusal>()
 
@@ -50,6 +53,11 @@ export class PictureFinder {
 
   leaveOut(address: string, refusal: Refusal): void {
     this.#leftOut.set(address, refusal)
+  }
+
+  /** Of the page itself, or of a server that the user has chosen. */
+  readOwn(address: string): Promise<Buffer> {
+    return readAnswer(address, /^data:/i.test(address) ? undefined : this.#patience)
   }
 
   /** The document goes out all the same. */
@@ -97,15 +105,14 @@ export class PictureFinder {
 
   /** A document that is printed twice waits once. */
   #readOfWeb(address: string): Promise<Buffer> {
-    const known = this.#ofWeb.get(address) ?? fetchOutside(address, MOST, this.#signal)
+    const known = this.#ofWeb.get(address) ?? fetchOutside(address, MOST, this.#patience)
     this.#ofWeb.set(address, known)
     return known
   }
 }
 
-/** Of data in the address itself, or of a server that the user has chosen. */
-export const readAnswer = async (address: string): Promise<Buffer> =>
-  Buffer.from(await (await fetch(address, { signal: AbortSignal.timeout(PATIENCE) })).arrayBuffer())
+const readAnswer = async (address: string, signal?: AbortSignal): Promise<Buffer> =>
+  Buffer.from(await (await fetch(address, { signal })).arrayBuffer())
 
 /** A picture may stand in its address. */
 function nameOf(address: string): string {

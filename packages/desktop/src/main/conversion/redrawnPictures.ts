@@ -4,31 +4,45 @@ import type { Win } from 'runtime'
 import type { DrawnPicture } from '../../common/records'
 import { onMessage, push } from '../ipc'
 
-type Answer = ReadonlyArray<DrawnPicture | null>
-
-/** Milliseconds after which a document goes out without them. */
-const PATIENCE = 30_000
-const waiting = new Map<string, (pictures: Answer) => void>()
+/** Milliseconds that drawing may take longer than it usually does, for all pictures of a document. */
+const PATIENCE = 15_000
+/** A few bytes can say that they are larger than any photo. */
+const usualTimeFor = (address: string): number => 500 + address.length / 1000
+const waiting = new Map<string, (picture: DrawnPicture | null) => void>()
 
 export function registerPictureHandlers(): void {
-  onMessage('ov::pictures-drawn', (_win, { id, pictures }) => waiting.get(id)?.(pictures))
+  onMessage('ov::picture-drawn', (_win, { id, picture }) => waiting.get(id)?.(picture))
 }
 
-/** In the order of their addresses, which hold them. Nobody draws in a window that has closed. */
-export async function redrawPictures(win: Win, addresses: string[]): Promise<Answer> {
+/** In the order of their addresses, which hold them. */
+export async function redrawPictures(win: Win, addresses: string[]): Promise<Array<DrawnPicture | null>> {
+  const drawn: Array<DrawnPicture | null> = []
+  let patience = PATIENCE
+  // One after another, as each takes much memory.
+  for (const address of addresses) {
+    const start = Date.now()
+    const usual = usualTimeFor(address)
+    drawn.push(patience > 0 ? await redraw(win, address, usual + patience) : null)
+    patience -= Math.max(0, Date.now() - start - usual)
+  }
+  return drawn
+}
+
+/** Nobody draws in a window that has closed. */
+async function redraw(win: Win, address: string, patience: number): Promise<DrawnPicture | null> {
+  if (win.isDestroyed) return null
   const id = randomUUID()
   let giveUp = () => {}
-  const drawn = new Promise<Answer>((resolve) => {
+  const drawn = new Promise<DrawnPicture | null>((resolve) => {
     waiting.set(id, resolve)
-    giveUp = () => resolve([])
+    giveUp = () => resolve(null)
   })
-  const timer = setTimeout(giveUp, PATIENCE)
+  const timer = setTimeout(giveUp, patience)
   win.once('closed', giveUp)
-  if (win.isDestroyed) giveUp()
-  push(win, 'ov::draw-pictures', { id, addresses })
-  const pictures = await drawn
+  push(win, 'ov::draw-picture', { id, address })
+  const picture = await drawn
   clearTimeout(timer)
   win.off('closed', giveUp)
   waiting.delete(id)
-  return pictures
+  return picture
 }

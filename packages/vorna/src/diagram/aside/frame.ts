@@ -20,6 +20,18 @@ const style = document.createElement('style')
 style.textContent = '.katex { font: 1.21em/1.2 KaTeX_Main, Times New Roman, serif; text-indent: 0 }'
 document.head.append(style)
 
+/**
+ * The browser decodes pictures when it shows their page, and may never show this one. A diagram is laid out by their size,
+ * which they have with their data.
+ */
+HTMLImageElement.prototype.decode = function () {
+  return new Promise((resolve, reject) => {
+    const settle = () => (this.naturalWidth > 0 ? resolve() : reject(new Error(`There is no picture at ${this.src}.`)))
+    if (this.complete) return settle()
+    for (const event of ['load', 'error']) this.addEventListener(event, settle, { once: true })
+  })
+}
+
 /** Arrow heads, each of which is drawn once for a page: later drawings refer to it. */
 const arrows = document.createElement('div')
 

@@ -21,10 +21,10 @@ const MAX_LENGTH = 5_000_000
  */
 const BEGIN =
   'onmessage=({data,ports})=>{if(parent===self)return;onmessage=null;port=ports[0];const s=document.createElement("script");s.src=URL.createObjectURL(new Blob([data]));document.head.append(s)}'
+const POLICY = "default-src 'none'; script-src 'unsafe-inline' blob:; style-src 'unsafe-inline'; img-src data:"
 /** Diagrams can hold pictures. It may ask for nothing else. */
-const POLICY =
-  "default-src 'none'; script-src 'unsafe-inline' blob:; style-src 'unsafe-inline'; img-src https: http: data:"
-const PAGE = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}"><script>${BEGIN}</script>`
+const pageFor = (mayAsk: boolean) =>
+  `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}${mayAsk ? ' https: http:' : ''}"><script>${BEGIN}</script>`
 
 /** Mermaid draws formulas, too. */
 const FORMULA_FONT = 'KaTeX_Main'
@@ -32,6 +32,7 @@ const FORMULA_FONT = 'KaTeX_Main'
 interface IFrame {
   element: HTMLIFrameElement
   port: MessagePort
+  mayAsk: boolean
 }
 
 let frame: IFrame | null = null
@@ -50,8 +51,9 @@ export function drawAside(drawing: IDrawing): Promise<string> {
 
 async function draw(drawing: IDrawing): Promise<string> {
   clearTimeout(idle)
+  if (frame?.mayAsk !== drawing.mayAsk) endFrame()
   try {
-    const [{ port }, request] = await Promise.all([frame ?? openFrame(), withFonts(drawing)])
+    const [{ port }, request] = await Promise.all([frame ?? openFrame(drawing.mayAsk), withFonts(drawing)])
     const answer = nextAnswer(port, PATIENCE)
     port.postMessage(request)
     return readMarkup(await answer)
@@ -76,17 +78,17 @@ async function withFonts(drawing: IDrawing): Promise<IDrawingRequest> {
   return { ...drawing, font, fonts }
 }
 
-async function openFrame(): Promise<IFrame> {
+async function openFrame(mayAsk: boolean): Promise<IFrame> {
   const element = document.createElement('iframe')
   element.setAttribute('sandbox', 'allow-scripts')
-  element.srcdoc = PAGE
+  element.srcdoc = pageFor(mayAsk)
   element.inert = true
   element.ariaHidden = 'true'
   element.style.cssText = 'position: fixed; top: 0; left: -10000px; border: 0; visibility: hidden'
   const isLoaded = new Promise((resolve) => element.addEventListener('load', resolve, { once: true }))
   document.body.append(element)
   const { port1: port, port2 } = new MessageChannel()
-  frame = { element, port }
+  frame = { element, port, mayAsk }
   const handOver = async () => {
     const [code] = await Promise.all([fetch(script).then((response) => response.arrayBuffer()), isLoaded])
     element.contentWindow?.postMessage(code, '*', [port2, code])

@@ -9,6 +9,8 @@ export interface IDrawing {
   width: number
   /** That of the text around the drawing, where the renderer lets one choose. */
   fontFamily: string | undefined
+  /** Servers, for the pictures in it. */
+  mayAsk: boolean
 }
 
 export interface IDrawingRequest extends IDrawing {

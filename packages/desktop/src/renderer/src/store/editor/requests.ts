@@ -111,12 +111,9 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
       ipc.on('ov::print-service-clearup', () => bus.emit('print-service-clearup'))
     },
     LISTEN_FOR_PICTURES() {
-      ipc.on('ov::draw-pictures', async (_event, { id, addresses }) => {
+      ipc.on('ov::draw-picture', async (_event, { id, address }) => {
         const { redrawPicture } = await import('vorna')
-        const pictures = []
-        // One after another, as each takes much memory.
-        for (const address of addresses) pictures.push(await redrawPicture(address).catch(() => null))
-        ipc.send('ov::pictures-drawn', { id, pictures })
+        ipc.send('ov::picture-drawn', { id, picture: await redrawPicture(address).catch(() => null) })
       })
     },
     LISTEN_SCREEN_SHOT() {

@@ -1,3 +1,5 @@
+import { ownPictures } from './ownPictures'
+
 /** The page that is printed. It stands in the window, which shows it on paper only. */
 const LOADING_LIMIT = 20_000
 
@@ -10,8 +12,10 @@ export class MarkdownPrint {
     const container = document.createElement('article')
     container.className = 'print-container'
     if (dir === 'rtl' || dir === 'auto') container.dir = dir
-    container.innerHTML = html
-    for (const element of container.querySelectorAll('title, meta')) element.remove()
+    const page = new DOMParser().parseFromString(html, 'text/html')
+    for (const element of page.querySelectorAll('title, meta')) element.remove()
+    await ownPictures(page.body)
+    container.append(...page.head.childNodes, ...page.body.childNodes)
     // Its styles are for paper, not for the window in which they stand.
     for (const style of container.querySelectorAll('style')) style.media = 'print'
     document.body.append(container)

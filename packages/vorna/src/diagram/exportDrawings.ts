@@ -1,0 +1,31 @@
+/**
+ * The diagrams of a document that leaves this machine. It may be a stranger's: while one is drawn nobody is asked for the
+ * pictures in it, and those that never come to an end hold up the document for a moment only.
+ */
+import type { DiagramType } from '../types'
+import type { Vorna } from '../vorna'
+import { renderDiagram } from './render'
+
+/** Milliseconds for all that take longer than diagrams do. */
+const PATIENCE = 15_000
+const USUAL = 1000
+
+export class ExportDrawings {
+  #patience = PATIENCE
+
+  constructor(private readonly vorna: Vorna | undefined) {}
+
+  /** Puts the drawing into the element, which belongs to a page that is not shown. Rejects like `renderDiagram`. */
+  async draw(type: DiagramType, code: string, target: HTMLElement): Promise<void> {
+    if (this.#patience <= 0) throw new Error('The diagrams before this one took too long.')
+    const { plantumlServer, sequenceTheme } = this.vorna?.options ?? {}
+    const themes = { mermaidTheme: 'default', vegaTheme: 'latimes', sequenceTheme }
+    const start = performance.now()
+    try {
+      await renderDiagram({ type, code, target, plantumlServer, ...themes, leavesMachine: true })
+    } finally {
+      const duration = performance.now() - start
+      if (duration > USUAL) this.#patience -= duration
+    }
+  }
+}
