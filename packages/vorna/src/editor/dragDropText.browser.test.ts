@@ -59,6 +59,14 @@ test('with Ctrl it stays, and within itself nothing happens', () => {
   expect(editor.marked()).toBe('a **b** c **b** c|d')
 })
 
+test('a word that leaves its cell leaves the others there', () => {
+  const editor = mount('| a ‸b‸ c |\n| --- |\n| d |', { caret: '‸' })
+  const cell = editor.vorna.domNode.querySelector('td')
+  cell?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  drop(editor, 'd', drag(editor))
+  expect(editor.marked()).toBe('| a  c |\n| ---- |\n| b‸d   |')
+})
+
 test('text from elsewhere is pasted', async () => {
   const editor = mount('a|\n\nb')
   const data = new DataTransfer()

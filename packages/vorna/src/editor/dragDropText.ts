@@ -16,6 +16,8 @@ export function attachDragDropTextHandlers(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'dragstart', (event) => {
     isOwn = true
     move = null
+    // The bar over the words would take what is dropped on the line above them.
+    vorna.hideAllFloatTools()
     const { text } = vorna.editor.clipboard.getClipboardData()
     if (!text || !event.dataTransfer) return
     // Other fields and programs get what they would get by the clipboard.

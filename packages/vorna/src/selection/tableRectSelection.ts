@@ -29,6 +29,7 @@ export class TableRectSelection {
   static create(vorna: Vorna): TableRectSelection {
     const selection = new TableRectSelection(vorna)
     vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', selection._onMouseDown)
+    vorna.eventCenter.attachDOMEvent(vorna.domNode, 'dragstart', selection._onDragStart, true)
     return selection
   }
 
@@ -176,6 +177,12 @@ export class TableRectSelection {
       eventCenter.attachDOMEvent(document, 'mousemove', this._onMouseMove),
       eventCenter.attachDOMEvent(document, 'mouseup', this._onMouseUp),
     ]
+  }
+
+  /** The words that were pressed go on a way of their own, at whose end no button is told to be released. */
+  private _onDragStart = () => {
+    this._detachDragEvents()
+    this.clear()
   }
 
   private _onMouseMove = (event: MouseEvent) => {

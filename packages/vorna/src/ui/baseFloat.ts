@@ -71,7 +71,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   status = false
   /** While the tool is shown, the text leaves it Enter, Escape, Tab and the vertical arrows. */
   capturesContentKeydown = false
-  /** A tool that has to lie exactly along its reference says no. */
+  /** A tool that would lie over its reference elsewhere says no. */
   staysInWindow = true
   floatBox = document.createElement('div')
   container = document.createElement('div')
@@ -131,7 +131,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
       const alignmentAxis = offsetOptions.alignmentAxis || null
       const middleware = [
         offset({ ...offsetOptions, alignmentAxis }),
-        flip({ boundary }),
+        this.staysInWindow && flip({ boundary }),
         this.staysInWindow && shift(EDGE),
         // Where a list has no room for its full height, it scrolls.
         size({

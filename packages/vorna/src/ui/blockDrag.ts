@@ -1,4 +1,3 @@
-import { throttle } from 'es-toolkit'
 import { joinNeighborLists } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { settle } from '../block/turnInto'
@@ -6,9 +5,6 @@ import { h } from '../inlineRenderer/elements'
 import { findScrollContainer, verticalPositionInRect } from '../utils'
 import type { IDrag } from './holdDrag'
 import { findTopBlock } from './underPointer'
-
-/** Milliseconds between two looks at what lies under the pointer. */
-const PAUSE = 100
 
 interface IDropPlace {
   target: Parent
@@ -22,7 +18,6 @@ export class BlockDrag implements IDrag {
   private _place: IDropPlace | null = null
   private _shadow: HTMLElement
   private _line = h('div', ['vn-line-ghost'], [])
-  private _look = throttle((event: MouseEvent) => this._aim(event), PAUSE)
 
   constructor(private block: Parent) {
     const { domNode, vorna } = block
@@ -45,7 +40,7 @@ export class BlockDrag implements IDrag {
 
   move(event: MouseEvent) {
     this._shadow.style.top = `${event.clientY / this._shadow.currentCSSZoom}px`
-    this._look(event)
+    this._aim(event)
   }
 
   private _aim(event: MouseEvent) {
@@ -88,15 +83,12 @@ export class BlockDrag implements IDrag {
   }
 
   drop() {
-    // The line shows where the button was released, even after a quick move.
-    this._look.flush()
     const { _place: place, block } = this
     this.cancel()
     if (place?.target.parent && place.target.parent === block.parent) moveBlock(block, place)
   }
 
   cancel() {
-    this._look.cancel()
     this._line.remove()
     this._shadow.remove()
     document.body.style.cursor = ''

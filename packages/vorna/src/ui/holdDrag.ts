@@ -9,13 +9,15 @@ const SPEED = 16
 
 /** What a drag does. Exactly one of `drop` and `cancel` ends it. */
 export interface IDrag {
-  /** The mouse has moved, or the text under it has. */
+  /** The mouse has moved, or the text under it has: with a `scroller`, that is asked in each frame. */
   move(event: MouseEvent): void
   drop(): void
   cancel(): void
   /** Scrolls along the axis when the mouse comes near its edge. */
   scroller?: HTMLElement
   axis?: 'x' | 'y'
+  /** It scrolls no further than to the edges of this. */
+  within?: HTMLElement
 }
 
 /**
@@ -72,7 +74,7 @@ export class HoldDrag implements IFloatTool {
     // The bar over selected words would lie over what moves.
     eventCenter.emit('vorna-format-picker', { reference: null })
     eventCenter.emit('vorna-float', this, true)
-    if (this._drag.scroller) this._frame = requestAnimationFrame(() => this._scroll())
+    if (this._drag.scroller) this._frame = requestAnimationFrame(() => this._follow())
     if (this._last && this._last !== press) this._drag.move(this._last)
   }
 
@@ -92,19 +94,13 @@ export class HoldDrag implements IFloatTool {
     drag?.drop()
   }
 
-  private _scroll() {
+  /** A wheel scrolls the text as well, and what comes into view can have another height than was expected. */
+  private _follow() {
     const { _last: last, _drag: drag } = this
-    if (!last || !drag?.scroller) return
-    this._frame = requestAnimationFrame(() => this._scroll())
-    const { scroller, axis } = drag
-    const { left, top, right, bottom } = scroller.getBoundingClientRect()
-    const [at, start, end] = axis === 'x' ? [last.clientX, left, right] : [last.clientY, top, bottom]
-    const beyond = Math.min(at - start - EDGE, 0) + Math.max(at - end + EDGE, 0)
-    if (beyond === 0) return
-    const side = axis === 'x' ? 'scrollLeft' : 'scrollTop'
-    const before = scroller[side]
-    scroller[side] += Math.max(-1, Math.min(beyond / EDGE, 1)) * SPEED
-    if (scroller[side] !== before) drag.move(last)
+    if (!last || !drag) return
+    this._frame = requestAnimationFrame(() => this._follow())
+    scrollNear(last, drag)
+    drag.move(last)
   }
 
   /** Gives up what is under way. */
@@ -124,4 +120,19 @@ export class HoldDrag implements IFloatTool {
     if (this._drag) this.vorna.eventCenter.emit('vorna-float', this, false)
     this._drag = null
   }
+}
+
+function scrollNear({ clientX, clientY }: MouseEvent, { scroller, axis, within }: IDrag) {
+  if (!scroller) return
+  const extentOf = (element: HTMLElement): readonly [number, number] => {
+    const { left, top, right, bottom } = element.getBoundingClientRect()
+    return axis === 'x' ? [left, right] : [top, bottom]
+  }
+  const at = axis === 'x' ? clientX : clientY
+  const [start, end] = extentOf(scroller)
+  const [first, last] = within ? extentOf(within) : [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
+  const before = first < start ? Math.min(at - start - EDGE, 0) : 0
+  const behind = last > end ? Math.max(at - end + EDGE, 0) : 0
+  const step = Math.max(-1, Math.min((before + behind) / EDGE, 1)) * SPEED
+  if (step !== 0) scroller[axis === 'x' ? 'scrollLeft' : 'scrollTop'] += step
 }

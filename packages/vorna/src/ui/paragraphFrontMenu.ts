@@ -5,6 +5,7 @@ import actions from '../data/front-menu.json'
 import { deleteBlock, duplicateBlock, insertParagraphBeside } from '../editor/commands/blocks'
 import { turnBlockInto } from '../editor/commands/paragraph'
 import { h } from '../inlineRenderer/elements'
+import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
 import type { IFloatOptions } from './baseFloat'
 import { BaseMenu } from './baseMenu'
@@ -103,6 +104,15 @@ export class ParagraphFrontMenu extends BaseMenu {
       if (action) action.run(block)
       else turnBlockInto(vorna, block, label)
     })
+  }
+
+  /** Whoever looks at a block's menu and writes means that block, wherever the caret was. */
+  override keydownHandler(event: KeyboardEvent): boolean {
+    const { _block: block } = this
+    if (!isTyping(event) || !block) return super.keydownHandler(event)
+    this.hide()
+    if (!this.vorna.getSelection()?.anchor.block.isInBlock(block)) block.lastContentInDescendant()?.enterWords(true)
+    return false
   }
 
   override hide() {

@@ -14,6 +14,7 @@ import tools from '../data/table-tools.json'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { isRightToLeft } from './tableLineDrag'
 import { CONTENT_NAV_KEYS } from './ui'
 import { findAt, isOverText } from './underPointer'
 
@@ -119,7 +120,7 @@ export class TableColumnToolbar extends BaseBar {
       const content =
         type === 'remove'
           ? table.removeColumn(columnOffset)
-          : table.insertColumn(type === 'insert left' ? columnOffset : columnOffset + 1)
+          : table.insertColumn((type === 'insert left') === isRightToLeft(table) ? columnOffset + 1 : columnOffset)
       content?.enterWords()
       this.hide()
     })

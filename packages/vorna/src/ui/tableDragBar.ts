@@ -20,6 +20,8 @@ const OPTIONS: Readonly<Record<BarType, IFloatOptions>> = {
 export class TableDragBar extends BaseFloat {
   static pluginName = 'tableDragBar'
 
+  /** Over the cells it would vanish on the way to it. */
+  override staysInWindow = false
   private _block: TableBodyCell | null = null
   private _barType: BarType = 'bottom'
   private _drag: TableLineDrag | null = null
@@ -64,7 +66,18 @@ export class TableDragBar extends BaseFloat {
     this.options = OPTIONS[barType]
     this.container.dataset.drag = barType
     this.container.ariaLabel = this.vorna.i18n.t(above ? 'Columns' : 'Rows')
-    this.show(cell.domNode)
+    const { domNode } = above ? cell : cell.row
+    const place = cell.table.domNode
+    this.show({
+      // Of a table that is wider than its place, the cells go on behind its edge.
+      getBoundingClientRect() {
+        const { left, top, right, bottom } = domNode.getBoundingClientRect()
+        const edges = place.getBoundingClientRect()
+        const [start, end] = [Math.max(left, edges.left), Math.min(right, edges.right)]
+        return new DOMRect(start, top, end - start, bottom - top)
+      },
+      contextElement: domNode,
+    })
   }
 
   private _openMenu() {

@@ -1,5 +1,6 @@
 import type { Table } from '../block/gfm/table'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
+import type { TableRow } from '../block/gfm/tableRow'
 import { createBlock } from '../block/registry'
 import type { ITableState } from '../types'
 import { findScrollContainer } from '../utils'
@@ -42,6 +43,7 @@ function moved<T>(list: readonly T[], from: number, to: number): T[] {
 export class TableLineDrag implements IDrag {
   readonly axis: 'x' | 'y'
   readonly scroller: HTMLElement
+  readonly within: HTMLElement
   private _page: HTMLElement
   /** From the first real movement on. */
   isMoving = false
@@ -50,10 +52,14 @@ export class TableLineDrag implements IDrag {
   private _table: Table
   private _index: number
   private _target: number
-  /** The cells of each line along the axis. */
+  /** What moves of each line: a row as a whole, of a column the cells near the window. */
   private _lines: HTMLElement[][]
   private _sizes: number[]
   private _scrolled: number
+  /** How far the line has gone towards the last one. */
+  private _offset = 0
+  /** Columns run to the left where text does. */
+  private _sign: 1 | -1
 
   constructor(
     cell: TableBodyCell,
@@ -66,17 +72,23 @@ export class TableLineDrag implements IDrag {
     this.axis = isColumn ? 'x' : 'y'
     this._page = findScrollContainer(cell.vorna.domNode)
     this.scroller = isColumn ? table.domNode : this._page
+    this.within = table.inner.domNode
+    this._sign = isColumn && isRightToLeft(table) ? -1 : 1
     this._scrolled = this._scroll
     this._index = isColumn ? cell.columnOffset : cell.rowOffset
     this._target = this._index
-    // A row is dragged over others, which are to tell their height.
-    if (!isColumn) table.inner.revealAll()
-    for (const row of table.inner.shownChildren()) row.revealAll()
-    const rows = table.inner.shownChildren().map((row) => row.map(({ domNode }) => domNode))
-    this._lines = isColumn ? (rows[0] ?? []).map((_, column) => rows.flatMap((row) => row[column] ?? [])) : rows
-    this._sizes = isColumn
-      ? (rows[0] ?? []).map(({ offsetWidth }) => offsetWidth)
-      : table.inner.map(({ domNode }) => domNode.offsetHeight)
+    if (isColumn) {
+      const rows = table.inner.shownChildren().filter(isNear)
+      for (const row of rows) row.revealAll()
+      this._lines = [...cell.row.children].map((_, column) => rows.flatMap((row) => row.find(column)?.domNode ?? []))
+      this._sizes = cell.row.map(({ domNode }) => domNode.offsetWidth)
+    } else {
+      // It is dragged over others, which are to tell their height and to stay where they have gone.
+      table.inner.revealAll()
+      for (const row of table.inner.children) table.inner.revealChild(row)
+      this._lines = table.inner.map(({ domNode }) => [domNode])
+      this._sizes = table.inner.map(({ domNode }) => domNode.offsetHeight)
+    }
   }
 
   private get _scroll(): number {
@@ -86,8 +98,11 @@ export class TableLineDrag implements IDrag {
   move({ clientX, clientY }: MouseEvent) {
     const { press, axis, _index: index } = this
     const way = axis === 'x' ? clientX - press.clientX : clientY - press.clientY
-    const offset = way / this.scroller.currentCSSZoom + this._scroll - this._scrolled
-    if (Math.abs(offset) < START) return
+    const free = (way / this.scroller.currentCSSZoom + this._scroll - this._scrolled) * this._sign
+    // Beyond the table's edge it would only make more to scroll to.
+    const offset = Math.max(-this._extent(0, index), Math.min(free, this._extent(index + 1)))
+    if (offset === this._offset || (!this.isMoving && Math.abs(offset) < START)) return
+    this._offset = offset
     if (!this.isMoving) this._begin()
     for (const cell of this._lines[index] ?? []) this._shift(cell, offset)
     const target = targetOf(this._sizes, index, offset)
@@ -117,8 +132,13 @@ export class TableLineDrag implements IDrag {
     }
   }
 
+  /** Of the lines from one to before another. */
+  private _extent(start: number, end?: number): number {
+    return this._sizes.slice(start, end).reduce((all, size) => all + size, 0)
+  }
+
   private _shift(cell: HTMLElement, way: number) {
-    cell.style.transform = `translate${this.axis.toUpperCase()}(${way}px)`
+    cell.style.transform = `translate${this.axis.toUpperCase()}(${way * this._sign}px)`
   }
 
   /** The line slides into its place, and then the table is written. */
@@ -132,9 +152,8 @@ export class TableLineDrag implements IDrag {
 
   private _settle(target: number) {
     if (!this.isMoving) return
-    const { _index: index, _sizes: sizes, _lines: lines } = this
-    const sum = (start: number, end: number) => sizes.slice(start, end).reduce((all, size) => all + size, 0)
-    const way = target > index ? sum(index + 1, target + 1) : -sum(target, index)
+    const { _index: index, _lines: lines } = this
+    const way = target > index ? this._extent(index + 1, target + 1) : -this._extent(target, index)
     for (const [line, cells] of lines.entries()) {
       for (const cell of cells) {
         cell.classList.remove('vn-drag-cell', 'vn-drag-bottom', 'vn-drag-right')
@@ -177,12 +196,22 @@ export function moveLine(table: Table, axis: 'x' | 'y', from: number, to: number
       ? moved(state.children, from, to)
       : state.children.map((row) => ({ ...row, children: moved(row.children, from, to) }))
   const next: ITableState = { ...state, children }
+  const { scrollLeft } = table.domNode
+  const created = createBlock(vorna, next)
   vorna.editor.history.asOneStep(() => {
-    const created = createBlock(vorna, next)
     table.replaceWith(created)
     if (!place || !created.is('table')) return
     const row = axis === 'y' ? offsetAfter(place.row, from, to) : place.row
     const column = axis === 'x' ? offsetAfter(place.column, from, to) : place.column
     created.cellAt(row, column)?.firstChild?.setCursor(Math.min(...offsets), Math.max(...offsets), true)
   })
+  // Whoever has moved a line looks at where it is now, not at the caret.
+  created.domNode.scrollLeft = scrollLeft
 }
+
+function isNear({ domNode }: TableRow): boolean {
+  const { top, bottom } = domNode.getBoundingClientRect()
+  return bottom > -innerHeight && top < 2 * innerHeight
+}
+
+export const isRightToLeft = (table: Table) => getComputedStyle(table.domNode).direction === 'rtl'

@@ -183,6 +183,17 @@ describe('a dragged row or column', () => {
     expect(editor.markdown).toBe(before)
   })
 
+  it('lands where it is dropped in text from right to left, and no farther than its table goes', async () => {
+    const editor = open(`x^\n\n${TABLE}`)
+    editor.vorna.domNode.dir = 'rtl'
+    const table = find('.vn-table')
+    const width = table.scrollWidth
+    const end = await drag(beside(cellAt(1, 0), 'bottom'), ({ x, y }) => ({ x: x - 2000, y }))
+    expect(table.scrollWidth).toBe(width)
+    await mouse('release', end)
+    await expect.poll(() => editor.markdown).toMatch(/\| b *\| a *\|/)
+  })
+
   it('is in its place for a key that comes while it still slides', async () => {
     const editor = open(`x^\n\n${TABLE}`)
     await editor.press('yz')
@@ -199,7 +210,7 @@ describe('a dragged row or column', () => {
     const editor = open(`x^\n\n${TABLE}\n\ny`)
     const before = editor.markdown
     await drag(beside(cellAt(1, 1), 'right'), ({ x, y }) => ({ x, y: y - 60 }))
-    expect(document.querySelectorAll('.vn-drag-cell')).toHaveLength(2)
+    expect(document.querySelectorAll('.vn-drag-cell')).toHaveLength(1)
     await editor.press('{Escape}')
     await pause(350)
     await mouse('release', { x: 5, y: 5 })

@@ -174,11 +174,22 @@ test.each([
   expect(given(head + last).after(states(head + last + row)).text).toBe(head + last + row)
 })
 
-test('a table is aligned when a column was moved, and stands where it did', () => {
-  const table = (...rows: string[]) => `1.  a\n\n    ${rows.join('\n    ')}\n`
-  const before = given(table('|one|b|', '|-|-|', '|c|long|', '|e||'))
-  const moved = table('| b    | one |', '| ---- | --- |', '| long | c   |', '|      | e   |')
-  expect(before.after(states(moved)).text).toBe(moved)
+test.each([
+  [
+    ['|one|b|', '|-|:-:|', '|c|long|', '|e||'],
+    ['|b|one|', '|:-:|-|', '|long|c|', '||e|'],
+  ],
+  [
+    ['|one|b|', '|-|-|', '|c|long|'],
+    ['|one| |b|', '|-|---|-|', '|c| |long|'],
+  ],
+  [
+    ['| one | b   |', '| --- | --- |', '| c   | d |'],
+    ['| b   |', '| --- |', '| d |'],
+  ],
+])('a column comes, goes and moves with the widths of its table, which stands where it did: %j', (rows, changed) => {
+  const table = (rows: string[]) => `1.  a\n\n    ${rows.join('\n    ')}\n`
+  expect(given(table(rows)).after(states(table(changed))).text).toBe(table(changed))
 })
 
 test('a list that has to be laid out anew leaves the quote below it alone', () => {

@@ -23,12 +23,21 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (offset === edge) return false
 
   const word = (isOsx ? event.altKey : event.ctrlKey) ? wordBeside(content, offset, isForward) : null
-  const range = word ?? letterBeside(content.text, offset, isForward)
+  const thing = word ?? breakBeside(content, offset, isForward)
+  const range = thing ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
-  if (!word && whole === range) return false
+  if (!thing && whole === range) return false
   event.preventDefault()
   content.deleteRange(whole, isForward)
   return true
+}
+
+/** What Shift+Enter has put into a cell. */
+function breakBeside({ text, blockName }: Format, offset: number, isForward: boolean): IRange | null {
+  if (blockName !== 'table.cell.content') return null
+  const [tag] = (isForward ? /^<br ?\/?>/i.exec(text.slice(offset)) : /<br ?\/?>$/i.exec(text.slice(0, offset))) ?? []
+  if (!tag) return null
+  return isForward ? { start: offset, end: offset + tag.length } : { start: offset - tag.length, end: offset }
 }
 
 function letterBeside(text: string, offset: number, isForward: boolean): IRange {

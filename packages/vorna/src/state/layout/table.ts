@@ -12,10 +12,12 @@ const lineOf = (row: number) => (row > 0 ? row + 1 : 0)
 /** Null when the writer has to lay it out. */
 export function editedTable(own: readonly ILine[], old: ITableState, next: ITableState): ILine[] | null {
   const [before, after] = [tableLines(old), tableLines(next)]
-  if (own.length !== before.length || hasMovedCells(before[0]!, after[0]!)) return null
+  if (own.length !== before.length) return null
   if (own.every(({ text }, index) => index === 1 || text === before[index])) {
     return after.map((text, index) => ({ text: index === 1 ? inFormOf(own[1]!.text, before[1]!, text) : text }))
   }
+  const sources = columnsFrom(old, next)
+  if (sources) return inColumns(own, sources, after)
   const lines: ILine[] = []
   const add = (text: string, place: number | undefined) => {
     const line = place === undefined ? undefined : own[place]!
@@ -66,10 +68,44 @@ function sameCell(written: string): (one: string, other: string) => boolean {
   return isRule(written) ? (one, other) => alignOf(one) === alignOf(other) : (one, other) => one === other
 }
 
-/** Whether a row has the same cells in another order. */
-function hasMovedCells(before: string, written: string): boolean {
-  const [usual, cells] = [cellsOf(before), cellsOf(written)]
-  return usual.join(' | ') !== cells.join(' | ') && usual.sort().join(' | ') === cells.sort().join(' | ')
+/** Where each column was, and -1 for a new one. Null when all stand where they did, or something else was edited. */
+function columnsFrom(old: ITableState, next: ITableState): number[] | null {
+  const [from, to] = [old, next].map(({ children }) => children[0]?.children.length ?? 0) as [number, number]
+  const hasSameRows = old.children.length === next.children.length
+  const isSameHeader =
+    from === to && old.children[0]?.children.every(({ text }, at) => text === next.children[0]?.children[at]?.text)
+  if (!hasSameRows || isSameHeader) return null
+  const columnsOf = ({ children }: ITableState, count: number) =>
+    Array.from({ length: count }, (_, column) =>
+      JSON.stringify(children.map((row) => row.children[column]?.text ?? '')),
+    )
+  const left: Array<string | null> = columnsOf(old, from)
+  const sources = columnsOf(next, to).map((column) => {
+    const source = left.indexOf(column)
+    if (source >= 0) left[source] = null
+    return source
+  })
+  const isMoved = sources.filter((source) => source >= 0).length === Math.min(from, to)
+  return isMoved ? sources : null
+}
+
+/** Each column goes with the spaces that it has. A new one is as tight as the others. */
+function inColumns(own: readonly ILine[], sources: readonly number[], written: readonly string[]): ILine[] | null {
+  const count = sources.filter((source) => source >= 0).length
+  const lines = own.map((line, row) => {
+    const parts = partsOf(line.text)
+    const [, start = '', end = ''] = /^(\s*\|).*(\|\s*)$/.exec(line.text) ?? []
+    if (!start || !end || parts.length < Math.max(count, ...sources.map((source) => source + 1))) return null
+    const isTight = !/^ | $/.test(parts[0] ?? '')
+    const cells = written[row]!.split(BAR).slice(1, -1)
+    const next = sources.map((source, column) => {
+      if (source >= 0) return parts[source]!
+      const cell = cells[column]!
+      return isTight ? cell.trim() || ' ' : cell
+    })
+    return { ...line, text: start + next.join('|') + end }
+  })
+  return lines.every((line) => line !== null) ? lines : null
 }
 
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
