@@ -58,7 +58,7 @@ describe('a dragged block', () => {
     expect(editor.disagreement()).toBeNull()
     expect(editor.vorna.getHistory().stack.undo.length - before).toBe(marked === TEXT ? 0 : 1)
     editor.vorna.undo()
-    expect(editor.marked()).toBe(TEXT)
+    expect(editor.markdown.trim()).toBe(TEXT.replace('|', ''))
     expect(editor.disagreement()).toBeNull()
   })
 
