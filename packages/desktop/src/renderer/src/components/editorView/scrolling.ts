@@ -11,8 +11,9 @@ const DEAD_BAND = 2
 const TYPEWRITER_DURATION = 100
 const DURATION = 300
 const FRAME = 20
-/** What the room above a text can give way for a line that stays in its place. */
-const MAX_ROOM = 48
+/** How far a text can move up, and down, for a line that stays in its place where nothing can be scrolled. */
+const MAX_UP = 48
+const MAX_DOWN = 200
 
 /** The first line of the selection; the engine tells of the last one, where the caret is. */
 function getCursorY(): number | null {
@@ -90,18 +91,17 @@ export function holdLine({ domNode }: Vorna): void {
   const { top, bottom } = domNode.getBoundingClientRect()
   if (place === null || place < top || place > bottom) return
   const end = performance.now() + 2 * DURATION
-  // A text that is wholly in the window cannot be scrolled: the room above it gives way in its place.
-  let room = 0
-  domNode.style.removeProperty('--heldRoom')
   const distance = () => ((getCursorY() ?? place) - place) / domNode.currentCSSZoom
+  const letGo = () => domNode.style.removeProperty('--heldRoom')
   const hold = () => {
+    letGo()
     domNode.scrollTop += distance()
-    const rest = distance()
-    if (Math.abs(rest) >= 1) {
-      room = Math.min(Math.max(room + rest, -MAX_ROOM), MAX_ROOM)
-      domNode.style.setProperty('--heldRoom', `${room}px`)
-    }
+    // A text that is wholly in the window cannot be scrolled: the room above it gives way in its place.
+    const rest = Math.min(Math.max(distance(), -MAX_DOWN), MAX_UP)
+    if (Math.abs(rest) >= 1) domNode.style.setProperty('--heldRoom', `${rest}px`)
     if (performance.now() < end) requestAnimationFrame(hold)
+    // Nobody sees it go while the text moves anyway.
+    else setTimeout(() => domNode.addEventListener('scroll', letGo, { once: true }), FRAME)
   }
   requestAnimationFrame(hold)
 }
