@@ -6,8 +6,8 @@ import { PANES, type Pane, type PaneId, type PaneName, type Row, type Section } 
 
 export interface SearchEntry {
   pane: PaneId
-  /** The name of the pane. */
-  category: string
+  /** The name of the pane, and of the section there that has one: two fonts can be chosen. */
+  place: string
   label: string
   /** In small letters. */
   words: string[]
@@ -17,10 +17,13 @@ export interface SearchEntry {
 const inBoth = (keys: ReadonlyArray<string | undefined>): string[] =>
   compact(keys).flatMap((key) => [t(key).toLowerCase(), inEnglish(key).toLowerCase()])
 
-function toEntry(pane: PaneId, keys: ReadonlyArray<string | undefined>, row?: Row): SearchEntry {
+function toEntry(pane: PaneId, keys: ReadonlyArray<string | undefined>, row?: Row, titleKey?: string): SearchEntry {
   const category = `preferences.categories.${pane}`
   const [label = ''] = compact(keys)
-  return { pane, category: t(category), label: t(label), words: inBoth([category, ...keys]), row }
+  const place = compact([category, titleKey !== label && titleKey])
+    .map((key) => t(key))
+    .join(' › ')
+  return { pane, place, label: t(label), words: inBoth([category, ...keys]), row }
 }
 
 /** What is no setting explains the one above it, or stands in its place. */
@@ -36,7 +39,7 @@ function entriesOf(pane: PaneName, { titleKey, noteKey, head, rows }: Section): 
       const isDescribed = described && inEnglish(described) !== ''
       const texts = [labelKey, nameKey, titleKey, isDescribed ? described : undefined, notesKey, noteKey]
       const choices = typeof options === 'string' ? [] : options.map((option) => option.labelKey)
-      entries.push(toEntry(pane, [...texts, ...choices], row))
+      entries.push(toEntry(pane, [...texts, ...choices], row, titleKey))
     }
   }
   return entries
