@@ -63,3 +63,41 @@ it('finds a setting by a word of it, puts it into effect at once, and keeps what
   await application.until(async () => stored().reviewInitials === 'AB')
   await application.quit()
 })
+
+it('asks before recorded keys are lost, and keeps them while another category is shown', async () => {
+  const application = await startApplication({ args: [join(folder, 'text.md')], userData: join(folder, 'data') })
+  const shownKeys = 'document.querySelector("tbody tr:nth-child(3) kbd")?.textContent'
+  const openKeys = async () => {
+    await application.until(() => application.evaluate("document.activeElement?.classList.contains('vn-editor')"))
+    await application.press('Control+,')
+    await application.until(async () => (await application.windows()).length === 2)
+    const { id } = (await application.windows()).at(-1)!
+    await application.until(() => application.evaluate("document.querySelector('.category') !== null", id))
+    await application.click('.category [href="#keybindings"]', id)
+    await application.until(() => application.evaluate("document.querySelector('td button') !== null", id))
+    return id
+  }
+  for (const [answer, kept] of [
+    [1, false],
+    [0, true],
+  ] as const) {
+    const id = await openKeys()
+    await application.click('tbody tr:nth-child(3) button', id)
+    await application.until(() => application.evaluate('document.activeElement?.matches("[role=dialog] input")', id))
+    await application.press('Control+Shift+F7', id)
+    await application.press('Enter', id)
+    await application.until(async () => (await application.evaluate(shownKeys, id)) === 'Strg+Umschalt+F7')
+    await application.click('.category [href="#theme"]', id)
+    await application.answerDialogs({ response: 2 }, { response: answer })
+    await application.closeWindow(id)
+    await application.until(async () => (await application.dialogs()).length > 0)
+    await application.click('.category [href="#keybindings"]', id)
+    await application.until(async () => (await application.evaluate(shownKeys, id)) === 'Strg+Umschalt+F7')
+    await application.closeWindow(id)
+    await application.until(async () => (await application.windows()).length === 1)
+    const next = await openKeys()
+    expect((await application.evaluate(shownKeys, next)) === 'Strg+Umschalt+F7').toBe(kept)
+    await application.closeWindow(next)
+    await application.until(async () => (await application.windows()).length === 1)
+  }
+})

@@ -91,6 +91,8 @@ export interface SendChannels {
   'ov::ask-for-modify-image-folder-path': [path?: string]
   'ov::request-keybindings': []
   'ov::open-keybindings-config': []
+  /** All that the user has chosen, while some of it is not saved; else null. */
+  'ov::keybindings-recorded': [bindings: Map<string, string> | null]
   'ov::keybinding-debug-dump-keyboard-info': []
   'ov::add-recently-used-document': [path: string]
   'ov::update-line-ending-menu': [windowId: number, lineEnding: LineEnding]

@@ -347,8 +347,8 @@ describe('the preferences window', () => {
     const closed: number[] = []
     const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))
     win.close()
+    await expect.poll(() => closed).toEqual([win.id])
     stop()
-    expect(closed).toEqual([win.id])
   })
 })
 

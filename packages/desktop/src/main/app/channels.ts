@@ -1,6 +1,5 @@
 /** What pages and the other components ask of the application controller. */
 import type { Win } from 'runtime'
-import type { Keybindings } from '../../common/records'
 import { tellRefused } from '../documents/open'
 import { normalizeAndResolvePath, normalizeMarkdownPath } from '../filesystem'
 import { onInternalChannel } from '../internalChannels'
@@ -12,6 +11,7 @@ import { registerUpdateHandlers } from '../update'
 import type { EditorWindow } from '../windows/editor'
 import type { Accessor } from './accessor'
 import { registerDefaultAppHandlers } from './defaultApp'
+import { registerKeybindings } from './keybindings'
 import { takeScreenshot } from './screenshot'
 
 /** What the controller offers to the channels. */
@@ -96,23 +96,5 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
     const editor = windowManager.getEditor(windowId)
     if (editor && (inSameWindow || !preferences.getItem('openFolderInNewWindow'))) editor.openFolder(path)
     else app.openEditorWindow(path)
-  })
-}
-
-const toRecord = (bindings: ReadonlyMap<string, string>): Keybindings => Object.fromEntries(bindings)
-
-function registerKeybindings({ keybindings, menu, windowManager }: Accessor): void {
-  onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))
-  onMessage('ov::open-keybindings-config', () => keybindings.openConfigInFileManager())
-  handleMessage('ov::keybinding-get-pref-keybindings', () => ({
-    defaultKeybindings: keybindings.getDefaultKeybindings(),
-    userKeybindings: keybindings.getUserKeybindings(),
-  }))
-  handleMessage('ov::keybinding-save-user-keybindings', async (_win, bindings) => {
-    const editors = windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
-    const isSaved = await keybindings.setUserKeybindings(bindings, editors)
-    menu.updateKeybindings()
-    for (const win of editors) push(win, 'ov::keybindings-response', toRecord(keybindings.keys))
-    return isSaved
   })
 }

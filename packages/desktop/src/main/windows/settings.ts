@@ -1,7 +1,8 @@
-/** The preferences window: it holds no documents, so it closes at once and keeps nothing. */
+/** The preferences window: it holds no documents, so it closes at once, unless shortcuts were recorded in it. */
 import type { Win } from 'runtime'
 import { localShortcut } from '../../shortcut'
 import type { Accessor } from '../app/accessor'
+import { settleRecordedKeys } from '../app/keybindings'
 import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -32,7 +33,13 @@ export class SettingWindow extends BaseWindow {
       this.emit('window-ready')
     })
     this.followFocus(win)
-    win.on('close-request', () => {
+    let isAsking = false
+    win.on('close-request', async () => {
+      if (isAsking) return
+      isAsking = true
+      const canClose = await settleRecordedKeys(win, this._accessor)
+      isAsking = false
+      if (!canClose) return
       this.emit('window-close')
       emitInternal('window-close-by-id', win.id)
     })

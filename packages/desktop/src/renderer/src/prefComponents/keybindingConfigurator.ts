@@ -46,7 +46,10 @@ export class KeybindingConfigurator {
     if (!this.isDirty) return true
     const { edits } = this
     const isSaved = await ipc.invoke('ov::keybinding-save-user-keybindings', this._getUserKeybindings())
-    if (isSaved && edits === this.edits) this.isDirty = false
+    if (isSaved && edits === this.edits) {
+      this.isDirty = false
+      ipc.send('ov::keybindings-recorded', null)
+    }
     return Boolean(isSaved)
   }
 
@@ -88,9 +91,11 @@ export class KeybindingConfigurator {
     return this.keybindingList.find((entry) => isEqualAccelerator(accelerator, entry.accelerator))
   }
 
+  /** The main process asks about them when the window closes. */
   _noteEdit(): void {
     this.isDirty = true
     this.edits++
+    ipc.send('ov::keybindings-recorded', this._getUserKeybindings())
   }
 
   _getUserKeybindings(): Map<string, string> {

@@ -1,0 +1,62 @@
+/** What pages ask about shortcuts, and those that are recorded but not saved. */
+import type { Win } from 'runtime'
+import { withColon } from '../../common/colon'
+import type { Keybindings } from '../../common/records'
+import { getLanguage, t } from '../i18n'
+import { handleMessage, onMessage, push } from '../ipc'
+import { runtime } from '../runtime'
+import type { Accessor } from './accessor'
+
+type Bindings = Map<string, string>
+
+const toRecord = (bindings: Bindings): Keybindings => Object.fromEntries(bindings)
+
+/** By the window in which they were recorded. */
+const unsaved = new WeakMap<Win, Bindings>()
+
+async function store({ keybindings, menu, windowManager }: Accessor, bindings: Bindings): Promise<boolean> {
+  const editors = windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
+  const isSaved = await keybindings.setUserKeybindings(bindings, editors)
+  menu.updateKeybindings()
+  for (const win of editors) push(win, 'ov::keybindings-response', toRecord(keybindings.keys))
+  return isSaved
+}
+
+export function registerKeybindings(accessor: Accessor): void {
+  const { keybindings } = accessor
+  onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))
+  onMessage('ov::open-keybindings-config', () => keybindings.openConfigInFileManager())
+  onMessage('ov::keybindings-recorded', (win, bindings) => {
+    if (bindings) unsaved.set(win, bindings)
+    else unsaved.delete(win)
+  })
+  handleMessage('ov::keybinding-get-pref-keybindings', () => ({
+    defaultKeybindings: keybindings.getDefaultKeybindings(),
+    userKeybindings: keybindings.getUserKeybindings(),
+  }))
+  handleMessage('ov::keybinding-save-user-keybindings', (_win, bindings) => store(accessor, bindings))
+}
+
+/** False when somebody wants to go on with shortcuts that are not saved, or they cannot be saved. */
+export async function settleRecordedKeys(win: Win, accessor: Accessor): Promise<boolean> {
+  const bindings = unsaved.get(win)
+  if (!bindings) return true
+  const { response } = await runtime.dialog.message(win, {
+    type: 'warning',
+    title: t('preferences.keybindings.title'),
+    message: t('dialog.saveChanges'),
+    detail: withColon(t('dialog.dontSave'), t('dialog.changesWillBeLost'), getLanguage()),
+    buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
+    defaultId: 0,
+    cancelId: 2,
+  })
+  if (response !== 0) return response === 1
+  if (await store(accessor, bindings)) return true
+  await runtime.dialog.message(win, {
+    type: 'error',
+    message: t('preferences.keybindings.failedToSave'),
+    detail: t('preferences.keybindings.saveError'),
+    buttons: [t('dialog.ok')],
+  })
+  return false
+}
