@@ -157,6 +157,7 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     let win: PageWindow | undefined
     await browser.openTarget(cover, (session) => {
       win = new PageWindow(++this.#lastWindowId, session, surroundings)
+      win.paintGround(cover.backgroundColor)
     })
     if (!win) throw new Error('The browser opened no window.')
     return win

@@ -232,9 +232,17 @@ export class PageWindow extends EventEmitter implements Win {
     this.setBounds({ width, height, x, y })
       .then(() => (state === 'normal' ? undefined : this.setState(state)))
       .catch(ignoreGone)
+    this.paintGround(o.backgroundColor)
     const { givenAppUrl, appUrl } = this.surroundings
     const url = typeof o.url === 'string' ? o.url : o.url(this.id)
     this.load(url.startsWith(givenAppUrl) ? appUrl + url.slice(givenAppUrl.length) : url)
+  }
+
+  /** A page can be drawn before it has read its styles. One colour for light and another for dark is left to them. */
+  paintGround(backgroundColor: string): void {
+    if (!/^#[\da-f]{6}$/i.test(backgroundColor)) return
+    const [r = 0, g = 0, b = 0] = backgroundColor.match(/[\da-f]{2}/gi)?.map((pair) => Number.parseInt(pair, 16)) ?? []
+    this.session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } }).catch(ignoreGone)
   }
 
   load(url: string): void {
