@@ -87,11 +87,10 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
   }
   const { image } = hub.selection
   // The button of a code block leaves the selection alone.
-  if (image && hub.copyType !== CopyType.COPY_CODE_CONTENT) return write(image.token.raw, image.token.raw)
-
-  const payload = getClipboardData(hub)
+  const isPicture = image && hub.copyType !== CopyType.COPY_CODE_CONTENT
+  const payload = isPicture ? rendered(hub, image.token.raw) : getClipboardData(hub)
   if (!payload.text) return
-  rememberCopy(giveData(payload.text), payload)
+  if (!isPicture) rememberCopy(giveData(payload.text), payload)
   switch (hub.copyType) {
     case CopyType.COPY_AS_HTML:
       // That of one cell is no table, but HTML was asked for.
@@ -99,6 +98,6 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
     case CopyType.COPY_AS_RICH:
       return write(payload.text, withWholeAddresses(payload.html))
     default:
-      return write(payload.text)
+      return write(payload.text, isPicture ? payload.text : '')
   }
 }

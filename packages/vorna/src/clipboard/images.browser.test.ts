@@ -244,6 +244,8 @@ describe('a selected picture', () => {
     const { clipboard } = editor.vorna.editor
     Object.assign(clipboard, { copyType: CopyType.COPY_CODE_CONTENT, copyInfo: 'let a' })
     expect(copy(editor).text).toBe('let a')
+    clipboard.copyType = CopyType.COPY_AS_RICH
+    expect(copy(editor)).toEqual({ text: source, html: `<img src="${PICTURE}" width="40">` })
     clipboard.copyType = CopyType.NORMAL
     editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1)
     editor.vorna.editor.selection.clearImage()
