@@ -40,12 +40,13 @@ export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
     return key !== 'Escape'
   }
   // An input method gives its own keys, and begins where the caret is.
-  if (!vorna.suggestInitials && (isTyping(event) || key === 'Process' || key === 'Dead')) {
+  const isTyped = isTyping(event) || key === 'Process' || key === 'Dead'
+  if (isTyped && !vorna.suggestInitials) {
     vorna.editor.history.asOneStep(() => vorna.editor.selection.table.clearSelectedCells())
     vorna.editor.history.continueStep()
     return false
   }
-  if ((key !== 'Backspace' && key !== 'Delete') || metaKey) return false
+  if (!isTyped && ((key !== 'Backspace' && key !== 'Delete') || metaKey)) return false
   event.preventDefault()
   if (vorna.suggestInitials) vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   else vorna.editor.history.asOneStep(() => deleteTableSelection(vorna))

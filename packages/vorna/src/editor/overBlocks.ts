@@ -104,9 +104,9 @@ export function composeOverBlocks(vorna: Vorna) {
   if (!selected || !range) return
   const { first, firstOffset: start, lastOffset: end } = range
   if (selected.isSelectionInSameBlock && (vorna.suggestInitials || !first.cutsFormat({ start, end }))) return
-  const { focus } = selected
   if (vorna.suggestInitials) {
-    focus.block.setCursor(focus.offset, focus.offset)
+    // The browser counts on from there, wherever the caret has gone.
+    first.setCursor(start, start)
     vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   } else {
     cutAsStep(vorna, true)

@@ -4,16 +4,16 @@ import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { touching } from '../block/base/formatText'
-import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { type Decision, insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
 import { criticStartingAt, findCriticAt, normalizeInitials, type ReviewScope, summarizeCritics } from './marks'
 
+/** As the text is shown: a label that is defined elsewhere makes a link of what would be a mark. */
 const readerOf =
-  ({ vorna: { options } }: Content) =>
-  (text: string): IInlineToken[] =>
-    tokenizer(text, { options })
+  (content: Content) =>
+  (text: string): readonly IInlineToken[] =>
+    content.inlineRenderer.tokensOf(content, text)
 const tokensOf = (content: Content) => readerOf(content)(content.text)
 
 /** The live selection; a trip into a menu or a dialog leaves the stored one. */
@@ -36,15 +36,16 @@ function* markedContents({ editor }: Vorna): Generator<Format> {
 }
 
 type Summary = ReturnType<typeof summarizeCritics>
-const known = new WeakMap<Content, { text: string; marks: Summary }>()
+const known = new WeakMap<Content, { text: string; labels: unknown; marks: Summary }>()
 
 /** The host asks after every pause in the typing, and only one text has changed. */
 function marksOf(content: Content): Summary {
-  const { text } = content
+  const { text, inlineRenderer } = content
+  const { labels } = inlineRenderer
   const before = known.get(content)
-  if (before?.text === text) return before.marks
+  if (before?.text === text && before.labels === labels) return before.marks
   const marks = summarizeCritics(tokensOf(content))
-  known.set(content, { text, marks })
+  known.set(content, { text, labels, marks })
   return marks
 }
 

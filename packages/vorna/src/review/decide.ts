@@ -1,6 +1,6 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
-import { type IReadText, spliced, typedOver } from '../block/base/changeText'
+import { changeText, type IReadText, piecesOf, spliced, typedOver } from '../block/base/changeText'
 import { tokensAround } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
@@ -62,10 +62,19 @@ export function resolveCritic(
   return { text: before + after, caret: before.length }
 }
 
+/** Two formats of the same kind would be read as another one. */
+const areMarkers = (signs: string): boolean => /^([*_~`])\1$/.test(signs)
+
 function edited(text: string, mark: ICriticToken, decision: Decision, read: IReadText['read']) {
   const isEdit = decision === 'accept' && (mark.kind === 'deletion' || mark.kind === 'substitution')
   const original = spliced(text, span(mark), isEdit ? mark.content : outcome(mark, decision))
-  return isEdit ? typedOver({ text: original.text, read }, original, outcome(mark, decision)) : original
+  if (!isEdit) return original
+  const source = { text: original.text, read }
+  const kept = outcome(mark, decision)
+  const isMeeting =
+    areMarkers(original.text.charAt(original.start - 1) + kept.charAt(0)) ||
+    areMarkers(kept.slice(-1) + original.text.charAt(original.end))
+  return isMeeting ? changeText(source, original, piecesOf({ text: kept, read })) : typedOver(source, original, kept)
 }
 
 /** In their order, those in a substitution's new text too: they would stand in the text that is accepted. */
@@ -103,13 +112,34 @@ function acceptAll(
 ): string {
   const numbers = marks.flatMap((mark, number) => (isMeant(mark) ? number : []))
   let [left, open] = [text, marks]
+  /** Up to there the marks stand where they were read. */
+  let known = text.length
   for (const number of numbers.toReversed()) {
-    const mark = open[number]
+    let mark = open[number]
+    if (mark && span(mark).end > known) {
+      open = marksIn(read(left))
+      mark = open[number]
+    }
     if (!mark) continue
-    left = resolveCritic(left, mark, 'accept', read).text
-    open = marksIn(read(left))
+    const { start, end } = span(mark)
+    if (isAmongWords(left, mark)) {
+      const kept = outcome(mark, 'accept')
+      const around: [string, string] = [left.slice(0, start), left.slice(end)]
+      left = kept ? around.join(kept) : join(...around).join('')
+      known = start
+    } else {
+      left = resolveCritic(left, mark, 'accept', read).text
+      known = -1
+    }
   }
   return left
+}
+
+/** Whatever becomes of it, no format beside it is read in another way. */
+function isAmongWords(text: string, mark: ICriticToken): boolean {
+  const { start, end } = span(mark)
+  const beside = text.charAt(start - 1) + text.charAt(end)
+  return /^[\p{L}\p{N} ]*$/u.test(beside + mark.content + (mark.newContent ?? ''))
 }
 
 /** The same in one go, as each key asks for it while suggesting: nothing but marks leaves the text. */

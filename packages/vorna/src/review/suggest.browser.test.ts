@@ -28,6 +28,11 @@ test.each([
   ['a **b|**', '{Enter}c', 'a **b**\n\n{++c|++}{>>AB<<}'],
   ['a |b|', 'c{Enter}d', 'a {~~b~>c~~}{>>AB<<}\n\n{++d|++}{>>AB<<}'],
   ['## |\n\na', 'bc', '## {++bc|++}{>>AB<<}\n\na'],
+  // By words, past what has been struck
+  ['one two three|', '{Control>}{Backspace}{Backspace}{/Control}', 'one |{--two three--}{>>AB<<}'],
+  ['one `two` |three', '{Control>}{Backspace}{/Control}x', 'one {++x|++}{>>AB<<}{--`two` --}{>>AB<<}three'],
+  // What is written next stands where it would without the marks.
+  ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {
   const { editor, refusals } = suggesting(before)
   await editor.press(keys)
@@ -49,6 +54,13 @@ test.each([
   expect(refusals).toEqual([reason])
   expect(editor.markdown).toBe(markdown)
   expect(editor.disagreement()).toBeNull()
+})
+
+test('what is composed over several texts is written where they begin', async () => {
+  const { editor, refusals } = suggesting('ab|c\n\nd|ef')
+  await editor.compose(['に', 'にほ', '日本'])
+  expect(editor.marked()).toBe('ab{++日本|++}{>>AB<<}c\n\ndef')
+  expect(refusals).toEqual(['cross-paragraph'])
 })
 
 test('a corrected word is one step of its own', () => {

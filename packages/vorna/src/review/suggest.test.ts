@@ -26,8 +26,10 @@ test.each([
   ['a |b **c d|** e', '', 'a |{--b --}{>>AB<<}**{--c d--}{>>AB<<}** e'],
   ['a **b |c** d| e', 'x', 'a **b {~~c~>x|~~}{>>AB<<}**{-- d--}{>>AB<<} e'],
   ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
-  ['a **bc**| d', '', 'a **b|{--c--}{>>AB<<}** d'],
-  ['a **{--b--}{>>AB<<}| c** d', '', 'a|{-- --}{>>AB<<}**{--b--}{>>AB<<} c** d'],
+  // As without suggesting, a key beside a marker takes of that
+  ['a **bc**| d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<} d'],
+  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<}{-- --}{>>AB<<}d'],
+  ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*|c**~~}{>>AB<<} d'],
   // No mark stands in code or a formula: all of it is replaced
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
   ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],

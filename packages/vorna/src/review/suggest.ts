@@ -3,15 +3,26 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { cutsFormat, type IChangedText, isWhole, typedOver } from '../block/base/changeText'
-import { flattenTokens, syntaxOf, touching } from '../block/base/formatText'
+import { type IChangedText, type IReadText, isWhole, typedOver } from '../block/base/changeText'
+import { syntaxOf, touching } from '../block/base/formatText'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { acceptBetween, resolveAllCritics } from './decide'
-import { attributionOf, authorOf, body, collectCritics, criticTarget, newSide, span, within } from './marks'
+import { acceptBetween, type Decision, resolveAllCritics } from './decide'
+import {
+  attributionOf,
+  authorOf,
+  body,
+  collectCritics,
+  criticTarget,
+  isCritic,
+  isCriticChange,
+  newSide,
+  span,
+  within,
+} from './marks'
 
 /** An edit as one replacement at an offset of the old text. */
 export interface IEditRegion {
@@ -51,7 +62,7 @@ export function editRegion(old: string, next: string, caret: number): IEditRegio
   return { at, removed: before.slice(at), inserted: after.slice(at) }
 }
 
-type ReadTokens = (text: string) => IInlineToken[]
+type ReadTokens = IReadText['read']
 
 /**
  * What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. Rejected, it is the
@@ -70,41 +81,44 @@ export function suggestEdit(
   const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
   const tokens = read(old)
-  const reviewer = { tokens, marks: collectCritics(tokens), initials, direction }
+  const reviewer = { marks: collectCritics(tokens), initials, direction, read }
+  const beyond = beyondOwnMark(old, region, reviewer)
+  if (beyond) return suggestEdit(old, next, caret, initials, direction, beyond, read)
   const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), reviewer)
-  const isKey = inserted === '' && charactersOf(removed).length === 1
-  const caretBefore = direction === 'backward' ? at + removed.length : at
-  const edit = (isKey && beyondSyntax(old, caretBefore, tokens, direction)) || region
-  const recorded = record(edit)
+  const recorded = record(region)
   if (recorded.blocked) return recorded
 
   const originalOf = (text: string, tokens = read(text)) => resolveAllCritics(text, 'reject', 'all', tokens)
   const original = originalOf(old, tokens)
-  const range = { start: edit.at, end: edit.at + edit.removed.length }
+  const range = { start: at, end: at + removed.length }
   // Who edits marks, or writes between one and its author tag, does not edit the text.
   const isInMark =
     reachedMarks(reviewer.marks, range).length > 0 ||
     reviewer.marks.some((mark) => mark.range.end === range.start && attributionOf(mark))
   const plain = isInMark ? null : typedOver({ text: old, read }, range, inserted)
+  const isKey = charactersOf(removed).length < 2
   const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, read)
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
   const isHeadingMarker = tokens[0]?.type === 'header' && tokens[0].range.end === at
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && !isHeadingMarker
   const ways: ReadonlyArray<() => SuggestResult | null> = [
-    () => partedEdit(old, region, tokens, reviewer),
-    // A mark around one of the two markers of code would lay the other one bare.
-    () => (plain && cutsFormat({ text: old, read }, range) ? null : recorded),
+    () => partedEdit(old, region, plain?.start ?? at, tokens, reviewer),
+    // A mark around one of the two markers of a format would lay the other one bare.
+    () => (plain && cutSyntax(tokens, range).length > 0 ? null : recorded),
     () => (isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : null),
-    () => plain && deletedAndAdded(old, edit, initials),
-    () => plain && wholePieces(old, range, plain, reviewer),
+    () => plain && deletedAndAdded(old, region, initials),
+    () => plain && wholePieces({ text: old, read }, range, plain, tokens, reviewer),
   ]
   const sound: ISuggestion[] = []
   for (const way of ways) {
     const result = way()
     if (!result || result.blocked || !isSound(result)) continue
-    if (originalOf(result.text) === original) return result
-    sound.push(result)
+    // Where a format has lost all its words, what is written next stands outside of it.
+    const isOutside = !isKey && !inserted && plain && plain.start < at && !isSplice(old, range, plain)
+    const placed = isOutside ? suggestion(result.text, plain.start) : result
+    if (originalOf(result.text) === original) return placed
+    sound.push(placed)
   }
   const isSeen = ({ text }: ISuggestion) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)
   return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
@@ -130,26 +144,46 @@ function deletedAndAdded(old: string, { at, removed, inserted }: IEditRegion, in
   return suggestion(`${before}++}${tag}${old.slice(at + removed.length)}`, before.length)
 }
 
-/** The whole of the formats, code and formulas that an edit touches, replaced by what it makes of them. */
+/** Whether an edit has left all around it as it was written. */
+const isSplice = (old: string, range: IRange, { text, inner }: IChangedText): boolean =>
+  text === old.slice(0, range.start) + text.slice(inner.start, inner.end) + old.slice(range.end)
+
+/**
+ * The whole of the formats, code and formulas that an edit touches, replaced by what it makes of them. What one has
+ * suggested in them before goes along.
+ */
 function wholePieces(
-  old: string,
+  { text: old, read }: IReadText,
   range: IRange,
   plain: IChangedText,
-  { tokens, marks, initials }: IReviewer,
+  tokens: readonly IInlineToken[],
+  { marks, initials }: IReviewer,
 ): ISuggestion | null {
   // What stands beside struck words stands alone once they have gone.
   const isDeleted = (token: IInlineToken) => token.type === 'critic' && criticTarget(token).kind === 'deletion'
   const pieces = touching(tokens, range.start, range.end).filter((token) => isWhole(token) && !isDeleted(token))
   if (pieces.length === 0) return null
   const start = Math.min(range.start, ...pieces.map((token) => token.range.start))
-  const end = Math.max(range.end, ...pieces.map((token) => token.range.end))
-  const isReached = marks.some((mark) => mark.range.start < end && start < span(mark).end)
+  const end = Math.max(range.end, ...pieces.map((token) => (isCritic(token) ? span(token) : token.range).end))
+  const reached = marks.filter((mark) => mark.range.start < end && start < span(mark).end).map(criticTarget)
+  const isOwn = (mark: ICriticToken) => isCriticChange(mark) && authorOf(mark) === initials
   const rest = old.slice(end)
-  if (isReached || !plain.text.startsWith(old.slice(0, start)) || !plain.text.endsWith(rest)) return null
+  // Formats that were written anew were written beside the marks.
+  const isPlain = isSplice(old, range, plain)
+  if (reached.length > 0 && !(isPlain && reached.every(isOwn))) return null
+  if (!plain.text.startsWith(old.slice(0, start)) || !plain.text.endsWith(rest)) return null
+  const decided = (text: string, decision: Decision) =>
+    reached.length > 0 ? resolveAllCritics(text, decision, 'changes', read(text), read) : text
   const changed = plain.text.slice(start, plain.text.length - rest.length)
   const tag = `{>>${initials}<<}`
-  const before = `${old.slice(0, start)}{~~${old.slice(start, end)}~>`
-  return suggestion(`${before}${changed}~~}${tag}${rest}`, before.length + plain.inner.end - start)
+  const [was, is] = [decided(old.slice(start, end), 'reject'), decided(changed, 'accept')]
+  // Cut in half, a format can make characters of the marks in it.
+  if (reached.length > 0 && (was + is).includes(tag)) return null
+  if (!is) return suggestion(`${old.slice(0, start)}{--${was}--}${tag}${rest}`, start)
+  const before = `${old.slice(0, start)}{~~${was}~>`
+  const place = isPlain ? range.start + plain.inner.end - plain.inner.start : plain.inner.end
+  const caret = before.length + decided(changed.slice(0, place - start), 'accept').length
+  return suggestion(`${before}${is}~~}${tag}${rest}`, caret)
 }
 
 /** The syntax in a range of formats that reach out of it. */
@@ -171,8 +205,9 @@ function cutSyntax(tokens: readonly IInlineToken[], { start, end }: IRange): IRa
 function partedEdit(
   old: string,
   { at, removed, inserted }: IEditRegion,
+  place: number,
   tokens: readonly IInlineToken[],
-  { marks, initials, direction }: IReviewer,
+  { marks, initials }: IReviewer,
 ): ISuggestion | null {
   const end = at + removed.length
   const syntax = cutSyntax(tokens, { start: at, end })
@@ -194,15 +229,23 @@ function partedEdit(
     text = text.slice(0, range.start) + mark + tag + text.slice(range.end)
   }
   if (inserted) return suggestion(text, first.end + '{~~~>'.length + inserted.length)
-  return suggestion(text, direction === 'backward' ? first.start : text.length - (old.length - end))
+  // What is written next comes into the same formats as without the marks.
+  let [caret, passed] = [at, at]
+  for (const range of syntax) {
+    if (passed >= place) break
+    passed += range.end - range.start
+    const gone = words.filter((word) => word.end <= range.start)
+    caret = range.end + gone.length * ('{----}'.length + tag.length)
+  }
+  return suggestion(text, caret)
 }
 
 interface IReviewer {
-  tokens: readonly IInlineToken[]
   /** Those in the text already. */
   marks: readonly ICriticToken[]
   initials: string
   direction: DeletionDirection
+  read: ReadTokens
 }
 
 /** A mark that the edit only touches from outside is not reached. */
@@ -255,7 +298,7 @@ function editMarks(
   reviewer: IReviewer,
   asTyped: ISuggestion,
 ): SuggestResult {
-  const { tokens, marks, initials, direction } = reviewer
+  const { initials, direction } = reviewer
   const hi = lo + removed.length
   const [only] = hit
   const isOwnComment = hit.length === 1 && only?.kind === 'comment' && authorOf(only) === initials
@@ -267,30 +310,21 @@ function editMarks(
   const isOwn = authorOf(target) === initials
   const isInBody = within(lo, hi, body(target))
   const isInNewSide = target.kind === 'substitution' && within(lo, hi, newSide(target))
-  if (isOwn && ((target.kind === 'addition' && isInBody) || isInNewSide)) {
-    const isEmptied = target.kind === 'addition' && inserted === '' && removed === target.content
-    return isEmptied ? withoutSpan(old, target) : asTyped
+  const own = isOwn ? addedBy(target) : null
+  if (own && within(lo, hi, own)) {
+    const side = { text: old.slice(own.start, own.end), read: reviewer.read }
+    const isKey = charactersOf(removed).length < 2
+    const left = isKey ? null : typedOver(side, { start: lo - own.start, end: hi - own.start }, inserted)
+    const isEmptied = target.kind === 'addition' && inserted === '' && (left?.text === '' || removed === side.text)
+    if (isEmptied) return withoutSpan(old, target)
+    return left
+      ? suggestion(old.slice(0, own.start) + left.text + old.slice(own.end), own.start + left.inner.end)
+      : asTyped
   }
 
   const isInSpan = within(lo, hi, span(target))
   if (inserted === '' && isInSpan && !isInBody && !isInNewSide) {
-    if (isOwn && target.kind === 'deletion') {
-      const next = beyondSyntax(
-        old,
-        direction === 'backward' ? span(target).start : span(target).end,
-        tokens,
-        direction,
-      )
-      if (next) return recordEdit(old, next, asTyped, reviewer)
-      return growDeletion(old, target, direction, `{>>${initials}<<}`, marks)
-    }
-    if (isOwn && target.kind === 'addition' && target.content !== '') {
-      const isLeaving = direction === 'backward' ? hi <= body(target).start : lo >= body(target).end
-      if (!isLeaving) return trimAddition(old, target, direction)
-      // The caret stands inside, at the end of what was added: what is beyond the mark is meant.
-      const next = liveNeighbour(old, target, direction, marks)
-      if (next) return recordEdit(old, next, asTyped, reviewer)
-    }
+    if (own && !isLeaving(own, { start: lo, end: hi }, direction)) return trimAddition(old, target, own, direction)
     return stepPast(old, target, direction)
   }
   return { blocked: true, reason: isInSpan ? 'locked-mark' : 'crosses-mark' }
@@ -314,66 +348,52 @@ function characterBeside(text: string, place: number, direction: DeletionDirecti
   return removed ? { at: isBackward ? place - removed.length : place, removed, inserted: '' } : null
 }
 
-/** The same beside a mark; null also where another one stands. */
-function liveNeighbour(
+/** What one has written into a mark, and can take back. */
+function addedBy(mark: ICriticToken): IRange | null {
+  if (mark.kind === 'substitution') return newSide(mark)
+  return mark.kind === 'addition' ? body(mark) : null
+}
+
+/** The caret stands before all of it, or behind. */
+const isLeaving = (added: IRange, { start, end }: IRange, direction: DeletionDirection) =>
+  added.start === added.end || (direction === 'backward' ? end <= added.start : start >= added.end)
+
+/**
+ * The character that a key means where the page has taken a brace or the signature of one's own mark: what is beyond
+ * a deletion, and beyond what was added to whoever stands at the end of that.
+ */
+function beyondOwnMark(
   text: string,
-  mark: ICriticToken,
-  direction: DeletionDirection,
-  marks: readonly ICriticToken[],
+  { at, removed, inserted }: IEditRegion,
+  { marks, initials, direction }: IReviewer,
 ): IEditRegion | null {
-  const { start, end } = span(mark)
-  const next = characterBeside(text, direction === 'backward' ? start : end, direction)
-  return next && !marks.some((other) => within(next.at, next.at + 1, span(other))) ? next : null
-}
-
-/** The next character where the edge of a format stands between: the format stays, so no mark reaches over it. */
-function beyondSyntax(
-  text: string,
-  caret: number,
-  tokens: readonly IInlineToken[],
-  direction: DeletionDirection,
-): IEditRegion | null {
+  const end = at + removed.length
+  const [target, ...others] = new Set(reachedMarks(marks, { start: at, end }).map(criticTarget))
+  if (inserted || !target || others.length > 0 || !isCriticChange(target) || authorOf(target) !== initials) return null
   const isBackward = direction === 'backward'
-  const syntax = flattenTokens(tokens)
-    .filter(({ type }) => type !== 'critic' && type !== 'image')
-    .flatMap(syntaxOf)
-  const behind = (edge: number): number => {
-    const beside = syntax.find((range) => range.start < range.end && edge === (isBackward ? range.end : range.start))
-    return beside ? behind(isBackward ? beside.start : beside.end) : edge
-  }
-  const edge = behind(caret)
-  return edge === caret ? null : characterBeside(text, edge, direction)
+  const whole = span(target)
+  const added = addedBy(target)
+  if (
+    (added && !isLeaving(added, { start: at, end }, direction)) ||
+    !within(at, end, whole) ||
+    within(at, end, body(target))
+  )
+    return null
+  const next = characterBeside(text, isBackward ? whole.start : whole.end, direction)
+  const isLocked = (mark: ICriticToken) =>
+    authorOf(mark) !== initials && within(next?.at ?? 0, (next?.at ?? 0) + 1, span(mark))
+  return next && !marks.map(criticTarget).some(isLocked) ? next : null
 }
 
-/** Deleting on from one's own deletion takes in the next live character. */
-function growDeletion(
-  text: string,
-  mark: ICriticToken,
-  direction: DeletionDirection,
-  tag: string,
-  marks: readonly ICriticToken[],
-): ISuggestion {
-  const next = liveNeighbour(text, mark, direction, marks)
-  if (!next) return stepPast(text, mark, direction)
-
-  const { start, end } = span(mark)
+/** Deleting into one's own words from outside takes their nearest character. */
+function trimAddition(text: string, mark: ICriticToken, added: IRange, direction: DeletionDirection): ISuggestion {
   const isBackward = direction === 'backward'
-  const content = isBackward ? next.removed + mark.content : mark.content + next.removed
-  const grown = `{--${content}--}${tag}`
-  const from = Math.min(start, next.at)
-  const to = Math.max(end, next.at + next.removed.length)
-  return suggestion(text.slice(0, from) + grown + text.slice(to), isBackward ? from : from + grown.length)
-}
-
-/** Deleting into one's own addition takes its nearest character. */
-function trimAddition(text: string, mark: ICriticToken, direction: DeletionDirection): ISuggestion {
-  const characters = charactersOf(mark.content)
-  const content = (direction === 'backward' ? characters.slice(0, -1) : characters.slice(1)).join('')
-  if (content === '') return withoutSpan(text, mark)
+  const nearest = characterBeside(text.slice(0, added.end), isBackward ? added.end : added.start, direction)
+  if (!nearest) return stepPast(text, mark, direction)
+  const { at, removed } = nearest
+  if (mark.kind === 'addition' && removed === mark.content) return withoutSpan(text, mark)
   const { start, end } = span(mark)
-  const trimmed = `{++${content}++}${text.slice(mark.range.end, end)}`
-  const caret = direction === 'backward' ? start + trimmed.length : start
-  return suggestion(text.slice(0, start) + trimmed + text.slice(end), caret)
+  return suggestion(text.slice(0, at) + text.slice(at + removed.length), isBackward ? end - removed.length : start)
 }
 
 /** The mark stays, and the caret passes it. */

@@ -1,6 +1,6 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
-import { body, collectCritics, span, within } from '../../review/marks'
+import { authorOf, body, collectCritics, span, within } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
@@ -22,7 +22,15 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const edge = isForward ? content.text.length : 0
   if (offset === edge) return false
 
-  const word = (isOsx ? event.altKey : event.ctrlKey) ? wordBeside(content, offset, isForward) : null
+  const isByWord = isOsx ? event.altKey : event.ctrlKey
+  const wordsFrom = isSuggesting ? beyondStruck(content, offset, isForward) : offset
+  const word = isByWord ? wordBeside(content, wordsFrom, isForward) : null
+  if (isByWord && isSuggesting && !word) {
+    // The page would take the signature of a mark for a word.
+    event.preventDefault()
+    content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
+    return true
+  }
   const thing = word ?? breakBeside(content, offset, isForward)
   const range = thing ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
@@ -38,6 +46,23 @@ function breakBeside({ text, blockName }: Format, offset: number, isForward: boo
   const [tag] = (isForward ? /^<br ?\/?>/i.exec(text.slice(offset)) : /<br ?\/?>$/i.exec(text.slice(0, offset))) ?? []
   if (!tag) return null
   return isForward ? { start: offset, end: offset + tag.length } : { start: offset - tag.length, end: offset }
+}
+
+/** Past the words beside the caret that one has struck already. */
+function beyondStruck(content: Format, offset: number, isForward: boolean): number {
+  const { suggestInitials } = content.vorna
+  const struck = collectCritics(content.inlineRenderer.tokensOf(content))
+    .filter((mark) => mark.kind === 'deletion' && authorOf(mark) === suggestInitials)
+    .map(span)
+  let place = offset
+  for (const { start, end } of isForward ? struck : struck.toReversed()) {
+    const isPassed = isForward ? end <= place : place <= start
+    const [from, to] = isForward ? [place, start] : [end, place]
+    if (isPassed) continue
+    if (from < to && content.seenBetween(from, to).length > 0) break
+    place = isForward ? end : start
+  }
+  return place
 }
 
 function letterBeside(text: string, offset: number, isForward: boolean): IRange {

@@ -235,9 +235,12 @@ class Reading {
   isSource(range: IRange, tokens = this.tokens): boolean {
     const index = firstIndex(tokens, (token) => token.range.end >= range.end && token.range.end > range.start)
     const token = tokens[index]
-    if (!token || token.type === 'text' || !isInside(range.start, token.range) || !isInside(range.end, token.range))
-      return false
+    if (!token || token.type === 'text') return false
     const opened = this.openedBy(token)
+    const isPart = isWithin(range.start, token.range) && range.end - range.start < token.raw.length
+    // A part of a thing is a part of its source.
+    if (opened.length === 0 && isWhole(token)) return isPart
+    if (!isInside(range.start, token.range) || !isInside(range.end, token.range)) return false
     const around = opened.find((format) => isAround(format, range))
     // Half of a replaced text stays half of it.
     if (opened.length > 1) return around !== undefined
@@ -389,7 +392,7 @@ export function spliced(text: string, { start, end }: IRange, source: string): I
  */
 export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
   if (!typed) return changeText(source, range)
-  if (range.start === range.end) return spliced(source.text, range, typed)
+  if (range.start === range.end || !cutsFormat(source, range)) return spliced(source.text, range, typed)
   const { text, inner } = changeText(source, range, piecesOf({ text: 'x', read: source.read }), { isWritten: true })
   return spliced(text, inner, typed)
 }

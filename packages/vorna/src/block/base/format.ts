@@ -1,5 +1,4 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { movePlaces, placeOf } from '../../longText/places'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
@@ -673,8 +672,7 @@ export abstract class Format extends Content {
       return { text, caret: region.at + (direction === 'forward' ? 0 : region.removed.length) }
     }
     if (region.at < this.wordsOffset) return refuse('structure')
-    const read = (source: string) => tokenizer(source, { options: this.vorna.options })
-    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, read)
+    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, this._source().read)
     return result.blocked ? refuse(result.reason) : result
   }
 
