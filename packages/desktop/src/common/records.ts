@@ -317,6 +317,8 @@ export interface NotificationOptions {
   /** Anything but a number above 0 keeps the toast open. */
   time?: number
   showConfirm?: boolean
+  /** A newer toast on the same topic takes the place of an older one. */
+  topic?: string
 }
 
 // Menu state

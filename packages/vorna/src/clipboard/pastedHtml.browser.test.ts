@@ -204,6 +204,17 @@ describe('addresses', () => {
   })
 })
 
+test('an address over a selected word leaves alone what is typed meanwhile', async () => {
+  let answer: (response: Response) => void = () => {}
+  vi.stubGlobal('fetch', () => new Promise<Response>((resolve) => (answer = resolve)))
+  const editor = mount('see |word| here')
+  const pasted = paste(editor, { text: 'https://example.org/c' })
+  await editor.press(' and')
+  answer(new Response(''))
+  await pasted
+  expect(editor.marked()).toBe('see https://example.org/c and| here')
+})
+
 describe('code that is all of the paste', () => {
   const pre = (code: string) => `<meta charset='utf-8'><pre><code>${code}</code></pre>`
   test.each([

@@ -31,8 +31,19 @@ export class KeptSelection {
 
   #follow = (change: IJsonChange) => {
     if (!this.#isShown) return
+    const [start, end] = this.#ends
+    const selected = textBetween(change.prevState, start, end)
     this.#anchor = moved(this.#anchor, change)
     this.#focus = moved(this.#focus, change)
+    // What the writer has put in the place of selected words was never selected.
+    if (selected && selected !== textBetween(change.state, ...this.#ends))
+      this.#anchor = this.#focus = moved(start, change)
+  }
+
+  /** In the order in which they stand in the document. */
+  get #ends(): readonly [IEnd | null, IEnd | null] {
+    const [anchor, focus] = [this.#anchor, this.#focus]
+    return anchor && focus && isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
   }
 
   get #isShown(): boolean {
@@ -85,6 +96,18 @@ export class KeptSelection {
 
 const isSame = (one: IEnd | null, other: IEnd | null) =>
   one?.offset === other?.offset && one?.path.join() === other?.path.join()
+
+function isBefore(one: IEnd, other: IEnd): boolean {
+  const differing = one.path.findIndex((key, index) => key !== other.path[index])
+  return differing < 0 ? one.offset < other.offset : Number(one.path[differing]) < Number(other.path[differing])
+}
+
+/** Of several texts, what is selected in the first one. */
+function textBetween(state: IJsonChange['state'], start: IEnd | null, end: IEnd | null): string {
+  if (!start || !end) return ''
+  const text = textAt(state, start.path)
+  return text.slice(start.offset, start.path.join() === end.path.join() ? end.offset : text.length)
+}
 
 function moved(end: IEnd | null, { op, prevState, state }: IJsonChange): IEnd | null {
   const path = end && op && json.transformPosition([...end.path], op)

@@ -77,7 +77,7 @@ export function restack(): void {
 class Notification {
   readonly name = 'notify'
   /** Toasts on screen by id. */
-  readonly noticeCache: Record<string, { remove(): void; text: string }> = {}
+  readonly noticeCache: Record<string, { remove(): void; text: string; topic?: string }> = {}
 
   /**
    * Resolves when the user confirms and rejects when the user closes the card; a toast that closes by
@@ -89,11 +89,13 @@ class Notification {
     message = '',
     type = 'primary',
     showConfirm = false,
+    topic,
   }: NotificationOptions): Promise<void> {
     provideSymbols()
     // Whoever tries something again is told again, not twice.
     const text = showConfirm ? '' : JSON.stringify([type, title, message])
-    for (const notice of Object.values(this.noticeCache)) if (text && notice.text === text) notice.remove()
+    for (const notice of Object.values(this.noticeCache))
+      if ((text && notice.text === text) || (topic && notice.topic === topic)) notice.remove()
     const id = getUniqueId()
     const kind = KINDS[type] ?? KINDS.primary
     const card = document.createElement('div')
@@ -134,7 +136,7 @@ class Notification {
         delete this.noticeCache[id]
       }, 100)
     }
-    this.noticeCache[id] = { remove, text }
+    this.noticeCache[id] = { remove, text, topic }
 
     const result = new Promise<void>((resolve, reject) => {
       const { signal } = handlers

@@ -14,18 +14,19 @@ export const useAutoUpdatesStore = defineStore('autoUpdates', {
   actions: {
     LISTEN_FOR_UPDATE() {
       const text = (message?: string): string => message ?? ''
+      const topic = 'update'
       ipc.on('ov::UPDATE_ERROR', (_event, message) =>
-        show({ title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
+        show({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
       )
       ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
-        show({ title: t('update.none'), type: 'primary', message: text(message) }),
+        show({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
       )
       ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
-        show({ title: t('update.downloaded'), type: 'info', message: text(message) }),
+        show({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
       )
       ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
         notification
-          .notify({ title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
+          .notify({ topic, title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
           .then(
             () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
             () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
