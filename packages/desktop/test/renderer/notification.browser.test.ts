@@ -87,3 +87,14 @@ test('what is told again takes the place of the first notice, and a question doe
   await wait(120)
   expect(cards()).toHaveLength(4)
 })
+
+test('a newer toast on the same topic takes the place of the older one', async () => {
+  show({ message: 'There is an update', topic: 'update', showConfirm: true })
+  show({ message: 'Something else' })
+  show({ message: 'There is none', topic: 'update' })
+  await wait(120)
+  expect(cards().map((card) => card.querySelector('.left-text')?.textContent)).toEqual([
+    'There is none',
+    'Something else',
+  ])
+})

@@ -32,6 +32,23 @@ function shrink(box: HTMLElement): void {
   if (wide.length + outer.length === 0) box.style.zoom = String((0.99 * box.clientWidth) / box.scrollWidth)
 }
 
+/** Pixels. Smaller letters are read by nobody. */
+const LEAST_LETTERS = 9
+
+/** Where words of a table may break anywhere, they do as soon as it is full. A table that gets a little smaller needs none of it. */
+function keepWords(table: HTMLTableElement): void {
+  const cells = [...table.querySelectorAll<HTMLElement>('td, th')].filter(
+    (cell) => getComputedStyle(cell).overflowWrap === 'anywhere',
+  )
+  const [cell] = cells
+  const room = table.parentElement?.clientWidth
+  if (!cell || !room) return
+  for (const { style } of cells) style.overflowWrap = 'normal'
+  const letters = Number.parseFloat(getComputedStyle(cell).fontSize)
+  if ((letters * room) / table.offsetWidth >= LEAST_LETTERS) return
+  for (const { style } of cells) style.overflowWrap = ''
+}
+
 for (const sheet of document.styleSheets)
   try {
     readPaper(sheet.cssRules)
@@ -42,6 +59,7 @@ const [width = ''] = (paper.size ?? '').split(' ')
 if (/^\d/.test(width)) {
   const { style } = document.body
   style.width = `calc(${width} - ${paper['margin-left']} - ${paper['margin-right']})`
+  for (const table of document.querySelectorAll('table')) keepWords(table)
   if (sticksOut(document.body)) shrink(document.body)
   style.width = ''
 }

@@ -64,6 +64,8 @@ h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body tr{break-inside:avoid;}
 .markdown-body details::details-content{content-visibility:visible;}
 .markdown-body :is(pre,pre code){overflow:visible;white-space:pre-wrap;overflow-wrap:anywhere;}
+.markdown-body .katex-display>.katex{white-space:normal;}
+.markdown-body .katex-html:has(>.tag){padding-inline:3.5em;}
 .markdown-body td{min-width:4em;}
 .markdown-body .long-words{overflow-wrap:anywhere;}
 .markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;}

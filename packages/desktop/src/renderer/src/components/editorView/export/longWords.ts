@@ -4,14 +4,15 @@ const ROOM = 45
 const SHORT = 10
 
 /**
- * Paper cuts off what is too wide, so long addresses have to break. Numbers and words of the other columns stay whole:
- * where all may break, the browser breaks the narrowest first. Marks the cells that may.
+ * Paper cuts off what is too wide, so long addresses have to break. Numbers and short words stay whole: where all may
+ * break, the browser breaks the narrowest first. Marks the cells that may.
  */
 export function findLongWords(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells])
+  const longestIn = (text: string) => text.split(/\s+/).reduce((most, { length }) => Math.max(most, length), 0)
   const longest: number[] = []
   for (const { cellIndex, textContent } of cells)
-    for (const { length } of textContent.split(/\s+/)) longest[cellIndex] = Math.max(longest[cellIndex] ?? 0, length)
+    longest[cellIndex] = Math.max(longest[cellIndex] ?? 0, longestIn(textContent))
   const columns = longest.map((length, index) => ({ length, index })).sort((one, other) => one.length - other.length)
   const long = new Set<number>()
   let room = ROOM
@@ -19,5 +20,6 @@ export function findLongWords(table: HTMLTableElement): void {
     if (length > Math.max(SHORT, room / (columns.length - at))) long.add(index)
     else room -= length
   }
-  for (const cell of cells) if (long.has(cell.cellIndex)) cell.classList.add('long-words')
+  for (const cell of cells)
+    if (long.has(cell.cellIndex) && longestIn(cell.textContent) > SHORT) cell.classList.add('long-words')
 }
