@@ -426,9 +426,12 @@ export class Vorna {
   resolveAllCritics(decision: Decision, scope: ReviewScope): number {
     return review.resolveAllInDocument(this, decision, scope)
   }
-  /** The document for another program: its marks as tracked changes, or the text that accepting all would leave. */
-  getMarkdownForExport(mode: 'tracked' | 'accept-all'): string {
-    return getMarkdownForExport(this, mode)
+  /**
+   * The document for another program: its marks as tracked changes, or the text that accepting all would leave.
+   * `countsFormulas` tells that the other one numbers them.
+   */
+  getMarkdownForExport(mode: 'tracked' | 'accept-all', options?: { countsFormulas?: boolean }): string {
+    return getMarkdownForExport(this, mode, options)
   }
   /** An empty note at the selection, for the reviewer to write. */
   addComment(initials: string): boolean {

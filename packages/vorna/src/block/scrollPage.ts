@@ -296,6 +296,11 @@ export class ScrollPage extends Parent<Parent> {
   // ---------------------------------------------------------------------------------------------
 
   /** After the definition of a reference label changed: renders the contents again that use it. */
+  /** A formula that was added, changed or removed gives others another number. */
+  updateEquationReferences() {
+    for (const content of this.drawnContents()) if (/\\(?:eq)?ref\b/.test(content.text)) content.refresh()
+  }
+
   updateRefLinkAndImage(label: string) {
     // A content that is rendered for it may hold definitions too, which may name the first one.
     if (this.#isUpdatingLabels) return

@@ -2,6 +2,7 @@ import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
 import { LongTexts } from '../longText'
 import { keepSelectionEnd } from '../selection/textSelection'
+import { Equations, equationsAfter } from '../state/equations'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
@@ -36,6 +37,8 @@ export class InlineRenderer {
   readonly longTexts: LongTexts
   /** By `labelKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
+  /** Their numbers are read where formulas refer to them. */
+  equations = new Equations()
   private _readings: IReading[] = []
   private _labelsRevision = -1
   private _labelsState: readonly IBlockState[] = []
@@ -121,14 +124,17 @@ export class InlineRenderer {
     const before = this._labelsState
     this._labelsRevision = revision
     this._labelsState = state
-    const hasDefinitions = changedParts(before, state).some((part) => this._definitionsIn(part).length > 0)
+    const changed = changedParts(before, state)
+    this.equations = equationsAfter(this.equations, changed, state)
+    const hasDefinitions = changed.some((part) => this._definitionsIn(part).length > 0)
     if (hasDefinitions) this.labels = new Map(this._definitionsIn(state).reverse())
   }
 
   /** A definition that was added, changed or removed shows in the links and images that name it. */
   refreshLabelUses() {
-    const before = this.labels
+    const { labels: before, equations } = this
     this._collectReferenceDefinitions()
+    if (this.equations !== equations) this.vorna.editor.scrollPage?.updateEquationReferences()
     if (this.labels === before) return
     for (const label of new Set([...before.keys(), ...this.labels.keys()])) {
       if (!isEqual(before.get(label), this.labels.get(label)))

@@ -2,8 +2,10 @@
 
 import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { Equations } from '../state/equations'
 import { giveData } from '../state/heldData'
 import { separateNotes } from '../state/notes'
+import { type Rewrite, rewriteBlock } from '../state/rewriteBlock'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import { isBalanced } from '../utils'
 import type { Vorna } from '../vorna'
@@ -105,9 +107,19 @@ function keepBackslashes(text: string, tokens: readonly IInlineToken[]): string 
   return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
 }
 
-/** The document with its marks tracked, or with every change accepted and every comment gone. */
-export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all'): string {
+const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
+
+/**
+ * The document with its marks tracked, or with every change accepted and every comment gone. Few programs count formulas
+ * by themselves.
+ */
+export function getMarkdownForExport(
+  vorna: Vorna,
+  mode: 'tracked' | 'accept-all',
+  { countsFormulas = false } = {},
+): string {
   const { options } = vorna
+  const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
     const text = given.includes('\\ ') ? keepBackslashes(given, tokenizer(given, { options })) : given
@@ -122,11 +134,20 @@ export function getMarkdownForExport(vorna: Vorna, mode: 'tracked' | 'accept-all
   const walk = (states: IBlockState[]) => {
     for (const state of states) {
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
+      if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)
       if ('children' in state) walk(state.children)
     }
   }
+  const nameNumbers: Rewrite = (text, { name }) => {
+    if (!text.includes('ref')) return text
+    if (name === 'math-block') return equations.resolve(text)
+    return FORMATTED_BLOCKS.has(name)
+      ? text.replace(/\$[^$\n]+\$/g, (formula) => equations.resolve(formula).replace(LONE_REFERENCE, '$1'))
+      : text
+  }
   const copy = separateNotes(vorna.getState())
   walk(copy)
+  const numbered = copy.map((block) => rewriteBlock(block, nameNumbers))
   const { clipboard, jsonState } = vorna.editor
-  return giveData(clipboard.uploads.resolve(jsonState.getMarkdownFromState(copy, true)))
+  return giveData(clipboard.uploads.resolve(jsonState.getMarkdownFromState(numbered, true)))
 }

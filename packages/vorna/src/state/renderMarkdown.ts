@@ -16,6 +16,7 @@ import { mathExtension } from './dialect/math'
 import { OpenTags } from './dialect/openTags'
 import { superSubScriptExtension } from './dialect/superSubScript'
 import { walkTokens } from './dialect/walkTokens'
+import { Equations } from './equations'
 
 export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptions {
   const { footnote, frontMatter = true, math, isGitlabCompatibilityEnabled, superSubScript } = options
@@ -30,8 +31,11 @@ export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}
 /** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. In pieces. */
 export function getHighlightHtml(markdown: string, options: IDialectOptions = {}): Generator<string> {
   const katex = typesetter()
-  const rules = katex ? { typeset: (tex: string, how: KatexOptions) => typeset(katex, tex, how) } : undefined
-  return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(rules))
+  const equations = new Equations()
+  const rules = katex
+    ? { typeset: (tex: string, how: KatexOptions) => typeset(katex, equations.resolve(tex), how) }
+    : undefined
+  return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(rules), equations)
 }
 
 /** No page keeps MathML here, so the source says what the drawing means: to screen readers, and to whoever reads it back. */
@@ -59,6 +63,7 @@ function* render(
   options: IDialectOptions,
   extensions: MarkedExtension[],
   mathRules: MarkedExtension,
+  equations?: Equations,
 ): Generator<string> {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, superSubScript } = {
     ...DIALECT_DEFAULTS,
@@ -84,7 +89,10 @@ function* render(
   }
   const openTags = new OpenTags()
   for (const token of lexer.tokens) {
-    marked.walkTokens([token], (inner) => openTags.read(inner))
+    marked.walkTokens([token], (inner) => {
+      openTags.read(inner)
+      if (inner.type === 'multiplemath' || (inner.type === 'code' && inner.lang === 'math')) equations?.add(inner.text)
+    })
     yield ''
   }
   openTags.finish()

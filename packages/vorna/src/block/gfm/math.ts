@@ -84,7 +84,10 @@ export class MathPreview extends SourcePreview {
       return
     }
     try {
-      const formula = katex.renderToString(source, { displayMode: true, strict: 'ignore' })
+      const formula = katex.renderToString(this.vorna.editor.inlineRenderer.equations.resolve(source), {
+        displayMode: true,
+        strict: 'ignore',
+      })
       this.domNode.replaceChildren(sanitizeDrawing(formula))
     } catch (error) {
       this.#showError(error)

@@ -72,7 +72,8 @@ function preview(
 }
 
 /** Typesetting costs milliseconds, and a formula comes back at every key in its paragraph. */
-function typeset(formula: string, katex: Typesetter, { renderer, isBrief }: IRenderContext): Node {
+function typeset(source: string, katex: Typesetter, { renderer, isBrief }: IRenderContext): Node {
+  const formula = renderer.parent.equations.resolve(source)
   const { loadMathMap } = renderer
   const key = `${formula}_${isBrief ? 'brief' : 'inline'}_math`
   const known = loadMathMap.get(key)

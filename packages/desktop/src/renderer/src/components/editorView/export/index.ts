@@ -56,8 +56,9 @@ export class ExportRoad {
     try {
       const { exportReferenceDocx, superSubScript, footnote, textDirection } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
-      const content = escapeNames(vorna.getMarkdownForExport('accept-all'), footnote)
-      const review = this.#readReview()
+      const countsFormulas = type === 'latex'
+      const content = escapeNames(vorna.getMarkdownForExport('accept-all', { countsFormulas }), footnote)
+      const review = this.#readReview(countsFormulas)
       const diagrams = await drawPictures(vorna)
       const syntax = { superSubScript, footnote, textDirection }
       this.#editor.EXPORT({ type, content, referenceDocx, ...syntax, diagrams, review }, origin)
@@ -66,15 +67,15 @@ export class ExportRoad {
     }
   }
 
-  #readReview(): ExportRequest['review'] {
+  #readReview(countsFormulas: boolean): ExportRequest['review'] {
     const { vorna } = this.view
     const marks = vorna.getCriticMarks().length
     if (marks === 0) return undefined
     const { footnote } = this.#preferences
     return {
       marks,
-      tracked: escapeNames(vorna.getMarkdownForExport('tracked'), footnote),
-      clean: escapeNames(vorna.getMarkdownForExport('accept-all'), footnote),
+      tracked: escapeNames(vorna.getMarkdownForExport('tracked', { countsFormulas }), footnote),
+      clean: escapeNames(vorna.getMarkdownForExport('accept-all', { countsFormulas }), footnote),
     }
   }
 
