@@ -37,8 +37,10 @@ local function measure(content, hasImages)
   return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4), math.min(unbroken, ROOM.letters / 4)
 end
 
--- Letters of a sheet's text are this large.
-local POINTS = 12
+-- Letters of a sheet's text are this large, and nobody reads smaller ones.
+local POINTS, LEAST_POINTS = 12, 6
+-- No number is longer.
+local NUMBER = 10
 
 local function makeSmall(cell, points)
   if FORMAT == 'rtf' then
@@ -80,10 +82,19 @@ local function setWidths(cells, hasImages)
       least = least + column.word + 2
     end
   end
+  -- Where the smallest letters are too large, long words break, but no numbers.
+  for most = ROOM.letters // 4, NUMBER, -1 do
+    if least <= ROOM.letters * POINTS / LEAST_POINTS then break end
+    least = 0
+    for _, column in ipairs(columns) do
+      column.unbroken = math.min(column.unbroken, most)
+      least = least + column.unbroken + 2
+    end
+  end
   -- Many columns have room for their words only when these are smaller.
   local isSmall = least > ROOM.letters
   if isSmall and HAS_SHEETS then
-    local points = math.max(math.floor(POINTS * ROOM.letters / least), 6)
+    local points = math.max(math.floor(POINTS * ROOM.letters / least), LEAST_POINTS)
     eachCell(cells, function(cell) makeSmall(cell, points) end)
   end
   local rest = math.max(ROOM.letters - least, 0) / math.max(all - least, 1)
