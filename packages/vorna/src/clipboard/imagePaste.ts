@@ -2,10 +2,10 @@
 import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { createBlock } from '../block/registry'
-import { CLASS_NAMES, IMAGE_EXT_REG } from '../config'
+import { IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
-import { isInPlace, showImageTools } from '../selection/imageSelection'
+import { findImageWrapper, isInPlace, showImageTools } from '../selection/imageSelection'
 import { KeptSelection } from '../selection/keptSelection'
 import { type IImageSource, type ISelectedImage, SelectionType } from '../types'
 import type { Vorna } from '../vorna'
@@ -106,14 +106,8 @@ function reselectImageAt(hub: Clipboard, content: Content, offset: number) {
   const showTools = () => {
     const image = findImageWrapper(content, offset)
     if (hub.selection.image?.block !== content) return
-    if (image?.querySelector('img')) showImageTools(hub.vorna, content, image)
+    if (image?.querySelector('img')) showImageTools(hub.vorna)
     else if (++frames < MAX_FRAMES) requestAnimationFrame(showTools)
   }
   requestAnimationFrame(showTools)
-}
-
-/** The last one when none begins there. */
-function findImageWrapper({ domNode }: Content, offset: number): HTMLElement | null {
-  const wrappers = [...domNode.querySelectorAll<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)]
-  return wrappers.find((wrapper) => getImageInfo(wrapper).token.range.start === offset) ?? wrappers.at(-1) ?? null
 }

@@ -256,20 +256,27 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
         ),
         h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, withSize(attrs, { ...load, url }))] : [], {
           'data-title': title || undefined,
+          'aria-hidden': 'true',
         }),
       ],
       {
         id: id ?? undefined,
         contenteditable: 'false',
+        // For screen readers it is one thing in the text, whether it can be shown or not.
+        role: 'img',
+        'aria-label': alt || nameOf(src) || i18n.t('Click to add an image'),
         // An address that cannot be shown is told.
         'empty-text': src || i18n.t('Click to add an image'),
-        'fail-text': i18n.t('Load image failed'),
+        'fail-text': `${i18n.t('Load image failed')}: ${nameOf(src)}`,
         'data-raw': token.raw,
         'data-id': isUploading ? alt : undefined,
       },
     ),
   ]
 }
+
+/** Of the file, without its folders. */
+const nameOf = (src: string) => (DATA_URL_REG.test(src) ? '' : (src.split(/[\\/](?=[^\\/])/).at(-1) ?? ''))
 
 function stateClasses(load: IImageLoad | null, isLoaded: boolean): Array<string | undefined> {
   if (isLoaded) return [VN_IMAGE_SUCCESS, load && isSmall(load) ? CLASS_NAMES.VN_SMALL_IMAGE : undefined]

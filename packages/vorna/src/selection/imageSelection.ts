@@ -81,8 +81,8 @@ export class ImageSelection {
         const data = this._sourceOf(imageInfo, target)
         if (data) eventCenter.emit('format-click', { event, formatType: 'image', data })
       }
-      showImageTools(this.vorna, block, image)
       this._selection.selectImage({ ...imageInfo, block })
+      showImageTools(this.vorna)
       return
     }
     const { classList } = image
@@ -161,13 +161,26 @@ function deleteImage(block: Content, imageInfo: IImageInfo) {
   if (holdsImages(block)) block.deleteImage(imageInfo)
 }
 
-/** Opens the toolbar and the resize handles on a loaded image. */
-export function showImageTools({ eventCenter }: Vorna, block: Content, image: HTMLElement) {
-  const imageInfo = getImageInfo(image)
-  const container = image.querySelector(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`) ?? image
-  const reference = referenceAt(container.getBoundingClientRect(), image)
-  eventCenter.emit('vorna-image-toolbar', { block, reference, imageInfo })
-  eventCenter.emit('vorna-transformer', { block, reference: container, imageInfo })
+/**
+ * Opens the toolbar and the resize handles on a loaded image that was just selected. By then its text has been drawn
+ * without the syntax that the caret had shown, and the click that asks for them has closed all other tools.
+ */
+export function showImageTools({ eventCenter, editor }: Vorna) {
+  requestAnimationFrame(() => {
+    const { image } = editor.selection
+    const wrapper = image && findImageWrapper(image.block, image.token.range.start)
+    const shown = wrapper?.querySelector(`.${CLASS_NAMES.VN_IMAGE_CONTAINER}`)
+    if (!image || !shown) return
+    const { block, ...imageInfo } = image
+    eventCenter.emit('vorna-image-toolbar', { block, reference: shown, imageInfo })
+    eventCenter.emit('vorna-transformer', { block, reference: shown, imageInfo })
+  })
+}
+
+/** The last one when none begins there. */
+export function findImageWrapper({ domNode }: Content, offset: number): HTMLElement | null {
+  const wrappers = [...domNode.querySelectorAll<HTMLElement>(`.${CLASS_NAMES.VN_INLINE_IMAGE}`)]
+  return wrappers.find((wrapper) => getImageInfo(wrapper).token.range.start === offset) ?? wrappers.at(-1) ?? null
 }
 
 /** Rectangle and size as they are now. */

@@ -74,7 +74,8 @@ describe('images', () => {
     const { selection } = editor.vorna.editor
     const seen = listen(editor)
     await userEvent.click(find(editor, '.vn-inline-image img'))
-    expect(seen()).toEqual(['toolbar shown', 'handles shown', 'text selected', 'image selected'])
+    await nextFrame()
+    expect(seen()).toEqual(['text selected', 'image selected', 'toolbar shown', 'handles shown'])
     expect(selection.type).toBe('image')
     await editor.press(' ')
     expect(seen()).toEqual(['preview data:image'])

@@ -36,8 +36,7 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
       this._reference = event.reference instanceof Element ? event.reference : null
       if (event.reference === null) return this.hide()
       this._image = { ...event.imageInfo, block: event.block }
-      // The click that asks for the handles closes all tools on its way.
-      setTimeout(() => this._render())
+      this._render()
     })
   }
 

@@ -48,12 +48,8 @@ export class ImageToolBar extends BaseBar {
       this._reference = event.reference
       if (event.reference === null) return this.hide()
       this._image = { ...event.imageInfo, block: event.block }
-      // The click that asks for the bar closes all tools on its way.
-      setTimeout(() => {
-        if (!this._reference) return
-        this.show(this._reference)
-        this.render()
-      })
+      this.show(event.reference)
+      this.render()
     })
   }
 
