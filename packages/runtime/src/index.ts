@@ -5,6 +5,7 @@ export { BrowserMissing, findBrowser } from './findBrowser'
 export { readDrawing } from './gate'
 export { acceleratorText } from './menu'
 export { fetchOutside } from './outside'
+export { PrintTooLong } from './printPage'
 export { findProgram } from './programs'
 export type * from './types'
 

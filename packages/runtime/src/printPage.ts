@@ -47,6 +47,11 @@ export async function printPage(
   }
 }
 
+/** The document is one that has no end, or too much for this machine. */
+export class PrintTooLong extends Error {
+  override message = 'The browser has taken too long to print the document.'
+}
+
 /** Calls `onEnd` when it is at its end. */
 class Patience {
   #timer: NodeJS.Timeout | undefined
@@ -63,6 +68,10 @@ class Patience {
     this.end += duration
     clearTimeout(this.#timer)
     this.#timer = setTimeout(this.#onEnd, this.end - Date.now())
+  }
+
+  get isOver(): boolean {
+    return Date.now() >= this.end
   }
 
   stop(): void {
@@ -113,6 +122,7 @@ async function print(
   try {
     return await printIn(pipe, address, find)
   } catch (error) {
+    if (patience.isOver) throw new PrintTooLong()
     throw new Error(`The browser has not printed the document. ${error instanceof Error ? error.message : ''}`.trim())
   } finally {
     patience.stop()

@@ -157,8 +157,8 @@ export interface InvokeChannels {
   'ov::keybinding-save-user-keybindings': [args: [bindings: Map<string, string>], answer: boolean]
   'ov::keybinding-get-keyboard-info': [args: [], answer: KeyboardLayoutInfo]
   'ov::fs-trash-item': [args: [path: string], answer: void]
-  /** The documents in a folder and below it, or the one at the path. */
-  'ov::list-documents': [args: [path: string], answer: string[]]
+  /** The documents in a folder and below it, or the one at the path. With a name, those that may hold it. */
+  'ov::list-documents': [args: [path: string, name?: string], answer: string[]]
   'ov::read-document': [args: [pathname: string], answer: string]
   /** Of servers, for paper. An address for each that holds the picture itself, or none. */
   'ov::read-pictures': [args: [addresses: string[]], answer: string[]]

@@ -380,8 +380,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   drawPictures()
   const source = 'a "b"\\n\n  ü'
   mkdirSync(at('notes'))
-  writeFileSync(at('notes/ä b.png'), 'GIF8 beside')
-  writeFileSync(at('notes/scan'), 'GIF8 of no type')
+  writeFileSync(at('notes/ä b.png'), 'GIF89a\x01\0\x01\0 beside')
+  writeFileSync(at('notes/scan'), 'GIF89a\x01\0\x01\0 of no type')
   const request: Partial<ExportRequest> = {
     content: `> \`\`\`mermaid\n${source.replace(/^/gm, '> ')}\n> \`\`\`\n\n\`\`\`mermaid\nfaulty\n\`\`\`\n\n![](${PICTURE}) ![](ä%20b.png) ![](scan) [^1]`,
     pathname: at('notes/n.md'),
@@ -395,8 +395,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('brings along the pictures t
   expect(pictures.map((path) => readFileSync(at(`${path}`), 'latin1'))).toEqual([
     '\x89PNG\r\n\x1a\n',
     '\x89PNG\r\n\x1a\n',
-    'GIF8 beside',
-    'GIF8 of no type',
+    'GIF89a\x01\0\x01\0 beside',
+    'GIF89a\x01\0\x01\0 of no type',
   ])
   await send({ ...request, type: 'latex' })
   expect(readFileSync(at('notes/x.tex'), 'utf8')).toContain('{ä b.png}')

@@ -33,6 +33,7 @@ export const main = {
         this.storedStates.push(state)
         return true
       },
+      'ov::list-documents': () => [],
     }
   },
 

@@ -48,3 +48,22 @@ test('so do the documents in a folder that the side bar moves, with a tab and wi
   // Its tab has written it.
   expect(closed.get('/old/notes/open.md')).toBe(text('../'))
 })
+
+test('what stays where it is leads to what was moved or renamed', async () => {
+  const there = ['/b/owl two.png', '/new/c.md', '/d.png']
+  Object.assign(fileUtils, { pathExists: async (path: string) => there.includes(path) })
+  const { open } = openWindow()
+  const tab = open('/open.md', '![](a/owl.png "t") ![](a/owl.png) ![](d.png)\n')
+  const closed = new Map([['/notes/closed.md', '[](../old/c.md#part) ![](../d.png) [](../gone/c.md)\n']])
+  Object.assign(main.invoke, {
+    'ov::list-documents': () => [...closed.keys()],
+    'ov::read-document': (path: string) => closed.get(path),
+    'ov::change-document': (path: string, _before: string, after: string) => closed.set(path, after) && undefined,
+  })
+  bus.emit('project:renamed', { src: '/a/owl.png', dest: '/b/owl two.png' })
+  await vi.waitFor(() => main.write())
+  expect(tab.markdown).toBe('![](b/owl%20two.png "t") ![](b/owl%20two.png) ![](d.png)\n')
+  bus.emit('project:renamed', { src: '/old', dest: '/new' })
+  await vi.waitFor(() => expect(closed.get('/notes/closed.md')).toContain('new'))
+  expect(closed.get('/notes/closed.md')).toBe('[](../new/c.md#part) ![](../d.png) [](../gone/c.md)\n')
+})

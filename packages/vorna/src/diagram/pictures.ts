@@ -25,6 +25,8 @@ const FINENESS = 3
 /** Browsers give no larger canvas. */
 const MAX_PIXELS = 16_000_000
 const MAX_SIDE = 16_000
+/** The page stands still while it unpacks one. */
+const MOST_UNPACKED = 100_000_000
 
 /** Each source once. A faulty one has none. */
 export async function drawPictures(vorna: Vorna): Promise<IDiagramPicture[]> {
@@ -94,9 +96,15 @@ export async function redrawPicture(address: string): Promise<IDrawnPicture> {
   if (holdsEndlessDrawing(address)) throw new Error('The page would not come to the end of this drawing.')
   const image = new Image()
   image.src = address
-  await image.decode()
+  await new Promise((resolve, reject) => {
+    image.onload = resolve
+    image.onerror = () => reject(new Error('The browser does not know this kind of picture.'))
+  })
   const { naturalWidth: width, naturalHeight: height } = image
-  const fineness = address.startsWith('data:image/svg') ? FINENESS : 1
+  const isVector = address.startsWith('data:image/svg')
+  if (!isVector && width * height > MOST_UNPACKED) throw new Error('The picture is too large to be drawn.')
+  await image.decode()
+  const fineness = isVector ? FINENESS : 1
   const scale = Math.min(fineness, Math.sqrt(MAX_PIXELS / (width * height)), MAX_SIDE / Math.max(width, height))
   const canvas = document.createElement('canvas')
   canvas.width = Math.ceil(width * scale)

@@ -3,11 +3,12 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { escape as escapeHtml, zip } from 'es-toolkit'
-import type { Win } from 'runtime'
+import { PrintTooLong, type Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import type { ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/unfinished'
 import { confirmReplacement } from '../documents/targetPath'
+import { toError } from '../exceptionHandler'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
 import { t } from '../i18n'
@@ -99,7 +100,7 @@ async function write(win: Win, request: ExportRequest, format: Format, filePath:
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
-    const reason = error instanceof Error ? error.message : ''
+    const reason = error instanceof PrintTooLong ? t('dialog.conversionTooLong') : toError(error).message
     tellFailure(win, t('dialog.exportFailure'), reason || `Error happened when export ${filePath}`)
   } finally {
     clearTimeout(patience)
@@ -234,6 +235,7 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     await pandocMarkdownToFile(document, writer, output, {
       // Nothing of the user's lies there.
       resourcePath: work,
+      pictureBytes: pictures.bytes,
       extraArgs: [
         ...['-f', 'json'],
         ...(hasContents ? ['--toc'] : []),

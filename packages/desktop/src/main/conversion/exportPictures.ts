@@ -50,6 +50,9 @@ const isShown = (format: ExportType, type: string): boolean =>
   format === 'epub' || format === 'mediawiki' || [...SHOWN, ...(ALSO_SHOWN[format] ?? [])].includes(type)
 
 export class ExportPictures {
+  /** Of all that lie in the folder. */
+  bytes = 0
+
   constructor(
     private readonly win: Win,
     private readonly format: ExportType,
@@ -115,6 +118,7 @@ export class ExportPictures {
   async #put({ data, type }: Picture): Promise<PlacedPicture> {
     const name = `${hash('sha1', data).slice(0, 12)}.${/\/(?:x-)?(\w+)/.exec(type)?.[1]}`
     await writeFile(join(this.places.folder, name), data)
+    this.bytes += data.length
     return { src: `${this.places.name}/${name}`, ...sizeOfPicture(data) }
   }
 }

@@ -22,8 +22,12 @@ const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
 
 /** Milliseconds after which a conversion is given up. */
 const TIMEOUT = 120_000
-/** Some short texts keep it at work for ever, and a book takes its time. */
-const timeoutFor = (markdown: string): number => 18_000 + Math.round(markdown.length / 10)
+/** Some short texts keep it at work for ever, and a book takes its time. So do the photos in it. */
+const timeoutFor = (text: string, pictureBytes = 0): number =>
+  18_000 + Math.round(text.length / 10 + pictureBytes / 500)
+
+/** It heeds no other while it is deep in a text. */
+const KILL = 'SIGKILL'
 
 interface Guard {
   args: string[]
@@ -61,7 +65,7 @@ function start(
     program = findNamedPandoc() ?? findProgram(pandocCommand) ?? join(applicationFolder, pandocCommand),
     ...others
   } = options
-  const child = spawn(program, args, { ...others, killSignal: 'SIGKILL', windowsHide: true })
+  const child = spawn(program, args, { ...others, killSignal: KILL, windowsHide: true })
   // A program that ends before it has read everything says why by itself.
   child.stdin.on('error', () => {})
   // Some files keep it at work for ever, and after our end nobody would stop it.
@@ -79,6 +83,7 @@ async function finish(child: ChildProcessWithoutNullStreams): Promise<string> {
     ),
     text(child.stderr),
   ])
+  if (code === KILL) throw new Error(t('dialog.conversionTooLong'))
   if (code !== 0) throw new Error(complaint.trim() || `Pandoc exited with code ${code}`)
   return complaint
 }
@@ -126,16 +131,25 @@ export function pandocMarkdownToJson(markdown: string, ...args: string[]): Promi
 /** Whether some pandoc can be run. */
 pandoc.exists = (): boolean => findNamedPandoc() !== undefined || findProgram(pandocCommand) !== null
 
+interface PandocOutput {
+  resourcePath?: string
+  extraArgs?: string[]
+  pictureBytes?: number
+}
+
 export async function pandocMarkdownToFile(
   markdown: string,
   writer: string,
   outputPath: string,
-  { resourcePath, extraArgs = [] }: { resourcePath?: string; extraArgs?: string[] } = {},
+  { resourcePath, extraArgs = [], pictureBytes }: PandocOutput = {},
 ): Promise<void> {
   const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
   const args = ['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs]
   await withGuards(EXPORT_GUARDS, async (options) => {
-    const child = start([...options, ...args], { cwd: resourcePath || undefined, timeout: timeoutFor(markdown) })
+    const child = start([...options, ...args], {
+      cwd: resourcePath || undefined,
+      timeout: timeoutFor(markdown, pictureBytes),
+    })
     child.stdin.end(markdown)
     child.stdout.resume()
     await finish(child)

@@ -10,6 +10,7 @@ import { escape as escapeHtml } from 'es-toolkit'
 import { fetchOutside, readDrawing, type Win } from 'runtime'
 import { t } from '../i18n'
 import { push } from '../ipc'
+import { sizeOfPicture } from './sizeOfPicture'
 
 export interface Picture {
   data: Buffer
@@ -24,6 +25,9 @@ type Refusal = 'missing' | 'refused'
 
 /** Bytes. Photos and plans stay far below. */
 const MOST = 200 * 1024 * 1024
+/** Some pictures of a few bytes fill the memory once they are unpacked. Large ones of paper or people have more. */
+const MOST_PIXELS = 50_000_000
+const MOST_PIXELS_OF_BYTE = 500
 /** Milliseconds after which an export no longer waits for servers. */
 const PATIENCE = 20_000
 
@@ -76,6 +80,8 @@ export class PictureFinder {
     const found = await this.#read(address)
     if (typeof found === 'string') return found
     const { data, path } = found
+    const { width = 0, height = 0 } = sizeOfPicture(data) ?? {}
+    if (width * height > Math.max(MOST_PIXELS, data.length * MOST_PIXELS_OF_BYTE)) return 'refused'
     const type = typeOfPicture(data)
     if (type) return type === 'image/svg+xml' && (await this.#isEndless(data)) ? 'refused' : { data, type }
     const isPdf = takesPdf && data.toString('latin1', 0, 4) === '%PDF'

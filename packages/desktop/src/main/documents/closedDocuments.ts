@@ -1,5 +1,5 @@
 /** Documents that no tab holds, for a page that corrects their addresses after a move. */
-import { readdir, stat } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { hasMarkdownExtension } from '../../common/filesystem'
@@ -12,14 +12,34 @@ import { openFilesOf } from '../watcher'
 import { fileTurns } from './fileTurns'
 
 export function registerClosedDocuments(): void {
-  handleMessage('ov::list-documents', (_win, path) => listDocuments(path))
+  handleMessage('ov::list-documents', (_win, path, name) => listDocuments(path, name))
   handleMessage('ov::read-document', async (win, pathname) => (await read(win, pathname)).markdown)
   handleMessage('ov::change-document', changeDocument)
 }
 
-async function listDocuments(path: string): Promise<string[]> {
-  const paths = isDirectory(path) ? (await readdir(path, { recursive: true })).map((way) => join(path, way)) : [path]
-  return paths.filter((name) => hasMarkdownExtension(name) && !/[\\/]node_modules[\\/]/.test(name) && isFile(name))
+/** Documents of others, or no folders at all for who looks at them. */
+const isPassedOver = (name: string): boolean => name.startsWith('.') || name === 'node_modules'
+
+async function* documentsIn(folder: string): AsyncGenerator<string> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) {
+      if (!isPassedOver(entry.name)) yield* documentsIn(path)
+    } else if (hasMarkdownExtension(entry.name) && isFile(path)) yield path
+  }
+}
+
+/** In addresses, all but plain letters and digits can be written in several ways. */
+const patternOf = (name: string): RegExp => new RegExp(name.replace(/[^a-z\d]/gi, '.{1,12}?'), 'i')
+
+async function listDocuments(path: string, name?: string): Promise<string[]> {
+  if (!isDirectory(path)) return hasMarkdownExtension(path) && isFile(path) ? [path] : []
+  const pattern = name && patternOf(name)
+  const found: string[] = []
+  for await (const document of documentsIn(path))
+    if (!pattern || pattern.test(await readFile(document, 'latin1').catch(() => ''))) found.push(document)
+  return found
 }
 
 async function read(win: Win, pathname: string): Promise<RawDocument> {

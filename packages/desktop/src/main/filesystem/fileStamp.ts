@@ -10,6 +10,8 @@ export interface FileStamp {
   ctimeMs: number
   /** Of its bytes: a file that was only touched, or was given the same bytes once more, has not changed. */
   digest: string
+  /** Of a document: what another program writes there is most likely in the same one. */
+  encoding?: string
 }
 
 export const createStamp = ({ ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
@@ -21,5 +23,5 @@ export const createStamp = ({ ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8
 })
 
 /** Two equal ones are the same state of a file. */
-export const describeState = ({ ino, size, mtimeMs, ctimeMs }: Omit<FileStamp, 'digest'>): string =>
+export const describeState = ({ ino, size, mtimeMs, ctimeMs }: Omit<FileStamp, 'digest' | 'encoding'>): string =>
   `${ino} ${size} ${mtimeMs} ${ctimeMs}`

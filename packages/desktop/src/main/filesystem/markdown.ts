@@ -45,7 +45,7 @@ export async function loadMarkdownFile(
     trimTrailingNewline: trimTrailingNewline === 2 ? findTrailingNewline(markdown) : trimTrailingNewline,
     isMixedLineEndings: found.isMixed,
   }
-  readStamps.set(doc, createStamp(stats, bytes))
+  readStamps.set(doc, { ...createStamp(stats, bytes), encoding: encoding.encoding })
   await noteVolume(pathname)
   return doc
 }
@@ -64,7 +64,7 @@ export async function writeMarkdownFile(
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
   const stamp = await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
   await noteVolume(path)
-  return stamp
+  return { ...stamp, encoding: options.encoding.encoding }
 }
 
 /** Some bytes of a file are only known from the file itself. */

@@ -1,2 +1,3 @@
 export { OpenFiles, openFilesOf } from './openFiles'
+export { loadDocument } from './preferences'
 export { Watcher } from './watcher'

@@ -82,6 +82,7 @@ export class OpenFile {
   /** Something stands there that cannot be read, and the page has not got it. */
   private isUnread = false
   private isClosed = false
+  private encoding?: string
   private watcher: FSWatcher
   private replaced?: NodeJS.Timeout
   private readonly failed: (error: unknown) => void
@@ -158,7 +159,7 @@ export class OpenFile {
       }
       if (this.seen === undefined || !stats?.isFile()) return false
       if (this.isUnread && describeState(stats) === this.seen) {
-        const isReadable = await loadDocument(pathname, this.preferences).then(
+        const isReadable = await loadDocument(pathname, this.preferences, this.encoding).then(
           () => true,
           () => false,
         )
@@ -228,10 +229,11 @@ export class OpenFile {
     this.seen = describeState(stats)
     if (this.isEcho(stats)) return
     try {
-      const data = await loadDocument(pathname, this.preferences)
+      const data = await loadDocument(pathname, this.preferences, this.encoding)
       this.isUnread = false
       this.told = getReadStamp(data)
       this.digest = this.told?.digest
+      this.encoding = this.told?.encoding
       const { birthtimeMs: birthTime, mtimeMs } = stats
       const entry = { pathname, name: basename(pathname), isFile: true, isDirectory: false, isMarkdown: true } as const
       this.send({ type: 'add', change: { ...entry, birthTime, mtimeMs, data } })
@@ -248,12 +250,13 @@ export class OpenFile {
       const stats = await stat(pathname)
       if (this.isEcho(stats)) return false
       this.seen = describeState(stats)
-      const data = await loadDocument(pathname, this.preferences)
+      const data = await loadDocument(pathname, this.preferences, this.encoding)
       // The window has saved it meanwhile.
       if (this.isEcho(stats)) return false
       this.isUnread = false
       const stamp = getReadStamp(data)
       if (!this.isClosed) this.told = stamp
+      this.encoding = stamp?.encoding
       if (stamp && stamp.digest === this.digest) return false
       this.digest = stamp?.digest
       this.send({ type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, data } })
@@ -288,6 +291,7 @@ export class OpenFile {
     this.seen = stamp && describeState(stamp)
     this.digest = stamp?.digest
     this.told = stamp
+    this.encoding = stamp?.encoding ?? this.encoding
   }
 
   private watch(known?: FileStamp): FSWatcher {

@@ -13,16 +13,18 @@ export interface WatcherPreferences {
   getItem<Key extends keyof Preferences>(key: Key): Preferences[Key]
 }
 
-/** As the user wants documents to be read at this moment. */
-export const loadDocument = (pathname: string, preferences: WatcherPreferences): Promise<RawDocument> =>
-  loadMarkdownFile(
+/** As the user wants documents to be read at this moment. `own` is the encoding that the document had so far. */
+export const loadDocument = (pathname: string, preferences: WatcherPreferences, own = 'utf8'): Promise<RawDocument> => {
+  const isKnown = own !== 'utf8'
+  return loadMarkdownFile(
     pathname,
     preferences.getPreferredEol(),
-    preferences.getItem('autoGuessEncoding'),
+    !isKnown && preferences.getItem('autoGuessEncoding'),
     preferences.getItem('trimTrailingNewline'),
     preferences.getItem('autoNormalizeLineEndings'),
-    preferences.getItem('defaultEncoding'),
+    isKnown ? own : preferences.getItem('defaultEncoding'),
   )
+}
 
 export const usesPolling = (preferences: WatcherPreferences): boolean =>
   process.platform === 'darwin' || preferences.getItem('watcherUsePolling')

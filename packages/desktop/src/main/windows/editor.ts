@@ -21,7 +21,7 @@ import {
 } from '../../common/records'
 import { applyChange } from '../../common/textChange'
 import type { BufferStoreInfo } from '../editorBufferStore'
-import { isSymbolicLink, loadMarkdownFile } from '../filesystem'
+import { isSymbolicLink } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { t } from '../i18n'
@@ -32,7 +32,7 @@ import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { tellFailure } from '../tellFailure'
-import { OpenFiles } from '../watcher'
+import { loadDocument, OpenFiles } from '../watcher'
 import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { setRestoreBufferId } from './restoreBufferId'
@@ -298,7 +298,6 @@ export class EditorWindow extends BaseWindow {
 
   openTabs(requests: FileOpenRequest[]): void {
     if (this.lifecycle === WindowLifecycle.QUITTED) return
-    const load = this.loader()
     for (const given of requests) {
       const request = { ...given, filePath: this.findOpened(given.filePath) }
       const { filePath, options, selected } = request
@@ -310,7 +309,7 @@ export class EditorWindow extends BaseWindow {
         waiting.options = { ...waiting.options, ...options }
       } else {
         this.loading.set(filePath, request)
-        const loaded = load(filePath)
+        const loaded = this.load(filePath)
         this.lastOpening = Promise.allSettled([loaded, this.lastOpening])
           .finally(() => this.loading.delete(filePath))
           .then(() => loaded)
@@ -338,20 +337,8 @@ export class EditorWindow extends BaseWindow {
     return this.loading.get(path) ?? this._filesToOpen.find(({ doc }) => doc.pathname === path)
   }
 
-  /** Reads documents with the preferences of this moment. What a tab has saved is in the tab's own encoding. */
-  private loader(): (path: string, own?: string) => Promise<RawDocument> {
-    const { preferences } = this._accessor
-    const lineEnding = preferences.getPreferredEol()
-    const { autoGuessEncoding, trimTrailingNewline, autoNormalizeLineEndings, defaultEncoding } = preferences.getAll()
-    return (path, own = 'utf8') =>
-      loadMarkdownFile(
-        path,
-        lineEnding,
-        autoGuessEncoding,
-        trimTrailingNewline,
-        autoNormalizeLineEndings,
-        own === 'utf8' ? defaultEncoding : own,
-      )
+  private load(path: string, own?: string): Promise<RawDocument> {
+    return loadDocument(path, this._accessor.preferences, own)
   }
 
   private documentLoaded(loaded: LoadedDocument): void {
@@ -543,7 +530,6 @@ export class EditorWindow extends BaseWindow {
    * away another program's text unasked.
    */
   private async refreshTabs(state: BufferedState, storedAt: number): Promise<WatcherChange[]> {
-    const load = this.loader()
     const changes: WatcherChange[] = []
     // The change itself, told anew, brings a notice that can reload the tab.
     const isOpenQuestion = ({ exclusiveType }: BufferedRestoreWarning) => exclusiveType === FILE_CHANGED
@@ -554,7 +540,7 @@ export class EditorWindow extends BaseWindow {
         if (!tab.pathname) return tab
         try {
           // What was stored by an earlier version may not say it.
-          const doc = await load(tab.pathname, tab.encoding?.encoding)
+          const doc = await this.load(tab.pathname, tab.encoding?.encoding)
           if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname, getReadStamp(doc))
           this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)

@@ -11,6 +11,8 @@ local function fit(image, width, height)
   if image.attributes.height or given:match('%%') or not width or width == 0 or height == 0 then return end
   local shown = math.min(tonumber(given:match('^[%d.]+')) or width, ROOM.width, ROOM.height * width / height)
   image.attributes.width = string.format('%.2fin', shown / 96)
+  -- With both, pandoc has no need to unpack the picture.
+  image.attributes.height = string.format('%.2fin', shown / 96 * height / width)
 end
 
 local isWaiting = false

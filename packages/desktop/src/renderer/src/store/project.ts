@@ -25,6 +25,7 @@ import {
   updateFileMtime,
 } from '../util/projectTree'
 import { useLayoutStore } from './layout'
+import { moveIsFollowed } from './moves'
 import { usePreferencesStore } from './preferences'
 
 interface Clipboard {
@@ -43,9 +44,12 @@ const FIRST_REPORTS_MS = 1000
 
 export const create = (pathname: string, type: EntryType): Promise<void> =>
   type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
+export async function rename(src: string, dest: string): Promise<void> {
+  await moveIsFollowed()
+  await fileUtils.move(src, dest)
+}
 export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
-  type === 'cut' ? fileUtils.move(src, dest) : fileUtils.copy(src, dest)
-export const rename = (src: string, dest: string): Promise<void> => fileUtils.move(src, dest)
+  type === 'cut' ? rename(src, dest) : fileUtils.copy(src, dest)
 
 /** Whether the system takes it, and it stays in its folder. Whoever typed another one is told. */
 function acceptName(name: string): boolean {

@@ -24,6 +24,9 @@ function split(address: string): { folder: string; rest: string } {
   return { folder: address.slice(0, end), rest: address.slice(end) }
 }
 
+/** A name may hold these signs, or end before them. */
+const namesIn = (address: string): string[] => [address, address.replace(/(?:[?#].*|\s+=\d*x\d*)$/, '')]
+
 export const isMovedWith = ({ src }: Move, pathname: string): boolean =>
   pathname === src || fileUtils.isChildOfDirectory(src, pathname)
 
@@ -42,8 +45,7 @@ export async function findFollowing(
     return move && isMovedWith(move, place) ? move.dest + place.slice(move.src.length) : place
   }
   const exists = async (address: string): Promise<boolean> => {
-    // A name may hold these signs, or end before them.
-    const names = [address, address.replace(/(?:[?#].*|\s+=\d*x\d*)$/, '')]
+    const names = namesIn(address)
     try {
       const found = await Promise.all(names.map((name) => fileUtils.pathExists(locate(name))))
       return found.includes(true)
@@ -60,10 +62,14 @@ export async function findFollowing(
   return (address, to) => {
     if (!leading.has(address)) return address
     const { folder, rest } = split(address)
-    const place = locate(folder)
-    if (place === path.resolve(to, decode(folder))) return address
+    const moved = move && namesIn(rest).find((name) => name && path.resolve(from, decode(folder + name)) === move.src)
+    const place = moved ? path.dirname(move.dest) : locate(folder)
+    // It may have another name now.
+    const isRenamed = moved && path.basename(move.src) !== path.basename(move.dest)
+    const name = isRenamed ? encode(path.basename(move.dest)) + rest.slice(moved.length) : rest
+    if (place === path.resolve(to, decode(folder))) return folder + name
     const way = path.relative(to, place)
-    return way ? `${encode(way)}/${rest}` : rest
+    return way ? `${encode(way)}/${name}` : name
   }
 }
 

@@ -1,14 +1,19 @@
-/** Documents that went to another folder lead to the same pictures and files as before, open or not. */
+/** Whatever is moved, documents lead to the same pictures and files as before, open or not. */
+import { forEachAsync, retry } from 'es-toolkit'
 import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
 import { ipc, path } from '../../services/bridge'
-import { requestSave } from './autoSave'
+import { followMove } from '../moves'
+import { projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
-import { changeAddressesIn, findFollowing, type Move } from './followingAddresses'
+import { changeAddressesIn, findFollowing, isMovedWith, type Move } from './followingAddresses'
 import type { EditorState } from './state'
 
+const ATTEMPTS = 3
+const AT_ONCE = 8
+
 export function createMovedDocument(
-  { currentFile, flushActiveEditor, findTab }: EditorState,
+  { currentFile, flushActiveEditor, findTab, tabs }: EditorState,
   { LISTEN_FOR_CONTENT_CHANGE }: Edits,
 ) {
   async function rewrite(tab: OpenDocument, from: string, move?: Move): Promise<void> {
@@ -29,36 +34,50 @@ export function createMovedDocument(
     if (isSaved) requestSave('ov::response-file-save', tab)
   }
 
-  /** `from` is the path that the document had, if it had one; `move` tells what went with it. */
+  /** `from` is the folder in which the document was, if it had one; `move` tells what went with it. */
   async function followFolder(tab: OpenDocument, from: string, move?: Move): Promise<void> {
-    const folder = from && path.dirname(from)
-    if (folder === path.dirname(tab.pathname)) return
     try {
-      if (folder) await rewrite(tab, folder, move)
+      if (from) await rewrite(tab, from, move)
     } catch (error) {
-      console.error('The addresses in a moved document could not be changed:', error)
+      console.error('The addresses in a document could not be changed:', error)
     }
     // Those that could not be shown before may be found now.
     if (tab === currentFile.value) bus.emit('invalidate-image-cache')
   }
 
-  async function rewriteClosed(pathname: string, move: Move): Promise<void> {
-    const from = path.dirname(move.src + pathname.slice(move.dest.length))
+  /** The document has a new file, and the old one stays where it is. */
+  async function followNewFile(tab: OpenDocument, from: string): Promise<void> {
+    const folder = from && path.dirname(from)
+    if (folder !== path.dirname(tab.pathname)) await followFolder(tab, folder)
+  }
+
+  async function rewriteClosed(pathname: string, from: string, move: Move): Promise<void> {
     const to = path.dirname(pathname)
-    if (from === to) return
     const markdown = await ipc.invoke('ov::read-document', pathname)
     const following = await findFollowing(markdown, from, move)
     const changed = following ? changeAddressesIn(markdown, (address) => following(address, to)) : markdown
     if (changed !== markdown) await ipc.invoke('ov::change-document', pathname, markdown, changed)
   }
 
-  /** The documents that were moved and have none of the tabs. */
-  async function followClosed(move: Move, open: readonly string[]): Promise<void> {
-    const failed = (error: unknown) => console.error('The addresses in moved documents could not be changed:', error)
-    const documents = await ipc.invoke('ov::list-documents', move.dest).catch(failed)
-    for (const pathname of documents ?? [])
-      if (!open.includes(pathname)) await rewriteClosed(pathname, move).catch(failed)
+  /** Of the documents that were moved, and of those that stayed and name them. */
+  async function followEverywhere(move: Move): Promise<void> {
+    const back = { src: move.dest, dest: move.src }
+    const formerFolder = (pathname: string) =>
+      path.dirname(isMovedWith(back, pathname) ? move.src + pathname.slice(move.dest.length) : pathname)
+    const open = tabs.value.filter((tab) => tab.pathname !== '')
+    await Promise.all(open.map((tab) => followFolder(tab, formerFolder(tab.pathname), move)))
+
+    const failed = (error: unknown) => console.error('The addresses in closed documents could not be changed:', error)
+    const list = (folder: string, name?: string) =>
+      ipc.invoke('ov::list-documents', folder, name).catch((error) => failed(error) ?? [])
+    const root = projectFolder()
+    const naming = root ? await list(root, path.basename(move.src)) : []
+    const closed = new Set([...(await list(move.dest)), ...naming])
+    for (const { pathname } of tabs.value) closed.delete(pathname)
+    // Another program may be writing there at the same moment.
+    const follow = (pathname: string) => retry(() => rewriteClosed(pathname, formerFolder(pathname), move), ATTEMPTS)
+    await forEachAsync([...closed], (pathname) => follow(pathname).catch(failed), { concurrency: AT_ONCE })
   }
 
-  return { followFolder, followClosed }
+  return { followNewFile, followFile: (move: Move) => followMove(() => followEverywhere(move)) }
 }

@@ -32,7 +32,7 @@ export function createSaving(
 ) {
   const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
   const { markUnsaved, markWritten } = edits
-  const { followFolder, followClosed } = createMovedDocument(state, edits)
+  const { followNewFile, followFile } = createMovedDocument(state, edits)
 
   /** The text is read after the flush: the last keystroke belongs to it. */
   function saveCurrentFile(channel: 'ov::response-file-save' | 'ov::response-file-save-as'): void {
@@ -104,7 +104,8 @@ export function createSaving(
     if (answered) confirmWritten(tab, answered.sent)
     scheduleAutoSave(tab)
     debouncedSendBufferedState()
-    followFolder(tab, from)
+    if (answered || !from) followNewFile(tab, from)
+    else followFile({ src: from, dest: pathname })
   }
 
   function confirmSaved(requestId: string): void {
@@ -209,7 +210,6 @@ export function createSaving(
 
   /** The side bar has renamed a file or a folder: its tabs, and those of the files in it, follow. */
   function RENAME_IF_NEEDED({ src, dest }: Move): void {
-    const moved: Array<[tab: OpenDocument, from: string]> = []
     for (const tab of tabs.value) {
       if (!isMovedWith({ src, dest }, tab.pathname)) continue
       const from = tab.pathname
@@ -217,13 +217,10 @@ export function createSaving(
       tab.filename = path.basename(tab.pathname)
       ipc.send('ov::window-add-file-path', tab.pathname, from)
       scheduleAutoSave(tab)
-      moved.push([tab, from])
     }
     updateDirname()
     debouncedSendBufferedState()
-    for (const [tab, from] of moved) followFolder(tab, from, { src, dest })
-    const open = moved.map(([tab]) => tab.pathname)
-    void followClosed({ src, dest }, open)
+    followFile({ src, dest })
   }
 
   function SET_SAVE_STATUS_WHEN_REMOVE({ pathname }: { pathname: string }): void {
