@@ -2,6 +2,7 @@ export type { IReadingPlace } from './block/blockGroups'
 export { drawPictures, type IDiagramPicture, type IDrawnPicture, redrawPicture } from './diagram/pictures'
 export * from './i18n'
 export { loadFormulas } from './inlineRenderer/typesetter'
+export type { IExportReader } from './review/export'
 export { authorColor } from './review/marks'
 export type { IReplaceOptions } from './search'
 export {

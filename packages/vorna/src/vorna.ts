@@ -11,7 +11,7 @@ import { type EngineEventName, type EngineListener, EventCenter } from './eventC
 import { I18n } from './i18n'
 import * as review from './review/commands'
 import type { Decision } from './review/decide'
-import { getMarkdownForExport } from './review/export'
+import { getMarkdownForExport, type IExportReader } from './review/export'
 import { normalizeInitials, type ReviewScope } from './review/marks'
 import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
@@ -24,6 +24,7 @@ import { findAnchor } from './state/anchors'
 import { changeOperation } from './state/changeOperation'
 import { giveData, holdData } from './state/heldData'
 import type { AuthorsText } from './state/layout/authorsText'
+import { sharedNames } from './state/notes'
 import { rewriteBlock } from './state/rewriteBlock'
 import {
   type IBlockState,
@@ -426,12 +427,13 @@ export class Vorna {
   resolveAllCritics(decision: Decision, scope: ReviewScope): number {
     return review.resolveAllInDocument(this, decision, scope)
   }
-  /**
-   * The document for another program: its marks as tracked changes, or the text that accepting all would leave.
-   * `countsFormulas` tells that the other one numbers them.
-   */
-  getMarkdownForExport(mode: 'tracked' | 'accept-all', options?: { countsFormulas?: boolean }): string {
-    return getMarkdownForExport(this, mode, options)
+  /** The document for another program: its marks as tracked changes, or the text that accepting all would leave. */
+  getMarkdownForExport(mode: 'tracked' | 'accept-all', reader?: IExportReader): string {
+    return getMarkdownForExport(this, mode, reader)
+  }
+  /** The names that several notes of the document have. */
+  getSharedNoteNames(): string[] {
+    return sharedNames(this.editor.jsonState.state)
   }
   /** An empty note at the selection, for the reviewer to write. */
   addComment(initials: string): boolean {

@@ -4,7 +4,7 @@ import { FORMATTED_BLOCKS } from '../block/kinds'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { Equations } from '../state/equations'
 import { giveData } from '../state/heldData'
-import { separateNotes } from '../state/notes'
+import { foldInnerNotes, separateNotes } from '../state/notes'
 import { type Rewrite, rewriteBlock } from '../state/rewriteBlock'
 import type { IBlockState, ICriticToken, IInlineToken } from '../types'
 import { isBalanced } from '../utils'
@@ -109,14 +109,18 @@ function keepBackslashes(text: string, tokens: readonly IInlineToken[]): string 
 
 const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
 
-/**
- * The document with its marks tracked, or with every change accepted and every comment gone. Few programs count formulas
- * by themselves.
- */
+/** What the program does by itself that the document is for. */
+export interface IExportReader {
+  countsFormulas?: boolean
+  /** Several references may lead to one note. */
+  sharesNotes?: boolean
+}
+
+/** The document with its marks tracked, or with every change accepted and every comment gone. */
 export function getMarkdownForExport(
   vorna: Vorna,
   mode: 'tracked' | 'accept-all',
-  { countsFormulas = false } = {},
+  { countsFormulas = false, sharesNotes = false }: IExportReader = {},
 ): string {
   const { options } = vorna
   const equations = new Equations()
@@ -145,7 +149,7 @@ export function getMarkdownForExport(
       ? text.replace(/\$[^$\n]+\$/g, (formula) => equations.resolve(formula).replace(LONE_REFERENCE, '$1'))
       : text
   }
-  const copy = separateNotes(vorna.getState())
+  const copy = foldInnerNotes(separateNotes(vorna.getState()), sharesNotes)
   walk(copy)
   const numbered = copy.map((block) => rewriteBlock(block, nameNumbers))
   const { clipboard, jsonState } = vorna.editor

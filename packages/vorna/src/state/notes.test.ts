@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { MarkdownToState } from './markdownToState'
-import { separateNotes } from './notes'
+import { foldInnerNotes, separateNotes, sharedNames } from './notes'
 import { ExportMarkdown } from './stateToMarkdown'
 
 const rename = (markdown: string, taken: readonly string[] = []) =>
@@ -44,4 +44,25 @@ test('notes take free names beside those that are there', () => {
   expect(rename('a[^1] b[^1-2] c[^3]\n\n[^1]: A\n\n[^1-2]: B\n', ['1', '3'])).toBe(
     'a[^1-3] b[^1-2] c[^3]\n\n[^1-3]: A\n\n[^1-2]: B\n',
   )
+})
+
+test('a note in a note stands there in brackets, once, and others are named by their number', () => {
+  const states = new MarkdownToState({ footnote: true }).generate(`A[^a] again[^a], b[^b]; \`[^c]\`
+
+[^a]: See[^in], [^b] and [^none].
+
+[^in]: Inner *words*,[^deep]
+
+    with more.
+
+[^deep]: deep[^in]
+
+[^b]: Also[^in]
+`)
+  const fold = (areShared: boolean) => new ExportMarkdown().generate(foldInnerNotes(states, areShared))
+  expect(fold(true)).toContain('[^a]: See (Inner *words*, (deep<sup>1</sup>) with more.), <sup>2</sup> and [^none].\n')
+  expect(fold(true)).toContain('[^b]: Also<sup>1</sup>\n')
+  expect(fold(false)).toContain('<sup>3</sup> and [^none].\n')
+  expect(sharedNames(states)).toEqual([])
+  expect(sharedNames([...states, ...states])).toEqual(['a', 'in', 'deep', 'b'])
 })

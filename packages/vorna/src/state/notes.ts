@@ -1,5 +1,5 @@
 import { FORMATTED_BLOCKS } from '../block/kinds'
-import type { IBlockState } from '../types'
+import type { IBlockState, IFootnoteState } from '../types'
 
 /** A reference, or what only looks like one: in code, or behind a backslash. */
 const REFERENCE = /(`+)(?!`)[\s\S]*?[^`]\1(?!`)|\\[\s\S]|\[\^([^^[\]\s]+)\](?!:)/g
@@ -45,11 +45,79 @@ export function separateNotes(states: IBlockState[], taken: ReadonlySet<string> 
   return visit(states)
 }
 
-export function listNotes(states: readonly IBlockState[]): string[] {
-  return states.flatMap((state) => {
-    const inner = 'children' in state ? listNotes(state.children) : []
-    return state.name === 'footnote' ? [state.meta.identifier, ...inner] : inner
+/** Those that stand for several notes in the same document. */
+export function sharedNames(states: readonly IBlockState[]): string[] {
+  const names = listNotes(states)
+  return [...new Set(names.filter((name, index) => names.indexOf(name) < index))]
+}
+
+/**
+ * Word processors have no notes in notes. What only a note refers to stands there in brackets, and a note of the text
+ * is named by its number. Where references to one note do not share it, each counts as another.
+ */
+export function foldInnerNotes(states: IBlockState[], areShared: boolean): IBlockState[] {
+  const notes = new Map(listFootnotes(states).map((note) => [note.meta.identifier, note]))
+  /** The number of the note in which each is to be read. */
+  const places = new Map<string, number>()
+  let count = 0
+  for (const identifier of referencesIn(states)) {
+    if (!notes.has(identifier)) continue
+    const isKnown = places.has(identifier)
+    if (!isKnown || !areShared) count += 1
+    if (!isKnown) places.set(identifier, count)
+  }
+
+  const foldIn = (text: string, number: number) =>
+    text.replace(REFERENCE, (written, _code, identifier: string | undefined, offset: number) => {
+      const note = notes.get(identifier ?? '')
+      if (!note || identifier === undefined) return written
+      const place = places.get(identifier)
+      if (place !== undefined) return `<sup>${place}</sup>`
+      places.set(identifier, number)
+      const words = wordsOf(fold(note.children, number))
+      return words && `${/\s/.test(text.charAt(offset - 1)) ? '' : ' '}(${words})`
+    })
+  const fold = (blocks: readonly IBlockState[], number: number): IBlockState[] =>
+    blocks.map((state) => {
+      if ('children' in state) return Object.assign({}, state, { children: fold(state.children, number) })
+      return FORMATTED_BLOCKS.has(state.name) ? { ...state, text: foldIn(state.text, number) } : state
+    })
+  const folded = new Map([...places].map(([name, number]) => [name, fold(notes.get(name)?.children ?? [], number)]))
+
+  const visit = (siblings: readonly IBlockState[]): IBlockState[] =>
+    siblings.map((state) => {
+      if (!('children' in state)) return state
+      const children = (state.name === 'footnote' && folded.get(state.meta.identifier)) || visit(state.children)
+      return Object.assign({}, state, { children })
+    })
+  return visit(states)
+}
+
+const listFootnotes = (states: readonly IBlockState[]): IFootnoteState[] =>
+  states.flatMap((state) => {
+    const inner = 'children' in state ? listFootnotes(state.children) : []
+    return state.name === 'footnote' ? [state, ...inner] : inner
   })
+
+/** Those outside the notes, in their order. */
+const referencesIn = (states: readonly IBlockState[]): string[] =>
+  states
+    .flatMap((state) => {
+      if (state.name === 'footnote') return []
+      if ('children' in state) return referencesIn(state.children)
+      if (!FORMATTED_BLOCKS.has(state.name)) return []
+      return Array.from(state.text.matchAll(REFERENCE), ([, , identifier]) => identifier ?? [])
+    })
+    .flat()
+
+const wordsOf = (states: readonly IBlockState[]): string =>
+  states
+    .map((state) => ('children' in state ? wordsOf(state.children) : state.text))
+    .filter(Boolean)
+    .join(' ')
+
+export function listNotes(states: readonly IBlockState[]): string[] {
+  return listFootnotes(states).map(({ meta }) => meta.identifier)
 }
 
 function nameNotes(identifiers: readonly string[], taken: ReadonlySet<string>): INote[] {

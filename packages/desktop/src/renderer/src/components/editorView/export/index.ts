@@ -1,6 +1,6 @@
 /** What the export dialog has asked for, made of the document and handed to the main process. */
 
-import { drawPictures } from 'vorna'
+import { drawPictures, type IExportReader } from 'vorna'
 import { escapeHTML } from 'vorna/utils'
 import pandocFormats from '../../../../../common/data/pandoc.json'
 import type { ExportRequest, PandocExportType } from '../../../../../common/records'
@@ -27,6 +27,7 @@ export class ExportRoad {
   async handleExport(options: ExportOptions): Promise<void> {
     const { type } = options
     this.view.shown.catchUp()
+    if (this.#preferences.footnote) tellSharedNames(this.view.vorna.getSharedNoteNames())
     if (type === 'styledHtml') await this.#exportPage(options)
     else if (type === 'pdf') await this.#exportPdf(options)
     else if (type === 'print') await this.#print(options)
@@ -56,9 +57,10 @@ export class ExportRoad {
     try {
       const { exportReferenceDocx, superSubScript, footnote, textDirection } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
-      const countsFormulas = type === 'latex'
-      const content = escapeNames(vorna.getMarkdownForExport('accept-all', { countsFormulas }), footnote)
-      const review = this.#readReview(countsFormulas)
+      // Word lets several references share a note; elsewhere each gets one of its own.
+      const reader = { countsFormulas: type === 'latex', sharesNotes: type === 'docx' }
+      const content = escapeNames(vorna.getMarkdownForExport('accept-all', reader), footnote)
+      const review = this.#readReview(reader)
       const diagrams = await drawPictures(vorna)
       const syntax = { superSubScript, footnote, textDirection }
       this.#editor.EXPORT({ type, content, referenceDocx, ...syntax, diagrams, review }, origin)
@@ -67,15 +69,15 @@ export class ExportRoad {
     }
   }
 
-  #readReview(countsFormulas: boolean): ExportRequest['review'] {
+  #readReview(reader: IExportReader): ExportRequest['review'] {
     const { vorna } = this.view
     const marks = vorna.getCriticMarks().length
     if (marks === 0) return undefined
     const { footnote } = this.#preferences
     return {
       marks,
-      tracked: escapeNames(vorna.getMarkdownForExport('tracked', { countsFormulas }), footnote),
-      clean: escapeNames(vorna.getMarkdownForExport('accept-all', { countsFormulas }), footnote),
+      tracked: escapeNames(vorna.getMarkdownForExport('tracked', reader), footnote),
+      clean: escapeNames(vorna.getMarkdownForExport('accept-all', reader), footnote),
     }
   }
 
@@ -118,6 +120,15 @@ const messageOf = (error: unknown): string => (error instanceof Error && error.m
 /** The document goes out all the same. */
 function tellMissing(paths: string[]): void {
   const message = `${t('dialog.fileNotFound')}: ${paths.map(escapeHTML).join('<br>')}`
+  notification.notify({ title: t('dialog.exportWarning'), type: 'warning', message }).catch(() => {})
+}
+
+/** Joined chapters can each have a note "1". */
+function tellSharedNames(names: readonly string[]): void {
+  if (names.length === 0) return
+  const shown = names.slice(0, 5).map((name) => `[^${name}]`)
+  const list = (shown.length < names.length ? [...shown, '…'] : shown).join(', ')
+  const message = escapeHTML(t('editor.export.sharedNoteNames', { names: list }))
   notification.notify({ title: t('dialog.exportWarning'), type: 'warning', message }).catch(() => {})
 }
 
