@@ -695,7 +695,7 @@ export interface IEngineEvents {
   'vorna-emoji-picker': [{ reference?: Reference; emojiText: string; block?: Content }]
   'vorna-link-tools': [Hide | { reference: Reference; linkInfo: ILinkInfo; block: Content }]
   'vorna-footnote-tool': [
-    Hide | { reference: Reference; identifier: string; footnotes: Map<string, Parent>; block: Content },
+    Hide | { reference: Reference; identifier: string; footnotes: ReadonlyMap<string, Parent>; block: Content },
   ]
   'vorna-image-toolbar': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
   'vorna-transformer': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]

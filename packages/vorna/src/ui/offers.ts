@@ -1,10 +1,9 @@
 /** What a text asks the tools for. */
 import type { Format } from '../block/base/format'
-import type { Parent } from '../block/base/parent'
+import { notesFrom } from '../block/gfm/footnote'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo } from '../inlineRenderer/images'
 import { getCursorReference, getRectReference } from '../selection/dom'
-import { comparePaths } from '../selection/textSelection'
 
 /** For the shortcode around the caret, if there is one. */
 export function offerEmoji(content: Format, offset: number) {
@@ -22,18 +21,14 @@ export function offerFormats(content: Format) {
 
 /** For the reference that was clicked. */
 export function offerFootnote(content: Format, target: Element) {
-  const footnotes = new Map<string, Parent>()
-  content.scrollPage?.breadthFirstTraverse((node) => {
-    if (node.blockName !== 'footnote' || !node.isParent()) return
-    const state = node.getState()
-    if (state.name !== 'footnote') return
-    // Of several the nearest one behind it counts.
-    const known = footnotes.get(state.meta.identifier)
-    if (!known || comparePaths(known.path, content.path) < 0) footnotes.set(state.meta.identifier, node)
-  })
   const reference = getRectReference(target.getBoundingClientRect(), content.domNode)
   const identifier = target.id.replace(/^noteref-/, '')
-  content.vorna.eventCenter.emit('vorna-footnote-tool', { reference, identifier, footnotes, block: content })
+  content.vorna.eventCenter.emit('vorna-footnote-tool', {
+    reference,
+    identifier,
+    footnotes: notesFrom(content),
+    block: content,
+  })
 }
 
 /** For the image around the caret, which was just made and has no source yet. */

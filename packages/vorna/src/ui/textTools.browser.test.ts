@@ -277,6 +277,18 @@ it('leads to the nearest of two footnotes, and back to where one came from', asy
   expect(editor.marked()).toContain('b[^1]y| c')
 })
 
+it('the way back from a note leads to its own reference, also to one in the notes beside it', async () => {
+  const chapter = (name: string) => `${name}[^1]\n\n[^1]: One.\n\n[^2]: See[^1] and[^3].\n\n[^3]: Three.`
+  const editor = mount(`${chapter('a')}\n\n${chapter('b')}`, { footnote: true })
+  const goBack = async (note: number) => {
+    await userEvent.click(editor.vorna.domNode.querySelectorAll('.vn-footnote-backlink')[note] ?? document.body)
+    await editor.press('x')
+    return editor.marked()
+  }
+  expect(await goBack(3)).toContain('\n\nb[^1]x|')
+  expect((await goBack(5)).split('b[^1]x')[1]).toContain('and[^3]x|.')
+})
+
 it('leads by keys alone from a reference to its footnote', async () => {
   const editor = mount('|x[^a]\n\n[^a]: The note.', { footnote: true })
   await editor.press('{Escape}{Tab}{Enter}')

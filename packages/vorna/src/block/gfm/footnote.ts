@@ -1,4 +1,5 @@
 import { CLASS_NAMES } from '../../config'
+import { comparePaths } from '../../selection/textSelection'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Vorna } from '../../vorna'
@@ -6,6 +7,24 @@ import type { Content } from '../base/content'
 import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
+
+/**
+ * The notes that the references in a text mean. Of several with one name it is the nearest behind the text, or, for a
+ * text in a note, among that and the notes around it.
+ */
+export function notesFrom(content: Content): ReadonlyMap<string, Footnote> {
+  let first = content.getAncestors().findLast((block) => block instanceof Footnote)
+  while (first?.prev instanceof Footnote) first = first.prev
+  const { path } = first ?? content
+  const notes = new Map<string, Footnote>()
+  content.scrollPage?.breadthFirstTraverse((node) => {
+    if (!(node instanceof Footnote)) return
+    const { identifier } = node.meta
+    const known = notes.get(identifier)
+    if (!known || comparePaths(known.path, path) < 0) notes.set(identifier, node)
+  })
+  return notes
+}
 
 export class Footnote extends LongContainer {
   static override blockName = 'footnote'
@@ -50,7 +69,7 @@ export class Footnote extends LongContainer {
     return element
   }
 
-  /** To where the reader came from, or else to the first one in the document, which may have no element yet. */
+  /** To where the reader came from, or else to the first one that means this note, which may have no element yet. */
   #showReference() {
     const mark = `[^${this.meta.identifier}]`
     const { scrollPage, jsonState, origin } = this
@@ -58,7 +77,8 @@ export class Footnote extends LongContainer {
     if (!scrollPage) return
     const contents = [...textsWith(mark, jsonState.state)].map((path) => scrollPage.queryBlock(path))
     for (const content of [origin?.outMostBlock ? origin : null, ...contents]) {
-      if (!content?.isContent()) continue
+      if (!content?.isContent() || (content !== origin && notesFrom(content).get(this.meta.identifier) !== this))
+        continue
       scrollPage.reveal(content)
       const reference = content.domNode.querySelector(`#${CSS.escape(`noteref-${this.meta.identifier}`)}`)
       if (!reference) continue
