@@ -164,6 +164,17 @@ test('a row that is moved keeps its widths', () => {
   }
 })
 
+test('a definition that is broken off leaves the others alone, and undone, all of them', () => {
+  const [before, after] = ['[1]: https://a.b', '[1]: https\n://a.b'].map((text) => `${text}\n[2]: /b\n[3]: /c\n`) as [
+    string,
+    string,
+  ]
+  const broken = states(before).map((state, index) => (index === 0 ? { ...state, text: '[1]: https\n://a.b' } : state))
+  const edited = given(before).after(broken as IBlockState[])
+  expect(edited.text).toBe(after.replace('[2]', '\n[2]'))
+  expect(edited.after(states(before)).text).toBe(before)
+})
+
 test.each([
   ['| Name | b |\n|---|---|\n', '| c | d |\n', '| e | f |\n'],
   ['| Name | b     |\n|:-----|:-----:|\n', '| c    | d     |\n', '| e    |  f    |\n'],

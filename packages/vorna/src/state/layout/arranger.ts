@@ -114,6 +114,16 @@ export class Arranger {
       for (let index = start; index < end; index++) setLevel(index - first, level)
       return isRight()
     }
+    const lower = (isFine: () => boolean) => {
+      if (levels.length > MOST_TRIED) return
+      for (const [index, most] of levels.entries()) {
+        for (let level = 0; level < most; level++) {
+          setLevel(index, level)
+          if (isFine()) break
+          setLevel(index, most)
+        }
+      }
+    }
     const [start, end] = cluster
     const isDone =
       isMended(start, end, 1) ||
@@ -133,21 +143,23 @@ export class Arranger {
       const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), wanted)
       for (const level of written ? [] : [0, 1, 3]) {
         for (const index of forms.keys()) setLevel(index, first + index < start || first + index >= end ? 0 : level)
-        if (isAsWritten()) return
+        if (!isAsWritten()) continue
+        lower(isAsWritten)
+        return
       }
       for (const index of forms.keys()) setLevel(index, 3)
-      for (const [index, { state, lines, gap = BLANK }] of written?.entries() ?? [])
-        parts[first + index] = { state, lines, gap: index > 0 ? gap : BLANK, own: forms[index]![1]!.own! }
+      const place = (isFree: (index: number) => boolean) => {
+        for (const [index, { state, lines, gap = BLANK }] of written?.entries() ?? [])
+          if (isFree(first + index))
+            parts[first + index] = { state, lines, gap: index > 0 ? gap : BLANK, own: forms[index]![1]!.own! }
+      }
+      // What stands around it stays as it is, if that says the same.
+      for (const index of written ? forms.keys() : []) setLevel(index, 0)
+      place((index) => start <= index && index < end)
+      if (!isAsWritten()) place(() => true)
       return
     }
-    if (levels.length > MOST_TRIED) return
-    for (const [index, most] of levels.entries()) {
-      for (let level = 0; level < most; level++) {
-        setLevel(index, level)
-        if (isRight()) break
-        setLevel(index, most)
-      }
-    }
+    lower(isRight)
   }
 
   /**

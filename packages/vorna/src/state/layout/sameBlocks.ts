@@ -13,7 +13,7 @@ export function saysSame(one: readonly IBlockState[], other: readonly IBlockStat
 
 export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   if (one === other) return true
-  if (one.name !== other.name) return false
+  if (one.name !== other.name) return isComment(one) && isComment(other) && trim(one.text) === trim(other.text)
   if ('children' in one) {
     if (!('children' in other)) return false
     const isFixed = !isList(one) && one.name.startsWith('table')
@@ -25,6 +25,12 @@ export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   } else if ('children' in other || wordsOf(one) !== wordsOf(other)) return false
   return isEqual(meaningOf(one), meaningOf(other))
 }
+
+/** One that is text to the editor is a block to readers, and hidden for both. */
+const isComment = (state: IBlockState): state is Extract<IBlockState, { text: string }> =>
+  /^(?:paragraph|html-block)$/.test(state.name) &&
+  'text' in state &&
+  /^\s*<!--(?:(?!-->)[\s\S])*-->\s*$/.test(state.text)
 
 /** Before what would begin another block. */
 const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
