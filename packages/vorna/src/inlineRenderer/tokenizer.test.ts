@@ -91,6 +91,7 @@ describe('links, images and addresses', () => {
 
 describe('other constructs', () => {
   test.each([
+    ['**09**:44:14 :100:', "strong('09') ':44:14 ' emoji<:100:>"],
     [':smile: a:smile: **:smile:**', "emoji<:smile:> ' a:smile: ' strong(emoji<:smile:>)"],
     ['$x$ $5 and $6', "inline_math<$x$> ' $5 and $6'"],
     ['a^2^ H~2~O', "'a' super_sub_script<^2^> ' H' super_sub_script<~2~> 'O'"],

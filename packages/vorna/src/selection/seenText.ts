@@ -150,7 +150,7 @@ export function wordAt(content: Content, offset: number): IRange {
     const text = seen.map((piece) => piece.text).join('')
     const place = content.seenBetween(around.start, offset, offset).reduce((sum, piece) => sum + piece.text.length, 0)
     const units = unitsOf(text).filter((unit) => unit.start <= place && place <= unit.end && unit.kind !== 'break')
-    const unit = units.find(({ kind }) => kind === 'word') ?? units.at(-1)
+    const unit = units.findLast(({ kind }) => kind === 'word') ?? units.at(-1)
     if (!unit) return { start: offset, end: offset }
     const isCut = (unit.start === 0 && around.start > 0) || (unit.end === text.length && around.end < length)
     if (!isCut) return sourceOf(seen, unit)

@@ -37,3 +37,9 @@ test.each([
   const joined = changeText({ text, read }, range)
   expect(`${joined.text.slice(0, joined.start)}|${joined.text.slice(joined.start)}`).toBe(left)
 })
+
+test('what is left of an address keeps neither of its brackets', () => {
+  const text = 'see <https://a.bc/d> there'
+  expect(changeText({ text, read }, { start: 2, end: 13 }).text).toBe('sea.bc/d there')
+  expect(changeText({ text, read }, { start: 17, end: 24 }).text).toBe('see https://a.bcre')
+})

@@ -286,8 +286,15 @@ export function piecesOf({ text, read }: IReadText, range: IRange = { start: 0, 
   })
 }
 
+/** The address in "<" and ">" that a range cuts in two: neither bracket makes sense alone. */
+const cutAddress = (tokens: readonly IInlineToken[], { start, end }: IRange): IInlineToken | undefined =>
+  tokensAround(tokens, start, end).find(
+    ({ type, range }) => type === 'auto_link' && isInside(start, range) !== isInside(end, range) && start < end,
+  )
+
 /** Whether an end lies in a format that the other one is outside of. */
 export function cutsFormat({ text, read }: IReadText, { start, end }: IRange): boolean {
+  if (cutAddress(read(text), { start, end })) return true
   const reading = new Reading(text, read(text), [start, end])
   const [first, last] = [reading.formatsAt(start), reading.formatsAt(end)]
   return first.length !== last.length || sharedLength(first, last) < first.length
@@ -350,6 +357,14 @@ export function changeText(
   inserted: readonly ITextPiece[] = [],
   { isWritten = false }: IChangeOptions = {},
 ): IChangedText {
+  const address = cutAddress(read(text), range)?.range
+  if (address) {
+    const bare = spliced(text, address, text.slice(address.start + 1, address.end - 1)).text
+    const [start, end] = [range.start, range.end].map(
+      (offset) => offset - Number(offset > address.start) - Number(offset >= address.end),
+    ) as [number, number]
+    return changeText({ text: bare, read }, { start, end }, inserted, { isWritten })
+  }
   const source = write(inserted).text
   const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
   if (typed) return typed
