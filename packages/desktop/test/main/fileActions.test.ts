@@ -470,13 +470,27 @@ describe('pandoc', () => {
     expect(markdown).not.toContain('width')
   })
 
+  it.runIf(pandoc.exists())('reads code, lists in cells and the widths of pictures in an OpenDocument', async () => {
+    writeFileSync(at('dot.png'), PNG)
+    const cells = '+---+-----+\n| a | b   |\n+===+=====+\n| c | - d |\n|   | - e |\n+---+-----+\n'
+    const code = '```\nif a:\n    b\n\n  c\n```\n'
+    const options = { resourcePath: folder }
+    await pandocMarkdownToFile(`${code}\n${cells}\n![](dot.png){width=2in}\n`, 'odt', at('text.odt'), options)
+    await receive(win, 'ov::window::drop', [at('text.odt')])
+    const markdown = String(emitted.pop()?.[2])
+    expect(markdown).toMatch(/^ {4}if a:\n {8}b\n\s*\n {6}c\n/)
+    expect(markdown).toMatch(/\| c +\| \\?- d<br>\\?- e \|/)
+    expect(markdown).toMatch(/<img alt="" src="data:[^"]*" width="192" \/>/)
+  })
+
   it.runIf(pandoc.exists())('imports photos as files when the text would become too long', async () => {
     setPictureFolder(async () => at('my pictures'))
     writeFileSync(at('photo.png'), Buffer.concat([PNG, randomBytes(9_000_000)]))
     await pandocMarkdownToFile('![](photo.png)', 'docx', at('album.docx'), { resourcePath: folder })
     await receive(win, 'ov::window::drop', [at('album.docx')])
     const [, , markdown] = emitted.pop() ?? []
-    const [, address = ''] = /^!\[\]\((\S+)\)\n$/.exec(String(markdown)) ?? []
+    // Pandoc gives one a size that it cannot measure.
+    const [, address = ''] = /^<img alt="" src="([^"]+)" width="\d+" \/>\n$/.exec(String(markdown)) ?? []
     expect(readFileSync(decodeURI(address)).equals(readFileSync(at('photo.png')))).toBe(true)
   })
 

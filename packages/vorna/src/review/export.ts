@@ -107,6 +107,33 @@ function keepBackslashes(text: string, tokens: readonly IInlineToken[]): string 
   return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
 }
 
+const CODE_OR_BLOCK_TAG = new RegExp(
+  `${INLINE_CODE.source}|<(?<end>/?)(?<tag>ul|ol|li|p|div|center|h[1-6]|blockquote|section|details|summary)(?=[\\s/>])[^<>]*>`,
+  'gi',
+)
+
+/** A cell would end at its first list or paragraph. They become lines. */
+function writeCellLines(text: string): string {
+  if (!text.includes('<')) return text
+  const counts: number[] = []
+  const lines = text.replace(CODE_OR_BLOCK_TAG, (part, ...others) => {
+    const { tag = '', end } = others.at(-1) as Record<string, string | undefined>
+    const name = tag.toLowerCase()
+    if (!name) return part
+    if (/^[uo]l$/.test(name) && end) counts.pop()
+    else if (/^[uo]l$/.test(name)) counts.push(name === 'ol' ? 1 : 0)
+    if (name !== 'li' || end) return '\n'
+    const count = counts.pop() ?? 0
+    counts.push(count && count + 1)
+    return count ? `\n${count}\\. ` : '\n\\- '
+  })
+  if (lines === text) return text
+  return lines
+    .split('\n')
+    .filter((line) => line.trim())
+    .join('<br>')
+}
+
 const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
 
 /** What the program does by itself that the document is for. */
@@ -137,6 +164,7 @@ export function getMarkdownForExport(
   }
   const walk = (states: IBlockState[]) => {
     for (const state of states) {
+      if (state.name === 'table.cell') state.text = writeCellLines(state.text)
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
       if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)
       if ('children' in state) walk(state.children)

@@ -33,15 +33,15 @@ export function getHighlightHtml(markdown: string, options: IDialectOptions = {}
   const katex = typesetter()
   const equations = new Equations()
   const rules = katex
-    ? { typeset: (tex: string, how: KatexOptions) => typeset(katex, equations.resolve(tex), how) }
+    ? { typeset: (tex: string, how: KatexOptions) => typeset(katex, tex, how, equations.resolve(tex)) }
     : undefined
   return render(markdown, options, [highlightExtension(), emojiExtension()], mathExtension(rules), equations)
 }
 
 /** No page keeps MathML here, so the source says what the drawing means: to screen readers, and to whoever reads it back. */
-const typeset = (katex: Typesetter, tex: string, options: KatexOptions): string =>
+const typeset = (katex: Typesetter, tex: string, options: KatexOptions, drawn: string): string =>
   katex
-    .renderToString(tex, { ...options, output: 'html' })
+    .renderToString(drawn, { ...options, output: 'html' })
     .replace('<span class="katex">', () => `<span class="katex" role="math" aria-label="${escapeHTML(tex)}">`)
 
 /** Where footnotes are off, their definitions are text. The lexer would take one of a single word for a link's. */

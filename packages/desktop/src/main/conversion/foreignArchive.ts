@@ -147,6 +147,102 @@ function readWord(xml: string, numbering: string): string {
   )
 }
 
+/** Styles by what pandoc does not see in them, or takes for something else. */
+function readLooks(xml: string) {
+  const looks = {
+    code: new Set(['Preformatted_20_Text']),
+    quote: new Set(['Quotations']),
+    tags: new Map<string, string>(),
+  }
+  looks.tags.set('Marked', 'mark')
+  let style = ''
+  for (const [tag] of xml.matchAll(/<style:(?:style|text-properties)\s[^<>]*>/g)) {
+    if (tag.startsWith('<style:style')) {
+      style = attribute(tag, 'style:name')
+      const parent = attribute(tag, 'style:parent-style-name')
+      for (const names of [looks.code, looks.quote]) if (names.has(parent)) names.add(style)
+    } else if (/^(?!none|$)/.test(attribute(tag, 'style:text-underline-style'))) looks.tags.set(style, 'u')
+    else if (/^#/.test(attribute(tag, 'fo:background-color'))) looks.tags.set(style, 'mark')
+  }
+  return looks
+}
+
+/** Blanks are elements there. */
+const textOf = (content: string): string =>
+  unescapeXml(
+    content
+      .replace(/<text:s(?:\s[^<>]*)?>/g, (tag) => ' '.repeat(Math.min(Number(attribute(tag, 'text:c')) || 1, 200)))
+      .replace(/<text:tab(?=[\s/>])[^<>]*>/g, '\t')
+      .replace(/<text:line-break(?=[\s/>])[^<>]*>/g, '\n')
+      .replace(/<[^<>]*>/g, ''),
+  )
+
+const PARAGRAPH = /<text:p(?=[\s/>])([^<>]*?)(?:\/>|>((?:(?!<\/?text:p[\s>])[\s\S])*)<\/text:p>)\s*/g
+
+/** Lines of code are paragraphs, whose blanks would go. Each piece becomes one, with its text in a mark. */
+function markParagraphs(xml: string): string {
+  const { code, quote, tags } = readLooks(xml)
+  let lines: string[] = []
+  let end = -1
+  const piece = () => `<text:p>${MARKS.join(`block:${Buffer.from(lines.join('\n')).toString('hex')}`)}</text:p>`
+  const parts: string[] = []
+  let at = 0
+  const endPiece = () => {
+    if (lines.length > 0) parts.push(piece())
+    lines = []
+  }
+  for (const { 0: whole, 1: attributes = '', 2: content = '', index } of xml.matchAll(PARAGRAPH)) {
+    const style = attribute(` ${attributes}`, 'text:style-name')
+    if (index !== end || !code.has(style)) endPiece()
+    parts.push(xml.slice(at, index))
+    at = end = index + whole.length
+    if (code.has(style)) lines.push(textOf(content))
+    else parts.push(quote.has(style) && content ? whole.replace('>', `>${MARKS.join('quote')}`) : whole)
+  }
+  endPiece()
+  return (parts.join('') + xml.slice(at)).replace(
+    /<text:span\s([^<>]*)>((?:(?!<\/?text:span)[\s\S])*)<\/text:span>/g,
+    (span, attributes, content) => {
+      const tag = tags.get(attribute(` ${attributes}`, 'text:style-name'))
+      return tag ? MARKS.join(`&lt;${tag}&gt;`) + content + MARKS.join(`&lt;/${tag}&gt;`) : span
+    },
+  )
+}
+
+/** Of what is in a cell, pandoc reads the paragraphs. */
+function flattenCellLists(xml: string): string {
+  const numbered = new Set(
+    Array.from(xml.matchAll(/<text:list-style\s([^<>]*)>\s*<text:list-level-style-number/g), ([, tag]) =>
+      attribute(` ${tag}`, 'style:name'),
+    ),
+  )
+  let cells = 0
+  const lists: Array<{ count: number; isNumbered: boolean }> = []
+  let sign = ''
+  return xml.replace(
+    /<(\/?)(table:table-cell|text:list|text:list-item|text:p)(?=[\s/>])[^<>]*>/g,
+    (tag, close, name) => {
+      if (tag.endsWith('/>')) return tag
+      if (name === 'table:table-cell') cells += close ? -1 : 1
+      if (cells <= 0 || name === 'table:table-cell') return tag
+      if (name === 'text:p') {
+        const written = close ? tag : tag + sign
+        if (!close) sign = ''
+        return written
+      }
+      const style = attribute(tag, 'text:style-name')
+      if (name === 'text:list') {
+        if (close) lists.pop()
+        else lists.push({ count: 0, isNumbered: style ? numbered.has(style) : (lists.at(-1)?.isNumbered ?? false) })
+      } else if (!close) {
+        const list = lists.at(-1)
+        if (list) sign = list.isNumbered ? `${++list.count}. ` : '- '
+      }
+      return ''
+    },
+  )
+}
+
 function readOpenDocument(xml: string): string {
   const sides = new Map<string, string | undefined>()
   let style = ''
@@ -155,7 +251,9 @@ function readOpenDocument(xml: string): string {
     else sides.set(style, SIDES[attribute(tag, 'fo:text-align')])
   }
   // Pandoc looks for a formula in "Object 1/content.xml", whatever the address ends in.
-  const readable = xml.replace(/<draw:object\s[^<>]*>/g, (tag) => tag.replace(/\/"/g, '"'))
+  const readable = flattenCellLists(markParagraphs(xml)).replace(/<draw:object\s[^<>]*>/g, (tag) =>
+    tag.replace(/\/"/g, '"'),
+  )
   const tags = /<(\/?(?:table:table(?:-header-rows|-row|-cell)?|text:p|text:h))(?=[\s/>])[^<>]*>/g
   const marked = markTables(
     readable,

@@ -2,12 +2,14 @@
 import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
 import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
 import importFilter from './filters/import.lua?raw'
 import { readableArchive } from './foreignArchive'
 import { pandoc } from './pandoc'
 import { quote } from './pandocFilter'
+import { sizeOfPicture } from './sizeOfPicture'
 import { makeWorkFolder } from './workFolder'
 
 /**
@@ -43,7 +45,7 @@ export async function readForeignText(path: string): Promise<string> {
     await writeFile(filter, `local SOURCE = ${quote(path)}\n${importFilter}`)
     const input = await prepare(path, folder)
     const reader = READERS[extname(path)]
-    const args = ['-t', DIALECT, '--wrap=none', ...(reader ? ['-f', reader] : [])]
+    const args = ['-t', DIALECT, '--wrap=none', '--preserve-tabs', ...(reader ? ['-f', reader] : [])]
     const markdown = await pandoc(input, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
       // Some are built without the language of filters.
       if (!/\bfilter/i.test(String(error))) throw error
@@ -75,8 +77,35 @@ async function prepare(path: string, folder: string): Promise<string> {
 async function insertPictures(markdown: string, folder: string, fileSize: number): Promise<string> {
   const names = (await readdir(folder)).filter((name) => /^\d+\./.test(name))
   const addresses = await findAddresses(folder, names, fileSize)
-  const [start = '', ...parts] = markdown.split(`${basename(folder)}:`)
+  const [start = '', ...parts] = (await writeSizes(markdown, folder)).split(`${basename(folder)}:`)
   return start + parts.map((part) => part.replace(/^\d+\.[\w+.-]+/, (name) => addresses.get(name) ?? name)).join('')
+}
+
+const SIZED =
+  /!\[((?:[^\]\\]|\\.)*)\]\(([^)\s]+)(?: "((?:[^"\\]|\\.)*)")?\)\uFDD0size:([\d.%]+),[\d.%]*\uFDD1|\uFDD0size:[\d.,%]*\uFDD1/g
+/** Pixels that fill a sheet: the picture was only made to fit. */
+const SHEET = { width: 540, height: 700 }
+
+/** Programs disagree on how many pixels an inch has in a picture that does not tell. */
+const DENSITIES = [1, 96 / 72]
+
+/** Pictures that somebody has made smaller or larger. Markdown has no size for them, but tags do. */
+async function writeSizes(markdown: string, folder: string): Promise<string> {
+  const sizes = new Map<string, number>()
+  for (const name of (await readdir(folder)).filter((name) => /^\d+\./.test(name)))
+    sizes.set(`${basename(folder)}:${name}`, sizeOfPicture(await readFile(join(folder, name)))?.width ?? 0)
+  const read = (text = '') => escapeHtml(text.replace(/\\(.)/g, '$1'))
+  return markdown.replace(SIZED, (found, alt, address, title, width) => {
+    if (address === undefined) return ''
+    const [image = ''] = found.split('\uFDD0')
+    const own = sizes.get(address)
+    const shown = Number(width)
+    const [, height = ''] = /,([\d.]*)\uFDD1$/.exec(found) ?? []
+    const isFitted = own !== undefined && own > shown && (shown >= SHEET.width || Number(height) >= SHEET.height)
+    const isWhole = own !== undefined && DENSITIES.some((density) => Math.abs(own * density - shown) <= 2)
+    if (own === 0 || isFitted || isWhole) return image
+    return `<img alt="${read(alt)}" src="${address}"${title ? ` title="${read(title)}"` : ''} width="${width}" />`
+  })
 }
 
 async function findAddresses(folder: string, names: string[], fileSize: number): Promise<Map<string, string>> {

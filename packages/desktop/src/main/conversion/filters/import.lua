@@ -13,7 +13,16 @@ local function encode(address, others)
   return (address:gsub('[' .. SIGNS .. (others or '') .. ']', function(sign) return string.format('%%%02x', sign:byte()) end))
 end
 
+-- In pixels, or a part of the page.
+local UNITS = { ['in'] = 96, cm = 96 / 2.54, mm = 96 / 25.4, pt = 96 / 72, px = 1, [''] = 1 }
+local function readLength(length)
+  local number, unit = (length or ''):match('^([%d.]+)(%a*)$')
+  local pixels = tonumber(number or '') and UNITS[unit]
+  return pixels and string.format('%.0f', tonumber(number) * pixels) or (length or ''):match('^[%d.]+%%$') or ''
+end
+
 local function Image(image)
+  local width, height = readLength(image.attributes.width), readLength(image.attributes.height)
   local type, data = pandoc.mediabag.lookup(image.src)
   if data then
     -- Whoever runs this puts the picture itself in the place of its name.
@@ -31,7 +40,9 @@ local function Image(image)
     end
   end
   image.attr = pandoc.Attr()
-  return image
+  if width == '' then return image end
+  -- Whoever runs this knows how large the picture itself is.
+  return { image, pandoc.RawInline('markdown', '\u{FDD0}size:' .. width .. ',' .. height .. '\u{FDD1}') }
 end
 
 -- The words below a picture stay in sight.
@@ -104,6 +115,35 @@ local function cutAtMarks(text, kind)
   return pieces
 end
 
+-- Code that was written as paragraphs.
+local function readCode(paragraph)
+  local first = paragraph.content[1]
+  local code = first and first.t == 'Str' and first.text:match('^\u{FDD0}block:(%x*)\u{FDD1}$')
+  return code and pandoc.CodeBlock(fromHex(code)) or nil
+end
+
+-- Paragraphs that are quoted one by one.
+local QUOTED = '^\u{FDD0}quote\u{FDD1}'
+local function gatherQuotes(blocks)
+  local done = pandoc.List()
+  for _, block in ipairs(blocks) do
+    local content = block.t == 'Para' and block.content
+    local word = content and content[1] and content[1].t == 'Str' and content[1].text
+    if word and word:match(QUOTED) then
+      content[1] = pandoc.Str((word:gsub(QUOTED, '')))
+      local last = done[#done]
+      if last and last.t == 'BlockQuote' then
+        last.content:insert(pandoc.Para(content))
+      else
+        done:insert(pandoc.BlockQuote({ pandoc.Para(content) }))
+      end
+    else
+      done:insert(block)
+    end
+  end
+  return done
+end
+
 -- Tags and references to notes stand there as they are written here.
 local function Str(word)
   if not word.text:find('\u{FDD0}', 1, true) then return nil end
@@ -135,12 +175,6 @@ local function Formula(span)
   pandoc.walk_inline(span, { Math = function(math) formula = formula or math end })
   if formula and isBlock then formula.mathtype = 'DisplayMath' end
   return formula or nil
-end
-
-local function Math(math)
-  -- For references, which lead nowhere here.
-  math.text = math.text:gsub('\\label%b{}%s*', '')
-  return math
 end
 
 -- Pandoc escapes bars only in plain text, and a bar ends the cell.
@@ -287,7 +321,7 @@ local function CodeBlock(code)
   return blocks
 end
 
--- With nothing but the tags of a page, its reader leaves out the boxes of tasks.
+-- With nothing but the tags of a page, its reader leaves out the boxes of tasks, and how words are read.
 local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
 local box = function(tag) return tag:match('%schecked') and '☒' or '☐' end
 -- The style of one that was exported here says that its texts keep their lines.
@@ -298,7 +332,9 @@ local function readPage(doc)
   local file = assert(io.open(SOURCE, 'rb'))
   local page = file:read('a')
   file:close()
-  if page:match(BOX) then doc = pandoc.read((page:gsub(BOX, box)), READER) end
+  if page:match(BOX) or page:match('<ruby') then
+    doc = pandoc.read((page:gsub(BOX, box):gsub('<(/?r[ubytp]+)[^<>]*>', '\u{FDD0}&lt;%1&gt;\u{FDD1}')), READER)
+  end
   if not page:match(KEEPS_LINES) then return doc end
   local matter = doc.blocks[1]
   if matter and matter.t == 'CodeBlock' and matter.classes[1] == 'front-matter' then
@@ -473,6 +509,9 @@ return {
   {
     Pandoc = function(doc)
       if KIND == 'docx' then doc.blocks = (joinItems(doc.blocks)) end
+      if KIND == 'odt' then
+        doc.blocks = pandoc.walk_block(pandoc.Div(gatherQuotes(doc.blocks)), { Para = readCode }).content
+      end
       return findNotes(readPage(doc))
     end
   },
@@ -483,7 +522,6 @@ return {
     Div = Div,
     Figure = Figure,
     Image = Image,
-    Math = Math,
     Meta = Meta,
     RawInline = RawInline,
     SmallCaps = SmallCaps,
