@@ -114,6 +114,7 @@ export class ImageSelection {
         return this._leave(event, selected, 'start')
       case 'ArrowRight':
       case 'ArrowDown':
+      case 'Escape':
         return this._leave(event, selected, 'end')
     }
   }

@@ -65,13 +65,16 @@ export class ImageToolBar extends BaseBar {
   }
 
   /** Undo, or whatever else a key does, leaves another picture than the one that was clicked. */
-  keydownHandler({ key }: KeyboardEvent): boolean {
-    if (key === 'Tab') {
+  keydownHandler(event: KeyboardEvent): boolean {
+    if (event.key === 'Tab') {
       this.container.querySelector<HTMLElement>('.item')?.focus()
       return true
     }
     this.hide()
-    return false
+    if (event.key !== 'Escape') return false
+    // Whoever leaves the picture goes on in the text.
+    this.vorna.editor.selection.keyOverImage(event)
+    return true
   }
 
   override selectItem(_event: Event, { type }: IBarButton) {

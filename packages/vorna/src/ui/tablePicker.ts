@@ -2,6 +2,7 @@ import { h } from '../inlineRenderer/elements'
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { BaseFloat } from './baseFloat'
+import { watchPointer } from './underPointer'
 
 /** The last row and the last column, counted from 0. */
 interface ILastCell {
@@ -33,8 +34,11 @@ export class TablePicker extends BaseFloat<[row: number, column: number]> {
     column: this._makeField('column'),
   }
 
+  private _hasMoved: (event: MouseEvent) => boolean
+
   constructor(vorna: Vorna) {
     super(vorna, 'vn-table-picker')
+    this._hasMoved = watchPointer(vorna)
     this.listen()
   }
 
@@ -59,12 +63,19 @@ export class TablePicker extends BaseFloat<[row: number, column: number]> {
       return h('div', ['vn-table-picker-row', row === 0 ? 'vn-table-picker-header' : ''], cells)
     })
     const checker = h('div', ['checker'], rows, { 'aria-hidden': 'true' })
-    checker.addEventListener('mouseover', ({ target }) => {
+    const sweep = ({ target }: MouseEvent) => {
       if (!isHTMLElement(target) || target.dataset.row === undefined) return
       this._select = { row: Number(target.dataset.row), column: Number(target.dataset.column) }
       this.render()
+    }
+    checker.addEventListener('mouseover', (event) => {
+      // It can open under a mouse that rests.
+      if (this._hasMoved(event)) sweep(event)
     })
-    checker.addEventListener('click', () => this.selectItem())
+    checker.addEventListener('click', (event) => {
+      sweep(event)
+      this.selectItem()
+    })
     const button = h('button', [], ['OK'], { type: 'button' })
     button.addEventListener('click', () => this.selectItem())
     const { row, column } = this._fields

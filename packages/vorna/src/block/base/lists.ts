@@ -161,18 +161,13 @@ const signOf = ({ meta }: ListBlock) => ('marker' in meta ? meta.marker : meta.d
 
 /**
  * Two lists that stand side by side and have the same marker are one: Markdown has no way to keep them apart.
- * Only bullets and tasks stay two, with an empty line between them if there is one in either.
+ * Only bullets and tasks stay two.
  */
 export function joinNeighborLists(list: TreeNode | null | undefined) {
   if (!isList(list)) return
   const [previous, next] = [list.prev, list.next].map((node) =>
     isList(node) && signOf(node) === signOf(list) ? node : null,
   )
-  for (const neighbor of [previous, next]) {
-    if (!neighbor || neighbor.blockName === list.blockName || neighbor.meta.loose === list.meta.loose) continue
-    recordLoose(neighbor, true)
-    recordLoose(list, true)
-  }
   if (next?.blockName === list.blockName) join(list, next)
   if (previous?.blockName === list.blockName) join(previous, list)
 }

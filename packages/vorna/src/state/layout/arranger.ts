@@ -306,6 +306,11 @@ export class Arranger {
       if (!content) return null
       result.push({ gap, lines: marked(content, form, own?.lines[0], model.width) })
     }
+    // Items that have come from another list bring the gaps of that one.
+    for (const index of misspaced(result, list.meta.loose)) {
+      result[index] = { gap: list.meta.loose ? BLANK : [], lines: result[index]!.lines }
+      changed.push(index)
+    }
     const edited = linesIn(result)
     LISTS.set(edited, { items: result, changed })
     return edited
@@ -354,4 +359,13 @@ function gapOf(
   const other = isGone && !hasBlankLine(part.gap) ? old[above.place + 1]!.gap : undefined
   // That of a new block was none of the author's.
   return other && other !== BLANK ? other : part.gap
+}
+
+/** The items whose gaps make a list read as loose though it is not, or the other way round. */
+function misspaced(items: readonly IItemLines[], isLoose: boolean): number[] {
+  const [, ...following] = items.keys()
+  const spaced = following.filter((index) => items[index]!.gap.length > 0)
+  if (!isLoose) return spaced
+  const isTold = spaced.length > 0 || items.some(({ lines }) => lines.some(isBlankLine))
+  return isTold ? [] : following
 }
