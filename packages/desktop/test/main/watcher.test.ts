@@ -11,6 +11,7 @@ import type { WatcherChange } from '../../src/common/records'
 import { loadMarkdownFile, writeFile } from '../../src/main/filesystem'
 import { getReadStamp } from '../../src/main/filesystem/markdown'
 import { OpenFiles, openFilesOf, Watcher } from '../../src/main/watcher'
+import { PACE } from '../../src/main/watcher/openFile'
 import defaults from '../../static/preference.json'
 import { type FakeWin, openWindow } from './fakeDesktop'
 
@@ -29,8 +30,9 @@ vi.mock('chokidar', async (importOriginal) => {
   return { ...original, watch }
 })
 
-/** A change is reported a second after it; when none has come by then, none will. */
-const LONG_ENOUGH = 1600
+Object.assign(PACE, { stable: 150, look: 30, patrol: 400, replacement: 40 })
+/** When no change has been reported by then, none will. */
+const LONG_ENOUGH = 300
 
 let folder: string
 let preferences: Preferences

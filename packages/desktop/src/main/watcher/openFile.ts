@@ -18,18 +18,22 @@ import { tellFailure } from '../tellFailure'
 import { createExclusions } from './exclusions'
 import { loadDocument, tellFailedWatch, traceWatch, usesPolling, type WatcherPreferences } from './preferences'
 
-/** An open document is read again only when its size has been the same for this long, in milliseconds. */
-const WATCHER_STABILITY_THRESHOLD = 1000
-const WATCHER_STABILITY_POLL_INTERVAL = 150
-/**
- * How often open documents are compared with the disk, in milliseconds. The watching library loses one now and then
- * that is replaced or removed time after time, and its tab would count as saved.
- */
-const PATROL_INTERVAL = 2000
+/** In milliseconds. Tests wait for shorter ones. */
+export const PACE = {
+  /** An open document is read again only when its size has been the same for this long, … */
+  stable: 1000,
+  /** … looked at this often. */
+  look: 150,
+  /**
+   * How often open documents are compared with the disk. The watching library loses one now and then that is replaced
+   * or removed time after time, and its tab would count as saved.
+   */
+  patrol: 2000,
+  /** In this time a program that replaces a file has put the new one in its place. */
+  replacement: 150,
+}
 /** A message that crossed another one on its way has arrived by then, in milliseconds; nobody decides sooner. */
 const CROSSING_TIME = 1000
-/** The time in which a program that replaces a file has put the new one in its place. */
-const REPLACEMENT_DELAY = 150
 
 /** Like no state of a file. */
 const UNKNOWN = 'unknown'
@@ -48,7 +52,7 @@ function startPatrol(): void {
     for (const file of [...openFiles]) await file.lookAfter()
     patrol = undefined
     if (openFiles.size > 0) startPatrol()
-  }, PATROL_INTERVAL).unref()
+  }, PACE.patrol).unref()
 }
 
 /** Undefined without a file. Fails when the disk does not answer, which is no removal. */
@@ -304,8 +308,8 @@ export class OpenFile {
       ignorePermissionErrors: true,
       depth: process.platform === 'darwin' ? 1 : 0,
       awaitWriteFinish: {
-        stabilityThreshold: WATCHER_STABILITY_THRESHOLD,
-        pollInterval: WATCHER_STABILITY_POLL_INTERVAL,
+        stabilityThreshold: PACE.stable,
+        pollInterval: PACE.look,
       },
       // While a folder is held by a watch, Windows lets nobody rename those above it.
       usePolling: process.platform === 'win32' || usesPolling(preferences),
@@ -321,7 +325,7 @@ export class OpenFile {
         clearTimeout(this.replaced)
         this.replaced = setTimeout(() => {
           if (existsSync(pathname)) this.renew()
-        }, REPLACEMENT_DELAY)
+        }, PACE.replacement)
       })
     if (!known) void describeFile(pathname).then((found) => (this.seen ??= found))
     return watcher
