@@ -105,15 +105,18 @@ describe('a diagram', () => {
       const height = previewOf(shown).querySelector('svg')?.getBoundingClientRect().height ?? 0
       return { height, moved: bottom(shown) - before, spare: previewOf(shown).offsetHeight - height }
     }
-    const read = await draw('Ada->Bob: how high', true)
+    expect((await draw('Ada->Bob: as high as it looks', false)).moved).toBe(0)
+    // Whose messages are none.
+    const low = (name: string) => `Ada->Bob: ${name}${'\n# ->'.repeat(10)}`
+    const read = await draw(low('how high'), true)
     expect(read.moved).toBe(0)
-    expect(read.spare).toBeGreaterThan(20)
-    const opened = await draw('Ada->Bob: how low', false)
-    expect(opened.moved).toBeLessThan(-20)
+    expect(read.spare).toBeGreaterThan(200)
+    const opened = await draw(low('how low'), false)
+    expect(opened.moved).toBeLessThan(-200)
     expect(opened.spare).toBeLessThan(20)
 
     unmountAll()
-    const again = previewOf(mount(`${fence('sequence', 'Ada->Bob: how high')}\n\nbelow`))
+    const again = previewOf(mount(`${fence('sequence', low('how high'))}\n\nbelow`))
     expect(again.textContent).toBe('Loading...')
     expect(again.offsetHeight).toBeLessThan(read.height + 20)
   })

@@ -1,10 +1,15 @@
 /**
- * A drawing that is still to come gets the room that it took the last time, at first that of most drawings. What it does
- * not need it gives back at once, but where somebody reads or writes on meanwhile, only when nobody sees it: the text
- * below stays in its place.
+ * A drawing that is still to come gets the room that it took the last time, at first what its source lets expect. The
+ * text below stays in its place: what differs a little is put right only when nobody sees it, and much only where nobody
+ * reads or writes on meanwhile.
  */
 
+import type { DiagramType } from '../types'
 import { findScrollContainer } from '../utils/dom'
+import { likelyHeight } from './likelyHeight'
+
+/** The part of its room that a drawing can miss, or leave, and still looks well in it. */
+const LITTLE = 0.25
 
 /** By source, in pixels of the page at its own size. */
 const heights = new Map<string, number>()
@@ -14,9 +19,9 @@ const rests = new WeakMap<HTMLElement, AbortController>()
 
 const heightOf = (element: HTMLElement) => element.getBoundingClientRect().height / element.currentCSSZoom
 
-export function reserveRoom(preview: HTMLElement, source: string) {
-  const height = heights.get(source)
-  preview.style.setProperty('--vn-room', height ? `${height}px` : '14em')
+export function reserveRoom(preview: HTMLElement, type: DiagramType, source: string) {
+  const height = heights.get(source) ?? likelyHeight(type, source, preview.clientWidth || 600)
+  preview.style.setProperty('--vn-room', `${height}px`)
   const rest = new AbortController()
   rests.set(preview, rest)
   for (const sign of ['beforeinput', 'pointerdown', 'wheel'])
@@ -37,15 +42,18 @@ export async function returnRoom(preview: HTMLElement, source: string) {
   const rest = rests.get(preview)
   const isAtWork = rest?.signal.aborted
   rest?.abort()
-  if (height > reserved) holdTextBelow(preview, height - reserved)
-  else if (isAtWork) keepUntilAway(preview, reserved)
+  const isNear = Math.abs(height - reserved) < reserved * LITTLE
+  if (isNear || (isAtWork && height < reserved)) keepUntilAway(preview, reserved)
+  else if (height > reserved) holdTextBelow(preview, height - reserved)
 }
 
 function keepUntilAway(preview: HTMLElement, height: number) {
   preview.style.setProperty('--vn-room', `${height}px`)
+  preview.classList.add('vn-keeps-room')
   const observer = new IntersectionObserver(([entry]) => {
     if (entry?.isIntersecting) return
     observer.disconnect()
+    preview.classList.remove('vn-keeps-room')
     preview.style.removeProperty('--vn-room')
   })
   observer.observe(preview)

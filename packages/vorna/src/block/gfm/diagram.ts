@@ -143,7 +143,7 @@ export class DiagramPreview extends SourcePreview {
     if (this.domNode.querySelector(':scope > .vn-diagram-loading')) return
     // What has a source is not called empty.
     this.domNode.querySelector(':scope > .vn-empty')?.remove()
-    if (!this.domNode.hasChildNodes()) reserveRoom(this.domNode, this.#code)
+    if (!this.domNode.hasChildNodes()) reserveRoom(this.domNode, this.type, this.#code)
     const notice = createDomNode('div', { classList: ['vn-diagram-loading'] })
     notice.textContent = this.vorna.i18n.t('Loading...')
     this.domNode.prepend(notice)
