@@ -27,6 +27,8 @@ beforeEach(() => {
     .mockReturnValue(new Promise(() => {}))
 })
 afterEach(() => {
+  // The page's modules outlive a test: what one has begun would end in the next.
+  vi.runOnlyPendingTimers()
   vi.useRealTimers()
 })
 
