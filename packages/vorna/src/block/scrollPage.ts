@@ -231,13 +231,22 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Several moves of the focus in one frame show only where it ended. */
   #markActiveSoon() {
-    this.#focusFrame ??= requestAnimationFrame(() => {
-      this.#focusFrame = null
-      const active = this.#focused?.getAncestors() ?? []
-      for (const block of this.#activeBlocks) if (!active.includes(block)) block.active = false
-      for (const block of active) if (!block.active) block.active = true
-      this.#activeBlocks = active
-    })
+    this.#focusFrame ??= requestAnimationFrame(() => this.#markActive())
+  }
+
+  #markActive() {
+    this.#focusFrame = null
+    const active = this.#focused?.getAncestors() ?? []
+    for (const block of this.#activeBlocks) if (!active.includes(block)) block.active = false
+    for (const block of active) if (!block.active) block.active = true
+    this.#activeBlocks = active
+  }
+
+  /** The browser composes elsewhere when the text at the caret, as the source of a formula, cannot be seen yet. */
+  showFocused() {
+    if (this.#focusFrame === null) return
+    cancelAnimationFrame(this.#focusFrame)
+    this.#markActive()
   }
 
   /** Whether the mouse is in the blank below the last block. */

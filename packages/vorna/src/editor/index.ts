@@ -137,6 +137,7 @@ export class Editor {
     }
     eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
     eventCenter.attachDOMEvent(domNode, 'compositionstart', note, true)
+    eventCenter.attachDOMEvent(domNode, 'compositionstart', () => this.scrollPage?.showFocused(), true)
     eventCenter.attachDOMEvent(
       document,
       'pointerdown',
