@@ -42,8 +42,11 @@ export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
   // An input method gives its own keys, and begins where the caret is.
   const isTyped = isTyping(event) || key === 'Process' || key === 'Dead'
   if (isTyped && !vorna.suggestInitials) {
-    vorna.editor.history.asOneStep(() => vorna.editor.selection.table.clearSelectedCells())
-    vorna.editor.history.continueStep()
+    const { history, selection } = vorna.editor
+    const hadText = selection.table.cells.some((cell) => cell.firstChild?.text)
+    history.asOneStep(() => selection.table.clearSelectedCells())
+    // Else it would belong to whatever was done before.
+    if (hadText) history.continueStep()
     return false
   }
   if (!isTyped && ((key !== 'Backspace' && key !== 'Delete') || metaKey)) return false

@@ -29,7 +29,7 @@ test.each([
   // As without suggesting, a key beside a marker takes of that
   ['a **bc**| d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<} d'],
   ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<}{-- --}{>>AB<<}d'],
-  ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*|c**~~}{>>AB<<} d'],
+  ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*| c**~~}{>>AB<<} d'],
   // No mark stands in code or a formula: all of it is replaced
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
   ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],

@@ -10,7 +10,7 @@ import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { acceptBetween, type Decision, resolveAllCritics } from './decide'
+import { acceptBetween, type Decision, outcome, resolveAllCritics } from './decide'
 import {
   attributionOf,
   authorOf,
@@ -108,7 +108,7 @@ export function suggestEdit(
     () => (plain && cutSyntax(tokens, range).length > 0 ? null : recorded),
     () => (isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : null),
     () => plain && deletedAndAdded(old, region, initials),
-    () => plain && wholePieces({ text: old, read }, range, plain, tokens, reviewer),
+    () => plain && wholePieces(old, range, plain, tokens, reviewer),
   ]
   const sound: ISuggestion[] = []
   for (const way of ways) {
@@ -153,7 +153,7 @@ const isSplice = (old: string, range: IRange, { text, inner }: IChangedText): bo
  * suggested in them before goes along.
  */
 function wholePieces(
-  { text: old, read }: IReadText,
+  old: string,
   range: IRange,
   plain: IChangedText,
   tokens: readonly IInlineToken[],
@@ -168,22 +168,38 @@ function wholePieces(
   const reached = marks.filter((mark) => mark.range.start < end && start < span(mark).end).map(criticTarget)
   const isOwn = (mark: ICriticToken) => isCriticChange(mark) && authorOf(mark) === initials
   const rest = old.slice(end)
-  // Formats that were written anew were written beside the marks.
-  const isPlain = isSplice(old, range, plain)
-  if (reached.length > 0 && !(isPlain && reached.every(isOwn))) return null
-  if (!plain.text.startsWith(old.slice(0, start)) || !plain.text.endsWith(rest)) return null
-  const decided = (text: string, decision: Decision) =>
-    reached.length > 0 ? resolveAllCritics(text, decision, 'changes', read(text), read) : text
-  const changed = plain.text.slice(start, plain.text.length - rest.length)
   const tag = `{>>${initials}<<}`
-  const [was, is] = [decided(old.slice(start, end), 'reject'), decided(changed, 'accept')]
-  // Cut in half, a format can make characters of the marks in it.
-  if (reached.length > 0 && (was + is).includes(tag)) return null
-  if (!is) return suggestion(`${old.slice(0, start)}{--${was}--}${tag}${rest}`, start)
-  const before = `${old.slice(0, start)}{~~${was}~>`
-  const place = isPlain ? range.start + plain.inner.end - plain.inner.start : plain.inner.end
-  const caret = before.length + decided(changed.slice(0, place - start), 'accept').length
-  return suggestion(`${before}${is}~~}${tag}${rest}`, caret)
+  const replaced = (was: string, is: string, caret: number): ISuggestion => {
+    if (!is) return suggestion(`${old.slice(0, start)}{--${was}--}${tag}${rest}`, start)
+    const before = `${old.slice(0, start)}{~~${was}~>`
+    return suggestion(`${before}${is}~~}${tag}${rest}`, before.length + caret)
+  }
+  const inserted = plain.text.slice(plain.inner.start, plain.inner.end)
+  if (isSplice(old, range, plain)) {
+    const [first, last] = [
+      { start, end: range.start },
+      { start: range.end, end },
+    ] as const
+    const before = decided(old, reached, first, 'accept') + inserted
+    const is = before + decided(old, reached, last, 'accept')
+    return reached.every(isOwn) ? replaced(decided(old, reached, { start, end }, 'reject'), is, before.length) : null
+  }
+  // Formats that were written anew were written beside the marks.
+  if (reached.length > 0 || !plain.text.startsWith(old.slice(0, start)) || !plain.text.endsWith(rest)) return null
+  const is = plain.text.slice(start, plain.text.length - rest.length)
+  return replaced(old.slice(start, end), is, plain.inner.end - start)
+}
+
+/** A part of a text as it stands once the marks in it are decided, to a letter. */
+function decided(text: string, marks: readonly ICriticToken[], { start, end }: IRange, decision: Decision): string {
+  let [left, place] = ['', start]
+  for (const mark of marks) {
+    const whole = span(mark)
+    if (whole.start < place || whole.end > end) continue
+    left += text.slice(place, whole.start) + outcome(mark, decision)
+    place = whole.end
+  }
+  return left + text.slice(place, end)
 }
 
 /** The syntax in a range of formats that reach out of it. */

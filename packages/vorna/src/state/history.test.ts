@@ -59,6 +59,11 @@ class Writer {
     vi.advanceTimersByTime(milliseconds)
     return this
   }
+  /** What follows is another step. */
+  apart() {
+    this.history.cutoff()
+    return this
+  }
   /** The document after each undo, until nothing is left to undo. */
   undoAll(): string[] {
     const documents: string[] = []
@@ -72,20 +77,25 @@ class Writer {
 
 describe('a step', () => {
   it.each<[string, (writer: Writer) => void, string[]]>([
-    ['holds what is typed within a second', (writer) => writer.type('a').wait(900).type('b'), ['']],
+    ['holds what is typed within a second', (writer) => writer.type('+').wait(900).type('b'), ['']],
+    [
+      'holds a word, however slowly it is typed',
+      (writer) => writer.type('a').wait(9000).type('b').type(' c'),
+      ['ab', ''],
+    ],
     [
       'is counted from its first change',
-      (writer) => writer.type('a').wait(600).type('b').wait(600).type('c'),
-      ['ab', ''],
+      (writer) => writer.type('語').wait(600).type('語').wait(600).type('語'),
+      ['語語', ''],
     ],
     [
       'ends when the clock is set back',
       (writer) => {
-        writer.type('a')
+        writer.type('+')
         vi.setSystemTime(1)
-        writer.type('b').wait(1500).type('c')
+        writer.type('b').apart().type('c')
       },
-      ['ab', 'a', ''],
+      ['+b', '+', ''],
     ],
     ['ends before white space', (writer) => writer.type('one two'), ['one', '']],
     ['ends where typing turns into deleting', (writer) => writer.type('abc').backspace(), ['abc', '']],
@@ -96,7 +106,7 @@ describe('a step', () => {
   })
 
   it('that cancels out leaves the one before it closed', () => {
-    const writer = new Writer().type('a').wait(1500)
+    const writer = new Writer().type('a').apart()
     writer.engine.editor.jsonState.editOperation([0, 'text'], [1, 'x'])
     writer.engine.frame()
     writer.engine.editor.jsonState.editOperation([0, 'text'], [1, { d: 'x' }])
@@ -108,14 +118,14 @@ describe('a step', () => {
 
 it('keeps a hundred steps', () => {
   const writer = new Writer()
-  for (let step = 0; step < 101; step++) writer.type('a').wait(1500)
+  for (let step = 0; step < 101; step++) writer.type('a').apart()
   expect(writer.undoAll()).toHaveLength(100)
   expect(writer.document).toBe('a')
 })
 
 it('undoes what still waits for its frame, and loses what could be redone', () => {
   const writer = new Writer('a')
-  writer.type('b').wait(1500).type('c')
+  writer.type('b').apart().type('c')
   writer.history.undo()
   writer.engine.editor.jsonState.editOperation([0, 'text'], ['x'])
   writer.history.redo()
@@ -126,7 +136,7 @@ it('undoes what still waits for its frame, and loses what could be redone', () =
 
 it('what comes to nothing leaves what could be redone', () => {
   const writer = new Writer('a')
-  writer.type('b').wait(1500)
+  writer.type('b').apart()
   writer.history.undo()
   const { jsonState } = writer.engine.editor
   jsonState.editOperation([0, 'text'], [1, '****'])
@@ -138,7 +148,7 @@ it('what comes to nothing leaves what could be redone', () => {
 })
 
 it('leads to where each step happened, both ways', () => {
-  const writer = new Writer().type('a').wait(1500).type('b').wait(1500).type('c')
+  const writer = new Writer().type('a').apart().type('b').apart().type('c')
   const { engine, history } = writer
   writer.undoAll()
   engine.selection = caret(0)
@@ -162,7 +172,7 @@ it('takes a replaced document back in one step, and lets nothing join it', () =>
 })
 
 it('goes on from a snapshot that went through JSON', () => {
-  const writer = new Writer().type('a').wait(1500).type('b')
+  const writer = new Writer().type('a').apart().type('b')
   writer.history.undo()
   const snapshot = JSON.parse(JSON.stringify(writer.history.getHistory()))
   const other = new Writer('a')

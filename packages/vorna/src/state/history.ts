@@ -31,6 +31,10 @@ export const DEFAULT_OPTIONS: IHistoryOptions = { delay: 1000, maxStack: 100, us
 
 type InputKind = 'insert' | 'delete'
 
+/** Of the scripts that part words by blanks: in the others a word would be all that is typed. */
+const WORD =
+  /^(?:(?!\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}|\p{Script=Thai}|\p{Script=Lao}|\p{Script=Khmer}|\p{Script=Myanmar}|\p{Script=Tibetan})[\p{L}\p{M}\p{N}'’-])+$/u
+
 /**
  * Undo and redo of one engine. An entry holds the operation that takes its step back, the caret as it was read at
  * the change before and the one that the step left, never live blocks. Entries and their operations are not changed
@@ -41,6 +45,7 @@ export class History {
   /** When the open step began; 0 when none is open. */
   _lastRecorded = 0
   _lastInputKind: InputKind | null = null
+  #isInWord = false
   _ignoreChange = false
   /** The last two selections that were read. */
   _selectionStack: Array<IHistorySelection | null> = []
@@ -113,7 +118,10 @@ export class History {
   noteSelection(known?: IHistorySelection) {
     // Edits that still wait for their frame began at the caret that was noted before them.
     const selection = this.vorna.editor.jsonState.isWaiting ? null : (known ?? this.#currentSelection())
-    if (selection) this.#readSelection(selection)
+    if (!selection) return
+    // What is written elsewhere is another step: one that reached over both places would change one of them unseen.
+    if (!isSamePlace(selection, this._stack.undo.at(-1)?.wayBack)) this.cutoff()
+    this.#readSelection(selection)
   }
 
   /** Notes the current selection and gives the one noted before it. */
@@ -212,6 +220,10 @@ export class History {
     if (!kind) return
     const isSwitch = this._lastInputKind !== null && this._lastInputKind !== kind
     if (isSwitch || (kind === 'insert' && /\s/.test(data ?? ''))) this.cutoff()
+    const isInWord = kind === 'insert' && WORD.test(data ?? '')
+    // However slowly it is typed, a word is one step.
+    if (isInWord && this.#isInWord && this._lastRecorded !== 0) this._lastRecorded = Date.now()
+    this.#isInWord = isInWord
     this._lastInputKind = kind
   }
 
@@ -369,6 +381,11 @@ function isHollow(next: readonly IBlockState[], before: readonly IBlockState[]):
   const isEmpty = (block: IBlockState): boolean =>
     'children' in block && (block.children.length === 0 || block.children.some(isEmpty))
   return next.length === 0 || next.some((block) => !known.has(block) && isEmpty(block))
+}
+
+function isSamePlace(one: IHistorySelection, other: IHistorySelection | null | undefined): boolean {
+  const places = ({ anchor, focus }: IHistorySelection) => [anchor, focus].map(({ offset, path }) => [offset, path])
+  return !!other && isEqual(places(one), places(other))
 }
 
 /** A live block would keep its whole tree in memory; its path finds it again. */

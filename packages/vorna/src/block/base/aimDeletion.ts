@@ -23,7 +23,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (offset === edge) return false
 
   const isByWord = isOsx ? event.altKey : event.ctrlKey
-  const wordsFrom = isSuggesting ? beyondStruck(content, offset, isForward) : offset
+  const wordsFrom = isByWord && isSuggesting ? beyondStruck(content, offset, isForward) : offset
   const word = isByWord ? wordBeside(content, wordsFrom, isForward) : null
   if (isByWord && isSuggesting && !word) {
     // The page would take the signature of a mark for a word.

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { tagsInNode } from '../../../test/support/tagsInNode'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import { changeText, piecesOf, writePieces } from './changeText'
+
+tagsInNode()
 
 const read = (text: string) => tokenizer(text)
 
@@ -16,6 +19,8 @@ test.each([
   ['a|b _c|d_', 'b _c_', 'a|*d*'],
   ['a \\|* b|', '\\* b', 'a |'],
   ['**|a|** b', '**a**', '| b'],
+  ['<u>a</u>| |<u>b</u>', ' ', '<u>a|b</u>'],
+  ['<a href="x">a</a>| |<a href="y">b</a>', ' ', '<a href="x">a</a>|<a href="y">b</a>'],
   ['*a*| x |**b**', ' x ', '*a*|**b**'],
   ['***a***| x |*b*', ' x ', '***a***|*b*'],
   ['**a**| x |*b*', ' x ', '**a**|*b*'],

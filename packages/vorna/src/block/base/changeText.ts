@@ -157,7 +157,9 @@ class Reading {
     const close = this._text.slice(closing.start, closing.end)
     const type = commandOf(token)
     // Of links, marks and the like no two are equal unless they are written alike.
-    const format = newFormat(type, open, close, isNamed(token) ? type : open + close + tag)
+    // What a tag says besides its name makes it another one.
+    const hasOwnLook = !isNamed(token) || /^<\w+\s/.test(open)
+    const format = newFormat(type, open, close, hasOwnLook ? open + close + tag : type)
     format.tag = tag
     const inner = { start: opening.end, end: closing.start }
     if (token.type === 'reference_link' && !token.isFullLink)
