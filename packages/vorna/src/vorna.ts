@@ -132,7 +132,7 @@ export class Vorna {
       jsonState.setContent(jsonState.getMarkdown())
       // The undo steps were made for the old structure, and lead past what is read in another way now.
       const change = changeOperation(before, jsonState.state)
-      if (change) history.passBy(change)
+      if (change) history.passBy(change, before)
     }
     this._render()
   }

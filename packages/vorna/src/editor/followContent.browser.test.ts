@@ -21,6 +21,19 @@ it('undo takes back the own words and leaves theirs, and redo brings the own one
   expect(editor.disagreement()).toBeNull()
 })
 
+it.each([
+  ['one| two\n\nx', '{Enter}', 'one two theirs\n\nx'],
+  ['- one| two\n- x', '{Enter}', '- one two theirs\n- x'],
+  ['|## one two\n\nx', '{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}a', '## one two theirs\n\nx'],
+])('%s: what others have written into an own paragraph outlives it', async (text, keys, left) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  follow(editor, (text) => text.replace('two', 'two theirs'))
+  editor.vorna.undo()
+  expect(editor.markdown.trim()).toBe(left)
+  expect(editor.disagreement()).toBeNull()
+})
+
 it('a paragraph that was just begun and a blank behind a word stay', async () => {
   const editor = mount('one|\n\ntwo')
   await editor.press('{Enter}')

@@ -343,7 +343,7 @@ export class Editor {
     const live = selection.getPlace()
     const { anchorBlock, anchor } = selection
     const text = anchorBlock?.text ?? ''
-    history.passBy(change)
+    history.passBy(change, before)
     scrollPage.keepPlace(() => {
       history.suppressRecording(() => jsonState.dispatch(change, 'api'))
       try {

@@ -92,7 +92,7 @@ describe('a step', () => {
       'ends when the clock is set back',
       (writer) => {
         writer.type('+')
-        vi.setSystemTime(1)
+        vi.setSystemTime(500_000)
         writer.type('b').apart().type('c')
       },
       ['+b', '+', ''],

@@ -11,11 +11,13 @@ import type {
 } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
+import { changeOperation } from './changeOperation'
 import { copyOf } from './copy'
 import { replaceRun, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
 import { applyOperation, isEmptyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
+import { broughtBy, withTheirWords } from './theirWords'
 
 const debug = namespace('history:')
 
@@ -82,7 +84,7 @@ export class History {
   #record({ op, source, prevState }: IJsonChange) {
     if (this._ignoreChange || isEmptyOperation(op)) return
     if (this._options.userOnly && source !== 'user') {
-      this.passBy(op)
+      this.passBy(op, prevState)
       return
     }
 
@@ -256,12 +258,12 @@ export class History {
 
   /**
    * Somebody else has changed the document, unrecorded. No step brings that back: undo and redo lead past it, to the
-   * writer's own edits.
+   * writer's own edits. `state` is the document before.
    */
-  passBy(change: IStateOperation) {
+  passBy(change: IStateOperation, state: readonly IBlockState[]) {
     const { undo, redo } = this._stack
-    this._stack = { undo: transformStack(undo, change), redo: transformStack(redo, change) }
-    this.#undone = transformStack(this.#undone, change)
+    this._stack = { undo: transformStack(undo, change, state), redo: transformStack(redo, change, state) }
+    this.#undone = transformStack(this.#undone, change, null)
     this._selectionStack = this._selectionStack.map((selection) => moveBehind(selection, change))
     this.cutoff()
   }
@@ -402,14 +404,29 @@ function withoutBlocks(selection: IHistorySelection | null | undefined): IHistor
   }
 }
 
-/** Moves the steps, newest first, behind a change that is not to be undone. */
-function transformStack(stack: readonly IHistoryEntry[], change: IStateOperation): IHistoryEntry[] {
+/** Moves the steps, newest first, behind a change that is not to be undone. They end where one would take it back. */
+function transformStack(
+  stack: readonly IHistoryEntry[],
+  change: IStateOperation,
+  state: readonly IBlockState[] | null,
+): IHistoryEntry[] {
   let running = change
   const moved: IHistoryEntry[] = []
-  for (const entry of stack.toReversed()) {
-    const operation = JSONState.transform(entry.operation, running, 'left')
+  for (const [index, entry] of [...stack.entries()].reverse()) {
+    let operation = JSONState.transform(entry.operation, running, 'left')
     const wayBack = moveBehind(entry.wayBack, running)
-    running = JSONState.transform(running, entry.operation, 'right')
+    let next = JSONState.transform(running, entry.operation, 'right')
+    if (broughtBy(next) < broughtBy(running)) {
+      const before =
+        state && stack.slice(index + 1).reduceRight((all, newer) => applyOperation(all, newer.operation), state)
+      const own = before && applyOperation(before, entry.operation)
+      const theirs = before && applyOperation(before, running)
+      const both = before && own && theirs && withTheirWords(before, own, theirs)
+      if (!both) break
+      operation = changeOperation(theirs, both)
+      next = changeOperation(own, both)
+    }
+    running = next
     if (!isEmptyOperation(operation))
       moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running), wayBack })
   }
