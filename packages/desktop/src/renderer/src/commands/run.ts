@@ -7,6 +7,7 @@ import { COMMANDS, type CommandId, type PageMessage } from '../../../common/comm
 import { bus } from '../bus'
 import { focusedField, isUnderDialog } from '../components/focusedField'
 import { ipc } from '../services/bridge'
+import { forgetFile, wasFileLast } from '../services/fileActions'
 import { useLayoutStore } from '../store/layout'
 
 const isInDialog = (element: Element | null): boolean => element?.closest('[aria-modal="true"]') != null
@@ -50,28 +51,10 @@ function isMeantForField([channel, request]: PageMessage): boolean {
   return isForText && focusedField() !== null
 }
 
-/**
- * A file has been thrown away, renamed or moved since anybody was in the text. Whoever wants that back does not mean his
- * last words there.
- */
-let isFileLast = false
-
-function noteFileActions(): void {
-  for (const action of ['SIDEBAR::remove', 'project:renamed'] as const)
-    bus.on(action, () => {
-      isFileLast = true
-    })
-  const goOn = (event: Event) => {
-    // A modifier can begin the keys of a command, which do not arrive here themselves.
-    if (!(event instanceof KeyboardEvent && /^(?:Control|Meta|Shift|Alt)$/.test(event.key))) isFileLast = false
-  }
-  for (const type of ['keydown', 'pointerdown']) addEventListener(type, goOn, true)
-}
-
 function isMeantForFile([channel, action]: PageMessage): boolean {
   const isRevert = channel === 'ov::editor-edit-action' && (action === 'undo' || action === 'redo')
-  if (!isRevert) isFileLast = false
-  return isFileLast && focusedField() === null
+  if (!isRevert) forgetFile()
+  return wasFileLast() && focusedField() === null
 }
 
 /** A menu's command means the document also while a field beside it has the focus. */
@@ -123,7 +106,6 @@ function perform([channel, ...args]: PageMessage): void {
 }
 
 export function listenForCommands(): void {
-  noteFileActions()
   for (const channel of Object.keys(HANDLERS) as Array<keyof PushChannels>)
     ipc.on(channel, (_event, ...args) => {
       const message = [channel, ...args] as PageMessage
