@@ -274,7 +274,9 @@ it.skipIf(lacksUnzip)(
     expect(word.replace(/<[^>]*>/g, '')).toContain('漢字(かんじ)')
     expect(word).toContain('<w:bidi />')
     expect(word).toContain('(7)')
-    expect(read('x.odt', 'styles.xml')).toContain('writing-mode="rl-tb"')
+    // Where all others take it from, and not in code.
+    expect(read('x.odt', 'styles.xml')).toMatch(/"Standard"[^<>]*><[^<>]*writing-mode="rl-tb" fo:text-align="right"/)
+    expect(read('x.odt', 'styles.xml')).toMatch(/"Preformatted_20_Text"[^<>]*>\s*<[^<>]*writing-mode="lr-tb"/)
   },
 )
 

@@ -24,6 +24,7 @@ function finishWord(texts: Texts): Texts {
     [STYLES]: styles.replace(bareStyle, (start: string, _start, id: string) => start + wordLook(id)),
     // A break of its own would leave an empty line at the top of the page.
     [DOCUMENT]: listContents(body)
+      .replace(CODE_FROM_RIGHT, '$1')
       .replace(CODE_MARK, '$2$1')
       .replace(TITLE_MARK, (_, link: string, title: string) => {
         const text = escapeXml(Buffer.from(title, 'hex').toString())
@@ -49,6 +50,10 @@ function finishWord(texts: Texts): Texts {
 /** Word takes such a mark into the paragraph that follows it. */
 const CODE_MARK = /(<w:bookmarkStart [^>]*w:name="_code_[^>]*>\s*<w:bookmarkEnd [^>]*>)\s*(<w:p><w:pPr>.*?<\/w:pPr>)/gs
 
+/** Code runs from left to right in every text. */
+const CODE_FROM_RIGHT =
+  /(<w:pStyle w:val="SourceCode" \/>|<w:rStyle w:val="(?:VerbatimChar|\w+Tok)" \/>)<w:(?:bidi|rtl) \/>/g
+
 const TITLE_MARK = /(<w:hyperlink [^>]*)>\s*<w:bookmarkStart [^>]*w:name="_title_([\da-f]*)"[^>]*>/g
 
 const HEADING =
@@ -62,10 +67,11 @@ const CONTENTS_END = '<w:fldChar w:fldCharType="end" /></w:r></w:p></w:sdtConten
 /** Word makes the table of contents itself, and asks first. Other programs show what the file has. */
 function listContents(body: string): string {
   if (!body.includes(CONTENTS_END)) return body
+  const direction = body.includes('<w:bidi />') ? '<w:bidi />' : ''
   const entries = [...body.matchAll(HEADING)].map(([, name, level, heading = '']) => {
     const words = [...heading.matchAll(/<w:t(?: [^>]*)?>[^<]*<\/w:t>/g)].join('')
     const place = `<w:spacing w:before="0" w:after="60" /><w:ind w:left="${(Number(level) - 1) * 240}" />`
-    return `<w:p><w:pPr>${place}</w:pPr><w:hyperlink w:anchor="${name}"><w:r>${words}</w:r></w:hyperlink></w:p>`
+    return `<w:p><w:pPr>${direction}${place}</w:pPr><w:hyperlink w:anchor="${name}"><w:r>${words}</w:r></w:hyperlink></w:p>`
   })
   return body
     .replace(CONTENTS_END, (end) => `</w:r></w:p>${entries.join('')}<w:p><w:r>${end}`)
@@ -100,6 +106,11 @@ function wordLook(style: string): string {
   return `<w:pPr><w:spacing w:before="20" w:after="20" /></w:pPr><w:rPr><w:sz ${size} /><w:szCs ${size} /></w:rPr>`
 }
 
+const FROM_RIGHT = 'style:writing-mode="rl-tb"'
+const STANDARD = /(<style:style style:name="Standard"[^<>]*?)\s*\/>/
+const CODE_STYLE =
+  /(<style:style style:name="Preformatted_20_Text"(?:(?!<\/style:style>)[\s\S])*?)<style:paragraph-properties\s/
+
 function finishOpenDocument(
   { 'content.xml': content = '', 'styles.xml': styles = '' }: Texts,
   isRightToLeft: boolean,
@@ -108,7 +119,13 @@ function finishOpenDocument(
     [...content.matchAll(/ (?:text:|style:parent-)style-name="(\w+)"/g)].map(([, name = '']) => name),
   )
   const looks = [...used].map(openDocumentLook).join('')
-  const directed = isRightToLeft ? styles.replaceAll('writing-mode="lr-tb"', 'writing-mode="rl-tb"') : styles
+  const directed = isRightToLeft
+    ? styles
+        .replace(/style:writing-mode="(?:lr-tb|page)"/g, FROM_RIGHT)
+        // Not every program reads it where it holds for all.
+        .replace(STANDARD, `$1><style:paragraph-properties ${FROM_RIGHT} fo:text-align="right"/></style:style>`)
+        .replace(CODE_STYLE, '$1<style:paragraph-properties style:writing-mode="lr-tb" fo:text-align="left" ')
+    : styles
   return { 'styles.xml': directed.replace('</office:styles>', (end) => looks + end) }
 }
 
