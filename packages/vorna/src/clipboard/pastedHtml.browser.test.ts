@@ -308,7 +308,7 @@ test('any number of pieces can stand side by side', async () => {
 })
 
 const NOTE_SOURCES = {
-  Word: '<p class=MsoNormal>Bees<a style="mso-footnote-id:ftn1" href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fly.</p><div style="mso-element:footnote-list"><div style="mso-element:footnote" id=ftn1><p class=MsoFootnoteText><a href="file:///C:/clip.htm#_ftnref1" name="_ftn1"><span class=MsoFootnoteReference>[1]</span></a> Mostly.</p><p>At noon.</p></div></div>',
+  Word: '<p class=MsoNormal>Bees<a style="mso-footnote-id:ftn1" href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fly.</p><div style="mso-element:footnote-list"><br clear=all><hr align=left size=1 width="33%"><div style="mso-element:footnote" id=ftn1><p class=MsoFootnoteText><a href="file:///C:/clip.htm#_ftnref1" name="_ftn1"><span class=MsoFootnoteReference>[1]</span></a> Mostly.</p><p>At noon.</p></div></div>',
   LibreOffice:
     '<p>Bees<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a> fly.</p><div id="sdfootnote1"><p><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>Mostly.</p><p>At noon.</p></div>',
   'a page':

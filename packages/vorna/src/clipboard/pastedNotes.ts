@@ -36,6 +36,7 @@ export function mendNotes(body: HTMLElement) {
     names.set(note, name)
     marks.push({ mark, name })
   }
+  for (const note of names.keys()) removeRuleBefore(note)
   const isMark = new Set(marks.map(({ mark }) => mark))
   for (const [note, name] of names) {
     for (const link of linksIn(note)) {
@@ -69,6 +70,12 @@ function frameOf(mark: Element): Element {
 
 function removeWithFrame(link: Element) {
   frameOf(link).remove()
+}
+
+/** The short line that parts the notes from the text on a sheet. */
+function removeRuleBefore(note: Element) {
+  const { previousElementSibling: before } = note
+  if (before?.localName === 'hr') before.remove()
 }
 
 /** Such a label is text. That the lines below belong to it, the converter sees by the element. */
