@@ -71,6 +71,13 @@ it('carries a caret to the same letter in another form of a text', () => {
   }
 })
 
+it('carries a caret to the same empty line of code', () => {
+  const [given, written] = ['* a\n\n\n```\nb\n\n\n c\n```', '* a\n\n```\nb\n\n\n c\n```\n']
+  const at = (line: number) => ({ anchor: { line, ch: 0 }, focus: { line, ch: 0 } })
+  expect([5, 6, 7].map((line) => sameLetter(at(line), given, written))).toEqual([4, 5, 6].map(at))
+  expect([4, 5, 6].map((line) => sameLetter(at(line), written, given))).toEqual([5, 6, 7].map(at))
+})
+
 it('carries a caret to the same empty cell', () => {
   const [given, written] = ['| c |  |  |', '| c   |     |     |']
   const at = (ch: number) => ({ anchor: { line: 0, ch }, focus: { line: 0, ch } })

@@ -42,6 +42,13 @@ export function sameLetter(cursor: IIndexCursor, text: string, otherText: string
   const carry = ({ line, ch }: ILineColumn): ILineColumn => {
     const own = lines[line] ?? ''
     const place = lines.slice(0, line).filter((before) => !isBlank(before)).length
+    if (isBlank(own)) {
+      // Code keeps its empty lines.
+      const above = place > 0 ? findLine(others, place - 1) : -1
+      const behind = line - lines.slice(0, line).findLastIndex((before) => !isBlank(before))
+      const same = others.slice(above + 1, above + behind + 1)
+      if (same.length === behind && same.every(isBlank)) return { line: above + behind, ch }
+    }
     const found = findLine(others, place)
     const other = others[found] ?? ''
     return { line: found, ch: own === other ? ch : findColumn(other, own, ch) }
