@@ -37,6 +37,7 @@ describe('keys in code', () => {
       [`${code('a|')}\n\nb`, '{Shift>}{Enter}{/Shift}', `${code('a')}\n\n|b`],
       [code('f|'), '(a)', code('f(a)|')],
       [code('f(g(a|)'), ')', code('f(g(a)|)')],
+      [code('f|'), "('(a b{Enter}c", code("f('(a b", 'c|)')],
       [code('/|*/'), '* ', code('/* |*/')],
       // Blank first lines.
       [`a\n\n${code('|', '    b')}`, '{Enter}c', `a\n\n${code('', 'c|', '    b')}`],

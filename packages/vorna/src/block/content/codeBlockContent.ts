@@ -267,8 +267,16 @@ export class CodeBlockContent extends Content {
         : null
     if (block && source !== null) return this.#leave(block, source)
     const { start, end } = cursor
-    const left = this.text.slice(0, start.offset) + this.text.slice(end.offset)
+    const left = this.text.slice(0, start.offset) + this.text.slice(this.#endOfLine(end.offset))
     this.#edit(breakLine(left, start.offset, this.tab), 'insertText', '\n')
+  }
+
+  /** Behind the quotation marks that were put in and nobody came to: a string, or what was none, ends with its line. */
+  #endOfLine(offset: number): number {
+    const { text, typedPairs } = this
+    const isPutIn = (place: number) => typedPairs.some(({ end }) => text.length - end === place)
+    while (/["']/.test(text.charAt(offset)) && isPutIn(offset)) offset += 1
+    return offset
   }
 
   #leave(block: Parent, source: string) {
