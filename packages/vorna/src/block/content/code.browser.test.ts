@@ -14,7 +14,7 @@ describe('keys in code', () => {
       [code('  a|b'), '{Enter}', code('  a', '  |b')],
       [code('  |ab'), '{Enter}', code('  ', '  |ab')],
       [`a\n\n${code('|  ab')}`, '{Enter}', `a\n\n${code('', '|  ab')}`],
-      [`a\n\n${code('|ab')}`, '{Enter}{ArrowLeft}xy', `a\n\n${code('xy|', 'ab')}`],
+      [code('|ab'), '{Enter}{ArrowLeft}xy', code('xy|', 'ab')],
       [code('  f(|)'), '{Enter}', code('  f(', '    |', '  )')],
       [code('a', '|b'), '{Backspace}', code('a|b')],
       [code('a|', 'b'), '{Delete}', code('a|b')],

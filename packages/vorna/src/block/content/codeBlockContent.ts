@@ -22,7 +22,6 @@ import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
 import { breakLine, expandTag, type IEditedCode, indentLines, indentStep, withoutClosingLine } from './codeText'
-import { openAbove } from './insertParagraph'
 
 const debug = namespace('codeblock:')
 
@@ -258,7 +257,6 @@ export class CodeBlockContent extends Content {
       next?.setCursor(0, 0, true)
       return
     }
-    if (this.text && cursor.isCollapsed && cursor.start.offset === 0 && openAbove(this)) return
     const { outContainer: block } = this
     const hasFences = !block?.is('code-block') || block.meta.type === 'fenced'
     const source =

@@ -154,8 +154,7 @@ describe('openers', () => {
 /** Nothing else could be written there. */
 describe('above a first block that takes no words', () => {
   testKeys([
-    ['```js\n|a\n```', '{Enter}b', 'b|\n\n```js\na\n```'],
-    ['```js\n|a\n```', '{ArrowUp}{ArrowUp}b', 'b|\n\n```js\na\n```'],
+    ['```js\n|a\n```', '{ArrowUp}b', 'b|\n\n```js\na\n```'],
     ['```js\n|\n```', '{Enter}b', '```js\n\nb|\n```'],
     ['a\n\n```js\n|b\n```', '{Enter}', 'a\n\n```js\n\n|b\n```'],
     ['$$\n|a\n$$', '{ArrowUp}b', 'b|\n\n$$\na\n$$'],
