@@ -87,6 +87,12 @@ test.each([
   ],
   ['numbers that begin anew', '<ol><li>a</li><li value="5">b</li></ol><ol><li>c</li></ol>', 'a', '1. a\n5) b\n1. c\n'],
   ['a bold line with its line break', '<p><b><br>a<br></b>b <u><u>c</u></u></p>', 'a', '**a**  \nb <u>c</u>\n'],
+  [
+    'a heading like the language below it',
+    '<h5>JS</h5><pre><code class="language-js">a</code></pre>',
+    'JS',
+    '##### JS\n\n```js\na\n```\n',
+  ],
   ['a link in code', '<p><code>Set&lt;<a href="https://a.bc/d">Bee</a>&gt;</code></p>', 'Set', '`Set<Bee>`\n'],
   ['lines that look like front matter', '<hr><p>a: b</p><hr><p>c</p>', 'a: b', '***\n\na: b\n\n---\n\nc\n'],
   [

@@ -108,10 +108,11 @@ function wrapStyled(element: HTMLElement): void {
   for (const line of lines) line.remove()
 }
 
-/** The language, written above the code for readers. */
+/** The language, written above the code for readers. A heading is one of the text. */
 function removeLabel({ firstElementChild, previousElementSibling: label }: HTMLPreElement): void {
   const language = firstElementChild?.className.replace('language-', '')
-  if (language && label?.textContent.trim().toLowerCase() === language) label.remove()
+  if (language && !label?.matches('h1, h2, h3, h4, h5, h6, p') && label?.textContent.trim().toLowerCase() === language)
+    label.remove()
 }
 
 /** Every piece of code in the body becomes a "pre" with a "code" in it, its language in the class. */

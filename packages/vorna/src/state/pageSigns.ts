@@ -52,7 +52,6 @@ const OPENERS = [
   `(?=[~\`$]*${MARK})(?:(?:${ANY}\`){3}|(?:${ANY}~){3}|${ANY}\\$${ANY}\\$)`,
   `${MARK}<(?=[a-z/!?])`,
   `${MARK}\\[[^\\]\\n]+\\]:`,
-  `${MARK}\\[[ xX]${ANY}\\]\\s`,
 ]
 const OPENING = new RegExp(`${OPENED}(${OPENERS.join('|')})`, 'm')
 
