@@ -1,7 +1,11 @@
 /** `npm start -- FILE…`: makes everything ready, then starts the application on files or folders. */
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { build, ensureBrowser, ensurePandoc, installPackages, root } from './setup.mjs'
+import { hasDisplay, NO_DISPLAY } from '../packages/runtime/src/browsers.mjs'
+import { build, ensureBrowser, ensurePandoc, fail, installPackages, root } from './setup.mjs'
+
+const asksOnly = process.argv.slice(2).some((argument) => /^(?:--help|--version|-h|-v)$/.test(argument))
+if (!asksOnly && !process.env.FOLIVANE_HEADLESS && !hasDisplay()) fail(NO_DISPLAY)
 
 process.env.FOLIVANE_BROWSER ||= ensureBrowser()
 if (installPackages()) ensurePandoc()

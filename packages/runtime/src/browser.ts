@@ -9,7 +9,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
-import { checkVersion } from './findBrowser'
+import { BrowserMissing, checkVersion, explainFailure, isBrowser } from './findBrowser'
 import { pathOf } from './gate'
 import { type EventName, type EventParams, Gone, type Method, type Params, Pipe, type Result } from './pipe'
 import { run } from './programs'
@@ -46,6 +46,8 @@ export interface Session {
 type Prepare = (session: Session) => void
 
 const START_TIMEOUT = 30_000
+/** What has not answered by then may be no browser at all. */
+const SUSPICION_TIME = 3000
 const HANDING_OVER_TAKES = 3000
 /** Ctrl+C in a terminal is meant for the application, which asks its pages before it ends the browser. */
 const HAS_OWN_GROUP = process.platform !== 'win32'
@@ -164,6 +166,7 @@ export class Browser {
     this.#writeStartPage(cover)
     const address = this.startUrl
     let timer: NodeJS.Timeout | undefined
+    let suspicion: NodeJS.Timeout | undefined
     const expected = { prepare, resolve: (_session: Session): void => undefined }
     // The first one starts the browser at once: everybody waits for it.
     if (!this.#current && this.#launching) await this.#launching.catch(() => undefined)
@@ -171,7 +174,11 @@ export class Browser {
       const opened = new Promise<Session>((resolve, reject) => {
         expected.resolve = resolve
         this.#expected.push(expected)
-        timer = setTimeout(() => reject(new Error('The browser opened no window.')), START_TIMEOUT)
+        const fail = () => reject(new Error('The browser opened no window.'))
+        timer = setTimeout(fail, START_TIMEOUT)
+        suspicion = setTimeout(() => {
+          if (!this.#version && !isBrowser(this.options.path)) fail()
+        }, SUSPICION_TIME)
         // A headless browser refuses a second launch; a visible one would add tabs and an address bar here.
         if (this.options.headless && this.#current)
           this.#current.pipe.send('Target.createTarget', { url: address, newWindow: true }).catch(reject)
@@ -179,8 +186,13 @@ export class Browser {
       })
       this.#launching = opened
       return await opened
+    } catch (error) {
+      // It has never answered: the first start has failed.
+      if (this.#version || !(error instanceof Error) || error instanceof BrowserMissing) throw error
+      throw await explainFailure(this.options.path, this.options.headless, error.message)
     } finally {
       clearTimeout(timer)
+      clearTimeout(suspicion)
       this.#expected = this.#expected.filter((other) => other !== expected)
     }
   }
@@ -241,7 +253,7 @@ export class Browser {
       if (this.#current === process) {
         this.#current = null
         this.ended()
-      } else if (code !== 0)
+      } else if (code !== 0 || !this.#version)
         failed(new Error(`${this.options.path} ended with code ${code} before it opened a window.`))
     }
     // Its last words may still lie in the pipe: that the user closed the window, which else would count as lost.

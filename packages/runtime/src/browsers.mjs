@@ -105,3 +105,11 @@ export function findInstalled() {
   const found = candidates().filter(isProgram)
   return found.find((path) => !ownFolder(path)) ?? found[0]
 }
+
+export const NO_DISPLAY =
+  'There is no display to open a window on: neither DISPLAY nor WAYLAND_DISPLAY is set. Start the application from a desktop session.'
+
+/** Whether windows can be seen somewhere. */
+export function hasDisplay({ DISPLAY, WAYLAND_DISPLAY } = process.env) {
+  return process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY)
+}

@@ -1,9 +1,10 @@
 /** Finds the Chromium-family browser that draws the windows. */
 import { execFileSync } from 'node:child_process'
-import { readdirSync } from 'node:fs'
-import { basename, dirname } from 'node:path'
-import { findInstalled, isProgram } from './browsers.mjs'
+import { existsSync, readdirSync } from 'node:fs'
+import { basename, dirname, resolve } from 'node:path'
+import { findInstalled, hasDisplay, isProgram, NO_DISPLAY } from './browsers.mjs'
 import { findProgram } from './programs'
+import { XServer } from './x11'
 
 /** The pages are built for it; style and script features of later versions are not used. */
 const OLDEST_VERSION = 130
@@ -13,12 +14,26 @@ export class BrowserMissing extends Error {
 }
 
 /** Without one the browser ends at once and does not say why. */
-export function requireDisplay({ DISPLAY, WAYLAND_DISPLAY } = process.env): void {
-  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return
-  throw new BrowserMissing(
-    'There is no display to open a window on: neither DISPLAY nor WAYLAND_DISPLAY is set. Start the application from a desktop session.',
-  )
+export function requireDisplay(): void {
+  if (!hasDisplay()) throw new BrowserMissing(NO_DISPLAY)
 }
+
+/** Why the browser has not started, in a sentence for the user. */
+export async function explainFailure(path: string, isHeadless: boolean, reason: string): Promise<BrowserMissing> {
+  const { DISPLAY, WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '' } = process.env
+  if (!isHeadless && process.platform === 'linux') {
+    const hasWayland = WAYLAND_DISPLAY && existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY))
+    const isReached = hasWayland || (DISPLAY && (await canReach(DISPLAY)))
+    if (!isReached) return new BrowserMissing(`The display ${DISPLAY || WAYLAND_DISPLAY} cannot be reached.`)
+  }
+  return new BrowserMissing(isBrowser(path) ? reason : `${path} is no Chromium-family browser.`)
+}
+
+const canReach = (display: string): Promise<boolean> => XServer.visit(display, async () => true).catch(() => false)
+
+/** All of the family number their versions in four parts. Of those of Windows only the folder tells. */
+export const isBrowser = (path: string): boolean =>
+  process.platform === 'win32' || /\d+(?:\.\d+){3}/.test(installedVersion(path))
 
 /** `named` (an option or the variable FOLIVANE_BROWSER) is a path, or a name that the system finds. */
 export function findBrowser(named = process.env.FOLIVANE_BROWSER): string {
@@ -48,7 +63,7 @@ export function installedVersion(path: string): string {
     return folder ? `${basename(path, '.exe')} ${folder}` : ''
   }
   try {
-    return execFileSync(path, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+    return execFileSync(path, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], timeout: 3000 })
   } catch {
     return ''
   }

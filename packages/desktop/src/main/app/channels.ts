@@ -56,6 +56,7 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
     }
   }
   const openFile = (windowId: number, path: string, anchor?: string) =>
+    windowManager.showOpen(path, anchor ? { anchor } : {}) ||
     open(
       windowId,
       async () => {
@@ -73,7 +74,9 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
     const resolved = normalizeAndResolvePath(path)
     if (resolved) openFile(windowId, resolved)
   })
-  onInternalChannel('app-open-files-by-id', (windowId, paths) =>
+  onInternalChannel('app-open-files-by-id', (windowId, given) => {
+    const paths = given.filter((path) => !windowManager.showOpen(path))
+    if (paths.length === 0) return
     open(
       windowId,
       () => app.openEditorWindow(null, paths),
@@ -83,8 +86,8 @@ function registerOpening(app: WindowOpener, { preferences, windowManager }: Acce
         if (refused.length > 0 && editor.nativeWindow) tellRefused(editor.nativeWindow, refused)
         editor.openTabsFromPaths(files)
       },
-    ),
-  )
+    )
+  })
   onInternalChannel('app-open-markdown-by-id', (windowId, markdown) =>
     open(
       windowId,

@@ -280,6 +280,10 @@ export class App {
     }
     let entries: FolderEntry[] = [...folders].map((folder) => ({ folder, files: [] }))
 
+    if (inSameWindow || isAlwaysNewWindow) {
+      files = files.filter((file) => !this._windowManager.showOpen(file))
+      if (given.length > 0 && files.length + entries.length === 0) return
+    }
     if (inSameWindow) {
       entries = [{ folder: entries[0]?.folder ?? null, files }]
       files = []

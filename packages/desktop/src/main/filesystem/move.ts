@@ -1,7 +1,8 @@
 /** Moves of files and folders, from one disk to another too. */
 import type { BigIntStats } from 'node:fs'
-import { cp, lstat, mkdtemp, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { temporaryPath } from './replaceFile'
 
 /** How often a folder is copied into which another program writes meanwhile. */
 const ATTEMPTS = 3
@@ -37,7 +38,8 @@ export async function moveEntry(source: string, target: string, replaces = false
 
 /** The target is there only when it is whole, and the source goes only as far as it was copied. */
 async function moveByCopy(source: string, target: string, replaces: boolean): Promise<void> {
-  const beside = await mkdtemp(join(dirname(target), '.folivane-move-'))
+  const beside = temporaryPath(dirname(target), 'move')
+  await mkdir(beside)
   const copy = join(beside, basename(target))
   try {
     const copied = await copyAtRest(source, copy)

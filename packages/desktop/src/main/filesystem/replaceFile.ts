@@ -35,7 +35,7 @@ import {
   stat,
 } from 'node:fs/promises'
 import { hostname, tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createStamp, describeState, type FileStamp } from './fileStamp'
 
@@ -55,10 +55,10 @@ const errorCode = (error: unknown): unknown => (error instanceof Error && 'code'
 // Names tell whose they are, so that what a killed process left behind can be cleared away. Other
 // machines may write into the same shared folder.
 const machine = createHash('sha256').update(hostname()).digest('hex').slice(0, 8)
-const temporaryPattern = new RegExp(`^\\.folivane-save-${machine}-(\\d+)-\\d+\\.tmp$`)
+const temporaryPattern = new RegExp(`^\\.folivane-(?:save|move)-${machine}-(\\d+)-\\d+\\.tmp$`)
 let temporaryCount = 0
-const temporaryPath = (folder: string): string =>
-  join(folder, `.folivane-save-${machine}-${process.pid}-${temporaryCount++}.tmp`)
+export const temporaryPath = (folder: string, work: 'save' | 'move' = 'save'): string =>
+  join(folder, `.folivane-${work}-${machine}-${process.pid}-${temporaryCount++}.tmp`)
 
 /** `lastLook` comes right before the new content takes the old one's place, and can prevent it by failing. */
 export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: () => Promise<void>): Promise<FileStamp> {
@@ -297,10 +297,13 @@ const clearedFolders = new Set<string>()
 async function clearLeftovers(folder: string): Promise<void> {
   if (clearedFolders.has(folder)) return
   clearedFolders.add(folder)
-  for (const name of await readdir(folder).catch(() => [])) {
-    const owner = temporaryPattern.exec(name)?.[1]
-    if (owner && !isRunning(Number(owner))) await rm(join(folder, name), { force: true }).catch(() => {})
-  }
+  for (const name of await readdir(folder).catch(() => [])) await clearLeftover(join(folder, name))
+}
+
+/** Does nothing to any other file or folder. */
+export async function clearLeftover(path: string): Promise<void> {
+  const owner = temporaryPattern.exec(basename(path))?.[1]
+  if (owner && !isRunning(Number(owner))) await rm(path, { recursive: true, force: true }).catch(() => {})
 }
 
 export function isRunning(pid: number): boolean {

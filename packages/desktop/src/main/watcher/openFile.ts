@@ -5,6 +5,7 @@
 import { existsSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { type FSWatcher, watch } from 'chokidar'
 import type { Win } from 'runtime'
 import type { WatcherChange } from '../../common/records'
@@ -31,6 +32,8 @@ export const PACE = {
   patrol: 2000,
   /** In this time a program that replaces a file has put the new one in its place. */
   replacement: 150,
+  /** Some remove the file first and take as long as this to write it anew. */
+  absence: 1000,
 }
 /** A message that crossed another one on its way has arrived by then, in milliseconds; nobody decides sooner. */
 const CROSSING_TIME = 1000
@@ -214,7 +217,11 @@ export class OpenFile {
         if (this.isClosed || this.pathname !== pathname) return
         if (event === 'add') await this.appeared()
         else if (event === 'change') await this.changed()
-        else this.gone()
+        else {
+          await delay(PACE.absence)
+          // What stands there then is reported by itself.
+          if (!this.isClosed && this.pathname === pathname && !existsSync(pathname)) this.gone()
+        }
       })
       .catch((error) => log.error('Error while watching files:', error))
   }

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Win } from 'runtime'
 import type { RawDocument } from '../../common/records'
+import { clearLeftover } from '../filesystem/replaceFile'
 import { Turns } from '../filesystem/turns'
 import { log } from '../logger'
 import { createExclusions } from './exclusions'
@@ -31,6 +32,7 @@ export class Watcher {
 
   watch(win: Win, pathname: string): void {
     const { preferences } = this
+    const isExcluded = createExclusions(pathname, () => preferences.getItem('treePathExcludePatterns'))
     const folder: OpenFolder = {
       win,
       pathname,
@@ -39,7 +41,11 @@ export class Watcher {
       isClosed: false,
       reports: new TreeReports(win),
       watch: new FolderWatch(pathname, {
-        isIgnored: createExclusions(pathname, () => preferences.getItem('treePathExcludePatterns')),
+        isIgnored: (path, entry) => {
+          // Of a move from another disk that was killed.
+          void clearLeftover(path)
+          return isExcluded(path, entry)
+        },
         usePolling: usesPolling(preferences),
         report: (event, path) => this.report(folder, event, path),
         ready: () => {

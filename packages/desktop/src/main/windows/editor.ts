@@ -108,7 +108,8 @@ export class EditorWindow extends BaseWindow {
     this._markdownToOpen = [...markdownList]
     this.opensBlank = !bufferStoreInfo && !rootDirectory && fileList.length === 0 && markdownList.length === 0
 
-    const { state, ...stored } = readWindowState(userDataPath)
+    const buffer = bufferStoreInfo ?? { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null }
+    const { state, ...stored } = readWindowState(userDataPath, buffer.id)
     // A stored place is hardly ever off the screens, and asking for them first would take longer than the page does.
     const hasPlace = stored.x !== undefined && stored.y !== undefined
     const others = runtime.windows.filter((win) => win.state === 'normal').map(({ bounds }) => bounds)
@@ -134,8 +135,8 @@ export class EditorWindow extends BaseWindow {
       this._markdownToOpen.push(...notes.map(({ markdown }) => markdown))
       if (notes.length > 0) this.opensBlank = false
     }
-    this.setBuffer(win, bufferStoreInfo ?? { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
-    keepWindowState(win, userDataPath)
+    this.setBuffer(win, buffer)
+    keepWindowState(win, userDataPath, buffer.id)
     menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
     this.followPage(win)
     this.followFrame(win)
@@ -419,13 +420,16 @@ export class EditorWindow extends BaseWindow {
   }
 
   /** How well each file fits here; -1 when it is open here already. */
+  holds(path: string): boolean {
+    const name = this.findOpened(path)
+    return this._openedFiles.includes(name) || this.findWaiting(name) !== undefined
+  }
+
   getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
     return filePaths.map((path) => {
-      const name = this.findOpened(path)
-      const isOpen = this._openedFiles.includes(name) || this.findWaiting(name) !== undefined
       const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
       const inFolder = isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0
-      return { id: this.id, score: isOpen ? -1 : inFolder + neighbours }
+      return { id: this.id, score: this.holds(path) ? -1 : inFolder + neighbours }
     })
   }
 

@@ -1,6 +1,7 @@
 /** The open windows, which of them is active, and which one a file from outside fits best. */
 import { EventEmitter } from 'node:events'
 import type { Win } from 'runtime'
+import type { TabOptions } from '../../common/records'
 import { quitApplication } from '../app/quit'
 import type { EditorBufferStore } from '../editorBufferStore'
 import { t } from '../i18n'
@@ -143,6 +144,17 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     return [...assignments].map(([windowId, files]) => ({ windowId, fileList: files }))
   }
 
+  /**
+   * Brings the document forward in the window that has it, if there is one: two windows would each go on with a text of
+   * their own.
+   */
+  showOpen(path: string, options: TabOptions = {}): boolean {
+    const owner = this.getEditors().find((editor) => editor.holds(path))
+    owner?.openTab(path, options)
+    if (owner && owner !== this.getActiveWindow()) owner.bringToFront()
+    return owner !== undefined
+  }
+
   closeWatcher(): void {
     this.watcher.close()
   }
@@ -200,6 +212,7 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
     })
     onMessage('ov::open-file', (win, path, options) => {
       const editor = this.getEditor(win.id)
+      if (this.showOpen(path, options)) return
       if (editor) editor.openTab(path, options, true)
       else log.error(`Cannot find window id "${win.id}" to open file.`)
     })

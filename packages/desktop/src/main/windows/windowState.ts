@@ -1,5 +1,6 @@
-/** Size and place of the last editor window, which the next one takes. */
+/** Size and place of each editor window, for the next start. Those of the last one also count for new windows. */
 import { join } from 'node:path'
+import { isPlainObject } from 'es-toolkit'
 import type { Win, WindowState } from 'runtime'
 import { readSmallFile, writeSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
@@ -14,14 +15,26 @@ const DEFAULT: StoredWindowState = { width: 1200, height: 800, state: 'normal' }
 
 const fileIn = (userDataPath: string): string => join(userDataPath, 'window-state.json')
 
-export function readWindowState(userDataPath: string): StoredWindowState {
+interface StoredStates extends StoredWindowState {
+  /** By the names under which windows keep their tabs; the last one to close comes last. */
+  windows: Record<string, StoredWindowState>
+}
+
+/** Windows that nobody brings back are forgotten after a while. */
+const MOST_WINDOWS = 50
+
+function readStates(userDataPath: string): StoredStates {
   let stored: unknown
   try {
     stored = JSON.parse(readSmallFile(fileIn(userDataPath)))
   } catch {
     // The first start, or a file that is not worth an error.
-    return DEFAULT
   }
+  const { windows } = (stored ?? {}) as Partial<StoredStates>
+  return { ...check(stored), windows: isPlainObject(windows) ? windows : {} }
+}
+
+function check(stored: unknown): StoredWindowState {
   const { x, y, width, height, state } = (stored ?? {}) as Partial<StoredWindowState>
   if (![width, height].every((size) => Number.isInteger(size) && Number(size) > 0)) return DEFAULT
   const hasPlace = Number.isInteger(x) && Number.isInteger(y)
@@ -33,9 +46,25 @@ export function readWindowState(userDataPath: string): StoredWindowState {
   }
 }
 
+/** Of the window of that name, else what a new one takes. */
+export function readWindowState(userDataPath: string, id = ''): StoredWindowState {
+  const { windows, ...last } = readStates(userDataPath)
+  return Object.hasOwn(windows, id) ? check(windows[id]) : last
+}
+
+function storeWindowState(userDataPath: string, id: string, state: StoredWindowState): void {
+  const { [id]: _old, ...others } = readStates(userDataPath).windows
+  const windows = Object.fromEntries([...Object.entries(others), [id, state]].slice(-MOST_WINDOWS))
+  try {
+    writeSmallFile(fileIn(userDataPath), JSON.stringify({ ...state, windows }))
+  } catch (error) {
+    log.warn('The place of the window could not be stored:', error)
+  }
+}
+
 /** Follows the window until it closes. A maximised window keeps the bounds that it had before. */
-export function keepWindowState(win: Win, userDataPath: string): void {
-  let known = readWindowState(userDataPath)
+export function keepWindowState(win: Win, userDataPath: string, id: string): void {
+  let known = readWindowState(userDataPath, id)
   const remember = () => {
     if (win.state === 'normal') known = { ...win.bounds, state: 'normal' }
     else if (win.state !== 'minimized') known = { ...known, state: win.state }
@@ -44,13 +73,9 @@ export function keepWindowState(win: Win, userDataPath: string): void {
   win.on('state', remember)
   // Nothing reports that a window was moved, so ask when it may have been.
   const ask = () => win.getBounds().then(remember, ignoreClosed)
-  win.on('blur', ask)
+  const store = () => storeWindowState(userDataPath, id, known)
+  // The application may be killed before the window closes.
+  win.on('blur', () => ask().then(store))
   win.on('close-request', ask)
-  win.on('closed', () => {
-    try {
-      writeSmallFile(fileIn(userDataPath), JSON.stringify(known))
-    } catch (error) {
-      log.warn('The place of the window could not be stored:', error)
-    }
-  })
+  win.on('closed', store)
 }
