@@ -74,10 +74,11 @@ describe('the application', () => {
     expect(second).toMatchObject({ code: 0, stdout: 'Another instance of Folivane is already running' })
     await shows(application, 'Other')
     expect(await application.windows()).toHaveLength(1)
-    await runLauncher({ args: ['--new-window', 'other.md'], cwd: folder, userData })
+    writeFileSync(at('third.md'), 'Third')
+    await runLauncher({ args: ['--new-window', 'third.md'], cwd: folder, userData })
     await application.until(async () => (await application.windows()).length === 2)
     const [, opened] = await application.windows()
-    await shows(application, 'Other', opened?.id)
+    await shows(application, 'Third', opened?.id)
   })
 
   it('opens a folder, and an empty document for a path that leads nowhere', async () => {

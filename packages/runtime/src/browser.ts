@@ -216,12 +216,12 @@ export class Browser {
   }
 
   /**
-   * macOS hands a link to the browser that runs, whoever started it. It was meant for the user's own, which the same
-   * program finds or starts when nobody names it a profile.
+   * macOS hands a link to the browser that runs, whoever started it, and a click on the browser's icon, too. Both were
+   * meant for the user's own, which the same program finds or starts when nobody names it a profile.
    */
   #passOn(url: string): void {
-    if (process.platform === 'darwin' && /^https?:/.test(url))
-      void run(this.options.path, [url], { leaveAfter: HANDING_OVER_TAKES })
+    if (process.platform === 'darwin')
+      void run(this.options.path, /^https?:/.test(url) ? [url] : [], { leaveAfter: HANDING_OVER_TAKES })
   }
 
   #writeStartPage({ title, backgroundColor }: Cover): void {
@@ -320,7 +320,8 @@ export class Browser {
       pipe.send('Target.closeTarget', { targetId }).catch(ignore)
       // A page that called `window.open` waits for its answer until the new window runs.
       if (targetInfo.openerId) pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(ignore)
-      else this.#passOn(url)
+      // Before its first window the browser may open one of its own.
+      else if (process.sessions.size > 0) this.#passOn(url)
       return
     }
     const listeners = new Map<string, (params: never) => void>()

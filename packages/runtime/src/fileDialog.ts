@@ -66,13 +66,13 @@ async function askKdialog({ kind, title, start, filters, multiple, parent }: Fil
 }
 
 const APPLE_SCRIPT = `on run argv
-  set {kind, caption, startFolder, startName, many} to {item 1 of argv, item 2 of argv, item 3 of argv, item 4 of argv, item 5 of argv}
+  set {question, caption, startFolder, startName, many} to {item 1 of argv, item 2 of argv, item 3 of argv, item 4 of argv, item 5 of argv}
   set types to {}
   if (count of argv) > 5 then set types to items 6 thru -1 of argv
   set place to POSIX file startFolder as alias
-  if kind is "save" then
+  if question is "save" then
     set chosen to {choose file name with prompt caption default name startName default location place}
-  else if kind is "folder" then
+  else if question is "folder" then
     set chosen to choose folder with prompt caption default location place multiple selections allowed (many is "1")
   else if types is {} then
     set chosen to choose file with prompt caption default location place multiple selections allowed (many is "1")

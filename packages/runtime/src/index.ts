@@ -7,6 +7,7 @@ export { acceleratorText } from './menu'
 export { fetchOutside } from './outside'
 export { PrintTooLong } from './printPage'
 export { findProgram } from './programs'
+export { NoTrash } from './shell'
 export type * from './types'
 
 export function createRuntime(): Runtime {

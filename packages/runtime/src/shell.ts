@@ -86,21 +86,45 @@ async function moveToHomeTrash(item: string): Promise<void> {
   }
 }
 
+/** Where the item lies, what is deleted does not come back. Nothing has been done. */
+export class NoTrash extends Error {
+  constructor(path: string) {
+    super(`There is no trash for ${path}.`)
+  }
+}
+
+/** How the scripts below say that. */
+const NO_TRASH = 20
+
+/** The system's own call, which takes a link and not its target, and needs no leave to control another program. */
+const MAC_TRASH = `ObjC.import('Foundation'); ObjC.import('stdlib')
+function run([path]) {
+  const error = Ref()
+  const item = $.NSURL.fileURLWithPath(path)
+  if ($.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(item, null, error)) return
+  if (error[0].code == $.NSFeatureUnsupportedError) $.exit(${NO_TRASH})
+  throw new Error(ObjC.unwrap(error[0].localizedDescription))
+}`
+
+/** Only the disks of the machine have a bin. Elsewhere the same call would delete for good, without a question. */
+const WINDOWS_TRASH = `$ErrorActionPreference = "Stop"
+$root = [IO.Path]::GetPathRoot($env:RT_ITEM)
+if ($root.StartsWith("\\\\") -or (New-Object IO.DriveInfo $root).DriveType -ne "Fixed") { exit ${NO_TRASH} }
+Add-Type -AssemblyName Microsoft.VisualBasic
+$kind = if (Test-Path -LiteralPath $env:RT_ITEM -PathType Container) { "Directory" } else { "File" }
+[Microsoft.VisualBasic.FileIO.FileSystem]::("Delete" + $kind).Invoke($env:RT_ITEM, "OnlyErrorDialogs", "SendToRecycleBin")`
+
 async function trashItem(path: string): Promise<void> {
   const item = resolve(path)
   // A clear error for a path that does not exist; a link itself goes, not what it points to.
   lstatSync(item)
-  if (process.platform === 'darwin') {
-    const script = 'on run argv\ntell application "Finder" to delete (POSIX file (item 1 of argv) as alias)\nend run'
-    const { code, complaint } = await run('osascript', ['-e', script, item])
+  if (process.platform === 'darwin' || process.platform === 'win32') {
+    const { code, complaint } =
+      process.platform === 'darwin'
+        ? await run('osascript', ['-l', 'JavaScript', '-e', MAC_TRASH, item])
+        : await runPowerShell(WINDOWS_TRASH, { RT_ITEM: item })
+    if (code === NO_TRASH) throw new NoTrash(item)
     if (code !== 0) throw new Error(complaint || `${item} could not be moved to the trash.`)
-  } else if (process.platform === 'win32') {
-    const script =
-      '$ErrorActionPreference = "Stop"; Add-Type -AssemblyName Microsoft.VisualBasic;' +
-      '$kind = if (Test-Path -LiteralPath $env:RT_ITEM -PathType Container) { "Directory" } else { "File" };' +
-      '[Microsoft.VisualBasic.FileIO.FileSystem]::("Delete" + $kind).Invoke($env:RT_ITEM, "OnlyErrorDialogs", "SendToRecycleBin")'
-    const { code, complaint } = await runPowerShell(script, { RT_ITEM: item })
-    if (code !== 0) throw new Error(complaint || `${item} could not be moved to the recycle bin.`)
   } else {
     // It knows the trash folders of other disks; ours knows only the one at home.
     if (findProgram('gio') && (await run('gio', ['trash', '--', item])).code === 0) return

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { delimiter, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { BrowserMissing, createRuntime, findBrowser, findProgram } from '../src'
+import { BrowserMissing, createRuntime, findBrowser, findProgram, NoTrash } from '../src'
 import { ownFolder } from '../src/browsers.mjs'
 import { firstFile } from '../src/clipboard'
 import { askNatively } from '../src/fileDialog'
@@ -188,9 +188,9 @@ describe.runIf(platform === 'linux')('on another system', () => {
   ] as const)('the browser is started for %s %o', async (system, env, flag) => {
     for (const [name, value] of Object.entries({ DISPLAY: ':1', ...env })) vi.stubEnv(name, value)
     pretend(system)
-    const browser = addProgram('browser', `printf '%s\\n' "$@" > '${home}/flags'; exit 1`)
+    const browser = addProgram('browser', `printf '%s\\n' "$@" >> '${home}/flags'; exit 1`)
     const options = { userData: home, appFolder: home, bridgeScript: '', boot: null, appName: 'Fixture', browser }
-    await expect(createRuntime().start(options)).rejects.toThrow('ended with code 1')
+    await expect(createRuntime().start(options)).rejects.toThrow(BrowserMissing)
     expect(readFileSync(join(home, 'flags'), 'utf8').split('\n')).toContain(flag)
   })
 
@@ -206,6 +206,20 @@ describe.runIf(platform === 'linux')('on another system', () => {
     expect(await ask()).toBeNull()
     addProgram(name, 'echo /notes/a.md')
     expect(await ask()).toEqual(['/notes/a.md'])
+  })
+
+  test.each([
+    ['win32', 'powershell.exe', '$RT_ITEM'],
+    ['darwin', 'osascript', '$5'],
+  ] as const)('on %s nothing is deleted where there is no trash', async (system, name, item) => {
+    pretend(system)
+    const file = join(home, 'a note.md')
+    writeFileSync(file, 'text')
+    addProgram(name, `printf '%s' "${item}" > '${home}/asked'; exit 20`)
+    await expect(shell.trashItem(file)).rejects.toThrow(NoTrash)
+    expect(readFileSync(join(home, 'asked'), 'utf8')).toBe(file)
+    addProgram(name, 'exit 0')
+    await shell.trashItem(file)
   })
 
   test('Windows gets paths with blanks and gives those with letters of all languages', async () => {

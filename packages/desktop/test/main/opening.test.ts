@@ -137,6 +137,21 @@ describe('a second launch', () => {
     await expectShown([['/p'], ['/q', '/q/a.md']])
   })
 
+  it('shows a document in the window that has it, wherever it is opened from', async () => {
+    await start([at('p/a.md')])
+    await launch('-n', 'q/a.md')
+    expect(isFront(1)).toBe(true)
+    const { emitInternal } = await import('../../src/main/internalChannels')
+    emitInternal('app-open-file-by-id', desktop.windows[1]!.id, at('p/a.md'))
+    expect(isFront(0)).toBe(true)
+    await launch('-n', 'q/a.md')
+    expect(isFront(1)).toBe(true)
+    await expectShown([
+      ['', '/p/a.md'],
+      ['', '/q/a.md'],
+    ])
+  })
+
   it('opens an empty window only when asked to', async () => {
     await start([])
     await launch()

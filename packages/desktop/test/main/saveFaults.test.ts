@@ -180,6 +180,27 @@ it('settings are replaced as soon as a virus scanner of Windows lets go of them'
   expect(readFileSync(path, 'utf8')).toBe('new')
 })
 
+it('the system’s own program gives the new file what the old one was on Windows', async () => {
+  const system = join(folder, 'Windows')
+  mkdirSync(join(system, 'System32'), { recursive: true })
+  const log = join(folder, 'asked')
+  writeFileSync(join(system, 'System32/powershell.exe'), `#!/bin/sh\nprintf '%s' "$RT_FROM" > '${log}'\n`, {
+    mode: 0o755,
+  })
+  const path = join(folder, 'hidden.md')
+  writeFileSync(path, 'old')
+  const { platform } = process
+  vi.stubEnv('SystemRoot', system)
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  try {
+    await writeFile(path, 'new')
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform })
+    vi.unstubAllEnvs()
+  }
+  expect([readFileSync(path, 'utf8'), readFileSync(log, 'utf8')]).toEqual(['new', path])
+})
+
 describe('writing', () => {
   it('goes to the target of a link and keeps mode and owner', async () => {
     const notes = join(folder, 'notes')

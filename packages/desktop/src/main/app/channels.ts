@@ -1,6 +1,7 @@
 /** What pages and the other components ask of the application controller. */
 import type { Win } from 'runtime'
 import { tellRefused } from '../documents/open'
+import { moveToTrash } from '../documents/trash'
 import { normalizeAndResolvePath, normalizeMarkdownPath } from '../filesystem'
 import { onInternalChannel } from '../internalChannels'
 import { handleMessage, onMessage, push } from '../ipc'
@@ -43,7 +44,7 @@ export function registerAppChannels(app: WindowOpener, accessor: Accessor): void
     const [folder] = await runtime.dialog.open(win, { directories: true, defaultPath })
     if (folder) preferences.setItem('defaultDirectoryToOpen', folder)
   })
-  handleMessage('ov::fs-trash-item', (_win, path) => runtime.shell.trashItem(path))
+  handleMessage('ov::fs-trash-item', moveToTrash)
 }
 
 function registerOpening(app: WindowOpener, { preferences, windowManager }: Accessor): void {

@@ -37,6 +37,7 @@ import {
 import { hostname, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { findProgram } from 'runtime/programs'
 import { createStamp, describeState, type FileStamp } from './fileStamp'
 
 /** Follows links to the end; the last one may point at a file that is not there yet. */
@@ -193,17 +194,35 @@ async function flush(path: string): Promise<void> {
  * list allows anybody. Node knows neither, so the system's own program copies them. False when it could not.
  */
 function copyAttributes(from: string, to: string): Promise<boolean> {
-  if (process.platform === 'win32') return Promise.resolve(true)
+  if (process.platform === 'win32') {
+    const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_ATTRIBUTES]
+    return isDone(findProgram('powershell.exe'), args, { RT_FROM: from, RT_TO: to })
+  }
   if (process.platform !== 'linux')
     return copyFile(from, to).then(
       () => true,
       () => false,
     )
-  const args = ['--attributes-only', '--preserve=mode,ownership,xattr', '--', from, to]
-  return new Promise((resolve) => {
-    execFile('cp', args, { timeout: 2000 }, (error) => resolve(!error))
-  })
+  return isDone('cp', ['--attributes-only', '--preserve=mode,ownership,xattr', '--', from, to])
 }
+
+/** There, the date of its creation and whether it is hidden belong to a file, too. */
+const WINDOWS_ATTRIBUTES = `$ErrorActionPreference = "Stop"
+$old = Get-Item -Force -LiteralPath $env:RT_FROM
+$new = Get-Item -Force -LiteralPath $env:RT_TO
+$list = New-Object Security.AccessControl.FileSecurity
+$list.SetSecurityDescriptorSddlForm($old.GetAccessControl("Access").GetSecurityDescriptorSddlForm("Access"), "Access")
+$new.SetAccessControl($list)
+$new.CreationTimeUtc = $old.CreationTimeUtc
+$kept = $old.Attributes -band [IO.FileAttributes]"Hidden, System, Archive, NotContentIndexed"
+$new.Attributes = if ($kept) { $kept } else { "Normal" }`
+
+const isDone = (program: string | null, args: string[], env?: NodeJS.ProcessEnv): Promise<boolean> =>
+  new Promise((resolve) => {
+    const options = { timeout: 5000, windowsHide: true, env: { ...process.env, ...env } }
+    if (program) execFile(program, args, options, (error) => resolve(!error))
+    else resolve(false)
+  })
 
 /** For small files that must be on disk before the caller goes on. */
 export function replaceFileSync(path: string, text: string): void {
