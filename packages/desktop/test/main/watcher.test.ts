@@ -30,7 +30,7 @@ vi.mock('chokidar', async (importOriginal) => {
   return { ...original, watch }
 })
 
-Object.assign(PACE, { stable: 150, look: 30, patrol: 400, replacement: 40 })
+Object.assign(PACE, { stable: 150, look: 30, patrol: 400, replacement: 40, absence: 100 })
 /** When no change has been reported by then, none will. */
 const LONG_ENOUGH = 300
 
