@@ -185,6 +185,12 @@ test.each([
   expect(given(head + last).after(states(head + last + row)).text).toBe(head + last + row)
 })
 
+test('what is written into a tight table stays as tight', () => {
+  const rows = given('|a|b|\n|-|-|\n|c|d|\n').after(states('|a|b|\n|-|-|\n| | |\n|c|d|\n'))
+  const filled = '|a|b|\n|-|:-:|\n|new| |\n|c|d|\n'
+  expect(rows.after(states(filled)).text).toBe(filled)
+})
+
 test.each([
   [
     ['|one|b|', '|-|:-:|', '|c|long|', '|e||'],
@@ -192,7 +198,7 @@ test.each([
   ],
   [
     ['|one|b|', '|-|-|', '|c|long|'],
-    ['|one| |b|', '|-|---|-|', '|c| |long|'],
+    ['|one| |b|', '|-|-|-|', '|c| |long|'],
   ],
   [
     ['| one | b   |', '| --- | --- |', '| c   | d |'],

@@ -25,7 +25,7 @@ export function editedTable(own: readonly ILine[], old: ITableState, next: ITabl
     // A row that began with an empty cell has a bar there that the others may lack.
     const hasOwnForm = line && (!header || hasBar(header.text) || !hasBar(line.text))
     const written = hasOwnForm
-      ? inCellsOf(line.text, before[place!]!, text)
+      ? inCellsOf(line.text, before[place!]!, text, isTight(own[0]!.text))
       : inColumnsUnder(header!.text, rule!.text, text)
     lines.push(written === line?.text ? line : { ...line, text: written ?? text })
   }
@@ -96,12 +96,13 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
     const parts = partsOf(line.text)
     const [, start = '', end = ''] = /^(\s*\|).*(\|\s*)$/.exec(line.text) ?? []
     if (!start || !end || parts.length < Math.max(count, ...sources.map((source) => source + 1))) return null
-    const isTight = !/^ | $/.test(parts[0] ?? '')
     const cells = written[row]!.split(BAR).slice(1, -1)
     const next = sources.map((source, column) => {
       if (source >= 0) return parts[source]!
       const cell = cells[column]!
-      return isTight ? cell.trim() || ' ' : cell
+      if (!isTight(line.text)) return cell
+      const isShortRule = row === 1 && !parts[0]!.includes('---')
+      return isShortRule ? cell.trim().replace(/-+/, '-') : cell.trim() || ' '
     })
     return { ...line, text: start + next.join('|') + end }
   })
@@ -109,13 +110,14 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
 }
 
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
-function inCellsOf(given: string, before: string, written: string): string | null {
+function inCellsOf(given: string, before: string, written: string, isTight: boolean): string | null {
   const usual = cellsOf(before)
   const cells = cellsOf(written)
   if (usual.length !== cells.length) return null
   const parts = given.split(BAR)
   const first = given.startsWith('|') ? 1 : 0
   const isSame = sameCell(written)
+  const isDashes = isRule(written)
   // The last cell shows what stands beyond it, with the bars between.
   const last = first + cells.length - 1
   const end = parts.length - (parts.at(-1)?.trim() ? 0 : 1)
@@ -127,10 +129,15 @@ function inCellsOf(given: string, before: string, written: string): string | nul
     const part = parts[first + index]
     // A row may end before the last column.
     if (part === undefined || (!part.trim() && first + index === parts.length - 1)) return null
-    parts[first + index] = inWidthOf(part, cell)
+    // An empty cell does not tell whether its table has spaces, and a single dash is enough for some.
+    if (isTight && !part.trim()) parts[first + index] = cell || ' '
+    else if (isDashes && isTight && !part.includes('---')) parts[first + index] = cell.replace(/-+/, '-')
+    else parts[first + index] = inWidthOf(part, cell)
   }
   return parts.join('|')
 }
+
+const isTight = (row: string) => !/^ | $/.test(partsOf(row)[0] ?? '')
 
 const hasBar = (row: string) => row.trimStart().startsWith('|')
 
