@@ -134,6 +134,8 @@ test('leave the document alone while somebody writes beside it', async () => {
     await application.type('word')
     for (const keys of ['Ctrl+B', 'Ctrl+H', 'Ctrl+Shift+D']) await application.press(keys)
     expect([await written(), await application.shownText()]).toEqual(['word', before])
+    await application.choose(['Edit', 'Undo'])
+    await application.until(async () => (await written()) !== 'word')
     // The last of them find nothing more to take back.
     for (let times = 0; times < 5; times++) await application.press('Ctrl+Z')
     await application.press('Ctrl+A')

@@ -55,8 +55,9 @@ export const readAddress = (written: string): string =>
 
 /** A bare address without the punctuation of the sentence around it. */
 export function trimAutoLinkExtent(text: string): string {
-  const tag = text.indexOf('<')
-  let end = tag < 0 ? text.length : tag
+  // A tag ends it, and so does a review mark.
+  const next = text.search(/<|\{(?:\+\+|--|~~|==|>>)/)
+  let end = next < 0 ? text.length : next
   let closing = 0
   for (const char of text.slice(0, end)) {
     if (char === ')') closing++

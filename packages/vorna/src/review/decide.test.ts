@@ -79,6 +79,7 @@ test.each([
   ['a ~~b [c~~ d] e', 'a {==~~b c~~ d==}{>>AB: |<<} e'],
   ['a [b **c] *d*** e', 'a {==b **c *d***==}{>>AB: |<<} e'],
   // What has been commented on comes back with all its blanks.
+  ['https://a.bc/d[] e', 'https://a.bc/d{>>AB: |<<} e'],
   ['Bonjour []!', 'Bonjour{>>AB: |<<} !'],
   ['C:\\[temp] x', 'C:{==\\temp==}{>>AB: |<<} x'],
   ['C:\\[]temp', 'C:{>>AB: |<<}\\temp'],

@@ -20,6 +20,7 @@ test.each([
   // Plain text
   ['held| that', ' f', 'held{++ f|++}{>>AB<<} that'],
   ['a |that| b', '', 'a |{--that--}{>>AB<<} b'],
+  ['https://a.bc/d|', ' e', 'https://a.bc/d{++ e|++}{>>AB<<}'],
   ['a |that| b', 'this', 'a {~~that~>this|~~}{>>AB<<} b'],
   // Over the edge of a format, which the other words keep
   ['a |b **c| d** e', '', 'a |{--b --}{>>AB<<}**{--c--}{>>AB<<} d** e'],
