@@ -97,7 +97,8 @@ export function toggleFormat({ text, read }: IReadText, range: IRange, type: str
   if (isCaret || type === 'image')
     return plainAround ? addAround(selected, plainAround, type) : addFormat(selected, type)
 
-  const whole = { text, ...withWhole(tokens, selected) }
+  const meant = type === 'inline_code' ? withBackticks(tokens, selected) : selected
+  const whole = { text, ...withWhole(tokens, meant) }
   const { open, close } = syntaxFor(type)
   const format = newFormat(type, open, close, type === 'link' ? open + close : type)
   const {
@@ -113,6 +114,18 @@ export function toggleFormat({ text, read }: IReadText, range: IRange, type: str
   if (type !== 'link') return { text: formatted, ...inner }
   // The caret waits where the address goes.
   return { text: formatted, start: end - 1, end: end - 1 }
+}
+
+/** Beside the marker of code they would become a part of it. */
+function withBackticks(tokens: readonly IInlineToken[], { text, start, end }: ISelectedText): IRange {
+  const isPlain = (offset: number) =>
+    text.charAt(offset) === '`' &&
+    !tokensAround(tokens, offset).some(({ type, range }) => {
+      return type === 'inline_code' && range.start <= offset && offset < range.end
+    })
+  while (isPlain(start - 1)) start -= 1
+  while (isPlain(end)) end += 1
+  return { start, end }
 }
 
 /** A formula, an address or a tag has a format as a whole. */
