@@ -1,6 +1,7 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
 import { finishLater, opensNow } from '../../longText/opening'
+import { isBlank } from '../../state/siblings'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'
 import type { Vorna } from '../../vorna'
@@ -8,12 +9,15 @@ import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { isSelected, SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
+import { replaceBySource } from '../turnInto'
 
 export class HTMLBlock extends SourceFigure<HTMLContainer> {
   static override blockName = 'html-block'
 
   static create(vorna: Vorna, state: IHtmlBlockState): HTMLBlock {
-    return new HTMLBlock(vorna, state)
+    const block = new HTMLBlock(vorna, state)
+    block.#known = state.text
+    return block
   }
 
   /** A change of the option shows when the blocks are built anew. */
@@ -32,6 +36,21 @@ export class HTMLBlock extends SourceFigure<HTMLContainer> {
     super.active = active
     const preview = this.attachments.head
     if (!active && preview instanceof HTMLPreview) preview.appear()
+    // Whoever leaves it is still on his way.
+    if (!active && this.source !== this.#known) requestAnimationFrame(() => this.#readAnew())
+  }
+
+  /** The source as it was read last. */
+  #known = ''
+
+  /** For every reader HTML ends at an empty line, or with its own mark: what was written behind that is text. */
+  #readAnew() {
+    const { source, vorna } = this
+    if (this.active || !this.outMostBlock || source === this.#known) return
+    this.#known = source
+    const states = this.jsonState.markdownToState(source)
+    if (states.every((state) => state.name === 'html-block' || isBlank(state))) return
+    vorna.editor.history.inNewestStep(() => replaceBySource(this, source))
   }
 
   protected override build(state: IHtmlBlockState) {
