@@ -50,6 +50,7 @@ export class HTMLBlock extends SourceFigure<HTMLContainer> {
     this.#known = source
     const states = this.jsonState.markdownToState(source)
     if (states.every((state) => state.name === 'html-block' || isBlank(state))) return
+    vorna.flush()
     vorna.editor.history.inNewestStep(() => replaceBySource(this, source))
   }
 

@@ -68,7 +68,7 @@ describe('images', () => {
 /** For every other reader it ends there. */
 describe('what is written behind the end of HTML is text once the caret has left', () => {
   testKeys([
-    ['<!--| a -->\n\nb', '{Backspace}{Control>}{End}{/Control}', '<!- a -->\n\nb|'],
+    ['<!--|a -->\n\nb', '{Backspace}{Control>}{End}{/Control}', '<!-a -->\n\nb|'],
     ['<p>\na|\n</p>\n\nb', '{Enter}{Enter}c{Control>}{End}{/Control}', '<p>\na\n\nc\n\n</p>\n\nb|'],
   ])
 })
