@@ -18,11 +18,22 @@ const MAX_DOWN = 200
 /** The first line of the selection; the engine tells of the last one, where the caret is. */
 function getCursorY(): number | null {
   const selection = getSelection()
-  if (!selection || selection.rangeCount === 0) return null
-  const range = selection.getRangeAt(0)
+  return selection && selection.rangeCount > 0 ? topOf(selection.getRangeAt(0)) : null
+}
+
+function topOf(range: Range): number | null {
   const start = range.startContainer
   const element = start instanceof Element ? start : start.parentElement
   return (range.getClientRects()[0] ?? element?.getClientRects()[0])?.top ?? null
+}
+
+/** Where the caret is, which ends a selection or begins it. */
+function getFocusY(): number | null {
+  const { focusNode, focusOffset = 0 } = getSelection() ?? {}
+  if (!focusNode) return null
+  const range = document.createRange()
+  range.setStart(focusNode, focusOffset)
+  return topOf(range)
 }
 
 export function isCaretInWindow({ domNode }: Vorna): boolean {
@@ -40,9 +51,12 @@ function distanceFromStandard(container: Element, y: number): number {
   return y - Math.min(STANDAR_Y, (top + bottom) / 2)
 }
 
-export function scrollToCursor({ domNode }: Vorna, duration = DURATION): void {
+export function scrollToCursor(engine: Vorna, duration = DURATION): void {
+  const { domNode } = engine
   const y = getCursorY()
-  if (y !== null) scrollBy(domNode, distanceFromStandard(domNode, y), duration)
+  if (y === null) return
+  scrollBy(domNode, distanceFromStandard(domNode, y), duration)
+  if (duration === 0) holdCaret(engine)
 }
 
 export function scrollElementIntoView({ domNode }: Vorna, element: Element | null, duration = DURATION): void {
@@ -106,11 +120,20 @@ export function holdLine({ domNode }: Vorna): void {
   requestAnimationFrame(hold)
 }
 
+let isStill = false
+
+/** Whoever selects all there is has not gone to its end. */
+export function selectInPlace(select: () => void): void {
+  isStill = true
+  select()
+  isStill = false
+}
+
 /** A caret near an edge moves the document, so that its next lines are in view; typewriter mode holds its height. */
 export function followCaret(engine: Vorna, change: ISelectionChange, isTypewriter: boolean): void {
   const { domNode } = engine
   const y = 'cursorCoords' in change ? change.cursorCoords?.top : undefined
-  if (y === undefined) return
+  if (y === undefined || isStill) return
   if (isTypewriter) {
     const distance = distanceFromStandard(domNode, y)
     if (Math.abs(distance) > DEAD_BAND) scrollBy(domNode, distance, TYPEWRITER_DURATION)
@@ -122,13 +145,14 @@ export function followCaret(engine: Vorna, change: ISelectionChange, isTypewrite
   const distance = Math.min(Math.max(0, below), y - highest)
   if (distance === 0) return
   domNode.scrollTop += distance / domNode.currentCSSZoom
-  if (Math.abs(distance) > bottom - top && getSelection()?.isCollapsed) holdCaret(engine, y - distance)
+  if (Math.abs(distance) > bottom - top) holdCaret(engine)
 }
 
 /** What is drawn around a far place is not as high as it was estimated, at once and with the next frames. */
-function holdCaret({ domNode, editor }: Vorna, wanted: number): void {
+function holdCaret({ domNode, editor }: Vorna): void {
+  const wanted = getFocusY() ?? 0
   editor.scrollPage?.settle()
-  domNode.scrollTop += ((getCursorY() ?? wanted) - wanted) / domNode.currentCSSZoom
+  domNode.scrollTop += ((getFocusY() ?? wanted) - wanted) / domNode.currentCSSZoom
   const { focusBlock, focus } = editor.selection
   if (focusBlock && focus) editor.scrollPage?.hold(focusBlock, Math.max(focus.offset - 1, 0))
 }

@@ -21,21 +21,27 @@ export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
     () => holdLine(vorna),
     { flush: 'sync' },
   )
-  // The text must not move away under the second click of a double click.
+  // The text must not move away under the second click of a double click. With a key there is none to come.
   let pressedAt = Number.NEGATIVE_INFINITY
+  const isPressed = () => performance.now() - pressedAt < DOUBLE_CLICK
   vorna.domNode.addEventListener('pointerdown', () => {
     pressedAt = performance.now()
   })
+  const endPress = (event: Event) => {
+    const isHeld = event instanceof KeyboardEvent && event.repeat
+    if (!isHeld) pressedAt = Number.NEGATIVE_INFINITY
+  }
+  vorna.domNode.addEventListener('keydown', endPress, true)
+  vorna.domNode.addEventListener('paste', endPress, true)
   // A dialog that closes gives the focus back, and the browser sets the caret at the start of the document.
   vorna.on('focus', () => {
     const { selection } = vorna.editor
-    const isPressed = performance.now() - pressedAt < DOUBLE_CLICK
     const live = vorna.getSelection()
     const isLost = live && selection.anchorBlock?.outMostBlock && !selection.isAt(live.anchor, live.focus)
-    if (isLost && !isPressed && selection.type === 'text') vorna.focus()
+    if (isLost && !isPressed() && selection.type === 'text') vorna.focus()
   })
   vorna.on('selection-change', (change) => {
-    if (performance.now() - pressedAt > DOUBLE_CLICK) followCaret(vorna, change, preferences.typewriter)
+    if (!isPressed()) followCaret(vorna, change, preferences.typewriter)
     editor.PERSIST_CURSOR(shown.tabId, cursorInText(vorna))
     menuState.follow(change)
   })

@@ -5,6 +5,7 @@ import { usePreferencesStore } from '../../../store/preferences'
 import { useToolbarStore } from '../../../store/toolbar'
 import { listenToBus } from '../../busListeners'
 import { isUnderDialog, pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
+import { selectInPlace } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
 /** The menu's names for what holds the caret, the closest meaning first. */
@@ -37,7 +38,7 @@ export const editing: ViewPlugin = ({ vorna: engine, shown, menuState, suggestGu
     undo: unlessSource(() => revertFocusedField('undo') || engine.undo()),
     redo: unlessSource(() => revertFocusedField('redo') || engine.redo()),
     selectAll: unlessSource(() => {
-      if (engine.hasFocus()) engine.selectAll()
+      if (engine.hasFocus()) selectInPlace(() => engine.selectAll())
       else selectFocusedField()
     }),
     paragraph: (type) =>
