@@ -1,4 +1,5 @@
 /** Commands on whole blocks at the caret. Without a caret they do nothing. */
+import type { Content } from '../../block/base/content'
 import { Format } from '../../block/base/format'
 import { joinNeighborLists, loosenAround } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
@@ -95,20 +96,23 @@ export function insertImage(vorna: Vorna, { src, alt }: Pick<IImageSource, 'src'
 // ---------------------------------------------------------------------------------------------
 // Several blocks into one
 
-function wrap(vorna: Vorna, stateOf: (blocks: IBlockState[]) => IBlockState): Parent | null {
+type Ends = [first: Content | null, last: Content | null]
+
+/** Answers its first text and its last. */
+function wrap(vorna: Vorna, stateOf: (blocks: IBlockState[]) => IBlockState): Ends {
   const blocks = selectedOutmostBlocks(vorna).filter((block) => !block.is('frontmatter'))
   const first = blocks[0]
-  if (!first?.parent) return null
+  if (!first?.parent) return [null, null]
   const container = createBlock(vorna, stateOf(blocks.map((block) => block.getState())))
   first.parent.insertBefore(container, first)
   for (const block of blocks) block.remove()
+  const ends: Ends = [container.firstContentInDescendant(), container.lastContentInDescendant()]
+  // A list joins those of its kind around it, and is gone then.
   settle(container)
-  return container
+  return ends
 }
 
-function selectAllOf(vorna: Vorna, container: Parent | null) {
-  const first = container?.firstContentInDescendant()
-  const last = container?.lastContentInDescendant()
+function selectAllOf(vorna: Vorna, [first, last]: Ends) {
   if (!first || !last) return
   const { editor } = vorna
   editor.scrollPage?.reveal(first)
@@ -124,8 +128,8 @@ function selectAllOf(vorna: Vorna, container: Parent | null) {
 export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
   if (label === 'code-block') {
     const text = (blocks: IBlockState[]) => vorna.editor.jsonState.getMarkdownFromState(blocks).replace(/\n+$/, '')
-    const code = wrap(vorna, (blocks) => ({ ...emptyState('code-block'), text: text(blocks) }))
-    code?.firstContentInDescendant()?.setCursor(0, 0, true)
+    const [code] = wrap(vorna, (blocks) => ({ ...emptyState('code-block'), text: text(blocks) }))
+    code?.setCursor(0, 0, true)
     return true
   }
   const offered = offeredAs(label)
@@ -136,7 +140,7 @@ export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
   }
   const list = newListState(label, vorna)
   if (!list) return false
-  const container = wrap(vorna, (blocks) => {
+  const ends = wrap(vorna, (blocks) => {
     if (list.name !== 'task-list')
       return { ...list, children: blocks.map((block) => ({ name: 'list-item', children: [block] })) } as IBlockState
     return {
@@ -144,6 +148,6 @@ export function wrapSelectedBlocks(vorna: Vorna, label: string): boolean {
       children: blocks.map((block) => ({ name: 'task-list-item', meta: { checked: false }, children: [block] })),
     }
   })
-  selectAllOf(vorna, container)
+  selectAllOf(vorna, ends)
   return true
 }
