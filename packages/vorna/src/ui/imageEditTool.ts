@@ -82,6 +82,8 @@ export class ImageEditTool extends BaseFloat {
       this._chosenPath = ''
       this._state = { alt: readImageText(alt), src: withoutFileProtocol(src), title: readImageText(title) }
       clearTimeout(this._returning)
+      // A click on a picture makes no caret: whoever leaves it unchanged writes on beside it.
+      this.vorna.editor.selection.keepPlace(block, imageInfo.token.range.end)
       // Those of another picture: a click on this one closes nothing.
       this.vorna.hideAllFloatTools()
       this.show(reference)
