@@ -52,6 +52,8 @@ export const useLayoutStore = defineStore('layout', {
     isFolded: false,
     /** Somebody wants to use it all the same. */
     isCalled: false,
+    /** It is as the last start has left it, and nobody has asked for anything yet. */
+    isRestored: false,
   }),
 
   getters: {
@@ -65,6 +67,7 @@ export const useLayoutStore = defineStore('layout', {
   actions: {
     SET_LAYOUT(layout: Layout) {
       const { rightColumn, showSideBar, showTabBar, sideBarWidth } = layout
+      this.isRestored = false
       if (showSideBar !== undefined) {
         ipc.send('ov::update-sidebar-menu', windowId(), Boolean(showSideBar))
         usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: Boolean(showSideBar) })
@@ -137,6 +140,7 @@ export const useLayoutStore = defineStore('layout', {
       this.SET_SIDE_BAR_WIDTH(layout.sideBarWidth)
       const { rightColumn, showSideBar, showTabBar } = layout
       this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar })
+      this.isRestored = true
       this.DISPATCH_LAYOUT_MENU_ITEMS()
     },
   },
