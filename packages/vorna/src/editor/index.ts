@@ -128,9 +128,13 @@ export class Editor {
     const { eventCenter } = this.vorna
     const isOutside = ({ target }: Event) => !(target instanceof Node && domNode.contains(target))
     let isPressedHere = false
+    let isKeyDown = false
     const note = (event: Event) => {
       // A composition began at the caret that was noted before it.
-      if (isKeyboardEvent(event) && event.isComposing) return
+      if ((isKeyboardEvent(event) || isInputEvent(event)) && event.isComposing) return
+      // What no key has typed, such as an emoji of the system's panel, finds the caret where the last key has moved it.
+      if (isInputEvent(event) && isKeyDown) return
+      isKeyDown = isKeyboardEvent(event)
       // White space begins a step: what still waits for its frame belongs to the last one, which ends at this caret.
       if (isKeyboardEvent(event) && event.key === ' ') this.jsonState.flush()
       this.history.noteSelection()
@@ -138,6 +142,11 @@ export class Editor {
     eventCenter.attachDOMEvent(domNode, 'keydown', note, true)
     eventCenter.attachDOMEvent(domNode, 'compositionstart', note, true)
     eventCenter.attachDOMEvent(domNode, 'compositionstart', () => this.scrollPage?.showFocused(), true)
+    eventCenter.attachDOMEvent(domNode, 'beforeinput', note, true)
+    const release = () => {
+      isKeyDown = false
+    }
+    eventCenter.attachDOMEvent(domNode, 'keyup', release, true)
     eventCenter.attachDOMEvent(
       document,
       'pointerdown',
