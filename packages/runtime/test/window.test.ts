@@ -174,6 +174,18 @@ test('what is too wide for the paper gets smaller, and nothing else does', async
   )
 })
 
+test('a table gets a little smaller before its words break, but no address makes it small', async () => {
+  const sheet =
+    '@page { size: 100mm 60mm; margin: 10mm } body { margin: 0 } td { font: 16px monospace; overflow-wrap: anywhere }'
+  const countSheets = async (words: string) => {
+    const table = `<table>${`<tr>${`<td>${words}</td>`.repeat(3)}</tr>`.repeat(6)}</table>`
+    const pdf = await started.runtime.printPage(`<!doctype html><style>${sheet}</style>${table}`, none)
+    return Number(/\/Count (\d+)/.exec(pdf.toString('latin1'))?.[1])
+  }
+  expect(await countSheets('Measurement')).toBe(1)
+  expect(await countSheets('a/very/long/address/that/is/wider/than/all')).toBeGreaterThan(1)
+})
+
 test('a page that is printed has its pictures from nobody but who asks for it', async () => {
   const heard: string[] = []
   const server = createServer(({ url = '' }, response) => {

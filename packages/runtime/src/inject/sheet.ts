@@ -34,11 +34,13 @@ function shrink(box: HTMLElement): void {
 
 /** Pixels. Smaller letters are read by nobody. */
 const LEAST_LETTERS = 9
+/** Longer than any word: an address can break. */
+const ADDRESS = /\S{25}/
 
 /** Where words of a table may break anywhere, they do as soon as it is full. A table that gets a little smaller needs none of it. */
 function keepWords(table: HTMLTableElement): void {
   const cells = [...table.querySelectorAll<HTMLElement>('td, th')].filter(
-    (cell) => getComputedStyle(cell).overflowWrap === 'anywhere',
+    (cell) => getComputedStyle(cell).overflowWrap === 'anywhere' && !ADDRESS.test(cell.textContent),
   )
   const [cell] = cells
   const room = table.parentElement?.clientWidth
