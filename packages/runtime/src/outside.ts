@@ -4,11 +4,14 @@
  * nothing is sent but the address, and nothing of this machine and its neighbours ever answers.
  */
 import { type LookupAddress, lookup } from 'node:dns'
+import { lookup as lookupAll } from 'node:dns/promises'
 import { type IncomingMessage, request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
+import { connect } from 'node:tls'
 import { addresses } from './localAddresses'
 import type { EventParams } from './pipe'
+import { findProxy } from './proxy'
 
 type Paused = EventParams<'Fetch.requestPaused'>
 
@@ -95,13 +98,61 @@ async function follow(
   throw new Error(`${url} only leads on.`)
 }
 
-function ask(url: URL, method: string, headers: Record<string, string>, signal: AbortSignal): Promise<IncomingMessage> {
+async function ask(
+  url: URL,
+  method: string,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (!/^https?:$/.test(url.protocol) || (isIP(host) && addresses.isLocal(host)))
+    throw new Error(`${url} is not asked.`)
+  const proxy = await findProxy(url)
+  if (proxy) return askThrough(proxy, url, method, headers, signal)
+  const send = url.protocol === 'https:' ? requestHttps : requestHttp
   return new Promise((resolve, reject) => {
-    const host = url.hostname.replace(/^\[|\]$/g, '')
-    if (!/^https?:$/.test(url.protocol) || (isIP(host) && addresses.isLocal(host)))
-      return reject(new Error(`${url} is not asked.`))
-    const send = url.protocol === 'https:' ? requestHttps : requestHttp
     send(url, { method, headers, signal, lookup: lookupPublic }, resolve).on('error', reject).end()
+  })
+}
+
+/** There, only the proxy may know the names of the web. Those of the house are known here, too, or have no dot. */
+async function refuseLocal(name: string): Promise<void> {
+  const found = await lookupAll(name, { all: true }).catch(() => [])
+  const isLocal = found.length === 0 ? !name.includes('.') : found.some(({ address }) => addresses.isLocal(address))
+  if (isLocal) throw new Error(`${name} is not asked.`)
+}
+
+async function askThrough(
+  proxy: URL,
+  url: URL,
+  method: string,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
+  await refuseLocal(url.hostname)
+  const { username, password, hostname: host, port } = proxy
+  const login = Buffer.from(decodeURIComponent(`${username}:${password}`)).toString('base64')
+  const ofProxy = username ? { 'proxy-authorization': `Basic ${login}` } : {}
+  const server = { host, port: port || 80, signal }
+  return new Promise((resolve, reject) => {
+    if (url.protocol === 'http:') {
+      const asked = { ...server, method, path: url.href, headers: { ...headers, ...ofProxy, host: url.host } }
+      requestHttp(asked, resolve).on('error', reject).end()
+      return
+    }
+    const place = `${url.hostname}:${url.port || 443}`
+    requestHttp({ ...server, method: 'CONNECT', path: place, headers: { ...ofProxy, host: place } })
+      .on('connect', ({ statusCode }, socket) => {
+        if (statusCode !== 200) {
+          socket.destroy()
+          reject(new Error(`The proxy does not lead to ${place}.`))
+          return
+        }
+        const createConnection = () => connect({ socket, servername: url.hostname })
+        requestHttps(url, { method, headers, signal, createConnection }, resolve).on('error', reject).end()
+      })
+      .on('error', reject)
+      .end()
   })
 }
 

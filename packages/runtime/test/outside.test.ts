@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Win } from '../src'
+import { fetchOutside, type Win } from '../src'
 import { addresses } from '../src/localAddresses'
 import { evaluate } from '../src/testing'
 import { type Started, start } from './harness'
@@ -104,4 +104,27 @@ test('it can neither send anything nor reach what is no web page', async () => {
   )
   expect(socket).toBe('refused')
   expect(heard.slice(before).map(({ url, method }) => `${method} ${url}`)).toEqual(['GET /file'])
+})
+
+test('where the web is behind a proxy, a picture is asked for there, and nothing of the house is', async () => {
+  const asked: string[] = []
+  const proxy = createServer(({ url = '', headers }, response) => {
+    asked.push(`${url} ${headers.host}`)
+    response.end('picture')
+  })
+  proxy.on('connect', ({ url = '' }, socket) => {
+    asked.push(url)
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+  })
+  await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done))
+  vi.stubEnv('http_proxy', `127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  vi.stubEnv('https_proxy', process.env.http_proxy)
+  asPublic.mockRestore()
+  const fetchPicture = (url: string) => fetchOutside(url, 100, AbortSignal.timeout(5000)).then(String, () => 'refused')
+  expect(await fetchPicture('http://pictures.invalid/a.png')).toBe('picture')
+  for (const url of ['https://pictures.invalid/a', 'http://localhost/a', 'http://printer/a', 'http://10.0.0.1/a'])
+    expect(await fetchPicture(url)).toBe('refused')
+  expect(asked).toEqual(['http://pictures.invalid/a.png pictures.invalid', 'pictures.invalid:443'])
+  vi.unstubAllEnvs()
+  proxy.close()
 })

@@ -222,6 +222,38 @@ describe.runIf(platform === 'linux')('on another system', () => {
     await shell.trashItem(file)
   })
 
+  test.each([
+    [
+      'linux',
+      'gsettings',
+      "org.gnome.system.proxy mode 'manual'\norg.gnome.system.proxy ignore-hosts ['localhost', '*.house']\n" +
+        "org.gnome.system.proxy.https host 'way'\norg.gnome.system.proxy.https port 3128\n",
+    ],
+    [
+      'darwin',
+      'scutil',
+      '  ExceptionsList : <array> {\n    0 : *.house\n  }\n  HTTPSEnable : 1\n  HTTPSPort : 3128\n  HTTPSProxy : way\n',
+    ],
+    [
+      'win32',
+      'reg.exe',
+      '    ProxyEnable    REG_DWORD    0x1\r\n    ProxyOverride    REG_SZ    *.house;<local>\r\n    ProxyServer    REG_SZ    way:3128\r\n',
+    ],
+  ] as const)('on %s the way to the web is known', async (system, name, settings) => {
+    pretend(system)
+    for (const variable of ['http_proxy', 'https_proxy', 'all_proxy'])
+      for (const spelling of [variable, variable.toUpperCase()]) vi.stubEnv(spelling, '')
+    writeFileSync(join(home, 'settings'), settings)
+    addProgram(name, `while read -r line; do printf '%s\\n' "$line"; done < '${home}/settings'`)
+    vi.resetModules()
+    const { findProxy } = await import('../src/proxy')
+    expect((await findProxy(new URL('https://example.org')))?.host).toBe('way:3128')
+    expect(await findProxy(new URL('https://notes.house'))).toBeNull()
+    expect(await findProxy(new URL('http://example.org'))).toEqual(
+      system === 'win32' ? new URL('http://way:3128') : null,
+    )
+  })
+
   test('Windows gets paths with blanks and gives those with letters of all languages', async () => {
     pretend('win32')
     vi.stubEnv('SystemRoot', home)
