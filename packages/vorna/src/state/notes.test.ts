@@ -20,7 +20,7 @@ Other[^1] \`[^1]\` \\[^1] again[^2].
 
 [^1]: First.
 
-Last[^1].
+Last[^1]: end.
 `
 
 test('notes of one name in joined chapters each keep their references', () => {
@@ -36,7 +36,7 @@ Other[^1-2] \`[^1]\` \\[^1] again[^2-2].
 
 [^1-2]: First.
 
-Last[^1-2].
+Last[^1-2]: end.
 `)
 })
 
@@ -62,7 +62,8 @@ test('a note in a note stands there in brackets, once, and others are named by t
   const fold = (areShared: boolean) => new ExportMarkdown().generate(foldInnerNotes(states, areShared))
   expect(fold(true)).toContain('[^a]: See (Inner *words*, (deep<sup>1</sup>) with more.), <sup>2</sup> and [^none].\n')
   expect(fold(true)).toContain('[^b]: Also<sup>1</sup>\n')
-  expect(fold(false)).toContain('<sup>3</sup> and [^none].\n')
+  expect(fold(true)).toContain('A[^a] again[^a], b[^b];')
+  expect(fold(false)).toContain('A[^a] again<sup>1</sup>, b[^b];')
   expect(sharedNames(states)).toEqual([])
   expect(sharedNames([...states, ...states])).toEqual(['a', 'in', 'deep', 'b'])
 })

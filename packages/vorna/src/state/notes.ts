@@ -2,7 +2,7 @@ import { FORMATTED_BLOCKS } from '../block/kinds'
 import type { IBlockState, IFootnoteState } from '../types'
 
 /** A reference, or what only looks like one: in code, or behind a backslash. */
-const REFERENCE = /(`+)(?!`)[\s\S]*?[^`]\1(?!`)|\\[\s\S]|\[\^([^^[\]\s]+)\](?!:)/g
+const REFERENCE = /(`+)(?!`)[\s\S]*?[^`]\1(?!`)|\\[\s\S]|\[\^([^^[\]\s]+)\]/g
 
 interface INote {
   identifier: string
@@ -53,19 +53,14 @@ export function sharedNames(states: readonly IBlockState[]): string[] {
 
 /**
  * Word processors have no notes in notes. What only a note refers to stands there in brackets, and a note of the text
- * is named by its number. Where references to one note do not share it, each counts as another.
+ * is named by its number. So is one that was cited before, where references do not share their note.
  */
 export function foldInnerNotes(states: IBlockState[], areShared: boolean): IBlockState[] {
   const notes = new Map(listFootnotes(states).map((note) => [note.meta.identifier, note]))
   /** The number of the note in which each is to be read. */
   const places = new Map<string, number>()
-  let count = 0
-  for (const identifier of referencesIn(states)) {
-    if (!notes.has(identifier)) continue
-    const isKnown = places.has(identifier)
-    if (!isKnown || !areShared) count += 1
-    if (!isKnown) places.set(identifier, count)
-  }
+  for (const identifier of referencesIn(states))
+    if (notes.has(identifier) && !places.has(identifier)) places.set(identifier, places.size + 1)
 
   const foldIn = (text: string, number: number) =>
     text.replace(REFERENCE, (written, _code, identifier: string | undefined, offset: number) => {
@@ -84,11 +79,19 @@ export function foldInnerNotes(states: IBlockState[], areShared: boolean): IBloc
     })
   const folded = new Map([...places].map(([name, number]) => [name, fold(notes.get(name)?.children ?? [], number)]))
 
+  const cited = new Set<string>()
+  const citeOnce = (text: string) =>
+    text.replace(REFERENCE, (written, _code, identifier?: string) => {
+      if (!identifier || !notes.has(identifier)) return written
+      if (cited.has(identifier)) return `<sup>${places.get(identifier)}</sup>`
+      cited.add(identifier)
+      return written
+    })
   const visit = (siblings: readonly IBlockState[]): IBlockState[] =>
     siblings.map((state) => {
-      if (!('children' in state)) return state
-      const children = (state.name === 'footnote' && folded.get(state.meta.identifier)) || visit(state.children)
-      return Object.assign({}, state, { children })
+      if (state.name === 'footnote') return { ...state, children: folded.get(state.meta.identifier) ?? state.children }
+      if ('children' in state) return Object.assign({}, state, { children: visit(state.children) })
+      return areShared || !FORMATTED_BLOCKS.has(state.name) ? state : { ...state, text: citeOnce(state.text) }
     })
   return visit(states)
 }

@@ -25,8 +25,9 @@ const tableOf = (pictures: ReadonlyMap<string, PlacedPicture>): string => {
  */
 export function markSharedNotes(markdown: string): string {
   const counts = new Map<string, number>()
-  for (const [, label = ''] of markdown.matchAll(/\[\^([^\]\s]+)\](?!:)/g))
-    counts.set(label, (counts.get(label) ?? 0) + 1)
+  // At the start of a line, a colon makes it the note itself.
+  for (const [, start, label = '', colon] of markdown.matchAll(/(^ {0,3})?\[\^([^\]\s]+)\](:)?/gm))
+    if (start === undefined || !colon) counts.set(label, (counts.get(label) ?? 0) + 1)
   const shared = [...counts].flatMap(([label, count]) => (count > 1 ? label : []))
   if (shared.length === 0) return markdown
   return markdown.replace(/^ {0,3}\[\^([^\]\s]+)\]:[ \t]+(?=[\p{L}\p{N}])/gmu, (start, label) => {

@@ -57,7 +57,6 @@ export class ExportRoad {
     try {
       const { exportReferenceDocx, superSubScript, footnote, textDirection } = this.#preferences
       const referenceDocx = type === 'docx' ? exportReferenceDocx : ''
-      // Word lets several references share a note; elsewhere each gets one of its own.
       const reader = { countsFormulas: type === 'latex', sharesNotes: type === 'docx' }
       const content = escapeNames(vorna.getMarkdownForExport('accept-all', reader), footnote)
       const review = this.#readReview(reader)
