@@ -300,3 +300,16 @@ it('puts a comment on a selected picture beside it', async () => {
   await application.type('x')
   expect(await application.save(file)).toBe(`one\n\n<img src="${dot}" width="40" height="40" />{>>AB: x<<}\n`)
 })
+
+it('composes into a formula right after the click that opens it', async () => {
+  const application = await open('text\n\n$$\nx\n$$\n\n```js\ny\n```\n')
+  await application.until(() => application.evaluate("document.querySelector('.vn-math-preview .katex') !== null"))
+  for (const text of ['に', 'ほ', 'ん']) {
+    await application.click('.vn-paragraph')
+    await application.until(() => application.evaluate("document.querySelector('.vn-math-block.vn-active') === null"))
+    await application.click('.vn-math-block')
+    await application.askBrowser('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })
+    await application.askBrowser('Input.insertText', { text })
+  }
+  expect(await application.save(file)).toBe('text\n\n$$\nんほにx\n$$\n\n```js\ny\n```\n')
+})

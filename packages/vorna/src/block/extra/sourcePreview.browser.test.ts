@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { mount, nextFrame, unmountAll } from '../../../test/support/editor'
+import { mount, unmountAll } from '../../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -11,17 +11,6 @@ test('a right click on a formula leaves the caret where keys work', async () => 
   await userEvent.click(preview, { button: 'right' })
   await userEvent.keyboard('y')
   expect(vorna.getMarkdown()).toBe('a\n\n$$\nyx^2\n$$\n')
-})
-
-test('what is composed right after a click on a formula goes into it', async () => {
-  const editor = mount('a\n\n$$\nx\n$$\n\n```js\nb\n```\n')
-  const preview = editor.vorna.domNode.querySelector<HTMLElement>('.vn-math-preview') ?? document.body
-  await expect.poll(() => preview.querySelector('.katex')).not.toBeNull()
-  editor.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(1, 1)
-  await nextFrame()
-  preview.click()
-  await editor.compose(['に', '日'])
-  expect(editor.markdown).toBe('a\n\n$$\n日x\n$$\n\n```js\nb\n```\n')
 })
 
 test('a click on a formula takes the keys from a selected image', async () => {
