@@ -188,4 +188,28 @@ describe('the window', () => {
     await set({ editorLineWidth: '' })
     await width('648px')
   })
+
+  it('keeps the line that is written in its place while focus mode comes and goes', async () => {
+    const application = await start({ theme: 'folivane-day', followSystemTheme: false, tabBarVisibility: true })
+    await shownText(application, '.vn-footnote')
+    await application.press('Control+Home')
+    await application.press('ArrowDown')
+    for (const isOn of [true, false]) {
+      await application.press('Control+Shift+J')
+      await application.until(() =>
+        application.evaluate(`document.body.classList.contains('ov-focus-mode') === ${isOn}`),
+      )
+      const ways = await application.evaluate<number[]>(`(async () => {
+        const line = () => getSelection().getRangeAt(0).getClientRects()[0].top
+        const places = []
+        for (const end = performance.now() + 500; performance.now() < end; ) {
+          await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+          places.push(line())
+        }
+        return places.map((place) => Math.abs(place - places.at(-1)))
+      })()`)
+      // In one frame it may be read before it was put right.
+      expect(ways.toSorted((a, b) => a - b).at(-2)).toBeLessThan(3)
+    }
+  })
 })
