@@ -194,22 +194,26 @@ describe('the window', () => {
     await shownText(application, '.vn-footnote')
     await application.press('Control+Home')
     await application.press('ArrowDown')
+    // After the window has put right what a frame would show.
+    await application.evaluate(`{
+      const follow = () => {
+        const { port1, port2 } = new MessageChannel()
+        port1.onmessage = () => places.push(getSelection().getRangeAt(0).getClientRects()[0].top)
+        port2.postMessage(null)
+        requestAnimationFrame(follow)
+      }
+      globalThis.places = []
+      follow()
+    }`)
     for (const isOn of [true, false]) {
+      await application.evaluate('places.length = 0')
       await application.press('Control+Shift+J')
-      await application.until(() =>
-        application.evaluate(`document.body.classList.contains('ov-focus-mode') === ${isOn}`),
-      )
-      const ways = await application.evaluate<number[]>(`(async () => {
-        const line = () => getSelection().getRangeAt(0).getClientRects()[0].top
-        const places = []
-        for (const end = performance.now() + 500; performance.now() < end; ) {
-          await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
-          places.push(line())
-        }
-        return places.map((place) => Math.abs(place - places.at(-1)))
-      })()`)
-      // In one frame it may be read before it was put right.
-      expect(ways.toSorted((a, b) => a - b).at(-2)).toBeLessThan(3)
+      const isDone = `document.body.classList.contains('ov-focus-mode') === ${isOn} && places.length > 40`
+      await application.until(() => application.evaluate(isDone))
+      const places = await application.evaluate<number[]>('places')
+      const ways = places.map((place) => Math.abs(place - places.at(-1)!)).sort((one, other) => one - other)
+      // The change itself can come between a frame and its reading.
+      expect(ways.at(-2)).toBeLessThan(3)
     }
   })
 })
