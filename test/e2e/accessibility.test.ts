@@ -224,7 +224,8 @@ it('nothing serious stands in the way of anybody, whatever is open', async () =>
     ['other text', '.vn-image-container img', openTools],
     ['table tools', '.vn-table-column-tools', hoverAboveTable],
     ['picture', '.vn-image-toolbar', () => application.click('.vn-image-container img')],
-    ['viewer', '.image-viewer', () => press(' ')],
+    // The picture was left by Escape.
+    ['viewer', '.image-viewer', () => application.click('.vn-image-container img').then(() => press(' '))],
     ['footnote', '.vn-footnote-tool', () => application.click('#noteref-1')],
     ['import', '.import-dialog', () => application.evaluate(DRAG_FILE)],
     ['notice', '.ov-notification', () => application.click('.vn-link', undefined, { modifiers: ['Ctrl'] })],
