@@ -1,11 +1,12 @@
 import { once } from 'es-toolkit'
 import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { cutSelection } from '../editor/cut'
-import { replaceRange, toCellText } from '../editor/joinText'
+import { replaceRange, toCellText, writeText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { isInPlace } from '../selection/imageSelection'
@@ -112,6 +113,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
     const { anchorBlock, start, end } = context
+    if (pasteIntoSource(context, text)) return
     const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
     const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
     if (words !== null && !words.includes('\n')) return replaceRange(anchorBlock, start, end, words)
@@ -247,6 +249,18 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   } else if (type === 'text') applyParsedPaste(hub, context, keepNumbers(withoutCommonIndent(text)))
   else if (pasteType === PasteType.PASTE_AS_PLAIN_TEXT) applyPlainTextBlockHtml(context, text.trim())
   else applyHtmlBlockPaste(context, text.trim())
+}
+
+/** In code and formulas within a text, signs stand for themselves. False elsewhere, and for what would end them. */
+function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: string): boolean {
+  if (!isFormat(anchorBlock) || text.includes('\n')) return false
+  const source = tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start, end).find(
+    ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && end < range.end,
+  )
+  if (!source || text.includes(source.raw.charAt(0))) return false
+  const { text: before } = anchorBlock
+  writeText(anchorBlock, before.slice(0, start) + text + before.slice(end), start + text.length)
+  return true
 }
 
 /** Several lines are no name of a language: whoever has just made the block means its code. */

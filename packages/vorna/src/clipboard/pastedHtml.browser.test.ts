@@ -41,6 +41,12 @@ test.each(Object.keys(SOURCES))('%s is the same when it is worked on in pieces',
   expect([...piecesOf(page, 1)].map(convert).filter(Boolean).join('\n\n')).toBe(whole)
 })
 
+test('in code and formulas, signs stand for themselves', async () => {
+  const editor = mount('`a|` and $b$')
+  await paste(editor, { html: '<p>2*3*4</p>', text: '2*3*4' })
+  expect(editor.marked()).toBe('`a2*3*4|` and $b$')
+})
+
 test('a link around blocks is one in each of them', async () => {
   const editor = mount('|')
   const html = '<a href="https://example.org/a"><div><h3>Bees</h3><p>and <b>honey</b></p></div></a><p>More</p>'
