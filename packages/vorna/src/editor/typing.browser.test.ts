@@ -53,6 +53,13 @@ describe('emoji, combined characters and right-to-left text', () => {
   })
 })
 
+it.each(['x\n|![a](p.png) y', 'x |![a](p.png) y'])('Delete in %j takes the picture', async (before) => {
+  const editor = mount(before)
+  await editor.press('{Delete}')
+  expect(editor.marked()).toBe(before.replace('![a](p.png)', ''))
+  expect(editor.disagreement()).toBeNull()
+})
+
 describe('a text that ends with a web address, deleted whole', () => {
   it.each(['|see https://a.bc|', '|a@b.org|'])('%s takes what is typed next', async (text) => {
     const editor = mount(text)

@@ -59,6 +59,7 @@ describe('all marks', () => {
     ['a [{--b--}{>>AB<<}](c)', 'reject', 'all', 'a [b](c)'],
     ['{~~old~>a {++b++}~~}', 'accept', 'all', 'a b'],
     ['no**{--x--}{>>AB<<}{--y--}**w {--*b*--}{>>AB<<}c', 'accept', 'all', 'now c'],
+    ['{--`a`--}{>>AB<<}{~~ (`b`~>`b`~~}{>>AB<<})', 'accept', 'all', '`b`)'],
     ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
   ] as const)('%s, %s %s', (text, decision, scope, result) => {
     expect(decideAll(text, decision, scope)).toBe(result)

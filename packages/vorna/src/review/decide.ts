@@ -71,10 +71,14 @@ function edited(text: string, mark: ICriticToken, decision: Decision, read: IRea
   if (!isEdit) return original
   const source = { text: original.text, read }
   const kept = outcome(mark, decision)
-  const isMeeting =
-    areMarkers(original.text.charAt(original.start - 1) + kept.charAt(0)) ||
-    areMarkers(kept.slice(-1) + original.text.charAt(original.end))
-  return isMeeting ? changeText(source, original, piecesOf({ text: kept, read })) : typedOver(source, original, kept)
+  const isMeeting = (words: string) =>
+    areMarkers(original.text.charAt(original.start - 1) + words.charAt(0)) ||
+    areMarkers(words.slice(-1) + original.text.charAt(original.end))
+  // Only the mark has kept them apart.
+  if (isMeeting(mark.content)) return spliced(text, span(mark), kept)
+  return isMeeting(kept)
+    ? changeText(source, original, piecesOf({ text: kept, read }))
+    : typedOver(source, original, kept)
 }
 
 /** In their order, those in a substitution's new text too: they would stand in the text that is accepted. */

@@ -4,7 +4,7 @@ import { authorOf, body, collectCritics, span, within } from '../../review/marks
 import { passMarks } from '../../review/passMarks'
 import { wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
-import { deletedLength } from './breakText'
+import { deletedLength, isImage } from './breakText'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
 
@@ -31,7 +31,10 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
     return true
   }
-  const thing = word ?? breakBeside(content, offset, isForward)
+  const image =
+    isForward && tokensAround(tokens, offset).find((token) => isImage(token) && token.range.start === offset)
+  // Before a picture that begins a line the page would take what stands behind it.
+  const thing = word ?? breakBeside(content, offset, isForward) ?? (image ? image.range : null)
   const range = thing ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
   if (!thing && whole === range) return false
