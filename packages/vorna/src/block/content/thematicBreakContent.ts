@@ -5,6 +5,7 @@ import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
 import { insertParagraphBefore } from './insertParagraph'
+import { openTypedFrontMatter } from './typedFrontMatter'
 
 /** The text is the line of markers. */
 export class ThematicBreakContent extends Format {
@@ -41,6 +42,8 @@ export class ThematicBreakContent extends Format {
   override enterHandler(event: Event) {
     if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
     if (!isKeyboardEvent(event)) return
+    if (this.parent && this._isCaretAt(this.text.length) && openTypedFrontMatter(this.parent))
+      return event.preventDefault()
     const { length } = this.text
     this.setCursor(length, length)
     super.enterHandler(event)
