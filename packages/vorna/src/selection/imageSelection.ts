@@ -36,7 +36,8 @@ export class ImageSelection {
     if (this.#selected)
       this.vorna.domNode.querySelector(`.${VN_INLINE_IMAGE_SELECTED}`)?.classList.remove(VN_INLINE_IMAGE_SELECTED)
     this.#selected = image
-    if (image) document.getElementById(image.imageId)?.classList.add(VN_INLINE_IMAGE_SELECTED)
+    // Not by its id: the same picture can begin another paragraph too.
+    if (image) findImageWrapper(image.block, image.token.range.start)?.classList.add(VN_INLINE_IMAGE_SELECTED)
   }
 
   clear() {

@@ -86,7 +86,13 @@ test('the tools of a badge stand at it after the first click, though the link ar
 })
 
 test('a picture stays selected where the document shows it twice', async () => {
-  mount(`![](${SOURCE})\n\n![](${SOURCE}) y|`, { caret: '|' })
+  const { vorna } = mount(`![](${SOURCE})\n\n![](${SOURCE}) y|`, { caret: '|' })
+  await vi.waitUntil(() => vorna.domNode.querySelectorAll('.vn-inline-image img').length === 2)
+  await userEvent.click(vorna.domNode.querySelectorAll('.vn-inline-image img')[1]!)
+  const isSelected = [...vorna.domNode.querySelectorAll('.vn-inline-image')].map((image) =>
+    image.classList.contains('vn-inline-image-selected'),
+  )
+  expect(isSelected).toEqual([false, true])
   await click('.vn-inline-image img')
   await click('.vn-image-toolbar .right')
   await vi.waitUntil(() => document.querySelector('.vn-image-toolbar .right.active'))
