@@ -180,13 +180,16 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['~5-~6 [One] @a ^[b]', '\\textasciitilde5-\\textasciitilde6 {[}One{]} @a \\^{}{[}b{]}'],
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
     ['a\\\nb', 'a\\\\\nb'],
+    // Links lead to a heading by its words.
+    ['# B c[^1]\n\n[^1]: d', '\\label{b-c}'],
+    ['# B[^1] c\n\n# B c\n\n[^1]: d', '\\label{b-c-1}'],
     ['<table><tr><td>a <b>b</b></td><td>c</td></tr></table>', 'a \\textbf{b} & c'],
     [row(MONTHS) + row(MONTHS.map(() => '--')), '\\scriptsize'],
     ['| a |\n| --- |\n| `b \\| c` $d \\| \\\\\\|e$ |', '\\texttt{b\\ \\textbar{}\\ c} \\(d | \\|e\\)'],
   ]
   for (const [markdown, latex] of cases) {
     answers.save.push(at('x.tex'))
-    await send({ type: 'latex', content: `# One\n\n${markdown}\n` })
+    await send({ type: 'latex', content: `# One\n\n${markdown}\n`, footnote: true })
     expect(readFileSync(at('x.tex'), 'utf8')).toContain(latex)
   }
   answers.save.push(at('x.wiki'))

@@ -74,7 +74,7 @@ end
 
 -- One after the other goes through the whole document, what its data say included.
 return {
-  { Blocks = readTables },
+  { Blocks = readTables, Header = Header },
   { Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
   { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },
   { CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },

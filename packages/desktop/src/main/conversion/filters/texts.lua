@@ -65,6 +65,26 @@ local function Link(link)
   return link
 end
 
+-- Links lead to a heading by its words, and a note is none of them.
+local headings = {}
+local function Header(heading)
+  local hasNote = false
+  pandoc.walk_block(heading, { Note = function() hasNote = true end })
+  local name = heading.identifier
+  if hasNote then
+    local words = pandoc.read('# ' .. pandoc.utils.stringify(heading), 'markdown+gfm_auto_identifiers').blocks[1]
+    name = words and words.identifier or name
+  end
+  local unique, count = name, 0
+  while name ~= '' and headings[unique] do
+    count = count + 1
+    unique = name .. '-' .. count
+  end
+  headings[unique] = true
+  heading.identifier = unique
+  return heading
+end
+
 local NOTE_MARK = '\u{FDD0}(%d+)\u{FDD1}'
 local notes, sharedNotes = 0, {}
 
