@@ -45,6 +45,7 @@ describe('into a paragraph', () => {
     ['a‸b\n\nc\n\nd‸e', 'x', 'ax‸e'],
     ['‸', '    - x\n      - y\n    - z\n', '- x\n  - y\n- z‸'],
     ['‸', '5. x\n12. y\n24. z', '5\\. x\n12\\. y\n24\\. z‸'],
+    ['‸', '2. x\n   1. y\n3. z', '2. x\n   1. y\n3. z‸'],
     ['‸', '1. x\n1. y\n1. z', '1. x\n1. y\n1. z‸'],
     ['‸a', '---\nx: y\n---', '---\nx: y\n---\n\n‸a'],
     ['a\n\n‸b', '---\nx: y\n---', 'a\n\n---\n\nx: y‸b\n---'],

@@ -5,7 +5,8 @@ import { replaceRange } from '../editor/joinText'
 import type { IPasteContext } from './paste'
 
 const ITEM = /^(?:[-+*]|\d{1,9}[.)]) /
-const NUMBERED = /^ {0,3}(\d{1,9})([.)]) +\S/
+/** At the margin: what is indented belongs to a list of its own. */
+const NUMBERED = /^(\d{1,9})([.)]) +\S/
 
 /** An outline that was indented as a whole would be code. */
 export function withoutCommonIndent(text: string): string {
@@ -17,7 +18,7 @@ export function withoutCommonIndent(text: string): string {
   return lines.map((line) => line.slice(first.length)).join('\n')
 }
 
-const writeNumbers = (text: string) => text.replace(/^( {0,3}\d{1,9})(?=[.)] +\S)/gm, '$1\\')
+const writeNumbers = (text: string) => text.replace(/^\d{1,9}(?=[.)] +\S)/gm, '$&\\')
 
 /** Numbers that do not follow one another, as those of dates, would be counted anew: they are written as text. */
 export function keepNumbers(text: string): string {
@@ -31,7 +32,7 @@ export function keepNumbers(text: string): string {
 
 /** The same for a single line that comes to an empty one among numbers. False when it is an item. */
 export function pasteNumberedLine({ anchorBlock, wrapperBlock }: IPasteContext, text: string): boolean {
-  const [, number, delimiter] = NUMBERED.exec(text) ?? []
+  const [, number, delimiter] = NUMBERED.exec(text.trimStart()) ?? []
   const item = wrapperBlock.parent
   const list = item?.parent
   if (!number || !delimiter || number === '1' || text.trim().includes('\n') || !wrapperBlock.is('paragraph'))
