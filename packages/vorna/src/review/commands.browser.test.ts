@@ -34,6 +34,7 @@ test('marks are decided one by one, each as a step that undo takes back', () => 
 test.each([
   ['a\n\n- b\n- {--c--}{>>AB<<}', 'a\n\n- b\n', 'a\n\n- b\n- c\n'],
   ['a\n\n## {--b--}{>>AB<<}\n\nc', 'a\n\nc\n', 'a\n\n## b\n\nc\n'],
+  ['# {--a--}{>>AB<<}\n\nb', 'b\n', '# a\n\nb\n'],
 ])('a block of which nothing is left goes: %j', (text, accepted, rejected) => {
   for (const [decision, left] of [
     ['accept', accepted],

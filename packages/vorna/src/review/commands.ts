@@ -135,10 +135,12 @@ function settle(content: Format, decision: Decision) {
   }
   const isOpening = block.isFirstChild() && !block.isOnlyChild()
   const before = content.previousContentInContext()
-  if (!before || (isOpening && !block.isOutMostBlock)) return
+  const beside = before ?? content.nextContentInContext()
+  if (!beside || (isOpening && !block.isOutMostBlock)) return
   const hasCaret = content.hasSelection
   removeWithEmptyContainers(block)
-  if (hasCaret) before.setCursor(before.text.length, before.text.length, true)
+  const offset = before ? before.text.length : 0
+  if (hasCaret) beside.setCursor(offset, offset, true)
 }
 
 /** Puts a note for the reviewer to write at the selection. False when there is no text to comment. */

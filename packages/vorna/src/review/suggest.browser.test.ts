@@ -31,6 +31,7 @@ test.each([
   // By words, past what has been struck
   ['one two three|', '{Control>}{Backspace}{Backspace}{/Control}', 'one |{--two three--}{>>AB<<}'],
   ['one `two` |three', '{Control>}{Backspace}{/Control}x', 'one {++x|++}{>>AB<<}{--`two` --}{>>AB<<}three'],
+  ['a {~~b~>new|~~}{>>AB<<} c', '{Control>}{Backspace}{/Control}', 'a {~~b~>|~~}{>>AB<<} c'],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {

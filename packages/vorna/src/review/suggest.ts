@@ -340,6 +340,13 @@ function editMarks(
 
   const isInSpan = within(lo, hi, span(target))
   if (inserted === '' && isInSpan && !isInBody && !isInNewSide) {
+    const start = Math.max(lo, own?.start ?? hi)
+    const end = Math.min(hi, own?.end ?? lo)
+    // A word key reaches from one's own words into those that they replace.
+    if (charactersOf(removed).length > 1 && start < end) {
+      const isEmptied = target.kind === 'addition' && end - start === target.content.length
+      return isEmptied ? withoutSpan(old, target) : suggestion(old.slice(0, start) + old.slice(end), start)
+    }
     if (own && !isLeaving(own, { start: lo, end: hi }, direction)) return trimAddition(old, target, own, direction)
     return stepPast(old, target, direction)
   }
