@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Win } from 'runtime'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedState, BufferedTabState, WatcherChange } from '../../src/common/records'
 import type { Accessor } from '../../src/main/app/accessor'
@@ -15,7 +16,8 @@ import { openFilesOf, Watcher } from '../../src/main/watcher'
 import { EditorWindow } from '../../src/main/windows/editor'
 import { besideOthers, centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
 import { SettingWindow } from '../../src/main/windows/settings'
-import type { FakeRuntime, FakeWin } from './fakeRuntime'
+import { keepWindowState, readWindowState } from '../../src/main/windows/windowState'
+import { type FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
@@ -367,6 +369,18 @@ describe('the place of a new window', () => {
     ['on no display becomes the centre', { x: -5, y: 9, width: 1200, height: 600 }, { x: -100, y: 50, width: 1200 }],
   ])('%s', (_name, stored, expected) => {
     expect(ensureWindowPosition(stored, screens, 'linux')).toMatchObject(expected)
+  })
+
+  it('is that which the window of the same name had, and else that of the last one', () => {
+    const places = { a: { x: 1, y: 2, width: 900, height: 600 }, b: { x: 30, y: 40, width: 1000, height: 700 } }
+    for (const [id, bounds] of Object.entries(places)) {
+      const win = Object.assign(new FakeWin(1, ''), { bounds })
+      keepWindowState(win as unknown as Win, folder, id)
+      win.emit('resize')
+      win.emit('closed')
+    }
+    const [a, b, other] = ['a', 'b', 'c'].map((id) => readWindowState(folder, id))
+    expect([a, b, other]).toMatchObject([places.a, places.b, places.b])
   })
 
   it('lies beside those that are open', () => {
