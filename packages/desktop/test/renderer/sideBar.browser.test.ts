@@ -302,6 +302,7 @@ test('a field that goes away under the keys leaves them to the text', async () =
   bus.on('editor-focus', leave)
   for (const change of [{ showSideBar: false }, { rightColumn: 'toc' }] as const) {
     layout.SET_LAYOUT({ showSideBar: true, rightColumn: 'search' })
+    bus.emit('sidebar-focus-search')
     await expect.poll(() => document.activeElement?.matches('.side-bar-search input')).toBe(true)
     leave.mockClear()
     layout.SET_LAYOUT(change)
