@@ -176,7 +176,9 @@ describe.skipIf(!hasKeys)('each default key', () => {
   })
 
   test('edits with the clipboard of the system', async () => {
-    await application.answerDialogs([join(folder, 'notes.md')])
+    // One that is open in the other window would come forward there.
+    writeFileSync(join(folder, 'others.md'), 'one two\n')
+    await application.answerDialogs([join(folder, 'others.md')])
     await haveWindows(1)
     const [, id] = await haveWindows(2)
     const text = () => application.evaluate<string>('document.activeElement.innerText.trim()', id)
