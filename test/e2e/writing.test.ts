@@ -114,6 +114,34 @@ it('leads from the contents to a heading behind a very long paragraph', async ()
   }
 })
 
+it('writes on where the last jump has led', async () => {
+  const chapter = (number: number) => `# Chapter ${number}\n\n- [ ] task ${number}\n\n${'A line.\n\n'.repeat(60)}`
+  const application = await open([1, 2, 3, 4].map(chapter).join(''))
+  const line = () =>
+    application.evaluate<string>(`(() => {
+      const text = getSelection().focusNode.parentElement.closest('.vn-content')
+      const { top, bottom } = text.getBoundingClientRect()
+      return top >= 0 && bottom <= innerHeight ? text.textContent : 'out of view'
+    })()`)
+  await application.until(() => application.evaluate('document.querySelector(".segment") !== null'))
+  await application.click('.segment:first-child')
+  await application.until(() => application.evaluate('document.querySelector(".side-bar-toc .heading") !== null'))
+
+  await application.click('.side-bar-toc .heading:nth-child(3)')
+  await write(application, 'x')
+  expect(await line()).toBe('# xChapter 3')
+
+  // The caret is elsewhere when a box is ticked.
+  await application.click('.vn-editor input[type="checkbox"]')
+  await write(application, '{Ctrl+End}{Ctrl+Z}')
+  await application.until(async () => /^task/.test(await line()))
+
+  await application.click('.side-bar-toc .heading:nth-child(4)')
+  await application.click('.editor-status-bar')
+  await write(application, 'y')
+  expect(await line()).toBe('# yChapter 4')
+})
+
 it('finds and replaces by keys, far from the window too', async () => {
   const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
   const text = `# An apple\n\napple pie\n\n${'a'.repeat(60)}\n\n${filler}\n\nThe last apple.\n`
