@@ -9,9 +9,8 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import { systemFlags } from './browser'
-import sheetScript from './inject/sheet.ts?script'
 import { type EventParams, Pipe } from './pipe'
-import type { FindPicture } from './types'
+import type { FindPicture, PrintOptions } from './types'
 
 /** Milliseconds after which pictures and fonts that have not come are left out. */
 const LOADING_LIMIT = 20_000
@@ -30,14 +29,14 @@ export async function printPage(
   folder: string,
   html: string,
   find: FindPicture,
-  start = Date.now(),
+  { start = Date.now(), script = '' }: PrintOptions = {},
 ): Promise<Buffer> {
   const own = await mkdtemp(join(folder, PREFIX))
   try {
     const page = join(own, 'page.html')
     await writeFile(page, html)
     const patience = new Patience(start + PRINTING_LIMIT + TIME_FOR_LETTER * html.length)
-    return await print(browser, own, pathToFileURL(page).href, patience, async (address) => {
+    return await print(browser, own, { address: pathToFileURL(page).href, script }, patience, async (address) => {
       const picture = await find(address)
       patience.extend(TIME_FOR_BYTE * (picture?.data.length ?? 0))
       return picture
@@ -95,10 +94,15 @@ const limited = (program: string, args: string[]): [program: string, args: strin
     ? ['/bin/sh', ['-c', `ulimit -d ${MEMORY_LIMIT}; exec "$0" "$@"`, program, ...args]]
     : [program, args]
 
+interface ScriptedPage {
+  address: string
+  script: string
+}
+
 async function print(
   browser: string,
   folder: string,
-  address: string,
+  page: ScriptedPage,
   patience: Patience,
   find: FindPicture,
 ): Promise<Buffer> {
@@ -120,7 +124,7 @@ async function print(
   patience.begin(() => child.kill('SIGKILL'))
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   try {
-    return await printIn(pipe, address, find)
+    return await printIn(pipe, page, find)
   } catch (error) {
     if (patience.isOver) throw new PrintTooLong()
     throw new Error(`The browser has not printed the document. ${error instanceof Error ? error.message : ''}`.trim())
@@ -132,7 +136,7 @@ async function print(
   }
 }
 
-async function printIn(pipe: Pipe, address: string, find: FindPicture): Promise<Buffer> {
+async function printIn(pipe: Pipe, { address, script }: ScriptedPage, find: FindPicture): Promise<Buffer> {
   const { targetId } = await pipe.send('Target.createTarget', { url: 'about:blank' })
   const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
   const loaded = new Promise<void>((resolve) => pipe.on('Page.loadEventFired', () => resolve()))
@@ -151,7 +155,7 @@ async function printIn(pipe: Pipe, address: string, find: FindPicture): Promise<
   await Promise.race([loaded, limit])
   clearTimeout(timer)
   await pipe.send('Emulation.setEmulatedMedia', { media: 'print' }, sessionId)
-  await pipe.send('Runtime.evaluate', { expression: sheetScript }, sessionId)
+  await pipe.send('Runtime.evaluate', { expression: script }, sessionId)
   const options = { printBackground: true, preferCSSPageSize: true, generateDocumentOutline: true }
   const { data } = await pipe.send('Page.printToPDF', options, sessionId)
   return Buffer.from(data, 'base64')

@@ -21,7 +21,17 @@ import { clearPrints, printPage } from './printPage'
 import { placeInMiddle, readScreens } from './screens'
 import { shell } from './shell'
 import { readSystemDark, SystemTheme } from './theme'
-import type { FindPicture, Menu, MenuTemplate, Runtime, Screen, StartOptions, Win, WindowOptions } from './types'
+import type {
+  FindPicture,
+  Menu,
+  MenuTemplate,
+  PrintOptions,
+  Runtime,
+  Screen,
+  StartOptions,
+  Win,
+  WindowOptions,
+} from './types'
 import { PageWindow, type Surroundings } from './window'
 
 export class DesktopRuntime extends EventEmitter implements Runtime {
@@ -253,10 +263,10 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     return new LiveMenu(template)
   }
 
-  async printPage(html: string, find: FindPicture, start?: number): Promise<Buffer> {
+  async printPage(html: string, find: FindPicture, options?: PrintOptions): Promise<Buffer> {
     if (!this.#browser) throw new Error('A page can be printed only after `start`.')
     const { path, profile } = this.#browser.options
-    return printPage(path, profile, html, find, start)
+    return printPage(path, profile, html, find, options)
   }
 
   async quit(): Promise<void> {

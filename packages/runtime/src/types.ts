@@ -133,6 +133,13 @@ export interface WindowOptions {
 /** By its address in the page. Null for what must not be seen. */
 export type FindPicture = (address: string) => Promise<{ data: Buffer; type: string } | null>
 
+export interface PrintOptions {
+  /** What is printed again has the time that was left since the first time it began. */
+  start?: number
+  /** Runs in the page when it is laid out for paper. */
+  script?: string
+}
+
 export interface Win extends EventEmitter {
   readonly id: number
   readonly isDestroyed: boolean
@@ -371,10 +378,9 @@ export interface Runtime extends EventEmitter {
   buildMenu(template: MenuTemplate): Menu
   /**
    * A whole HTML page as a PDF with an outline, made beside the windows. Its style names paper and margins, and `find`
-   * gives its pictures: the page reaches none by itself. Rejects when that has no end; what is printed again has the
-   * time that was left since the first `start`.
+   * gives its pictures: the page reaches none by itself. Rejects when that has no end.
    */
-  printPage(html: string, find: FindPicture, start?: number): Promise<Buffer>
+  printPage(html: string, find: FindPicture, options?: PrintOptions): Promise<Buffer>
   /** Closes every window without asking and ends the browser. */
   quit(): Promise<void>
 }

@@ -161,29 +161,10 @@ test('a page is printed beside the windows, on the paper that it names', async (
   expect(text).toContain('/Outlines')
 })
 
-test('what is too wide for the paper gets smaller, and nothing else does', async () => {
-  const sheet = '@page { size: 100mm 200mm; margin: 10mm } body { margin: 0 } p, table { font: 20px monospace }'
-  const print = async (content: string) => {
-    const pdf = await started.runtime.printPage(`<!doctype html><style>${sheet}</style><p>text</p>${content}`, none)
-    return pdf.toString('latin1').match(/\/MediaBox|\/Count \d+/g)
-  }
-  // Lines that just fill a sheet would be on fewer sheets if they were smaller.
-  const lines = '<p style="height: 600px; margin: 0">a</p>'.repeat(3)
-  expect(await print(`${lines}<table><td style="white-space: nowrap">${'wide '.repeat(50)}</table>`)).toEqual(
-    await print(`${lines}<table><td>narrow</table>`),
-  )
-})
-
-test('a table gets a little smaller before its words break, but no address makes it small', async () => {
-  const sheet =
-    '@page { size: 100mm 60mm; margin: 10mm } body { margin: 0 } td { font: 16px monospace; overflow-wrap: anywhere }'
-  const countSheets = async (words: string) => {
-    const table = `<table>${`<tr>${`<td>${words}</td>`.repeat(3)}</tr>`.repeat(6)}</table>`
-    const pdf = await started.runtime.printPage(`<!doctype html><style>${sheet}</style>${table}`, none)
-    return Number(/\/Count (\d+)/.exec(pdf.toString('latin1'))?.[1])
-  }
-  expect(await countSheets('Measurement')).toBe(1)
-  expect(await countSheets('a/very/long/address/that/is/wider/than/all')).toBeGreaterThan(1)
+test('a script fits a page to its paper before it is printed', async () => {
+  const script = 'if (matchMedia("print").matches) document.body.innerHTML = "<p>one<p style=break-before:page>two"'
+  const pdf = await started.runtime.printPage('text', none, { script })
+  expect(pdf.toString('latin1')).toMatch(/\/Count 2\b/)
 })
 
 test('a page that is printed has its pictures from nobody but who asks for it', async () => {

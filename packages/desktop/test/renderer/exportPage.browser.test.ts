@@ -140,27 +140,46 @@ it.each([
   article.remove()
 })
 
-it('breaks long addresses in the tables on paper, and neither numbers nor words beside them', async () => {
-  const address = `https://example.org/${'long'.repeat(40)}`
-  const texts = `| a | b | c | d |\n| - | - | - | - |\n| 12,345.00 | Description | ${'long text '.repeat(50)} | ${address} |\n`
-  const page = await build(texts)
-  const sheet = new CSSStyleSheet()
-  sheet.replaceSync(await getCssForOptions(optionsOf()))
-  const paper = document.body.appendChild(document.createElement('div'))
-  const rules = [...(sheet.cssRules[0] as CSSMediaRule).cssRules].map(({ cssText }) => cssText)
-  const styles = [...page.querySelectorAll('style')].map(({ textContent }) => textContent)
-  paper.innerHTML = `<style>${[...styles, ...rules].join('\n')}</style>${page.body.innerHTML}`
-  paper.style.width = '640px'
-  const [number, word, , link] = paper.querySelectorAll('td')
-  const linesOf = (cell = document.createElement('td')) => {
-    const range = document.createRange()
-    range.selectNodeContents(cell)
-    return new Set([...range.getClientRects()].map(({ top }) => top)).size
+describe('on paper', () => {
+  const print = async (markdown: string) => {
+    const printer = new MarkdownPrint()
+    const page = await build(markdown)
+    const style = page.head.appendChild(page.createElement('style'))
+    style.textContent = await getCssForOptions(optionsOf({}, 'print'))
+    await printer.renderMarkdown(page.documentElement.outerHTML, 'ltr')
+    const paper = printer.container!
+    for (const { media } of paper.querySelectorAll('style')) if (media) expect(media).toBe('print')
+    return { paper, end: () => printer.clearup() }
   }
-  expect([linesOf(number), linesOf(word)]).toEqual([1, 1])
-  expect(linesOf(link)).toBeGreaterThan(1)
-  expect(paper.querySelector('table')?.offsetWidth).toBeLessThanOrEqual(640)
-  paper.remove()
+
+  it('only what is too wide gets smaller', async () => {
+    const wide = `<table><tr><td style="white-space:nowrap"><b>${'wide '.repeat(60)}</b><svg></svg></td></tr></table>`
+    const { paper, end } = await print(`text\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\n${wide}\n`)
+    const [narrow, shrunk] = paper.querySelectorAll('table')
+    expect(Number(shrunk?.style.zoom)).toBeLessThan(0.6)
+    expect([narrow?.style.zoom, paper.querySelector('p')?.style.zoom]).toEqual(['', ''])
+    end()
+  })
+
+  it('crowded tables break addresses and long words, and neither numbers nor short words', async () => {
+    const cells = [
+      '12,345.00',
+      '2026-12-31',
+      'Measurement',
+      `https://example.org/${'long'.repeat(40)}`,
+      'Responsibilities',
+    ]
+    const row = (texts: string[]) => `| ${[...texts, ...texts, ...texts].join(' | ')} |\n`
+    const { paper, end } = await print(row(cells) + row(cells.map(() => '-')) + row(cells))
+    const table = paper.querySelector('table')!
+    const pen = document.createElement('canvas').getContext('2d')!
+    pen.font = '16px system-ui'
+    const widths = Array.from(table.querySelectorAll('col'), ({ style }) => Number.parseFloat(style.width))
+    const hasRoom = cells.map((text, at) => (widths[at] ?? 0) > pen.measureText(text).width)
+    expect(hasRoom).toEqual([true, true, expect.anything(), false, expect.anything()])
+    expect(Number(table.style.zoom)).toBeGreaterThan(0.3)
+    end()
+  })
 })
 
 it('runs from left to right where the document does not: in formulas, code and drawings, and from header to header', async () => {

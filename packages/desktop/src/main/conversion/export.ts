@@ -23,6 +23,7 @@ import { ExportPictures, type PlacedPicture } from './exportPictures'
 import { finishOfficeFile } from './officeFile'
 import { noticePandocNotFound, pandoc, pandocMarkdownToFile, pandocMarkdownToJson } from './pandoc'
 import { markSharedNotes, pandocFilter } from './pandocFilter'
+import paperScript from './paperScript.ts?script'
 import { addressOf, type Picture, PictureFinder } from './pictures'
 import { registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
@@ -150,11 +151,11 @@ async function print(win: Win, page: string): Promise<Uint8Array> {
     const found = await finder.find(address)
     return typeof found === 'string' ? null : found
   }
-  const start = Date.now()
-  const pdf = await runtime.printPage(numberContents(page), find, start)
+  const options = { start: Date.now(), script: paperScript }
+  const pdf = await runtime.printPage(numberContents(page), find, options)
   const numbered = numberContents(page, pageNumbersOf(pdf))
   // Contents without numbers are better than none.
-  const whole = numbered === page ? pdf : await runtime.printPage(numbered, find, start).catch(() => pdf)
+  const whole = numbered === page ? pdf : await runtime.printPage(numbered, find, options).catch(() => pdf)
   finder.tell()
   return whole
 }
@@ -222,11 +223,12 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
       : cutContentsMarker(content)
     const marked = type === 'docx' && request.footnote ? markSharedNotes(text) : text
     const sharesNotes = marked !== text
+    const isRightToLeft = runsFromRight(text, request.textDirection)
     const read = async (found?: ReadonlyMap<string, PlacedPicture>): Promise<string> => {
-      await writeFile(filter, pandocFilter({ format: writer, title, sharesNotes, wanted, pictures: found, diagrams }))
+      const options = { format: writer, title, sharesNotes, isRightToLeft, wanted, pictures: found, diagrams }
+      await writeFile(filter, pandocFilter(options))
       return pandocMarkdownToJson(marked, '-f', dialectOf(text, request), '--lua-filter', filter)
     }
-    const isRightToLeft = runsFromRight(text, request.textDirection)
     let document = await read()
     const names = await readdir(wanted)
     const addresses = await Promise.all(names.map((name) => readFile(join(wanted, name), 'utf8')))

@@ -12,6 +12,9 @@ const MOST = 100_000_000
 /** The same of what is searched: a file of a few kilobytes can hold any number of tables, and all windows wait here. */
 const MOST_TEXT = 20_000_000
 
+/** As the filter reads it. */
+const toHex = (text: string): string => Buffer.from(text).toString('hex')
+
 /** Around what is told of a table, in its first words. The filter takes it out again. */
 const MARKS = ['\uFDD0', '\uFDD1'] as const
 
@@ -115,7 +118,7 @@ const markWords = (xml: string): string =>
   markLooks(xml)
     .replace(/<w:hyperlink\s[^<>]*>/g, (tag) => {
       const title = unescapeXml(attribute(tag, 'w:tooltip'))
-      return title ? tag + mark(`title:${Buffer.from(title).toString('hex')}`) : tag
+      return title ? tag + mark(`title:${toHex(title)}`) : tag
     })
     .replace(/<w:bookmarkStart\s[^<>]*>/g, (tag) => {
       const [, language] = /^_code_\d+_([\da-f]*)$/.exec(attribute(tag, 'w:name')) ?? []
@@ -183,19 +186,23 @@ const PARAGRAPH = /<text:p(?=[\s/>])([^<>]*?)(?:\/>|>((?:(?!<\/?text:p[\s>])[\s\
 function markParagraphs(xml: string): string {
   const { code, quote, tags } = readLooks(xml)
   let lines: string[] = []
+  let language = ''
   let end = -1
-  const piece = () => `<text:p>${MARKS.join(`block:${Buffer.from(lines.join('\n')).toString('hex')}`)}</text:p>`
+  const piece = () => `<text:p>${MARKS.join(`block:${toHex([language, ...lines].join('\n'))}`)}</text:p>`
   const parts: string[] = []
   let at = 0
   const endPiece = () => {
     if (lines.length > 0) parts.push(piece())
     lines = []
+    language = ''
   }
   for (const { 0: whole, 1: attributes = '', 2: content = '', index } of xml.matchAll(PARAGRAPH)) {
     const style = attribute(` ${attributes}`, 'text:style-name')
-    if (index !== end || !code.has(style)) endPiece()
+    const [, name] = (code.has(style) && /\stext:name="_code_\d+_([\da-f]*)"/.exec(content)) || []
+    if (index !== end || !code.has(style) || name !== undefined) endPiece()
     parts.push(xml.slice(at, index))
     at = end = index + whole.length
+    if (name) language = Buffer.from(name, 'hex').toString()
     if (code.has(style)) lines.push(textOf(content))
     else parts.push(quote.has(style) && content ? whole.replace('>', `>${MARKS.join('quote')}`) : whole)
   }
@@ -243,6 +250,17 @@ function flattenCellLists(xml: string): string {
   )
 }
 
+const PICTURE = /<draw:frame\s(?:(?!<\/draw:frame>)[\s\S]){0,5000}<\/draw:frame>/g
+
+/** Pandoc does not see the words for those who cannot see the picture. */
+const markPictures = (xml: string): string =>
+  xml.replace(PICTURE, (frame) => {
+    const read = (name: string) => textOf(new RegExp(`<svg:${name}>([^<]*)</svg:${name}>`).exec(frame)?.[1] ?? '')
+    const [words, title] = [read('desc'), read('title')]
+    if (!frame.includes('<draw:image') || !(words || title)) return frame
+    return MARKS.join(`picture:${toHex(`${words}\n${title}`)}`) + frame.replace(/<svg:title>[^<]*<\/svg:title>/, '')
+  })
+
 function readOpenDocument(xml: string): string {
   const sides = new Map<string, string | undefined>()
   let style = ''
@@ -250,10 +268,9 @@ function readOpenDocument(xml: string): string {
     if (tag.startsWith('<style:style')) style = attribute(tag, 'style:name')
     else sides.set(style, SIDES[attribute(tag, 'fo:text-align')])
   }
-  // Pandoc looks for a formula in "Object 1/content.xml", whatever the address ends in.
-  const readable = flattenCellLists(markParagraphs(xml)).replace(/<draw:object\s[^<>]*>/g, (tag) =>
-    tag.replace(/\/"/g, '"'),
-  )
+  const readable = flattenCellLists(markParagraphs(markPictures(xml)))
+    // Pandoc looks for a formula in "Object 1/content.xml", whatever the address ends in.
+    .replace(/<draw:object\s[^<>]*>/g, (tag) => tag.replace(/\/"/g, '"'))
   const tags = /<(\/?(?:table:table(?:-header-rows|-row|-cell)?|text:p|text:h))(?=[\s/>])[^<>]*>/g
   const marked = markTables(
     readable,

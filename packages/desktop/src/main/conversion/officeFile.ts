@@ -1,7 +1,8 @@
 /** What pandoc leaves undone in the files of word processors. */
-import { escape as escapeXml } from 'es-toolkit'
+import { escape as escapeXml, mapValues } from 'es-toolkit'
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 import type { ExportType } from '../../common/records'
+import { finishOpenFormula, finishWordFormulas } from './officeFormulas'
 
 /** Looks that the filter asks for by name, of which pandoc writes the name only. In a template they may have their own. */
 const MARKED = 'Marked'
@@ -13,7 +14,7 @@ type Texts = Readonly<Record<string, string>>
 
 const PAGE_BREAK = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'
 
-function finishWord(texts: Texts): Texts {
+function finishWord(texts: Texts, isRightToLeft: boolean): Texts {
   const { [STYLES]: styles = '', [DOCUMENT]: body = '', [NOTES]: notes = '', [FILES]: files = '' } = texts
   const bareStyle =
     /(<w:style [^>]*w:styleId="([^"]+)">\s*<w:name [^>]*>\s*<w:basedOn [^>]*>\s*(?:<w:qFormat \/>\s*)?)(?=<\/w:style>)/g
@@ -23,7 +24,7 @@ function finishWord(texts: Texts): Texts {
   return {
     [STYLES]: styles.replace(bareStyle, (start: string, _start, id: string) => start + wordLook(id)),
     // A break of its own would leave an empty line at the top of the page.
-    [DOCUMENT]: listContents(body)
+    [DOCUMENT]: finishWordFormulas(listContents(body))
       .replace(CODE_FROM_RIGHT, '$1')
       .replace(CODE_MARK, '$2$1')
       .replace(TITLE_MARK, (_, link: string, title: string) => {
@@ -35,17 +36,22 @@ function finishWord(texts: Texts): Texts {
         new RegExp(`${PAGE_BREAK}((?:<w:bookmarkStart [^>]*>)*<w:p><w:pPr><w:pStyle [^>]*>)`, 'g'),
         '$1<w:pageBreakBefore />',
       )
-      .replace(/<w:tbl>(?:(?!<\/w:tbl>)[\s\S])*/g, (table) =>
-        /<w:pStyle w:val="Table\d+pt"/.test(table)
-          ? table.replace('<w:tblLook', `<w:tblCellMar>${WORD_MARGINS}</w:tblCellMar><w:tblLook`)
-          : table,
-      ),
+      .replace(/<w:tbl>(?:(?!<\/w:tbl>)[\s\S])*/g, (table) => {
+        const directed = isRightToLeft ? table.replace(/<w:tblStyle [^<>]*>/, '$&<w:bidiVisual />') : table
+        const text = directed.replace(WITHIN_ITEM, '')
+        return /<w:pStyle w:val="Table\d+pt"/.test(text)
+          ? text.replace('<w:tblLook', `<w:tblCellMar>${WORD_MARGINS}</w:tblCellMar><w:tblLook`)
+          : text
+      }),
     // Pictures in notes would be blank. Without links, the list is one empty tag.
     [NOTES]: notes.replace(/(?:\s*\/(>)|<\/Relationships>)\s*$/, (_, open = '') =>
       [open, ...pictures, '</Relationships>'].join(''),
     ),
   }
 }
+
+/** Pandoc's number for what goes on with an item. In a cell it would only take room. */
+const WITHIN_ITEM = /<w:numPr>\s*<w:ilvl [^>]*>\s*<w:numId w:val="1000" \/>\s*<\/w:numPr>/g
 
 /** Word takes such a mark into the paragraph that follows it. */
 const CODE_MARK = /(<w:bookmarkStart [^>]*w:name="_code_[^>]*>\s*<w:bookmarkEnd [^>]*>)\s*(<w:p><w:pPr>.*?<\/w:pPr>)/gs
@@ -106,13 +112,15 @@ function wordLook(style: string): string {
   return `<w:pPr><w:spacing w:before="20" w:after="20" /></w:pPr><w:rPr><w:sz ${size} /><w:szCs ${size} /></w:rPr>`
 }
 
+const PICTURE_MARK =
+  /<text:bookmark text:name="_picture_([\da-f]*)"\s*\/>\s*(<draw:frame\s[^<>]*>\s*<draw:image\s[^<>]*\/>)/g
 const FROM_RIGHT = 'style:writing-mode="rl-tb"'
 const STANDARD = /(<style:style style:name="Standard"[^<>]*?)\s*\/>/
 const CODE_STYLE =
   /(<style:style style:name="Preformatted_20_Text"(?:(?!<\/style:style>)[\s\S])*?)<style:paragraph-properties\s/
 
 function finishOpenDocument(
-  { 'content.xml': content = '', 'styles.xml': styles = '' }: Texts,
+  { 'content.xml': content = '', 'styles.xml': styles = '', ...formulas }: Texts,
   isRightToLeft: boolean,
 ): Texts {
   const used = new Set(
@@ -122,11 +130,21 @@ function finishOpenDocument(
   const directed = isRightToLeft
     ? styles
         .replace(/style:writing-mode="(?:lr-tb|page)"/g, FROM_RIGHT)
+        .replace(/fo:text-align="start"/g, 'fo:text-align="right"')
         // Not every program reads it where it holds for all.
         .replace(STANDARD, `$1><style:paragraph-properties ${FROM_RIGHT} fo:text-align="right"/></style:style>`)
         .replace(CODE_STYLE, '$1<style:paragraph-properties style:writing-mode="lr-tb" fo:text-align="left" ')
     : styles
-  return { 'styles.xml': directed.replace('</office:styles>', (end) => looks + end) }
+  return {
+    ...mapValues(formulas, finishOpenFormula),
+    'content.xml': content
+      .replace(/(<text:bookmark text:name="_code_[^<>]*>)\s*(<text:p\s[^<>]*>)/g, '$2$1')
+      .replace(PICTURE_MARK, (_, words: string, picture: string) => {
+        const [text = '', title = ''] = escapeXml(Buffer.from(words, 'hex').toString()).split('\n')
+        return `${picture}<svg:title>${title}</svg:title><svg:desc>${text}</svg:desc>`
+      }),
+    'styles.xml': directed.replace('</office:styles>', (end) => looks + end),
+  }
 }
 
 function openDocumentLook(name: string): string {
@@ -152,11 +170,9 @@ function finishRichText(text: string): string {
 }
 
 /** Parts of an archive that are changed, or say how. */
-const PARTS: Partial<
-  Record<ExportType, { names: readonly string[]; finish: (texts: Texts, isRightToLeft: boolean) => Texts }>
-> = {
-  docx: { names: [STYLES, DOCUMENT, FILES, NOTES], finish: finishWord },
-  odt: { names: ['content.xml', 'styles.xml'], finish: finishOpenDocument },
+const PARTS: Partial<Record<ExportType, { names: RegExp; finish: (texts: Texts, isRightToLeft: boolean) => Texts }>> = {
+  docx: { names: /^word\/(?:styles|document|_rels\/(?:document|footnotes))\.xml(?:\.rels)?$/, finish: finishWord },
+  odt: { names: /^(?:content|styles|Formula-\d+\/content)\.xml$/, finish: finishOpenDocument },
 }
 
 const isArchive = (data: Uint8Array): boolean => strFromU8(data.subarray(0, 2), true) === 'PK'
@@ -165,7 +181,7 @@ export function finishOfficeFile(type: ExportType, data: Uint8Array, isRightToLe
   if (type === 'rtf') return strToU8(finishRichText(strFromU8(data, true)), true)
   const parts = PARTS[type]
   if (!parts || !isArchive(data)) return data
-  const read = unzipSync(data, { filter: ({ name }) => parts.names.includes(name) })
+  const read = unzipSync(data, { filter: ({ name }) => parts.names.test(name) })
   const texts = Object.fromEntries(Object.entries(read).map(([name, part]) => [name, strFromU8(part)]))
   const changed = Object.entries(parts.finish(texts, isRightToLeft)).filter(
     ([name, text]) => text !== (texts[name] ?? ''),

@@ -41,6 +41,7 @@ interface FilterOptions {
   format: string
   title: string
   sharesNotes?: boolean
+  isRightToLeft?: boolean
   /** The folder that the addresses of the pictures are written to, each into a file that is called by its hash. */
   wanted: string
   /** By those hashes. Without them, a document that has pictures comes out empty. */
@@ -60,6 +61,7 @@ export const pandocFilter = ({
   format,
   title,
   sharesNotes = false,
+  isRightToLeft = false,
   wanted,
   pictures,
   diagrams = new Map(),
@@ -67,6 +69,7 @@ export const pandocFilter = ({
   [
     `local FORMAT = ${quote(format)}`,
     `local TITLE = ${quote(title)}`,
+    `local RIGHT_TO_LEFT = ${isRightToLeft}`,
     `local HAS_SHARED_NOTES = ${sharesNotes}`,
     `local WANTED = ${quote(wanted)}`,
     `local PICTURES = ${pictures ? tableOf(pictures) : 'nil'}`,

@@ -12,12 +12,23 @@ local function listHeadings(headings, at, level)
   return #items > 0 and pandoc.BulletList(items) or nil, at
 end
 
+local isBlockFormula = function(formula) return formula.mathtype == 'DisplayMath' end
+
+local function findDrawn(formula)
+  return find('data:application/x-tex,' .. (isBlockFormula(formula) and '\\displaystyle ' or '') .. formula.text)
+end
+
+-- Word lets what it cannot break, such as a matrix, run off the sheet.
+local function fitFormula(formula)
+  local drawn = widthOf(formula.text) > LINE * 1.2 and findDrawn(formula)
+  return drawn and show(pandoc.Image({ pandoc.Str('$$' .. formula.text:match('^%s*(.-)%s*$') .. '$$') }, ''), drawn) or nil
+end
+
 -- This format knows no formulas, and pandoc finds words for the simplest only.
 local function drawFormula(inline)
   if pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain'):sub(1, 1) ~= '$' then return nil end
-  local isBlock = inline.mathtype == 'DisplayMath'
-  local formula = (isBlock and '\\displaystyle ' or '') .. inline.text
-  local drawn = find('data:application/x-tex,' .. formula)
+  local isBlock = isBlockFormula(inline)
+  local drawn = findDrawn(inline)
   if not drawn then return nil end
   -- In half points.
   local lowered = string.format('{\\dn%d ', isBlock and 0 or math.floor(drawn.depth * 1.5 + 0.5))
@@ -38,6 +49,7 @@ local BOOK_DATA = setOf([[
 
 local function Pandoc(doc)
   if FORMAT == 'docx' and HAS_SHARED_NOTES then doc.blocks = takeNoteMarks(doc.blocks) end
+  if FORMAT == 'docx' then doc.blocks = pandoc.walk_block(pandoc.Div(doc.blocks), { Math = fitFormula }).content end
   if FORMAT == 'rtf' then
     local body = pandoc.walk_block(pandoc.Div(doc.blocks), { Para = centreFormula })
     if PANDOC_VERSION >= '2.17' then body = pandoc.walk_block(body, { Math = drawFormula }) end
@@ -75,9 +87,9 @@ end
 -- One after the other goes through the whole document, what its data say included.
 return {
   { Blocks = readTables, Header = Header },
-  { Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
+  { Code = Code, Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
   { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },
-  { CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },
+  { BulletList = BulletList, CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },
   { Pandoc = Pandoc },
   last
 }

@@ -21,7 +21,27 @@ local function readLength(length)
   return pixels and string.format('%.0f', tonumber(number) * pixels) or (length or ''):match('^[%d.]+%%$') or ''
 end
 
+-- What holds the signs of a formula apart for other programs, and how they write its number.
+local function Math(formula)
+  local text = formula.text
+    :gsub('\\text{\\!}%s?', '')
+    :gsub('\\text{([%[%]()|])}', '%1')
+    :gsub('\\text{∥}', '\\|')
+    :gsub('\\text{sup}', '\\sup')
+    :gsub('^{}%s*', '')
+    :gsub('([%s%*]){}%s*', '%1')
+    :gsub('%s+$', '')
+  if formula.mathtype == 'DisplayMath' and not text:find('\\begin', 1, true) then
+    text = text:gsub('\\q?quad\\?q?u?a?d?%s*\\text{%(([^{}]*)%)}%s*$', ' \\tag{%1}')
+  end
+  formula.text = text
+  return formula
+end
+
 local function Image(image)
+  -- A formula that was too wide for a Word document.
+  local formula = KIND == 'docx' and pandoc.utils.stringify(image.caption):match('^%$%$(.*)%$%$$')
+  if formula then return pandoc.Math('DisplayMath', formula) end
   local width, height = readLength(image.attributes.width), readLength(image.attributes.height)
   local type, data = pandoc.mediabag.lookup(image.src)
   if data then
@@ -118,8 +138,28 @@ end
 -- Code that was written as paragraphs.
 local function readCode(paragraph)
   local first = paragraph.content[1]
-  local code = first and first.t == 'Str' and first.text:match('^\u{FDD0}block:(%x*)\u{FDD1}$')
-  return code and pandoc.CodeBlock(fromHex(code)) or nil
+  local block = first and first.t == 'Str' and first.text:match('^\u{FDD0}block:(%x*)\u{FDD1}$')
+  if not block then return nil end
+  local language, code = fromHex(block):match('^([^\n]*)\n(.*)$')
+  return pandoc.CodeBlock(code, pandoc.Attr('', language ~= '' and { language } or {}))
+end
+
+-- The words of a picture stand before it.
+local PICTURE = '\u{FDD0}picture:(%x*)\u{FDD1}$'
+local function namePictures(inlines)
+  for at, image in ipairs(inlines) do
+    local before = inlines[at - 1]
+    local words = image.t == 'Image' and before and before.t == 'Str' and before.text:match(PICTURE)
+    if words then
+      local text, title = fromHex(words):match('^([^\n]*)\n(.*)$')
+      before.text = before.text:gsub(PICTURE, '')
+      inlines[at - 1] = before
+      image.caption = { pandoc.Str(text) }
+      image.title = title
+      inlines[at] = image
+    end
+  end
+  return inlines
 end
 
 -- Paragraphs that are quoted one by one.
@@ -175,6 +215,12 @@ local function Formula(span)
   pandoc.walk_inline(span, { Math = function(math) formula = formula or math end })
   if formula and isBlock then formula.mathtype = 'DisplayMath' end
   return formula or nil
+end
+
+-- Between two signs of direction, which keep its brackets where they are.
+local function Code(code)
+  code.text = code.text:gsub('^\u{200E}(.*)\u{200E}$', '%1')
+  return code
 end
 
 -- Pandoc escapes bars only in plain text, and a bar ends the cell.
@@ -353,11 +399,16 @@ local function RawInline(raw)
 end
 
 local function Plain(plain)
-  local box, blank = plain.content[1], plain.content[2]
+  local content = plain.content
+  local box, blank = content[1], content[2]
   if box and (box.text == '☒' or box.text == '☐') and blank and blank.t == 'SoftBreak' then
-    plain.content[2] = pandoc.Space()
-    return plain
+    content[2] = pandoc.Space()
   end
+  for at, inline in ipairs(content) do
+    if KIND == 'odt' and inline.t == 'Math' then content[at] = pandoc.Math('InlineMath', inline.text) end
+  end
+  plain.content = content
+  return plain
 end
 
 -- A Word document has all paragraphs of a list side by side. The first word of some says that they go on with an item.
@@ -510,7 +561,7 @@ return {
     Pandoc = function(doc)
       if KIND == 'docx' then doc.blocks = (joinItems(doc.blocks)) end
       if KIND == 'odt' then
-        doc.blocks = pandoc.walk_block(pandoc.Div(gatherQuotes(doc.blocks)), { Para = readCode }).content
+        doc.blocks = pandoc.walk_block(pandoc.Div(gatherQuotes(doc.blocks)), { Para = readCode, Inlines = namePictures }).content
       end
       return findNotes(readPage(doc))
     end
@@ -518,10 +569,12 @@ return {
   { Link = Link, Span = Formula },
   {
     Cite = Cite,
+    Code = Code,
     CodeBlock = CodeBlock,
     Div = Div,
     Figure = Figure,
     Image = Image,
+    Math = Math,
     Meta = Meta,
     RawInline = RawInline,
     SmallCaps = SmallCaps,

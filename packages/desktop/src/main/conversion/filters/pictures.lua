@@ -2,8 +2,8 @@
 
 local HAS_SHEETS = FORMAT == 'docx' or FORMAT == 'odt' or FORMAT == 'rtf'
 local KNOWS_HTML = FORMAT == 'epub3' or FORMAT == 'mediawiki'
--- Of a sheet's text, in pixels and in letters.
-local ROOM = { width = 576, height = 768, letters = 68 }
+-- Of a sheet's text, in pixels and in letters. Where the fonts of Word are missing, others are wider.
+local ROOM = { width = 576, height = 768, letters = FORMAT == 'docx' and 57 or 68 }
 
 -- As large as in the window, if the sheet has room for it.
 local function fit(image, width, height)
@@ -37,9 +37,18 @@ local function show(image, picture)
   return image
 end
 
+local function toHex(text)
+  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
+end
+
 local function Image(image)
   local picture = find(image.src)
-  return picture and show(image, picture) or pandoc.Span(image.caption)
+  if not picture then return pandoc.Span(image.caption) end
+  local words = pandoc.utils.stringify(image.caption)
+  if FORMAT ~= 'odt' or words .. image.title == '' then return show(image, picture) end
+  -- Pandoc leaves them out. Whoever finishes the file finds them here.
+  local mark = '<text:bookmark text:name="_picture_' .. toHex(words .. '\n' .. image.title) .. '"/>'
+  return { pandoc.RawInline('opendocument', mark), show(image, picture) }
 end
 
 -- Whatever a picture was made of on the way, none goes along that nobody has looked at.

@@ -22,11 +22,18 @@ end
 
 local pixelsOf = function(image) return (tonumber((image.attributes.width or ''):match('^([%d.]+)in$')) or 0) * 96 end
 
--- In letters: the whole text of a cell, what of it should not be broken, and its longest word.
+-- No short word breaks, and no number.
+local SHORT = 8
+
+-- In letters: the whole text of a cell, what of it should not be broken, its longest word, and the longest that never is.
 local function measure(content, hasImages)
   local text = pandoc.utils.stringify(content)
-  local whole, unbroken = utf8.len(text) or #text, 1
-  for word in text:gmatch('%S+') do unbroken = math.max(unbroken, utf8.len(word) or #word) end
+  local whole, unbroken, kept = utf8.len(text) or #text, 1, 1
+  for word in text:gmatch('%S+') do
+    local letters = utf8.len(word) or #word
+    unbroken = math.max(unbroken, letters)
+    if letters <= SHORT or word:match('%d') and not word:match('%a') then kept = math.max(kept, letters) end
+  end
   if hasImages then
     pandoc.walk_block(content, { Image = function(image)
       local letters = pixelsOf(image) * ROOM.letters / ROOM.width
@@ -34,13 +41,12 @@ local function measure(content, hasImages)
     end })
   end
   -- A short text stays on one line.
-  return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4), math.min(unbroken, ROOM.letters / 4)
+  return whole, math.min(whole <= 12 and whole or unbroken, ROOM.letters / 4), math.min(unbroken, ROOM.letters / 4), math.min(kept, ROOM.letters / 4)
 end
 
--- Letters of a sheet's text are this large, and nobody reads smaller ones.
-local POINTS, LEAST_POINTS = 12, 6
--- No number is longer.
-local NUMBER = 10
+-- Letters of a sheet's text are this large. Long words break before they get smaller than the second, and nobody reads
+-- what is smaller than the third.
+local POINTS, SMALL_POINTS, LEAST_POINTS = 12, 5, 4
 
 local function makeSmall(cell, points)
   if FORMAT == 'rtf' then
@@ -61,12 +67,12 @@ end
 -- As a browser does it: each column has room for its words, and what is left goes to those with long texts.
 local function setWidths(cells, hasImages)
   local columns, all, least = {}, 0, 0
-  for column = 1, #cells.colspecs do columns[column] = { whole = 1, unbroken = 1, word = 1 } end
+  for column = 1, #cells.colspecs do columns[column] = { whole = 1, unbroken = 1, word = 1, kept = 1 } end
   eachCell(cells, function(cell, index)
     local column = columns[index]
-    local whole, unbroken, word = measure(pandoc.Div(cell.contents), hasImages)
+    local whole, unbroken, word, kept = measure(pandoc.Div(cell.contents), hasImages)
     column.whole, column.unbroken = math.max(column.whole, whole), math.max(column.unbroken, unbroken)
-    column.word = math.max(column.word, word)
+    column.word, column.kept = math.max(column.word, word), math.max(column.kept, kept)
   end)
   for _, column in ipairs(columns) do
     all, least = all + column.whole + 2, least + column.unbroken + 2
@@ -83,11 +89,11 @@ local function setWidths(cells, hasImages)
     end
   end
   -- Where the smallest letters are too large, long words break, but no numbers.
-  for most = ROOM.letters // 4, NUMBER, -1 do
-    if least <= ROOM.letters * POINTS / LEAST_POINTS then break end
+  for most = ROOM.letters // 4, SHORT, -1 do
+    if least <= ROOM.letters * POINTS / SMALL_POINTS then break end
     least = 0
     for _, column in ipairs(columns) do
-      column.unbroken = math.min(column.unbroken, most)
+      column.unbroken = math.max(math.min(column.unbroken, most), column.kept)
       least = least + column.unbroken + 2
     end
   end

@@ -36,13 +36,99 @@ if not KNOWS_HTML then
   end
 end
 
--- Word processors and books leave the number out that a formula has been given.
+-- What the window draws and pandoc does not know.
+local COMMANDS = {
+  cfrac = '\\frac', dbinom = '\\binom', tbinom = '\\binom', operatornamewithlimits = '\\operatorname*',
+  R = '\\mathbb{R}', N = '\\mathbb{N}', Z = '\\mathbb{Z}', Reals = '\\mathbb{R}', Bbb = '\\mathbb',
+  degree = '{}^\\circ', square = '□', blacksquare = '■', empty = '\\emptyset', hline = '',
+  cancel = '', bcancel = '', xcancel = '', sout = '', smash = '', mathclap = '', llap = '', rlap = '',
+  tiny = '', small = '', footnotesize = '', normalsize = '', large = '', Large = '', LARGE = '', huge = '', Huge = '',
+  limits = ''
+}
+
+-- About as many letters as a formula is wide.
+local function widthOf(formula)
+  local width = 0
+  if formula:find('\\\\', 1, true) then
+    for row in (formula .. '\\\\'):gmatch('(.-)\\\\') do width = math.max(width, widthOf(row)) end
+    return width
+  end
+  local function add(share)
+    return function(part)
+      width = width + share * widthOf(part:sub(2, -2))
+      return ''
+    end
+  end
+  local rest = formula
+    :gsub('\\%a?frac%s*(%b{})%s*(%b{})', function(above, below)
+      width = width + math.max(widthOf(above), widthOf(below))
+      return ''
+    end)
+    :gsub('[_^]%s*(%b{})', add(0.6))
+    :gsub('\\text%a*%s*(%b{})', add(1))
+    :gsub('\\[cl]?dots', '...')
+    :gsub('\\%a+', 'x')
+    :gsub('\\.', '')
+    :gsub('[%s{}_^]', '')
+    :gsub('[=+<>&-]', 'xx')
+  return width + (utf8.len(rest) or #rest)
+end
+
+-- A line can end before these.
+local BREAKS = setOf([[
+  = + - < > \le \leq \ge \geq \approx \equiv \sim \to \rightarrow \Rightarrow \implies \iff \times \pm \cup \cap
+]])
+local LINE = 62
+
+-- Word processors break no formula, or not all of them do.
+local function breakLines(formula)
+  if widthOf(formula) <= LINE then return { formula } end
+  local lines, start, lastBreak, depth, at = {}, 1, nil, 0, 1
+  while at <= #formula do
+    local sign = formula:match('^\\%a+', at) or formula:match('^\\.', at) or formula:sub(at, at)
+    if sign == '\\begin' or sign == '\\left' or sign:match('^[{(%[]$') then depth = depth + 1 end
+    if sign == '\\end' or sign == '\\right' or sign:match('^[})%]]$') then depth = depth - 1 end
+    if sign == '\\left' or sign == '\\right' then sign = formula:match('^\\%a+%s*\\?.', at) end
+    if depth == 0 and BREAKS[sign] and widthOf(formula:sub(start, at - 1)) > LINE / 4 then
+      if lastBreak and widthOf(formula:sub(start, at - 1)) > LINE then
+        table.insert(lines, formula:sub(start, lastBreak - 1))
+        start = lastBreak
+      end
+      lastBreak = at
+    end
+    at = at + #sign
+  end
+  if lastBreak and lastBreak > start and widthOf(formula:sub(start)) > LINE then
+    table.insert(lines, formula:sub(start, lastBreak - 1))
+    start = lastBreak
+  end
+  table.insert(lines, formula:sub(start))
+  return lines
+end
+
 local function Math(formula)
   if FORMAT ~= 'docx' and FORMAT ~= 'odt' and FORMAT ~= 'epub3' then return nil end
-  formula.text = formula.text:gsub('\\tag(%*?)%s*{([^{}]*)}', function(star, number)
-    return '\\qquad\\text{' .. (star == '*' and number or '(' .. number .. ')') .. '}'
-  end)
-  return formula
+  local text = formula.text
+    :gsub('\\begin%s*{equation%*?}(.*)\\end%s*{equation%*?}', '%1')
+    :gsub('{dcases}', '{cases}')
+    :gsub('\\textcolor%s*%b{}', '')
+    :gsub('\\color%s*%b{}', '')
+    :gsub('\\(%a+)', COMMANDS)
+    -- They leave the number out that a formula has been given.
+    :gsub('\\tag(%*?)%s*{([^{}]*)}', function(star, number)
+      return '\\qquad\\text{' .. (star == '*' and number or '(' .. number .. ')') .. '}'
+    end)
+  local lines = FORMAT == 'epub3' and { text } or breakLines(text)
+  if formula.mathtype == 'DisplayMath' then
+    formula.text = #lines == 1 and text or '\\begin{array}{l}' .. table.concat(lines, ' \\\\ ') .. '\\end{array}'
+    return formula
+  end
+  local parts = {}
+  for at, line in ipairs(lines) do
+    if at > 1 then table.insert(parts, pandoc.Space()) end
+    table.insert(parts, pandoc.Math('InlineMath', line))
+  end
+  return parts
 end
 
 -- The others know no keys, or HTML.
@@ -50,10 +136,6 @@ if FORMAT == 'docx' then
   function FORMATS.kbd(content)
     return pandoc.Span(content, pandoc.Attr('', {}, { ['custom-style'] = 'HTML Keyboard' }))
   end
-end
-
-local function toHex(text)
-  return (text:gsub('.', function(char) return string.format('%02x', char:byte()) end))
 end
 
 local function Link(link)
@@ -88,8 +170,27 @@ end
 local NOTE_MARK = '\u{FDD0}(%d+)\u{FDD1}'
 local notes, sharedNotes = 0, {}
 
+-- The notes of an OpenDocument hold no table: readers leave it out. Its rows are lines there.
+local function toLines(cells)
+  local simple = pandoc.utils.to_simple_table(cells)
+  local lines = pandoc.List()
+  for _, row in ipairs({ simple.headers, table.unpack(simple.rows) }) do
+    local line = pandoc.List()
+    for at, cell in ipairs(row) do
+      if at > 1 then line:extend({ pandoc.Str(','), pandoc.Space() }) end
+      line:extend(pandoc.utils.blocks_to_inlines(cell))
+    end
+    if #line > 0 then lines:insert(pandoc.Para(line)) end
+  end
+  return lines
+end
+
 -- The later references to a note name the number of the first.
 local function Note(note)
+  if FORMAT == 'odt' and PANDOC_VERSION >= '2.17' then
+    note.content = pandoc.walk_block(pandoc.Div(note.content), { Table = toLines }).content
+    return note
+  end
   if FORMAT ~= 'docx' then return nil end
   local first = note.content[1]
   local start = first and first.content and first.content[1]
@@ -137,12 +238,16 @@ local function takeNoteMarks(blocks)
   }).content
 end
 
--- Word has no place for the language of code. A hidden bookmark tells it when the document is read back.
+-- Word processors have no place for the language of code. A hidden bookmark tells it when the document is read back.
 local codes = 0
 local function nameLanguage(code)
-  if FORMAT ~= 'docx' then return code end
+  if FORMAT ~= 'docx' and FORMAT ~= 'odt' then return code end
   codes = codes + 1
   local language = toHex((code.classes[1] or ''):sub(1, 12))
+  if FORMAT == 'odt' then
+    local mark = '<text:bookmark text:name="_code_%d_%s"/>'
+    return { pandoc.RawBlock('opendocument', mark:format(codes, language)), code }
+  end
   local id = 900000 + codes
   local start = '<w:bookmarkStart w:id="%d" w:name="_code_%d_%s"/><w:bookmarkEnd w:id="%d"/>'
   return { pandoc.RawBlock('openxml', start:format(id, codes, language, id)), code }
@@ -154,10 +259,49 @@ local function CodeBlock(code)
   return diagram and pandoc.Para({ show(pandoc.Image({}, ''), diagram) }) or nameLanguage(code)
 end
 
+-- An item of an OpenDocument holds no table: readers leave it out. It stands between two parts of the list.
+local function liftTables(list, make)
+  if FORMAT ~= 'odt' then return nil end
+  local done, items, count = pandoc.List(), pandoc.List(), 0
+  local function endList()
+    if #items > 0 then done:insert(make(items, count)) end
+    count = count + #items
+    items = pandoc.List()
+  end
+  for _, item in ipairs(list.content) do
+    local kept, isLifted = pandoc.List(), false
+    for _, block in ipairs(item) do
+      if block.t == 'Table' and not isLifted then
+        items:insert(kept)
+        endList()
+        isLifted = true
+      end
+      if isLifted then done:insert(block) else kept:insert(block) end
+    end
+    if not isLifted then items:insert(kept) end
+  end
+  endList()
+  return done
+end
+
+local function BulletList(list)
+  return liftTables(list, pandoc.BulletList)
+end
+
 local function OrderedList(list)
   if list.style == 'DefaultStyle' then list.style = 'Decimal' end
-  -- In OpenDocument, a list within another would look like whatever came before it, code for instance.
-  return FORMAT == 'odt' and pandoc.Div({ list }) or list
+  return liftTables(list, function(items, count)
+    local attributes = pandoc.ListAttributes(list.start + count, list.style, list.delimiter)
+    -- A list within another would look like whatever came before it, code for instance.
+    return pandoc.Div({ pandoc.OrderedList(items, attributes) })
+  end) or list
+end
+
+-- Brackets at its ends would turn to the other side, and numbers would change their places.
+local function Code(code)
+  if not RIGHT_TO_LEFT or FORMAT ~= 'docx' and FORMAT ~= 'odt' then return nil end
+  code.text = '\u{200E}' .. code.text .. '\u{200E}'
+  return code
 end
 
 local function Span(span)

@@ -54,8 +54,7 @@ const ROOM_FOR_NUMBER = 10
 
 /**
  * The sheet has its own margins, and nobody can scroll on it: what is taller or wider would be cut,
- * and what is folded would stay so. Cells break long
- * addresses, but not the words of a narrow column; a table of many columns takes what room there is.
+ * and what is folded would stay so.
  */
 const PAPER = `body{margin:0;}
 h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
@@ -66,13 +65,7 @@ h1,h2,h3,h4,h5,h6{break-after:avoid;break-inside:avoid;}
 .markdown-body :is(pre,pre code){overflow:visible;white-space:pre-wrap;overflow-wrap:anywhere;}
 .markdown-body .katex-display>.katex{white-space:normal;}
 .markdown-body .katex-html:has(>.tag){padding-inline:3.5em;}
-.markdown-body td{min-width:4em;}
-.markdown-body .long-words{overflow-wrap:anywhere;}
-.markdown-body table:has(th:nth-child(8)) :is(th,td){min-width:0;padding:4px;font-size:0.8em;}
-.markdown-body table:has(th:nth-child(12)) :is(th,td){padding:3px;font-size:0.65em;}`
-
-/** What is still too wide for a PDF gets smaller by itself. The system's dialog would print everything smaller. */
-const CROWDED = '.markdown-body table:has(th:nth-child(8)) :is(th,td){overflow-wrap:anywhere;}'
+.markdown-body td{min-width:4em;}`
 
 /** A number on each sheet but the first, where the margin has room for it: a letter of one page needs none. */
 function sheetRules({ pageMarginTop, pageMarginRight, pageMarginBottom, pageMarginLeft }: ExportOptions): string {
@@ -99,7 +92,6 @@ export async function getCssForOptions(options: ExportOptions): Promise<string> 
       ? rules.join('\n')
       : `@media print{${sheetRules(options)}
 ${PAPER}
-${type === 'print' ? CROWDED : ''}
 ${rules.join('\n')}
 }`
   return family ? `.hf-container{${family}}\n${sheet}` : sheet

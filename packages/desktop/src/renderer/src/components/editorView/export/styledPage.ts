@@ -6,7 +6,6 @@ import type { ExportOptions } from '../../../bus'
 import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
 import headerFooterCss from './headerFooter.css?raw'
-import { findLongWords } from './longWords'
 
 type HeaderFooter = NonNullable<ExportOptions['header']>
 type PageOptions = Pick<
@@ -41,7 +40,6 @@ export async function exportStyledHTML(
   for (const link of article.querySelectorAll('a[href]'))
     rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
   for (const link of article.querySelectorAll('a[href^="#"]')) rewrite(link, 'href', (href) => findPlace(article, href))
-  for (const table of article.querySelectorAll('table')) findLongWords(table)
   for (const list of article.querySelectorAll('ol')) makeRoomForNumbers(list)
   insertContents(article, options)
   if (header || footer) surround(article, options)

@@ -1,0 +1,4 @@
+/** Runs in a page that is about to be printed. */
+import { fitToPaper } from '../../common/paper'
+
+fitToPaper(document)
