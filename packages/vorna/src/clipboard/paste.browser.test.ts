@@ -50,8 +50,9 @@ describe('into a paragraph', () => {
     ['‸a', '---\nx: y\n---', '---\nx: y\n---\n\n‸a'],
     ['a\n\n‸b', '---\nx: y\n---', 'a\n\n---\n\nx: y‸b\n---'],
     ['> a‸', 'x\n\ny', '> ax\n>\n> y‸'],
-    ['- a\n\n‸b', '- x\n- y', '- a\n- x\n- y‸b'],
-    ['- a\n\n‸b\n\n- c', '- x\n- y', '- a\n- x\n- y‸b\n- c'],
+    // What stands whole behind the items is none of them.
+    ['- a\n\n‸b', '- x\n- y', '- a\n- x\n- y\n\n‸b'],
+    ['‸b\n\n- c', 'w\n\n- x\n- y', 'w\n\n- x\n- y\n\n‸b\n\n- c'],
   ])
 })
 
@@ -76,6 +77,7 @@ describe('into a list', () => {
     ['- ‸', '> x', '- > x‸'],
     // Dates keep their numbers.
     ['5. a\n6. ‸', '12. x', '5. a\n\n12\\. x‸'],
+    ['5. a\n6. ‸', '1. x', '5. a\n\n1\\. x‸'],
     ['1. a\n2. ‸', '2. x', '1. a\n2. x‸'],
     ['- ‸a\n  - b', '- x\n- y', '- x\n- y‸\n- a\n  - b'],
     ['- a‸\n  - b', '* x', '- a\n  - b\n- x‸'],

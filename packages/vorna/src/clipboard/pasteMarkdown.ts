@@ -66,7 +66,11 @@ function headingText(state: IBlockState): string | null {
   return state.name === 'setext-heading' ? state.text : null
 }
 
-function pasteInlineMerge({ anchorBlock, wrapperBlock, start, end, tail }: ISeam, text: string, others: IBlockState[]) {
+function pasteInlineMerge(
+  { anchorBlock, wrapperBlock, start, end, head, tail }: ISeam,
+  text: string,
+  others: IBlockState[],
+) {
   if (others.length === 0) {
     replaceRange(anchorBlock, start, end, text)
     settleText(anchorBlock)
@@ -74,7 +78,7 @@ function pasteInlineMerge({ anchorBlock, wrapperBlock, start, end, tail }: ISeam
   }
   anchorBlock.text = joinedTo(anchorBlock, start, text)
   anchorBlock.update()
-  insertWithTail(wrapperBlock, others, tail)
+  insertWithTail(wrapperBlock, others, tail, head === '')
   settleText(anchorBlock)
 }
 
@@ -99,7 +103,7 @@ function removeEmptyOriginWrapper(block: Parent) {
   if (isList(next) && caret) caret.block.setCursor(caret.offset, caret.offset, true)
 }
 
-function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWhole = false) {
+function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWhole: boolean) {
   const sewn = sewTail(states, tail, isWhole)
   const content = insertBlocksAfter(block, sewn.states)
   content?.setCursor(sewn.offset, sewn.offset, true)

@@ -1,5 +1,5 @@
 /** Lists in plain text that other programs wrote: they are to read here as they looked there. */
-import { isListItem, losesNumber, numberAt } from '../block/base/lists'
+import { isListItem, isMarker, losesNumber, numberAt } from '../block/base/lists'
 import { breakOut } from '../block/content/listItems'
 import { replaceRange } from '../editor/joinText'
 import type { IPasteContext } from './paste'
@@ -35,12 +35,13 @@ export function pasteNumberedLine({ anchorBlock, wrapperBlock }: IPasteContext, 
   const [, number, delimiter] = NUMBERED.exec(text.trimStart()) ?? []
   const item = wrapperBlock.parent
   const list = item?.parent
-  if (!number || !delimiter || number === '1' || text.trim().includes('\n') || !wrapperBlock.is('paragraph'))
-    return false
+  if (!number || !delimiter || text.trim().includes('\n') || !wrapperBlock.is('paragraph')) return false
   const isInList = wrapperBlock.isOnlyChild() && isListItem(item) && list?.is('order-list')
   const isLost = isInList
-    ? delimiter === list.meta.delimiter && Number(number) !== numberAt(list, list.offset(item))
-    : losesNumber(Number(number), delimiter, wrapperBlock.prev)
+    ? !isMarker(Number(number), list) &&
+      delimiter === list.meta.delimiter &&
+      Number(number) !== numberAt(list, list.offset(item))
+    : losesNumber(Number(number), delimiter, wrapperBlock)
   if (!isLost) return false
   const place = isInList ? breakOut(wrapperBlock, item).firstContentInDescendant() : anchorBlock
   if (place) replaceRange(place, 0, place.text.length, writeNumbers(text.trim()))

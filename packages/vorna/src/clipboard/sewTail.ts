@@ -1,3 +1,4 @@
+import { isList } from '../state/siblings'
 import type { IBlockState, ILeafState } from '../types'
 
 /** Blocks whose text would be spoilt by words, or which have none. */
@@ -8,14 +9,12 @@ function lastLeaf(state: IBlockState | undefined): ILeafState | null {
   return 'children' in state ? lastLeaf(state.children.at(-1)) : state
 }
 
-const canTake = (leaf: ILeafState, tail: string, isWhole: boolean) =>
-  !CLOSED.includes(leaf.name) &&
-  !(isWhole && leaf.name === 'code-block') &&
-  !(leaf.name === 'atx-heading' && tail.includes('\n'))
+const canTake = (leaf: ILeafState, tail: string) =>
+  !CLOSED.includes(leaf.name) && !(leaf.name === 'atx-heading' && tail.includes('\n'))
 
 /**
- * Puts the text that stood behind the caret at the end of the last text of freshly read states, or into a
- * paragraph of its own: there also when it is a whole one that code would swallow. Gives the offset in that text
+ * Puts the text that stood behind the caret at the end of the last text of freshly read states, or into a paragraph
+ * of its own: there also when it is a whole one, which code or an item would swallow. Gives the offset in that text
  * where the caret goes.
  */
 export function sewTail(
@@ -23,8 +22,10 @@ export function sewTail(
   tail: string,
   isWhole = false,
 ): { states: readonly IBlockState[]; offset: number } {
-  const leaf = lastLeaf(states.at(-1))
-  if (!leaf || (tail !== '' && !canTake(leaf, tail, isWhole))) {
+  const last = states.at(-1)
+  const leaf = lastLeaf(last)
+  const isKept = isWhole && last && (isList(last) || leaf?.name === 'code-block')
+  if (!leaf || (tail !== '' && (isKept || !canTake(leaf, tail)))) {
     return { states: [...states, { name: 'paragraph', text: tail }], offset: 0 }
   }
   const offset = leaf.text.length

@@ -111,12 +111,16 @@ export function createLike(container: Parent): Parent {
 /** The number that an item gets at a place in a list. */
 export const numberAt = ({ meta }: OrderList, index: number): number => meta.start + (meta.repeatsNumber ? 0 : index)
 
-/**
- * Whether a list that begins with this number below a block would show another one: it would go on with the list there.
- * A first one is no more than a marker to most writers.
- */
-export function losesNumber(number: number, delimiter: string, above: TreeNode | null): boolean {
-  if (number === 1) return false
+/** A first number is no more than a marker to most writers. Among dates it is one of them. */
+export const isMarker = (number: number, list?: TreeNode | null): boolean =>
+  number === 1 && !(list?.is('order-list') && list.meta.start > 1)
+
+/** Whether a list that begins with this number would show another one: it would go on with the list above. */
+export function losesNumber(number: number, delimiter: string, block: Parent): boolean {
+  let above = block.prev
+  // Empty lines part no lists in the file.
+  while (above?.is('paragraph') && !above.firstChild?.text.trim()) above = above.prev
+  if (isMarker(number, above)) return false
   if (above?.is('order-list')) return delimiter === above.meta.delimiter && number !== numberAt(above, above.length())
   // Among dates, each of which is text.
   return above?.is('paragraph') === true && WRITTEN_NUMBER.test(above.firstChild?.text ?? '')

@@ -378,7 +378,7 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
     .split('\n')
     .findLastIndex((line) => LIST_LINE_REG.test(line))
   const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
-  if (index === 0 && number && delimiter && losesNumber(Number(number), delimiter, block.prev)) {
+  if (index === 0 && number && delimiter && losesNumber(Number(number), delimiter, block)) {
     const end = text.indexOf(delimiter)
     place.content.text = `${text.slice(0, end)}\\${text.slice(end)}`
     place.content.setCursor(place.start + 1, place.end + 1, true)
