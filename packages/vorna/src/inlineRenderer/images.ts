@@ -2,8 +2,16 @@
 import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
 import { getOffsetOfParagraph } from '../selection/dom'
 import { urlOfHeld } from '../state/heldData'
-import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, ISelectedImage } from '../types'
-import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
+import type {
+  IHtmlTagToken,
+  IImageInfo,
+  IImageSource,
+  IImageToken,
+  IReferenceImageToken,
+  ISelectedImage,
+} from '../types'
+import { getBlock, getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
+import type { ILabelInfo } from '.'
 import { readAddress } from './destinations'
 import { h, type Piece } from './elements'
 import { writtenAttributes } from './htmlAttributes'
@@ -11,7 +19,7 @@ import DeleteIcon from './icons/delete.png?inline'
 import ImageIcon from './icons/image.png?inline'
 import ImageFailIcon from './icons/image-fail.png?inline'
 import type { IRenderContext, Renderer } from './renderer'
-import { tokenizer } from './tokenizer'
+import { labelKey, tokenizer } from './tokenizer'
 
 declare global {
   /** The folder of the document, which the page keeps; empty while the document has none. */
@@ -124,16 +132,13 @@ interface IImageAttributes {
 }
 
 /**
- * The picture of an address if it has been loaded before. Otherwise a load starts, and puts the picture into
- * (or behind) the element which by then has the load's id. `className` is for an element that is no image
- * wrapper.
+ * The picture of an address if it has been loaded before. Otherwise a load starts, and puts the picture into the
+ * wrapper which by then has the load's id.
  */
 export function loadImageAsync(
   renderer: Renderer,
   { src, isUnknownType }: IImageAddress,
   attrs: IImageAttributes,
-  className?: string,
-  imageClass?: string,
 ): IImageLoad {
   const { loadImageMap, loads, urlMap } = renderer
   const known = loadImageMap.get(src)
@@ -153,7 +158,7 @@ export function loadImageAsync(
       urlMap.delete(src)
       loadImageMap.set(src, { id, isSuccess: true, ...loaded })
       const element = document.getElementById(id)
-      if (element) showLoaded(element, picture(loaded.url, withSize(attrs, loaded), imageClass), loaded, className)
+      if (element) showLoaded(element, picture(loaded.url, withSize(attrs, loaded)), loaded)
     },
     () => {
       urlMap.delete(src)
@@ -171,12 +176,7 @@ function freshAddress(src: string, id: string): string {
   return `${src}${src.includes('?') ? '&' : '?'}vncache=${id}`
 }
 
-function showLoaded(element: HTMLElement, image: HTMLElement, size: ILoadedImage, className?: string) {
-  if (!element.classList.contains(VN_INLINE_IMAGE)) {
-    element.after(image)
-    if (className) element.classList.replace(VN_IMAGE_FAIL, className)
-    return
-  }
+function showLoaded(element: HTMLElement, image: HTMLElement, size: ILoadedImage) {
   element.querySelector(`.${VN_IMAGE_CONTAINER}`)?.replaceChildren(image)
   element.classList.remove(VN_IMAGE_LOADING)
   element.classList.add(VN_IMAGE_SUCCESS)
@@ -197,8 +197,8 @@ function withSize(attrs: IImageAttributes, { url = '', width = 0 }: Partial<ILoa
   return { ...attrs, width: String(width || DRAWING_WIDTH) }
 }
 
-function picture(src: string, { alt = '', title, width, height }: IImageAttributes, className?: string): HTMLElement {
-  return h('img', [className], [], {
+function picture(src: string, { alt = '', title, width, height }: IImageAttributes): HTMLElement {
+  return h('img', [], [], {
     src,
     alt: alt.replace(/[`*{}[\]()#+\-.!_>~:|<$]/g, ''),
     title: title || undefined,
@@ -207,6 +207,14 @@ function picture(src: string, { alt = '', title, width, height }: IImageAttribut
     // A picture that is drawn again, because its paragraph is, must not blink.
     decoding: 'sync',
   })
+}
+
+/** A reference image as it would stand there with the address and the title of its definition. */
+export function withDefinition(token: IReferenceImageToken, labels: Map<string, ILabelInfo>): IImageToken {
+  const { alt, backlash, label } = token
+  const { href: src = '', title = '' } = labels.get(labelKey(label + backlash.second)) ?? {}
+  const attrs = { src, title, alt }
+  return { ...token, type: 'image', marker: '![', srcAndTitle: '', ...attrs, attrs }
 }
 
 /**
@@ -313,9 +321,11 @@ function isImageSelected(
 /** The token of a rendered inline image, with its place in the block's text, and the wrapper's id. */
 export function getImageInfo(wrapper: HTMLElement): IImageInfo {
   const raw = wrapper.dataset.raw ?? ''
-  const [token] = tokenizer(raw)
-  if (token?.type !== 'image' && token?.type !== 'html_tag') throw new Error(`No inline image: ${raw}`)
   const content = wrapper.closest('.vn-content')
+  const labels = getBlock(content)?.vorna.editor.inlineRenderer.labels ?? new Map()
+  const [read] = tokenizer(raw, { labels })
+  const token = read?.type === 'reference_image' ? withDefinition(read, labels) : read
+  if (token?.type !== 'image' && token?.type !== 'html_tag') throw new Error(`No inline image: ${raw}`)
   const start = content ? getOffsetOfParagraph(wrapper, content) : 0
   token.range = { start, end: start + raw.length }
   // Text that was typed before the image has moved it since it got its id.

@@ -12,7 +12,7 @@ import { type ITokenizerSettings, labelKey, readDefinition, tokenizer } from './
 
 const debug = namespace('inlineRenderer:')
 
-interface ILabelInfo {
+export interface ILabelInfo {
   href: string
   title: string
 }

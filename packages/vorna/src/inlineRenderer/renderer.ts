@@ -7,19 +7,12 @@ import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
 import type { InlineRenderer } from '.'
 import { h, type Piece } from './elements'
-import { type IImageLoad, type ILoadedImage, image } from './images'
+import { type IImageLoad, type ILoadedImage, image, withDefinition } from './images'
 import { critic } from './renderers/critic'
 import { codeSpan, emoji, emphasis, footnoteIdentifier, htmlEscape, superSubScript } from './renderers/format'
 import { htmlTag } from './renderers/htmlTag'
 import { inlineMath } from './renderers/inlineMath'
-import {
-  autoLink,
-  autoLinkExtension,
-  link,
-  referenceDefinition,
-  referenceImage,
-  referenceLink,
-} from './renderers/links'
+import { autoLink, autoLinkExtension, link, referenceDefinition, referenceLink } from './renderers/links'
 import { codeFence, hardLineBreak, header, softLineBreak, tailHeader } from './renderers/text'
 
 /** How the syntax of a token shows: dimmed beside the caret, else at zero size. Never left out. */
@@ -129,7 +122,7 @@ export class Renderer {
       case 'reference_link':
         return referenceLink(token, context)
       case 'reference_image':
-        return referenceImage(token, context)
+        return image(withDefinition(token, this.parent.labels), context)
       case 'html_escape':
         return htmlEscape(token, context)
       case 'auto_link_extension':

@@ -34,7 +34,8 @@ const MARGIN = 0.02
 const REST = 100
 
 /** What waits for a picture or formula, which then comes to one place only, and what looks as a definition says. */
-const CHANGING = '.vn-image-loading, .vn-image-fail, .vn-math-render:empty, .vn-image-marked-text, .vn-reference-link'
+const CHANGING =
+  '.vn-image-loading, .vn-image-fail, .vn-math-render:empty, .vn-inline-image[data-raw$="]"], .vn-reference-link'
 
 /** Some tokens that stand side by side, in an element of their own. */
 interface ITokenRun {

@@ -1,6 +1,7 @@
 import { ExternalLink, Unlink } from 'lucide'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
+import { CLASS_NAMES } from '../config'
 import type { ILinkInfo } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
@@ -15,6 +16,8 @@ const DEFAULT_OPTIONS: IFloatOptions = {
   placement: 'bottom',
   offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
 }
+
+const SELECTED = `.${CLASS_NAMES.VN_INLINE_IMAGE_SELECTED}`
 
 /** Milliseconds for the pointer to get from the link to the bar. */
 const HIDE_DELAY = 500
@@ -49,8 +52,9 @@ export class LinkTools extends BaseBar {
       this._linkInfo = linkInfo
       this._linkBlock = block
       this._showTimer = setTimeout(() => {
-        // A tap is a click too, after which the link is drawn anew.
-        if (reference instanceof Element && !reference.isConnected) return this.hide()
+        // A tap is a click too, after which the link is drawn anew. A picture that was clicked has tools of its own.
+        const isGone = reference instanceof Element && (!reference.isConnected || reference.querySelector(SELECTED))
+        if (isGone) return this.hide()
         this.show(reference)
         const { i18n } = this.vorna
         const unlink = { type: 'unlink', icon: Unlink, label: i18n.t('Remove link'), title: '' }

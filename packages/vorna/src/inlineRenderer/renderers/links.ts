@@ -5,12 +5,10 @@ import type {
   IInlineToken,
   ILinkToken,
   IReferenceDefinitionToken,
-  IReferenceImageToken,
   IReferenceLinkToken,
 } from '../../types'
 import { readAddress } from '../destinations'
 import { h, type Piece } from '../elements'
-import { getImageSrc, loadImageAsync } from '../images'
 import type { IRenderContext } from '../renderer'
 import { sanitizeHyperlink } from '../sanitizeHyperlink'
 import { labelKey } from '../tokenizer'
@@ -100,32 +98,6 @@ export function referenceLink(token: IReferenceLinkToken, context: IRenderContex
     ...renderer.backlashInToken(second, state, labelEnd, token),
     syntax(end - 1, end),
   ]
-}
-
-/** The source, hidden once the picture stands behind it. */
-export function referenceImage(token: IReferenceImageToken, context: IRenderContext): Piece[] {
-  const { renderer } = context
-  const { alt, backlash, range } = token
-  const definition = renderer.parent.labels.get(labelKey(token.label + backlash.second))
-  const address = getImageSrc(definition?.href ?? '')
-  const state = renderer.getClassName(context, token)
-  const attrs = { alt, title: definition?.title ?? '' }
-  const load = address.src ? loadImageAsync(renderer, address, attrs, state, CLASS_NAMES.VN_COPY_REMOVE) : null
-
-  const isLoaded = load?.isSuccess === true
-  const source = h(
-    'span',
-    [CLASS_NAMES.VN_IMAGE_MARKED_TEXT, isLoaded ? state : CLASS_NAMES.VN_IMAGE_FAIL, CLASS_NAMES.VN_OUTPUT_REMOVE],
-    renderer.highlight(context, token),
-    { id: isLoaded ? `${load.id}_${range.start}` : load?.id },
-  )
-  if (!isLoaded) return [source]
-  const picture = h('img', [CLASS_NAMES.VN_COPY_REMOVE], [], {
-    alt,
-    src: load.url ?? address.src,
-    title: attrs.title || undefined,
-  })
-  return [source, picture]
 }
 
 export function referenceDefinition(token: IReferenceDefinitionToken, context: IRenderContext): Piece[] {

@@ -2,7 +2,7 @@
 import { GAP } from './words'
 
 /** Nobody reads it, and the word goes on behind it: "**Sp**elling" is one. */
-const MARKER = '.vn-remove, .vn-output-remove:not(.vn-image-marked-text)'
+const MARKER = '.vn-remove, .vn-output-remove'
 /** Other syntax, and what is drawn in place of it. */
 const NO_PROSE = '.vn-gray, .vn-hide, .vn-remove, .vn-output-remove, .vn-html-tag, .vn-language-input'
 
