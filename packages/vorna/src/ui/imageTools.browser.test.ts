@@ -74,16 +74,19 @@ test('a dragged edge writes the width once; Escape gives the drag up', async () 
   expect(editor.markdown).toBe(original)
 })
 
-test('the tools of a badge stand at it after the first click, though the link around it closes', async () => {
-  mount(`x [wo|rd ![b](${SOURCE})](y) z`)
-  await click('.vn-inline-image img')
-  const rectOf = async (selector: string) => (await find(selector)).getBoundingClientRect()
-  const picture = await rectOf('.vn-inline-image img')
-  expect(Math.abs((await rectOf('.vn-transformer .left')).x + 5 - picture.left)).toBeLessThan(2)
-  await expect
-    .poll(async () => Math.abs(middleOf(await find('.vn-image-toolbar')).x - picture.x - picture.width / 2))
-    .toBeLessThan(2)
-})
+test.each([`x [wo|rd ![b](${SOURCE})](y) z`, `x [wo|rd ![b][c]](y) z\n\n[c]: ${SOURCE}`])(
+  'the tools of a badge stand at it after the first click, though the link around it closes: %.24s',
+  async (text) => {
+    mount(text)
+    await click('.vn-inline-image img')
+    const rectOf = async (selector: string) => (await find(selector)).getBoundingClientRect()
+    const picture = await rectOf('.vn-inline-image img')
+    expect(Math.abs((await rectOf('.vn-transformer .left')).x + 5 - picture.left)).toBeLessThan(2)
+    await expect
+      .poll(async () => Math.abs(middleOf(await find('.vn-image-toolbar')).x - picture.x - picture.width / 2))
+      .toBeLessThan(2)
+  },
+)
 
 test('a picture stays selected where the document shows it twice', async () => {
   const { vorna } = mount(`![](${SOURCE})\n\n![](${SOURCE}) y|`, { caret: '|' })
