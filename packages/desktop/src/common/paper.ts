@@ -111,16 +111,24 @@ function breakWords(columns: readonly Column[], room: number): number[] {
   return widths(least)
 }
 
-/** Each column has room for its words, as far as there is any, and what is left goes to those with long texts. */
-function fitTable(table: HTMLTableElement): void {
+interface Crowded {
+  table: HTMLTableElement
+  cells: HTMLTableCellElement[]
+  room: number
+}
+
+function findCrowded(table: HTMLTableElement): Crowded | [] {
   const room = table.parentElement?.clientWidth ?? 0
+  if (room === 0 || table.offsetWidth <= room + 1) return []
   const cells = [...table.rows].flatMap((row) => [...row.cells])
-  const [first] = cells
   const isPlain = cells.every((cell) => cell.colSpan === 1 && !cell.querySelector('img, svg, pre, table, .katex'))
-  if (!first || !isPlain || room === 0 || table.offsetWidth <= room + 1) return
-  for (const { style } of cells) style.padding = '4px'
+  return isPlain && cells.length > 0 ? { table, cells, room } : []
+}
+
+/** Each column has room for its words, as far as there is any, and what is left goes to those with long texts. */
+function share({ cells, room }: Crowded): { widths: number[]; scale: number } {
   const columns = measure(cells)
-  const letters = Number.parseFloat(getComputedStyle(first).fontSize)
+  const letters = Math.max(...cells.map((cell) => Number.parseFloat(getComputedStyle(cell).fontSize)))
   let widths = columns.map(({ word }) => word)
   let scale = Math.min(1, room / sum(widths))
   if (letters * scale < LEAST_LETTERS) {
@@ -130,18 +138,25 @@ function fitTable(table: HTMLTableElement): void {
   }
   const rest = Math.max(0, room / scale - sum(widths))
   const wanted = columns.map(({ whole }, at) => Math.max(0, whole - (widths[at] ?? 0)))
-  const share = rest / Math.max(1, sum(wanted))
-  for (const group of table.querySelectorAll(':scope > :is(colgroup, col)')) group.remove()
-  const group = table.ownerDocument.createElement('colgroup')
-  for (const [at, width] of widths.entries()) {
-    const column = table.ownerDocument.createElement('col')
-    column.style.width = `${width + share * (wanted[at] ?? 0)}px`
-    group.append(column)
+  const part = rest / Math.max(1, sum(wanted))
+  return { widths: widths.map((width, at) => width + part * (wanted[at] ?? 0)), scale }
+}
+
+/** All are measured before one of them changes: each change would have the whole page laid out anew. */
+function fitTables(page: Document): void {
+  const crowded = [...page.querySelectorAll('table')].flatMap(findCrowded)
+  for (const { cells } of crowded) for (const { style } of cells) style.padding = '4px'
+  const shares = crowded.map(share)
+  for (const [index, { table, cells, room }] of crowded.entries()) {
+    const { widths = [], scale = 1 } = shares[index] ?? {}
+    for (const group of table.querySelectorAll(':scope > :is(colgroup, col)')) group.remove()
+    const group = page.createElement('colgroup')
+    for (const width of widths) group.append(Object.assign(page.createElement('col'), { width: Math.floor(width) }))
+    table.prepend(group)
+    for (const { style } of cells) Object.assign(style, { overflowWrap: 'anywhere', minWidth: '0' })
+    const width = `${Math.floor(room / scale)}px`
+    Object.assign(table.style, { display: 'table', tableLayout: 'fixed', width, maxWidth: 'none', zoom: String(scale) })
   }
-  table.prepend(group)
-  for (const { style } of cells) Object.assign(style, { overflowWrap: 'anywhere', minWidth: '0' })
-  const width = `${Math.floor(room / scale)}px`
-  Object.assign(table.style, { display: 'table', tableLayout: 'fixed', width, maxWidth: 'none', zoom: String(scale) })
 }
 
 /** The page is laid out as it will be printed. */
@@ -149,7 +164,7 @@ export function fitToPaper(page: Document): void {
   const { width, left, right } = readSheet(page)
   const { style } = page.body
   style.width = `calc(${width} - ${left} - ${right})`
-  for (const table of page.querySelectorAll('table')) fitTable(table)
+  fitTables(page)
   if (sticksOut(page.body)) shrink(page.body)
   style.width = ''
 }

@@ -51,11 +51,11 @@ describe('an exported page', () => {
   })
 
   it('numbers the contents as it numbers the headings', async () => {
-    const page = await build('[TOC]\n\n# Top\n\n## A\n\n### B\n\n### C\n\n## D\n\n### E\n', {
+    const page = await build('[TOC]\n\n# Top\n\n## A\n\n### B\n\n### C\n\n> ## quoted\n\n## D\n\n### E\n', {
       autoNumberingHeadings: true,
     })
     const texts = [...page.querySelectorAll('.toc-container a')].map(({ textContent }) => textContent)
-    expect(texts).toEqual(['Top', '1. A', '1.1. B', '1.2. C', '2. D', '2.1. E'])
+    expect(texts).toEqual(['Top', '1. A', '1.1. B', '1.2. C', '3. D', '3.1. E'])
   })
 
   it('has links that arrive, whoever wrote their anchors', async () => {
@@ -174,7 +174,7 @@ describe('on paper', () => {
     const table = paper.querySelector('table')!
     const pen = document.createElement('canvas').getContext('2d')!
     pen.font = '16px system-ui'
-    const widths = Array.from(table.querySelectorAll('col'), ({ style }) => Number.parseFloat(style.width))
+    const widths = Array.from(table.querySelectorAll('col'), ({ width }) => Number(width))
     const hasRoom = cells.map((text, at) => (widths[at] ?? 0) > pen.measureText(text).width)
     expect(hasRoom).toEqual([true, true, expect.anything(), false, expect.anything()])
     expect(Number(table.style.zoom)).toBeGreaterThan(0.3)

@@ -159,6 +159,7 @@ const PLACEHOLDER_LENGTH = 1000
 
 const STYLES = [
   ['text-decoration', /line-through/, 'del'],
+  ['text-decoration', /underline/, 'u'],
   ['vertical-align', /^super$/, 'sup'],
   ['vertical-align', /^sub$/, 'sub'],
 ] as const
@@ -167,9 +168,10 @@ function nameStyle(element: HTMLElement) {
   for (const [property, value, name] of STYLES) {
     if (!value.test(element.style.getPropertyValue(property)) || element.closest(name) || !element.textContent.trim())
       continue
+    // The rest of its look stays around it.
     const named = element.ownerDocument.createElement(name)
-    element.replaceWith(named)
-    named.append(element)
+    appendAll(named, element.childNodes)
+    element.append(named)
   }
 }
 

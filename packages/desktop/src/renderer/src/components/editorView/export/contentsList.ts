@@ -8,35 +8,44 @@ interface ListedHeading {
   lvl: number
   /** What a link to it reads. */
   id: string
+  /** Part of a quotation or a list: it is counted, and not listed. */
+  isWithin: boolean
 }
 
 type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading' | 'autoNumberingHeadings'>
 
 const DEFAULT_TITLE = 'Table of Contents'
 
-/** Those of the text itself: not of quotes, lists and footnotes. Formulas may stand there twice. */
+/** Formulas may stand there twice. */
 export function headingsOf(article: Element): ListedHeading[] {
-  return [...article.querySelectorAll(':scope > :is(h1, h2, h3, h4, h5, h6)')].map((heading) => {
+  return [...article.querySelectorAll('h1, h2, h3, h4, h5, h6')].map((heading) => {
     const text = heading.cloneNode(true) as Element
     for (const drawn of text.querySelectorAll('.katex-mathml, sup.footnote-ref')) drawn.remove()
-    return { content: text.textContent?.trim() ?? '', lvl: Number(heading.localName.slice(1)), id: heading.id }
+    const isWithin = heading.parentElement !== article
+    return {
+      content: text.textContent?.trim() ?? '',
+      lvl: Number(heading.localName.slice(1)),
+      id: heading.id,
+      isWithin,
+    }
   })
 }
 
 /** As the style sheet numbers them: from the second level on. */
-function numberHeadings(headings: readonly ListedHeading[]): string[] {
+function numberHeadings(headings: readonly ListedHeading[]): ListedHeading[] {
   const counts = [0, 0, 0, 0, 0]
-  return headings.map(({ lvl }) => {
-    if (lvl === 1) return ''
+  return headings.map((heading) => {
+    const { lvl, content, isWithin } = heading
+    if (lvl === 1) return heading
     const own = lvl - 2
     counts[own] = (counts[own] ?? 0) + 1
-    counts[own + 1] = 0
-    return `${counts.slice(0, lvl - 1).join('.')}. `
+    if (!isWithin) counts[own + 1] = 0
+    return { ...heading, content: `${counts.slice(0, lvl - 1).join('.')}. ${content}` }
   })
 }
 
-export function getHtmlToc(headings: readonly ListedHeading[], options: TocOptions): string {
-  const numbers = options.autoNumberingHeadings ? numberHeadings(headings) : []
+export function getHtmlToc(all: readonly ListedHeading[], options: TocOptions): string {
+  const headings = (options.autoNumberingHeadings ? numberHeadings(all) : all).filter(({ isWithin }) => !isWithin)
   let next = 0
   /** The items below a heading of this level. */
   const listItems = (level: number): string => {
@@ -45,9 +54,9 @@ export function getHtmlToc(headings: readonly ListedHeading[], options: TocOptio
       const { content, lvl, id } = heading
       const isLeftOut = lvl === 1 && !options.tocIncludeTopHeading
       if (!isLeftOut && lvl <= level) break
-      const text = (numbers[next++] ?? '') + content
+      next++
       if (isLeftOut) continue
-      const link = `<a class="toc-h${lvl}" href="#${escapeHTML(id)}">${escapeHTML(text)}</a>`
+      const link = `<a class="toc-h${lvl}" href="#${escapeHTML(id)}">${escapeHTML(content)}</a>`
       const nested = (headings[next]?.lvl ?? 0) > lvl ? `<ul>${listItems(lvl)}</ul>` : ''
       items += `<li><span>${link}<span class="dots"></span></span>${nested}</li>`
     }
