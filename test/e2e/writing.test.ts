@@ -17,9 +17,9 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-async function open(text = ''): Promise<Application> {
+async function open(text = '', args = [file]): Promise<Application> {
   writeFileSync(file, text)
-  const application = await startApplication({ args: [file] })
+  const application = await startApplication({ args })
   await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
   return application
 }
@@ -315,9 +315,10 @@ it.each<[string, (application: Application) => Promise<void>, string]>([
   expect(await application.save(file)).toBe(expected)
 })
 
+const dot =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 it('puts a comment on a selected picture beside it', async () => {
-  const dot =
-    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   const application = await open(`one\n\n<img src="${dot}" width="40" height="40" />\n`)
   await application.evaluate(`new Promise((known) => {
     desktop.ipc.once('ov::user-preference', () => known())
@@ -327,6 +328,26 @@ it('puts a comment on a selected picture beside it', async () => {
   await application.click('.tb-button[title^="Add comment"]')
   await application.type('x')
   expect(await application.save(file)).toBe(`one\n\n<img src="${dot}" width="40" height="40" />{>>AB: x<<}\n`)
+})
+
+it('selects the picture in whose address something was found, and writes on behind it', async () => {
+  writeFileSync(join(folder, 'harbour.png'), Buffer.from(dot.slice(dot.indexOf(',') + 1), 'base64'))
+  const application = await open('one\n\nThe ![old](harbour.png) quay\n', [folder, file])
+  const isSelected = () => application.evaluate("document.querySelector('.vn-inline-image-selected') !== null")
+
+  await application.press('Control+F')
+  await application.type('harb')
+  await application.until(() => application.evaluate("document.querySelector('.vn-highlight') !== null"))
+  await application.press('Escape')
+  await application.until(isSelected)
+  await application.type('x')
+  expect(await application.save(file)).toBe('one\n\nThe ![old](harbour.png)x quay\n')
+
+  await application.press('Control+Shift+F')
+  await application.type('harb')
+  await application.until(() => application.evaluate("document.querySelector('.match') !== null"))
+  await application.click('.match')
+  await application.until(isSelected)
 })
 
 it('composes into a formula right after the click that opens it', async () => {

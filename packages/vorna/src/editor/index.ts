@@ -250,10 +250,10 @@ export class Editor {
   focus() {
     const { scrollPage } = this
     if (!scrollPage) return
-    const { image, table } = this.selection
-    if (!image && table.hasSelection && !table.isLeftForText) {
+    const { image, type, isLeftForText } = this.selection
+    if (type !== SelectionType.TEXT && !isLeftForText && (!image || isInPlace(image))) {
       this._takeKeys()
-      // Cells keep the keys, and the browser's own caret would take them to the start of the document.
+      // Cells and pictures keep the keys, and the browser's own caret would take them to the start of the document.
       return void document.getSelection()?.removeAllRanges()
     }
     // Without one the browser looks for a place, and lays a long text out that the caret is about to change.
@@ -268,12 +268,7 @@ export class Editor {
   }
 
   private _placeCaret(scrollPage: ScrollPage) {
-    const { image, anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
-    if (image && !anchor && isInPlace(image)) {
-      // There was no caret, and the start of a long document is far away.
-      this.selection.activate(SelectionType.TEXT)
-      return image.block.setCursor(image.token.range.end, image.token.range.end, true)
-    }
+    const { anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
     if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
       if (focusBlock === anchorBlock) return anchorBlock.setCursor(anchor.offset, focus.offset, true)
       // The other end's offset means nothing here: what is typed next would take the place of words nobody selected.

@@ -122,6 +122,7 @@ export class Search {
     const selected = selectHighlight ? (this.matches[this.index] ?? former) : null
     if (selected?.block.outMostBlock && selected.end <= selected.block.text.length) {
       selected.block.setCursor(selected.start, selected.end, true)
+      this.vorna.editor.selection.showFoundImage()
     }
     this._revealInTable()
     return this

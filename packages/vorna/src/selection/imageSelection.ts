@@ -1,9 +1,11 @@
+import { isImage } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
+import { tokensAround } from '../block/base/formatText'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
 import { findLinkWrapper, isModifierClick } from '../inlineRenderer/linkInfo'
-import { type IFloatReference, type IImageInfo, type ISelectedImage, SelectionType } from '../types'
+import { type IFloatReference, type IImageInfo, type IInlineToken, type ISelectedImage, SelectionType } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
@@ -21,9 +23,16 @@ export class ImageSelection {
   attach() {
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(domNode, 'click', (event) => this._clickHandler(event))
-    // Menus that lie over the page are no part of it: what is chosen there is meant for the picture.
+    let clicked: ISelectedImage | null = null
+    const note = () => {
+      clicked = this.#selected
+    }
+    eventCenter.attachDOMEvent(window, 'click', note, true)
+    // Menus that lie over the page are no part of it: what is chosen there is meant for the picture. What the click
+    // itself has selected, as on something that was found, stays.
     eventCenter.attachDOMEvent(document, 'click', ({ target }) => {
-      if (target instanceof Node && document.body.contains(target)) this._clickBeside()
+      const isSame = this.#selected === clicked
+      if (isSame && target instanceof Node && document.body.contains(target)) this._clickBeside()
     })
   }
 
@@ -118,6 +127,9 @@ export class ImageSelection {
       case 'Escape':
         return this._leave(event, selected, 'end')
     }
+    // What is typed goes on behind the picture, and not to nobody.
+    const { key, ctrlKey, altKey, metaKey } = event
+    if (key.length === 1 && !ctrlKey && !altKey && !metaKey) this._selection.leaveImage()
   }
 
   /** The caret goes on from beside the image. */
@@ -155,6 +167,12 @@ export class ImageSelection {
 /** Undo and redo change texts under a selected image. */
 export function isInPlace({ block, token }: ISelectedImage): boolean {
   return block.outMostBlock !== null && block.text.slice(token.range.start, token.range.end) === token.raw
+}
+
+/** Whose source holds this part of the text. */
+export function imageAround(block: Content, start: number, end: number): IInlineToken | undefined {
+  const tokens = holdsImages(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
+  return tokens.find((token) => isImage(token) && token.range.start <= start && end <= token.range.end)
 }
 
 const holdsImages = (block: Content): block is Format => 'deleteImage' in block

@@ -1,4 +1,5 @@
 import type { Content } from '../block/base/content'
+import { getImageInfo } from '../inlineRenderer/images'
 import {
   type ICaretOffset,
   type IHistorySelection,
@@ -13,7 +14,7 @@ import {
 import type { Vorna } from '../vorna'
 import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
-import { ImageSelection } from './imageSelection'
+import { findImageWrapper, ImageSelection, imageAround } from './imageSelection'
 import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
@@ -190,6 +191,25 @@ export class Selection {
     const { image } = this
     if (image && !this.anchor) this._text.keepPlace(image.block, image.token.range.end)
     this._image.clear()
+  }
+
+  /** For what needs a caret, which goes behind the image. */
+  leaveImage() {
+    if (!this.image) return
+    this.clearImage()
+    this.vorna.focus()
+  }
+
+  /** What was found in the source of an image is shown by the image. */
+  showFoundImage() {
+    const { anchorBlock: block, anchor, focus, isSelectionInSameBlock } = this
+    if (!block || !anchor || !focus || !isSelectionInSameBlock || anchor.offset === focus.offset) return
+    const image = imageAround(block, Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset))
+    if (!image) return
+    // Its source gives way to the picture.
+    block.setCursor(image.range.end, image.range.end, true)
+    const wrapper = findImageWrapper(block, image.range.start)
+    if (wrapper) this.selectImage({ ...getImageInfo(wrapper), block })
   }
 
   /** Each call selects more: the content or the cell, then the table, then the document. */

@@ -106,7 +106,7 @@ describe('images', () => {
     const image = find(editor, '.vn-inline-image img')
     image.style.cssText = 'width: 40px; height: 40px'
     await userEvent.click(image)
-    await editor.press('x{Enter}')
+    await editor.press('{Enter}')
     expect(editor.markdown).toBe('# first\n\none  two\n')
   })
 

@@ -199,7 +199,11 @@ export class ImageEditTool extends BaseFloat {
     const hasFocus = this.container.contains(document.activeElement)
     this.floatBox.inert = true
     if (!hasFocus) return
-    if (!written?.block.outMostBlock) return this.vorna.focus()
+    if (!written?.block.outMostBlock) {
+      // Whoever writes on does so beside the picture.
+      this.vorna.editor.selection.clearImage()
+      return this.vorna.focus()
+    }
     const offset = written.block.text.length - written.rest
     this.vorna.domNode.focus({ preventScroll: true })
     written.block.setCursor(offset, offset, true)

@@ -33,7 +33,7 @@ function blockAbove(contents: ReadonlyArray<Content | null>): TreeNode | null {
 export function keepCaret(vorna: Vorna, convert: () => void) {
   const { scrollPage, selection } = vorna.editor
   // A selected picture has no caret, and the browser's own would stand at the start of the document.
-  if (selection.image) vorna.focus()
+  selection.leaveImage()
   const live = vorna.getSelection()
   const ends = live
     ? [live.anchor, live.focus]

@@ -168,6 +168,7 @@ export class ShownDocument {
     } else if (id === this.tabId && markdown === this.#text) {
       applyCursor(engine, cursor, this.#text)
       scrollToCursor(engine, 0)
+      engine.editor.selection.showFoundImage()
     } else this.#load(change)
   }
 

@@ -46,7 +46,7 @@ export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
 
   function addComment(): void {
     // A selected picture has no caret, and the browser's own would stand at the start of the document.
-    if (engine.editor.selection.image) engine.focus()
+    engine.editor.selection.leaveImage()
     const selection = engine.getSelection()
     withInitials((initials) => {
       // The question for them has taken the focus.
