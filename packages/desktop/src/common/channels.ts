@@ -17,6 +17,7 @@ import type {
   KeyboardLayoutInfo,
   LineEnding,
   LinkClickRequest,
+  Move,
   NotificationOptions,
   PathnameChange,
   PopupMenuItem,
@@ -31,6 +32,7 @@ import type {
   UploadRequest,
   ViewLayout,
   ViewMode,
+  WantedDocuments,
   WatcherChange,
 } from './records'
 
@@ -65,6 +67,7 @@ export interface SendChannels {
   'ov::save-tabs': [documents: SaveRequest[]]
   'ov::save-and-close-tabs': [documents: SaveRequest[]]
   'ov::close-window-confirm': [documents: SaveRequest[]]
+  'ov::move-followed': [move: Move]
   'ov::rename': [request: { id: string; pathname: string; newPathname: string; currentFile?: unknown }]
   'ov::response-file-move-to': [request: { id: string; pathname: string }]
   'ov::window::drop': [paths: string[]]
@@ -157,8 +160,8 @@ export interface InvokeChannels {
   'ov::keybinding-save-user-keybindings': [args: [bindings: Map<string, string>], answer: boolean]
   'ov::keybinding-get-keyboard-info': [args: [], answer: KeyboardLayoutInfo]
   'ov::fs-trash-item': [args: [path: string], answer: void]
-  /** The documents in a folder and below it, or the one at the path. With a name, those that may hold it. */
-  'ov::list-documents': [args: [path: string, name?: string], answer: string[]]
+  /** The documents in a folder and below it, or the one at the path. */
+  'ov::list-documents': [args: [path: string, wanted?: WantedDocuments], answer: string[]]
   'ov::read-document': [args: [pathname: string], answer: string]
   /** Of servers, for paper. An address for each that holds the picture itself, or none. */
   'ov::read-pictures': [args: [addresses: string[]], answer: string[]]
@@ -216,6 +219,8 @@ export interface PushChannels {
   'ov::switch-tab-by-file_path': [path: string, anchor?: string]
   'ov::open-directory': [path: string]
   'ov::load-state': [state: BufferedState]
+  /** The application ended before all documents led to the moved files. */
+  'ov::follow-move': [move: Move]
   'ov::ask-for-close': []
   'ov::window-active-status': [{ status: boolean }]
   'ov::window-maximize': []

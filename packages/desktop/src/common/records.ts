@@ -15,6 +15,21 @@ export interface EncodingInfo {
   isBom: boolean
 }
 
+/** A file or a folder that has another path now. */
+export interface Move {
+  src: string
+  dest: string
+  /** Of one that an earlier run has left: when it began. Documents that were written later may have been corrected. */
+  since?: number
+}
+
+export interface WantedDocuments {
+  /** Those that may hold it. */
+  name?: string
+  /** Those that nobody has written since. */
+  before?: number
+}
+
 /** A document as it was read from disk. `markdown` has LF line endings and no byte-order mark. */
 export interface RawDocument {
   markdown: string

@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -6,6 +16,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Preferences } from '../../src/common/preferences'
 import type { SaveRequest } from '../../src/common/records'
 import { registerDocumentHandlers } from '../../src/main/documents'
+import { movePath } from '../../src/main/documents/fileTurns'
+import { unfollowedMoves } from '../../src/main/documents/unfollowedMoves'
 import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { OpenFiles } from '../../src/main/watcher'
@@ -121,6 +133,28 @@ it('changes a document without a tab only while it holds the text that the chang
   await receive(win, 'ov::change-document', path, text, text.replace('b', '../b'))
   expect(readFileSync(at('notes/deep/a.md'), 'latin1')).toBe('caf\xe9 [](../b)\r\n')
   await expect(receive(win, 'ov::change-document', path, text, 'lost')).rejects.toThrow('changed meanwhile')
+})
+
+it('hands a move on to the next run until every document follows it', async () => {
+  const [src, dest] = [at('old'), at('new')]
+  mkdirSync(src)
+  writeFileSync(at('old/a.md'), 'a')
+  unfollowedMoves.open(folder)
+  await movePath(win, src, dest, async () => renameSync(src, dest))
+  await expect(movePath(win, src, at('other'), async () => renameSync(src, at('other')))).rejects.toThrow('ENOENT')
+  writeFileSync(at('new/b.md'), 'written since')
+  utimesSync(at('new/a.md'), 1, 1)
+
+  unfollowedMoves.open(folder)
+  expect(unfollowedMoves.placeOf(at('old/a.md'))).toBe(at('new/a.md'))
+  expect(unfollowedMoves.takeWithin(at('elsewhere'))).toEqual([])
+  const [move] = unfollowedMoves.takeWithin(folder)
+  expect(move).toMatchObject({ src, dest })
+  expect(await receive(win, 'ov::list-documents', dest, { before: move?.since })).toEqual([at('new/a.md')])
+  expect(unfollowedMoves.takeWithin(folder)).toEqual([])
+  await receive(win, 'ov::move-followed', move)
+  unfollowedMoves.open(folder)
+  expect(unfollowedMoves.takeWithin(folder)).toEqual([])
 })
 
 describe('a document with a path', () => {

@@ -1,6 +1,7 @@
 import './fakeBridge'
 import { expect, test, vi } from 'vitest'
 import { bus } from '../../src/renderer/src/bus'
+import { useProjectStore } from '../../src/renderer/src/store/project'
 import { main } from './fakeBridge'
 import { openWindow } from './window'
 
@@ -66,4 +67,25 @@ test('what stays where it is leads to what was moved or renamed', async () => {
   bus.emit('project:renamed', { src: '/old', dest: '/new' })
   await vi.waitFor(() => expect(closed.get('/notes/closed.md')).toContain('new'))
   expect(closed.get('/notes/closed.md')).toBe('[](../new/c.md#part) ![](../d.png) [](../gone/c.md)\n')
+})
+
+test('after an end in the middle, only what was not corrected yet is read as it stood before', async () => {
+  const there = ['/a/x.png', '/b/x.png', '/b/c/left.md']
+  Object.assign(fileUtils, { pathExists: async (path: string) => there.includes(path) })
+  const { open } = openWindow()
+  const tab = open('/b/c/corrected.md', '![](../x.png)\n')
+  const closed = new Map([
+    ['/b/c/left.md', '![](../x.png)\n'],
+    ['/naming.md', '[](a/c/left.md)\n'],
+  ])
+  Object.assign(main.invoke, {
+    'ov::list-documents': (path: string) => [path === '/b/c' ? '/b/c/left.md' : '/naming.md'],
+    'ov::read-document': (path: string) => closed.get(path),
+    'ov::change-document': (path: string, _before: string, after: string) => closed.set(path, after) && undefined,
+  })
+  useProjectStore().RESTORE_BUFFERED_STATE({ rootDirectory: '/' })
+  const move = { src: '/a/c', dest: '/b/c', since: 1 }
+  main.push('ov::follow-move', move)
+  await vi.waitFor(() => expect(main.sent).toContainEqual(['ov::move-followed', move]))
+  expect([...closed.values(), tab.markdown]).toEqual(['![](../../a/x.png)\n', '[](b/c/left.md)\n', '![](../x.png)\n'])
 })

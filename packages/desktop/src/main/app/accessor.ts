@@ -1,6 +1,7 @@
 /** The long-lived components, built once and in the order in which they need each other. */
 import { setPictureFolder } from '../conversion/foreignText'
 import { setPandocPathResolver } from '../conversion/pandoc'
+import { unfollowedMoves } from '../documents/unfollowedMoves'
 import { EditorBufferStore } from '../editorBufferStore'
 import type { AppEnvironment, AppPaths } from '../environment'
 import { AppMenu } from '../menu'
@@ -22,6 +23,7 @@ export class Accessor {
   constructor(env: AppEnvironment) {
     this.env = env
     this.paths = env.paths
+    unfollowedMoves.open(this.paths.userDataPath)
     this.preferences = new Preference(this.paths)
     setPandocPathResolver(() => this.preferences.getItem('pandocPath') ?? '')
     this.dataCenter = new DataCenter(this.paths)

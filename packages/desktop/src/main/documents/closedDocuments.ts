@@ -3,18 +3,20 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { hasMarkdownExtension } from '../../common/filesystem'
-import type { RawDocument } from '../../common/records'
+import type { RawDocument, WantedDocuments } from '../../common/records'
 import { isDirectory, isFile, writeMarkdownFile } from '../filesystem'
 import { describeState } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
-import { handleMessage } from '../ipc'
+import { handleMessage, onMessage } from '../ipc'
 import { openFilesOf } from '../watcher'
 import { fileTurns } from './fileTurns'
+import { unfollowedMoves } from './unfollowedMoves'
 
 export function registerClosedDocuments(): void {
-  handleMessage('ov::list-documents', (_win, path, name) => listDocuments(path, name))
+  handleMessage('ov::list-documents', (_win, path, wanted) => listDocuments(path, wanted))
   handleMessage('ov::read-document', async (win, pathname) => (await read(win, pathname)).markdown)
   handleMessage('ov::change-document', changeDocument)
+  onMessage('ov::move-followed', (_win, { src, dest }) => unfollowedMoves.end(src, dest))
 }
 
 /** Documents of others, or no folders at all for who looks at them. */
@@ -33,12 +35,16 @@ async function* documentsIn(folder: string): AsyncGenerator<string> {
 /** In addresses, all but plain letters and digits can be written in several ways. */
 const patternOf = (name: string): RegExp => new RegExp(name.replace(/[^a-z\d]/gi, '.{1,12}?'), 'i')
 
-async function listDocuments(path: string, name?: string): Promise<string[]> {
-  if (!isDirectory(path)) return hasMarkdownExtension(path) && isFile(path) ? [path] : []
+async function listDocuments(path: string, { name, before }: WantedDocuments = {}): Promise<string[]> {
   const pattern = name && patternOf(name)
+  const isWanted = async (document: string): Promise<boolean> =>
+    (!pattern || pattern.test(await readFile(document, 'latin1'))) &&
+    (before === undefined || (await stat(document)).mtimeMs < before)
+  const documents = isDirectory(path)
+    ? documentsIn(path)
+    : [path].filter((one) => hasMarkdownExtension(one) && isFile(one))
   const found: string[] = []
-  for await (const document of documentsIn(path))
-    if (!pattern || pattern.test(await readFile(document, 'latin1').catch(() => ''))) found.push(document)
+  for await (const document of documents) if (await isWanted(document).catch(() => false)) found.push(document)
   return found
 }
 

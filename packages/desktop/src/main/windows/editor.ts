@@ -20,6 +20,7 @@ import {
   type WatcherChange,
 } from '../../common/records'
 import { applyChange } from '../../common/textChange'
+import { unfollowedMoves } from '../documents/unfollowedMoves'
 import type { BufferStoreInfo } from '../editorBufferStore'
 import { isSymbolicLink } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
@@ -358,7 +359,7 @@ export class EditorWindow extends BaseWindow {
     else if (this.lifecycle !== WindowLifecycle.QUITTED) this._markdownToOpen.push(markdown)
   }
 
-  openFolder(path: string): void {
+  openFolder(path: string, isRestored = false): void {
     const { nativeWindow: win } = this
     if (!path || this.lifecycle === WindowLifecycle.QUITTED || isSamePathSync(path, this._openedRootDirectory)) return
     if (this.lifecycle !== WindowLifecycle.READY || !win) {
@@ -372,6 +373,13 @@ export class EditorWindow extends BaseWindow {
     this._openedRootDirectory = path
     windowManager.watcher.watch(win, path)
     push(win, 'ov::open-directory', path)
+    if (!isRestored) this.finishMoves()
+  }
+
+  /** When the tabs are there, whose texts take part. */
+  private finishMoves(): void {
+    for (const move of unfollowedMoves.takeWithin(this._openedRootDirectory))
+      push(this.nativeWindow, 'ov::follow-move', move)
   }
 
   private _doOpenTab(doc: RawDocument, options: TabOptions, selected: boolean): void {
@@ -500,10 +508,12 @@ export class EditorWindow extends BaseWindow {
       const stored = this.readStoredState(filePath)
       if (!stored) return
       const state = readableState(stored)
-      if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory)
+      if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory, true)
+      for (const tab of state.tabs) tab.pathname = unfollowedMoves.placeOf(tab.pathname)
       const changes = await this.refreshTabs(state, storedAt)
       push(this.nativeWindow, 'ov::load-state', state)
       for (const change of changes) push(this.nativeWindow, 'ov::update-file', change)
+      this.finishMoves()
     } catch (error) {
       log.error('Failed to restore editor state:', error)
     }

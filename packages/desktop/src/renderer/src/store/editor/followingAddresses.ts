@@ -1,13 +1,8 @@
 /** The relative addresses of a document that goes to another folder: they lead to the same files as before. */
 import { changeAddresses, findAddresses } from 'vorna'
+import type { Move } from '../../../../common/records'
 import { fileUtils, path } from '../../services/bridge'
 import { usePreferencesStore } from '../preferences'
-
-/** A file or a folder that has another path now. */
-export interface Move {
-  src: string
-  dest: string
-}
 
 /** With a scheme, a drive or a root, or within the document. */
 const FIXED = /^(?:[a-z][a-z\d+.-]*:|[\\/#?]|$)/i

@@ -1,12 +1,13 @@
 /** Whatever is moved, documents lead to the same pictures and files as before, open or not. */
 import { forEachAsync, retry } from 'es-toolkit'
+import type { Move, WantedDocuments } from '../../../../common/records'
 import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
 import { ipc, path } from '../../services/bridge'
 import { followMove } from '../moves'
 import { projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
-import { changeAddressesIn, findFollowing, isMovedWith, type Move } from './followingAddresses'
+import { changeAddressesIn, findFollowing, isMovedWith } from './followingAddresses'
 import type { EditorState } from './state'
 
 const ATTEMPTS = 3
@@ -61,22 +62,26 @@ export function createMovedDocument(
 
   /** Of the documents that were moved, and of those that stayed and name them. */
   async function followEverywhere(move: Move): Promise<void> {
-    const back = { src: move.dest, dest: move.src }
+    const { src, dest, since } = move
+    const failed = (error: unknown) => console.error('The addresses in closed documents could not be changed:', error)
+    const list = (folder: string, wanted?: WantedDocuments) =>
+      ipc.invoke('ov::list-documents', folder, wanted).catch((error) => failed(error) ?? [])
+    const back = { src: dest, dest: src }
+    const uncorrected = since === undefined ? undefined : await list(dest, { before: since })
+    const isUncorrected = (pathname: string) => uncorrected?.includes(pathname) ?? isMovedWith(back, pathname)
     const formerFolder = (pathname: string) =>
-      path.dirname(isMovedWith(back, pathname) ? move.src + pathname.slice(move.dest.length) : pathname)
+      path.dirname(isUncorrected(pathname) ? src + pathname.slice(dest.length) : pathname)
     const open = tabs.value.filter((tab) => tab.pathname !== '')
     await Promise.all(open.map((tab) => followFolder(tab, formerFolder(tab.pathname), move)))
 
-    const failed = (error: unknown) => console.error('The addresses in closed documents could not be changed:', error)
-    const list = (folder: string, name?: string) =>
-      ipc.invoke('ov::list-documents', folder, name).catch((error) => failed(error) ?? [])
     const root = projectFolder()
-    const naming = root ? await list(root, path.basename(move.src)) : []
-    const closed = new Set([...(await list(move.dest)), ...naming])
+    const naming = root ? await list(root, { name: path.basename(src) }) : []
+    const closed = new Set([...(uncorrected ?? (await list(dest))), ...naming])
     for (const { pathname } of tabs.value) closed.delete(pathname)
     // Another program may be writing there at the same moment.
     const follow = (pathname: string) => retry(() => rewriteClosed(pathname, formerFolder(pathname), move), ATTEMPTS)
     await forEachAsync([...closed], (pathname) => follow(pathname).catch(failed), { concurrency: AT_ONCE })
+    ipc.send('ov::move-followed', move)
   }
 
   return { followNewFile, followFile: (move: Move) => followMove(() => followEverywhere(move)) }

@@ -4,7 +4,7 @@
  */
 import { isEqual } from 'es-toolkit'
 import { escapeHTML } from 'vorna/utils'
-import type { PathnameChange } from '../../../../common/records'
+import type { Move, PathnameChange } from '../../../../common/records'
 import { bus } from '../../bus'
 import { isBlankText, type OpenDocument, type SentText } from '../../documents/openDocument'
 import { t } from '../../i18n'
@@ -15,7 +15,7 @@ import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedSt
 import { getFileStateFromData, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
-import { isMovedWith, type Move } from './followingAddresses'
+import { isMovedWith } from './followingAddresses'
 import { createMovedDocument } from './movedDocument'
 import type { Opening } from './opening'
 import { createSaveRequest, settleSent } from './sentTexts'
@@ -247,6 +247,7 @@ export function createSaving(
       bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(getFileStateFromData(document)))
       bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
       bus.on('project:renamed', RENAME_IF_NEEDED)
+      ipc.on('ov::follow-move', (_event, move) => followFile(move))
     },
     LISTEN_FOR_SET_PATHNAME() {
       ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
