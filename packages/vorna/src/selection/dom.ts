@@ -105,7 +105,8 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
     const text = getTextContent(child, PREVIEW_CLASSES)
     const end = start + text.length
     // On a border the earlier node has the caret, but after a line break it stands on the next line.
-    const isLineFeed = child !== node.lastChild && (text === '\n' || (text.endsWith('\n') && isLines(child)))
+    const isLineFeed =
+      child !== node.lastChild && (text === '\n' || (text.endsWith('\n') && isLines(child)) || endsLine(child))
     if (isLineFeed ? end > offset : end >= offset) {
       if (isElement(child) && child.matches(IMAGE_SELECTOR)) {
         // Inside its source there is nowhere to stand: the browser would start the document with the next letter.
@@ -117,6 +118,9 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
   }
   return { node, offset: getLegalOffset(node, offset) }
 }
+
+/** A "<br>" in the text, with the break that it makes behind its source. */
+const endsLine = (node: Node) => node.firstChild !== null && node.lastChild?.nodeName === 'BR'
 
 /** Some lines of a long text or of code, which have an element of their own. */
 const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)\b/.test(node.className)

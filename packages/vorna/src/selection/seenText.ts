@@ -25,7 +25,7 @@ const THING = '\ufffc'
 const coverAll = ({ range }: IInlineToken, text: string): ISeen[] => [{ ...range, text }]
 const hide = (ranges: readonly IRange[]): ISeen[] => ranges.map((range) => ({ ...range, text: '' }))
 
-function coveredBy(token: IInlineToken): ISeen[] {
+function coveredBy(token: IInlineToken, text: string): ISeen[] {
   const { start, end } = token.range
   switch (token.type) {
     case 'inline_math':
@@ -45,8 +45,10 @@ function coveredBy(token: IInlineToken): ISeen[] {
     case 'hard_line_break':
       return coverAll(token, '\n')
     case 'header':
-    case 'backlash':
       return coverAll(token, '')
+    case 'backlash':
+      // Together with the sign that it escapes.
+      return [{ start, end: end + 1, text: text.charAt(end) }]
     case 'auto_link':
       return hide([
         { start, end: start + 1 },
@@ -70,7 +72,7 @@ function coveredBy(token: IInlineToken): ISeen[] {
 export function seenIn(text: string, tokens: readonly IInlineToken[], { start, end }: IRange, caret?: number): ISeen[] {
   const isClosed = (range: IRange) => caret === undefined || caret <= range.start || range.end <= caret
   const covers = tokensAround(tokens, start, end)
-    .flatMap(coveredBy)
+    .flatMap((token) => coveredBy(token, text))
     .filter((cover) => cover.start < cover.end && cover.start < end && isClosed(cover))
     .sort((a, b) => a.start - b.start || b.end - a.end)
   const seen: ISeen[] = []

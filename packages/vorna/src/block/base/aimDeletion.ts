@@ -4,7 +4,7 @@ import { authorOf, body, collectCritics, span, within } from '../../review/marks
 import { passMarks } from '../../review/passMarks'
 import { wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
-import { deletedLength, isImage } from './breakText'
+import { deletedLength, isBreakTag, isImage } from './breakText'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
 
@@ -31,10 +31,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
     return true
   }
-  const image =
-    isForward && tokensAround(tokens, offset).find((token) => isImage(token) && token.range.start === offset)
-  // Before a picture that begins a line the page would take what stands behind it.
-  const thing = word ?? breakBeside(content, offset, isForward) ?? (image ? image.range : null)
+  const thing = word ?? wholeBeside(tokens, offset, isForward)
   const range = thing ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
   if (!thing && whole === range) return false
@@ -43,12 +40,12 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   return true
 }
 
-/** What Shift+Enter has put into a cell. */
-function breakBeside({ text, blockName }: Format, offset: number, isForward: boolean): IRange | null {
-  if (blockName !== 'table.cell.content') return null
-  const [tag] = (isForward ? /^<br ?\/?>/i.exec(text.slice(offset)) : /<br ?\/?>$/i.exec(text.slice(0, offset))) ?? []
-  if (!tag) return null
-  return isForward ? { start: offset, end: offset + tag.length } : { start: offset - tag.length, end: offset }
+/** A break as a tag, or the picture before which the page would take what stands behind it. */
+function wholeBeside(tokens: readonly IInlineToken[], offset: number, isForward: boolean): IRange | undefined {
+  const isBeside = ({ range }: IInlineToken) => offset === (isForward ? range.start : range.end)
+  return tokensAround(tokens, offset).find(
+    (token) => isBeside(token) && (isBreakTag(token) || (isForward && isImage(token))),
+  )?.range
 }
 
 /** Past the words beside the caret that one has struck already. */

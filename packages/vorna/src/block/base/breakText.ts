@@ -5,6 +5,7 @@ import { isCritic, span } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
+import { isWhole } from './changeText'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
@@ -19,6 +20,8 @@ export const isFormat = (content: Content): content is Format => content.autoPai
 
 export const isImage = (token: IInlineToken) =>
   token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
+
+export const isBreakTag = (token: IInlineToken) => token.type === 'html_tag' && token.tag.toLowerCase() === 'br'
 
 /**
  * Deletes backwards where the caret stands at the edge of a token: markers may be hidden there, and the page
@@ -38,7 +41,7 @@ export function deleteBackward(content: Format, event: Event) {
   const isAtEnd = end === offset
 
   const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  if (partsFormats(tokens, letter)) {
+  if (isBesideFormat(tokens, letter)) {
     event.preventDefault()
     takeOut(content, letter)
   } else if (isAtEnd && isImage(token)) {
@@ -58,10 +61,11 @@ export function deleteBackward(content: Format, event: Event) {
   }
 }
 
-/** Without that letter, the formats on both sides of it meet. */
-const partsFormats = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
-  tokensAround(tokens, start, end).some(({ type, range }) => type !== 'text' && range.end === start) &&
-  tokensAround(tokens, start, end).some(({ type, range }) => type !== 'text' && range.start === end)
+/** Without that letter something else comes to stand beside a format, which may not be read there. */
+const isBesideFormat = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokensAround(tokens, start, end).some(
+    (token) => isWhole(token) && (token.range.end === start || token.range.start === end),
+  )
 
 function takeOut(content: Format, range: IRange) {
   const { text, start } = content.changed(range)
@@ -109,7 +113,7 @@ export function deleteForward(content: Format, event: Event) {
   if (offset < content.text.length) {
     const [letter] = new Intl.Segmenter().segment(content.text.slice(offset, offset + 64))
     const range = { start: offset, end: offset + (letter?.segment.length ?? 0) }
-    if (!partsFormats(content.inlineRenderer.tokensOf(content), range)) return
+    if (!isBesideFormat(content.inlineRenderer.tokensOf(content), range)) return
     event.preventDefault()
     content.markInput('deleteContentForward')
     return takeOut(content, range)

@@ -364,12 +364,6 @@ export abstract class Content extends TreeNode {
     const backwardKey = this.isRTL ? 'ArrowRight' : 'ArrowLeft'
     const { column } = this.selection
     const { offset } = cursor.start
-    const step = isVertical ? null : this.stepFrom(offset, event.key !== backwardKey)
-    if (step !== null) {
-      event.preventDefault()
-      this.setCursor(step, step, true)
-      return
-    }
     const isBackward = event.key === 'ArrowUp' || (event.key === backwardKey && offset === 0)
     const isForward =
       event.key === 'ArrowDown' || (!isVertical && event.key !== backwardKey && offset === this.text.length)
@@ -391,11 +385,6 @@ export abstract class Content extends TreeNode {
 
   get isRTL(): boolean {
     return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
-  }
-
-  /** Where Left or Right leads from an offset, if the page would go elsewhere. */
-  protected stepFrom(_offset: number, _isForward: boolean): number | null {
-    return null
   }
 
   private _leaveFor(target: Content, isAtEnd: boolean, offset: number | null) {

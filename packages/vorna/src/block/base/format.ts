@@ -31,7 +31,8 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import { deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
+import { typedBesideEmphasis } from './besideEmphasis'
+import { deleteBackward, deleteForward, insertLineBreak, isBreakTag, isImage, splitParagraph } from './breakText'
 import {
   changeText,
   copyOf,
@@ -72,6 +73,8 @@ export abstract class Format extends Content {
   private _typedFormats: TypedFormats | null = null
   /** The text as a typed character was given its partner in it, until something else changes it. */
   private _pairedText: string | null = null
+  /** The text as a typed marker has left it. */
+  private _markedText: string | null = null
 
   override get autoPairType(): string {
     return 'format'
@@ -178,6 +181,7 @@ export abstract class Format extends Content {
     this.markInput(inputType, data)
     const growth = text.length - this.text.length
     this.text = text
+    this._markedText = /^[*_~]$/.test(data ?? '') ? text : null
     this._pairedText = data?.length === 1 && growth === 2 ? text : null
     // An emoji and what was composed are several characters, and the first stands beside syntax.
     const typed = { offset: start.offset - Math.max((data?.length ?? 0) - 1, 0) }
@@ -238,9 +242,22 @@ export abstract class Format extends Content {
     const spaced =
       event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
     if (spaced) return { text: spaced.text, needRender: true }
+    const read = (text: string) => this.inlineRenderer.tokensOf(this, text)
+    const typed = typedBesideEmphasis(
+      this.text,
+      text,
+      { caret: start.offset, isJustWritten: this._markedText === this.text },
+      read,
+    )
+    if (typed) {
+      const { text, inner } = this.changed(typed.range, this.read(typed.letters), { isWritten: true })
+      start.offset = inner.end
+      end.offset = inner.end
+      return { text, needRender: true }
+    }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
-    const kept = keepLabel(this.text, paired.text, start.offset, (text) => this.inlineRenderer.tokensOf(this, text))
+    const kept = keepLabel(this.text, paired.text, start.offset, read)
     return kept === paired.text ? paired : { text: kept, needRender: true }
   }
 
@@ -264,6 +281,11 @@ export abstract class Format extends Content {
     return tokens.find((token) => isImage(token) && token.range[edge] === offset)
   }
 
+  private _breakAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
+    const tokens = tokensAround(this.inlineRenderer.tokensOf(this), offset)
+    return tokens.find((token) => isBreakTag(token) && token.range[edge] === offset)
+  }
+
   override keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
@@ -276,16 +298,21 @@ export abstract class Format extends Content {
   /** The page would stop in a source that nobody sees, or behind an image that begins the line. */
   private _goToLineEdge(event: KeyboardEvent) {
     const isEnd = event.key === 'End'
-    const from = this.getCursor()?.focus.offset
+    const start = this.getCursor()
     const line = getCursorCoords(isEnd)
-    if (from === undefined || !line) return
+    if (!start || !line) return
     event.preventDefault()
+    const from = start.focus.offset
+    const anchorFor = (offset: number) => (event.shiftKey ? start.anchor.offset : offset)
+    const image = isEnd ? this._imageAt(from, 'start') : undefined
+    if (image && isOnLine(this.domNode, image.range, line))
+      this.setCursor(anchorFor(image.range.end), image.range.end, true)
     document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', isEnd ? 'forward' : 'backward', 'lineboundary')
     const cursor = this.getCursor()
     if (!cursor) return
     const { offset } = cursor.focus
     const edge = isEnd ? this._behindRuby(this._lineEnd(offset, from, line), line) : this.lineStart(offset, from)
-    if (edge !== offset) this.setCursor(event.shiftKey ? cursor.anchor.offset : edge, edge, true)
+    if (edge !== offset || cursor.anchor.offset !== anchorFor(offset)) this.setCursor(anchorFor(edge), edge, true)
     revealCaret(this.vorna.domNode)
   }
 
@@ -301,7 +328,8 @@ export abstract class Format extends Content {
 
   /** Of what begins the next line, and of a break, the hidden source can begin on this one. */
   private _lineEnd(offset: number, caret: number, line: DOMRect): number {
-    const hidden = this._hiddenAround(offset, caret)
+    const last = this.seenBetween(Math.min(caret, offset), offset).at(-1)
+    const hidden = last?.text === '\n' ? last : this._hiddenAround(offset, caret)
     if (!hidden) return offset
     return hidden.text !== '\n' && isOnLine(this.domNode, hidden, line) ? hidden.end : hidden.start
   }
@@ -322,7 +350,7 @@ export abstract class Format extends Content {
   /** The page's steps by words end at an image, and at syntax. */
   override arrowHandler(event: Event) {
     const isSideways = isKeyboardEvent(event) && /Left|Right/.test(event.key)
-    if (isSideways && !event.metaKey && this._passMarks(event)) return
+    if (isSideways && !event.metaKey && (this._passMarks(event) || this._passWhole(event))) return
     if (!isSideways || !(isOsx ? event.altKey : event.ctrlKey)) {
       this._passPreview(event)
       return super.arrowHandler(event)
@@ -330,11 +358,6 @@ export abstract class Format extends Content {
     const cursor = this.getCursor()
     if (!cursor) return
     const isForward = (event.key === 'ArrowRight') !== this.isRTL
-    const step = this.stepFrom(cursor.focus.offset, isForward)
-    if (step !== null) {
-      event.preventDefault()
-      return this.setCursor(event.shiftKey ? cursor.anchor.offset : step, step, true)
-    }
     const word = wordBeside(this, cursor.focus.offset, isForward)
     // With Shift the selection goes on by itself.
     const beside = word || event.shiftKey ? null : textBeside(this, isForward)
@@ -362,9 +385,19 @@ export abstract class Format extends Content {
     selection.modify(event.shiftKey ? 'extend' : 'move', 'forward', 'character')
   }
 
-  protected override stepFrom(offset: number, isForward: boolean): number | null {
-    const image = this._imageAt(offset, isForward ? 'start' : 'end')
-    return image?.range[isForward ? 'end' : 'start'] ?? null
+  /** An image, and a break as a tag, which to the page is no step or several. */
+  private _passWhole(event: KeyboardEvent): boolean {
+    const cursor = this.getCursor()
+    const hasOther = isOsx ? event.ctrlKey : event.altKey
+    if (hasOther || !cursor || !(cursor.isCollapsed || event.shiftKey)) return false
+    const [from, to] =
+      (event.key === 'ArrowRight') !== this.isRTL ? (['start', 'end'] as const) : (['end', 'start'] as const)
+    const { offset } = cursor.focus
+    const place = (this._imageAt(offset, from) ?? this._breakAt(offset, from))?.range[to]
+    if (place === undefined) return false
+    event.preventDefault()
+    this.setCursor(event.shiftKey ? cursor.anchor.offset : place, place, true)
+    return true
   }
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
@@ -442,20 +475,17 @@ export abstract class Format extends Content {
     this.checkInlineUpdate()
   }
 
-  /** The page would leave half of a format behind. */
+  /** The page would leave half of a format behind, or a picture. */
   private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
-    const range = { start: start.offset, end: end.offset }
+    if (!event.cancelable) return
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
     // A word typed over a bold one is bold. The formats are to hold beside a letter, which then gives way to the typed one.
     const letter = typed ? this.read('x') : []
-    const { text: lettered, inner } = this.changed(range, letter, { isWritten: true })
-    const text = lettered.slice(0, inner.start) + lettered.slice(inner.end)
-    const isPlain = typed ? !this.cutsFormat(range) : text === super.changed(range).text
-    if (!event.cancelable || isPlain) return
+    const { text, inner } = this.changed({ start: start.offset, end: end.offset }, letter, { isWritten: true })
     event.preventDefault()
     const { history } = this.vorna.editor
     history.asOneStep(() => {
-      this.text = text
+      this.text = text.slice(0, inner.start) + text.slice(inner.end)
       this.setCursor(inner.start, inner.start, true)
       if (!typed) this.checkInlineUpdate()
     })
