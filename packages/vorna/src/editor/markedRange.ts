@@ -31,8 +31,11 @@ function isBlockEnd(content: Content, offset: number): boolean {
 }
 
 /** Of a selection over several contents. */
-export function readRange(range: IOrderedRange): IMarkedRange {
-  const { first, firstOffset, last, lastOffset } = range
+export function readRange(selected: IOrderedRange): IMarkedRange {
+  const { first, last, lastOffset } = selected
+  // Inside the end of a format only its marker would go.
+  const firstOffset = isBehind(first, selected.firstOffset) ? first.text.length : selected.firstOffset
+  const range = { ...selected, firstOffset }
   // Cells that are marked in one table stay cells, and a language and its code are one block.
   const isOneBlock = first.getAnchor() === last.getAnchor()
   const hasHead = isOneBlock || !isBlockStart(first, firstOffset)
@@ -42,7 +45,7 @@ export function readRange(range: IOrderedRange): IMarkedRange {
     return { ...range, hasHead, isTailWhole, hasTail: isOneBlock || isTailWhole || !isBlockEnd(last, lastOffset) }
   }
   // Whoever marks nothing but the break between two blocks means that.
-  if (previous === first && isBehind(first, firstOffset))
+  if (previous === first && firstOffset === first.text.length)
     return { ...range, lastOffset: last.wordsOffset, hasHead, isTailWhole, hasTail: true }
   return { ...range, last: previous, lastOffset: previous.text.length, hasHead, hasTail: false, isTailWhole: false }
 }

@@ -31,6 +31,11 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
     return true
   }
+  if (isByWord && !word) {
+    // Only what is hidden lies between the caret and the edge, where the next text joins this one.
+    content.setCursor(edge, edge)
+    return false
+  }
   const thing = word ?? wholeBeside(tokens, offset, isForward)
   const range = thing ?? letterBeside(content.text, offset, isForward)
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)

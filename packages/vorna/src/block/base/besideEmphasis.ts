@@ -2,6 +2,7 @@ import { editRegion } from '../../review/suggest'
 import type { IInlineToken, IRange } from '../../types'
 import { tokensAround } from './formatText'
 
+const EMPHASIS: ReadonlyArray<IInlineToken['type']> = ['strong', 'em', 'del']
 const LETTERS = /^[\p{L}\p{M}\p{N}]+$/u
 
 /**
@@ -16,10 +17,17 @@ export function typedBesideEmphasis(
 ): { range: IRange; letters: string } | null {
   const { at, removed, inserted } = editRegion(old, text, caret)
   if (removed || !LETTERS.test(inserted)) return null
-  const isParted = tokensAround(read(old), at).some(
-    ({ type, range, raw }) =>
-      (type === 'strong' || type === 'em' || type === 'del') &&
-      (range.start === at || (range.end === at && (!isJustWritten || /^(?:\*\*|~~)/.test(raw)))),
+  const tokens = read(old)
+  const isPlain = (place: number) =>
+    tokensAround(tokens, place).some(({ type, range }) => type === 'text' && range.start <= place && place < range.end)
+  // Whoever has taken one star off a bold word is not done.
+  const isHalf = ({ raw, range }: IInlineToken) =>
+    [range.start - 1, range.end].some((place) => old.charAt(place) === raw.charAt(0) && isPlain(place))
+  const isParted = tokensAround(tokens, at).some(
+    (token) =>
+      EMPHASIS.includes(token.type) &&
+      !isHalf(token) &&
+      (token.range.start === at || (token.range.end === at && (!isJustWritten || /^(?:\*\*|~~)/.test(token.raw)))),
   )
   return isParted ? { range: { start: at, end: at }, letters: inserted } : null
 }

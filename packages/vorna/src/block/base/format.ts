@@ -359,15 +359,15 @@ export abstract class Format extends Content {
     if (!cursor) return
     const isForward = (event.key === 'ArrowRight') !== this.isRTL
     const word = wordBeside(this, cursor.focus.offset, isForward)
-    // With Shift the selection goes on by itself.
-    const beside = word || event.shiftKey ? null : textBeside(this, isForward)
-    if (!word && !beside) return
     event.preventDefault()
-    if (beside) {
+    if (!word) {
+      const edge = isForward ? this.text.length : this.wordsOffset
+      // With Shift the selection goes on from there by itself.
+      const beside = event.shiftKey ? null : textBeside(this, isForward)
+      if (!beside) return this.setCursor(event.shiftKey ? cursor.anchor.offset : edge, edge, true)
       this.update()
       return beside.enterWords(!isForward)
     }
-    if (!word) return
     // As if the page had moved it: the text follows when the key is released.
     const focus = { ...cursor.focus, block: this, path: this.path, offset: isForward ? word.end : word.start }
     selectInPage(event.shiftKey ? { ...focus, offset: cursor.anchor.offset } : focus, focus)
@@ -393,11 +393,19 @@ export abstract class Format extends Content {
     const [from, to] =
       (event.key === 'ArrowRight') !== this.isRTL ? (['start', 'end'] as const) : (['end', 'start'] as const)
     const { offset } = cursor.focus
-    const place = (this._imageAt(offset, from) ?? this._breakAt(offset, from))?.range[to]
+    const whole = this._imageAt(offset, from) ?? this._breakAt(offset, from)
+    const place = whole?.range[to] ?? this._overLineFeed(offset, from === 'start')
     if (place === undefined) return false
     event.preventDefault()
     this.setCursor(event.shiftKey ? cursor.anchor.offset : place, place, true)
     return true
+  }
+
+  /** Before an image that begins a line the page has no place of its own. */
+  private _overLineFeed(offset: number, isForward: boolean): number | undefined {
+    const end = isForward ? offset + 1 : offset
+    if (this.text.charAt(end - 1) !== '\n' || !this._imageAt(end, 'start')) return
+    return isForward ? end : end - 1
   }
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */

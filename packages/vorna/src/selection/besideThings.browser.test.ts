@@ -1,0 +1,35 @@
+import { afterEach, expect, it } from 'vitest'
+import { mount, unmountAll } from '../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** "|" is the caret, before and after. */
+it.each([
+  // A break as a tag ends a line like any other.
+  ['ro|ses<br>red', '{End}x', 'rosesx|<br>red'],
+  ['roses<br>r|ed', '{Home}x', 'roses<br>x|red'],
+  ['ro|ses<br>red', '{Shift>}{End}{/Shift}x', 'rox|<br>red'],
+  ['roses<br>|red', '{ArrowLeft}x', 'rosesx|<br>red'],
+  ['roses<br>|red', '{Backspace}', 'roses|red'],
+  ['roses<br>| red', '{Delete}', 'roses<br>|red'],
+  // A picture is one thing, also where it begins a line.
+  ['one|\n![](a.png) two', '{Delete}', 'one|![](a.png) two'],
+  ['one|\n![](a.png) two', '{Shift>}{ArrowRight}{/Shift}x', 'onex|![](a.png) two'],
+  ['|![](a.png) two', '{Shift>}{End}{/Shift}x', 'x|'],
+  ['<ruby>漢<rt>kan</rt></ruby>| two', '{Delete}', '<ruby>漢<rt>kan</rt></ruby>|two'],
+  // A sign and what escapes it go together.
+  ['one \\*two\\*|', '{Backspace}', 'one \\*two|'],
+  // What looks bold or italic does so beside other letters too.
+  ['the| **(first)** one', '{Delete}', 'the|<strong>(first)</strong> one'],
+  ['the |**(first)** one', 'x', 'the x|<strong>(first)</strong> one'],
+  ['the _first_| one', 'x', 'the *first*x| one'],
+  ['the | one', '_first_x', 'the _first_x| one'],
+  ['the **first**| one', '{Backspace}x', 'the **first*x| one'],
+  // Only hidden markers lie before the next text.
+  ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
+  ['one **two|**\n\nthree', '{Shift>}{ArrowDown}{/Shift}{Delete}', 'one **two**|'],
+])('%j %s', async (text, keys, expected) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  expect(editor.marked()).toBe(expected)
+})
