@@ -37,6 +37,9 @@ test.each([
   ['no**{--x--}{>>AB<<}**w', 'no|w', 'no**x|**w'],
   ['a\\*{--x--}*b', 'a\\*|*b', 'a\\*x|*b'],
   ['a*{-- x --}*b', 'a*|*b', 'a* x |*b'],
+  ['## {--0.6--}{>>AB<<}.3', '## |.3', '## 0.6|.3'],
+  // The mark behind it would be code.
+  ['{~~`a`~>`a~~} {++b++} `c`', '\\`a| {++b++} `c`', '`a`| {++b++} `c`'],
 ])('%s', (text, accepted, rejected) => {
   expect(decideFirst(text, 'accept')).toBe(accepted)
   expect(decideFirst(text, 'reject')).toBe(rejected)
@@ -61,6 +64,7 @@ describe('all marks', () => {
     ['no**{--x--}{>>AB<<}{--y--}**w {--*b*--}{>>AB<<}c', 'accept', 'all', 'now c'],
     ['{--`a`--}{>>AB<<}{~~ (`b`~>`b`~~}{>>AB<<})', 'accept', 'all', '`b`)'],
     ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
+    ['_a {--b--}{>>AB<<}_{++c ++}{>>AB<<}d', 'accept', 'all', '_a_ c d'],
   ] as const)('%s, %s %s', (text, decision, scope, result) => {
     expect(decideAll(text, decision, scope)).toBe(result)
   })

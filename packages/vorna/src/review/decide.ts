@@ -37,8 +37,9 @@ export function outcome(mark: ICriticToken, decision: Decision): string {
   return (mark.kind === 'substitution' && decision === 'accept' ? mark.newContent : mark.content) ?? ''
 }
 
-/** A word that goes takes one of the spaces along that stood around it. */
+/** A word that goes takes one of the spaces along that stood around it, but never the one behind a heading's marker. */
 export function join(before: string, after: string): [before: string, after: string] {
+  if (/^#{1,6} $/.test(before)) return [before, after.startsWith(' ') ? after.slice(1) : after]
   if (before.endsWith(' ') && /^(?:$|[ .,;:!?)\]])/.test(after)) return [before.slice(0, -1), after]
   if (before === '' && after.startsWith(' ')) return [before, after.slice(1)]
   return [before, after]
@@ -56,7 +57,11 @@ export function resolveCritic(
 ): IPlacedText {
   const target = criticTarget(mark)
   const kept = outcome(target, decision)
-  const { text: decided, start, end } = edited(text, target, decision, read)
+  let changed = edited(text, target, kept, decision, read)
+  // A single backtick among the new words would make code of all up to the next one, and of the marks there.
+  if (decision === 'accept' && /[`$]/.test(kept) && hidesMarks(text, target, changed.text, read))
+    changed = edited(text, target, escapeSingle(kept, read), decision, read)
+  const { text: decided, start, end } = changed
   if (kept) return { text: decided, caret: end }
   const [before, after] = join(decided.slice(0, start), decided.slice(end))
   return { text: before + after, caret: before.length }
@@ -65,12 +70,22 @@ export function resolveCritic(
 /** Two formats of the same kind would be read as another one. */
 const areMarkers = (signs: string): boolean => /^([*_~`])\1$/.test(signs)
 
-function edited(text: string, mark: ICriticToken, decision: Decision, read: IReadText['read']) {
+function hidesMarks(text: string, mark: ICriticToken, decided: string, read: IReadText['read']): boolean {
+  const whole = span(mark)
+  const others = collectCritics(read(text)).filter(({ range }) => range.end <= whole.start || whole.end <= range.start)
+  return collectCritics(read(decided)).length < others.length
+}
+
+const escapeSingle = (words: string, read: IReadText['read']): string =>
+  read(words)
+    .map(({ type, raw }) => (type === 'text' ? raw.replace(/[`$]/g, '\\$&') : raw))
+    .join('')
+
+function edited(text: string, mark: ICriticToken, kept: string, decision: Decision, read: IReadText['read']) {
   const isEdit = decision === 'accept' && (mark.kind === 'deletion' || mark.kind === 'substitution')
-  const original = spliced(text, span(mark), isEdit ? mark.content : outcome(mark, decision))
+  const original = spliced(text, span(mark), isEdit ? mark.content : kept)
   if (!isEdit) return original
   const source = { text: original.text, read }
-  const kept = outcome(mark, decision)
   const isMeeting = (words: string) =>
     areMarkers(original.text.charAt(original.start - 1) + words.charAt(0)) ||
     areMarkers(words.slice(-1) + original.text.charAt(original.end))
@@ -107,14 +122,34 @@ export function acceptBetween(text: string, before: number, after: number, read:
   return acceptAll(text, marksIn(read(text)), isMeant, read)
 }
 
-/** From the last to the first, and so what stands in a mark before the mark itself: those before keep their numbers. */
+/** New words behind a format would hide its end from the deletion of its last ones: they come when those have gone. */
+const isBehindDeletion = (text: string, { kind, range }: ICriticToken): boolean =>
+  kind === 'addition' && /\}[*_~]+$/.test(text.slice(Math.max(range.start - 4, 0), range.start))
+
 function acceptAll(
   text: string,
   marks: readonly ICriticToken[],
   isMeant: (mark: ICriticToken) => boolean,
   read: IReadText['read'],
 ): string {
-  const numbers = marks.flatMap((mark, number) => (isMeant(mark) ? number : []))
+  const first: number[] = []
+  const last: number[] = []
+  marks.forEach((mark, number) => {
+    if (!isMeant(mark)) return
+    if (isBehindDeletion(text, mark)) last.push(number - first.length)
+    else first.push(number)
+  })
+  const left = acceptEach(text, marks, first, read)
+  return last.length > 0 ? acceptEach(left, marksIn(read(left)), last, read) : left
+}
+
+/** From the last to the first, and so what stands in a mark before the mark itself: those before keep their numbers. */
+function acceptEach(
+  text: string,
+  marks: readonly ICriticToken[],
+  numbers: readonly number[],
+  read: IReadText['read'],
+): string {
   let [left, open] = [text, marks]
   /** Up to there the marks stand where they were read. */
   let known = text.length

@@ -31,7 +31,7 @@ const settled = (markdown: string) =>
 
 test('a document that was suggested in at random comes back as it was, in one step', async () => {
   let recorded = 0
-  for (let seed = 1; seed <= 12; seed++) {
+  for (let seed = 1; seed <= 14; seed++) {
     const { below, pick } = choices(seed)
     const markdown = randomMarkdown(chance(random(seed)), true)
     // Nothing tells an item that was empty from one that was only suggested.

@@ -32,6 +32,11 @@ test.each([
   ['one two three|', '{Control>}{Backspace}{Backspace}{/Control}', 'one |{--two three--}{>>AB<<}'],
   ['one `two` |three', '{Control>}{Backspace}{/Control}x', 'one {++x|++}{>>AB<<}{--`two` --}{>>AB<<}three'],
   ['a {~~b~>new|~~}{>>AB<<} c', '{Control>}{Backspace}{/Control}', 'a {~~b~>|~~}{>>AB<<} c'],
+  [
+    "a {~~`'b'`~>`'|'`~~}{>>AB<<} c",
+    '{Control>}{Backspace}{/Control}{Control>}{Backspace}{/Control}',
+    "|{--a --}{>>AB<<}{~~`'b'`~>`'`~~}{>>AB<<} c",
+  ],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {
@@ -46,6 +51,8 @@ test.each([
   ['a {++b|c++}{>>XY<<}', 'x', 'locked-mark'],
   ['## a|\n\nb', '{Home}{Home}{ArrowRight}x', 'structure'],
   ['a|b', '{Enter}', 'split-paragraph'],
+  ['[a]: http://b.c/d|e', 'x', 'structure'],
+  ['## {--a--}{>>AB<<}|b', '{Backspace}', 'structure'],
   ['```\na|\n```', 'x', 'not-text'],
   ['a|b\n\nc|d', 'x', 'cross-paragraph'],
 ])('%j refuses %s', async (before, keys, reason) => {

@@ -81,8 +81,12 @@ export function suggestEdit(
   const { at, removed, inserted } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
   const tokens = read(old)
+  // With a mark in it, a definition would be none, and its links were broken until somebody decides.
+  if (tokens.some(({ type }) => type === 'reference_definition')) return { blocked: true, reason: 'structure' }
   const reviewer = { marks: collectCritics(tokens), initials, direction, read }
   const beyond = beyondOwnMark(old, region, reviewer)
+  const words = tokens[0]?.type === 'header' ? tokens[0].range.end : 0
+  if (beyond && beyond.at < words) return { blocked: true, reason: 'structure' }
   if (beyond) return suggestEdit(old, next, caret, initials, direction, beyond, read)
   const record = (edit: IEditRegion) => recordEdit(old, edit, suggestion(next, caret), reviewer)
   const recorded = record(region)
@@ -100,8 +104,7 @@ export function suggestEdit(
   const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, read)
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
-  const isHeadingMarker = tokens[0]?.type === 'header' && tokens[0].range.end === at
-  const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && !isHeadingMarker
+  const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && at !== words
   const ways: ReadonlyArray<() => SuggestResult | null> = [
     () => partedEdit(old, region, plain?.start ?? at, tokens, reviewer),
     // A mark around one of the two markers of a format would lay the other one bare.
@@ -327,15 +330,19 @@ function editMarks(
   const isInBody = within(lo, hi, body(target))
   const isInNewSide = target.kind === 'substitution' && within(lo, hi, newSide(target))
   const own = isOwn ? addedBy(target) : null
-  if (own && within(lo, hi, own)) {
+  const isKey = charactersOf(removed).length < 2
+  /** What stays of one's own words without a part of them. */
+  const edited = (own: IRange, start: number, end: number): ISuggestion => {
     const side = { text: old.slice(own.start, own.end), read: reviewer.read }
-    const isKey = charactersOf(removed).length < 2
-    const left = isKey ? null : typedOver(side, { start: lo - own.start, end: hi - own.start }, inserted)
-    const isEmptied = target.kind === 'addition' && inserted === '' && (left?.text === '' || removed === side.text)
+    const left = typedOver(side, { start: start - own.start, end: end - own.start }, inserted)
+    const isEmptied =
+      target.kind === 'addition' && inserted === '' && (left.text === '' || end - start === side.text.length)
     if (isEmptied) return withoutSpan(old, target)
-    return left
-      ? suggestion(old.slice(0, own.start) + left.text + old.slice(own.end), own.start + left.inner.end)
-      : asTyped
+    return suggestion(old.slice(0, own.start) + left.text + old.slice(own.end), own.start + left.inner.end)
+  }
+  if (own && within(lo, hi, own)) {
+    const isEmptied = target.kind === 'addition' && inserted === '' && removed === old.slice(own.start, own.end)
+    return isKey && !isEmptied ? asTyped : edited(own, lo, hi)
   }
 
   const isInSpan = within(lo, hi, span(target))
@@ -343,10 +350,7 @@ function editMarks(
     const start = Math.max(lo, own?.start ?? hi)
     const end = Math.min(hi, own?.end ?? lo)
     // A word key reaches from one's own words into those that they replace.
-    if (charactersOf(removed).length > 1 && start < end) {
-      const isEmptied = target.kind === 'addition' && end - start === target.content.length
-      return isEmptied ? withoutSpan(old, target) : suggestion(old.slice(0, start) + old.slice(end), start)
-    }
+    if (own && !isKey && start < end) return edited(own, start, end)
     if (own && !isLeaving(own, { start: lo, end: hi }, direction)) return trimAddition(old, target, own, direction)
     return stepPast(old, target, direction)
   }

@@ -1,6 +1,6 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
-import { authorOf, body, collectCritics, span, within } from '../../review/marks'
+import { authorOf, body, collectCritics, newSide, span, within } from '../../review/marks'
 import { passMarks } from '../../review/passMarks'
 import { wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
@@ -57,8 +57,9 @@ function wholeBeside(tokens: readonly IInlineToken[], offset: number, isForward:
 function beyondStruck(content: Format, offset: number, isForward: boolean): number {
   const { suggestInitials } = content.vorna
   const struck = collectCritics(content.inlineRenderer.tokensOf(content))
-    .filter((mark) => mark.kind === 'deletion' && authorOf(mark) === suggestInitials)
-    .map(span)
+    .filter(({ kind }) => kind === 'deletion' || kind === 'substitution')
+    .filter((mark) => authorOf(mark) === suggestInitials)
+    .map((mark) => (mark.kind === 'deletion' ? span(mark) : { start: span(mark).start, end: newSide(mark).start }))
   let place = offset
   for (const { start, end } of isForward ? struck : struck.toReversed()) {
     const isPassed = isForward ? end <= place : place <= start

@@ -80,9 +80,12 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const isLiteral = isMarker && (context.isLiteral || hasOpenCode(head))
   const isClosing = isMarker && closesRun(head, typed)
   // In code a sign that stands there was meant: only a partner that was put in gives way.
+  const isPartner = pairs.some(({ end }) => end === tail.length)
   const givesWay = isFormat
-    ? stepsOver(typed, before, isClosing, options) && !(isLiteral && '*_~'.includes(typed))
-    : pairs.some(({ end }) => end === tail.length)
+    ? stepsOver(typed, before, isClosing, options) &&
+      !(isLiteral && '*_~'.includes(typed)) &&
+      (isPartner || typed !== after || !closesOuter(head, tail, typed))
+    : isPartner
   if (typed === after && givesWay) return result(tail.slice(1))
 
   const isAtGap = after === '' || /\s/.test(after)
@@ -227,6 +230,21 @@ function pairDeletion({ old, from, to, text, caret, inputType, pairs }: ITypedIn
     return { text, caret, needRender: false, pairs: pairs.filter(isThere) }
   }
   return { text: old.slice(0, first) + old.slice(first + 2), caret: first, needRender: true, pairs: rest }
+}
+
+/** In "(see (a|)" the bracket that stands there is the outer one's. */
+function closesOuter(head: string, tail: string, closer: string): boolean {
+  const opener = BACK_HASH[closer]
+  if (!opener || opener === closer) return false
+  const left = (text: string, opens: string, closes: string) => {
+    let count = 0
+    for (const character of text) {
+      if (character === opens) count++
+      else if (character === closes && count > 0) count--
+    }
+    return count
+  }
+  return left([...tail].reverse().join(''), closer, opener) < left(head, opener, closer)
 }
 
 function stepsOver(typed: string, before: string, isClosing: boolean, options: PairOptions): boolean {

@@ -15,6 +15,7 @@ test.each([
   ['**a *b| c* d|** e', ' ***c* d**', '**a *b|*** e'],
   ['a [li|nk](b) c|', '[nk](b) c', 'a [li|](b)'],
   ['a `co|de` b|', '`de` b', 'a `co|`'],
+  ['a `|co|de` b', '`co`', 'a `|de` b'],
   ['a |_bc|d_', '_bc_', 'a |_d_'],
   ['a|b _c|d_', 'b _c_', 'a|*d*'],
   ['a \\|* b|', '\\* b', 'a |'],

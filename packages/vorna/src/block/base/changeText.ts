@@ -620,23 +620,29 @@ function write(pieces: readonly IPlacedPiece[]): IChangedText & { marks: IWritte
       if (!next.startsWith('{>>')) text += tag
     }
   }
+  const openAll = (formats: readonly ITextFormat[]) => {
+    for (const format of formats) {
+      const start = text.length
+      text += format.forms[format.form]?.[0]
+      marks.push({ format, isClosing: false, start, end: text.length })
+      open.push({ format, start: text.length })
+    }
+  }
+  const isDeletion = !pieces.some(({ isNew }) => isNew)
   pieces.forEach((piece, index) => {
     const stack = open.map(({ format }) => format)
     const shared = sharedLength(stack, piece.formats)
     if (piece.isEnd) {
       const next = pieces.slice(index + 1).find(({ source }) => source !== '')
       closeTo(Math.max(shared, next ? sharedLength(stack, next.formats) : 0), next?.source)
+      // Whoever has deleted the first words of a format goes on in it.
+      if (next && isDeletion) openAll(next.formats.slice(open.length, sharedLength(piece.formats, next.formats)))
       places.push(text.length)
       return
     }
     if (piece.source === '') return
     closeTo(shared, piece.source)
-    for (const format of piece.formats.slice(shared)) {
-      const start = text.length
-      text += format.forms[format.form]?.[0]
-      marks.push({ format, isClosing: false, start, end: text.length })
-      open.push({ format, start: text.length })
-    }
+    openAll(piece.formats.slice(shared))
     if (piece.isNew) words.push(text.length, text.length + piece.source.length)
     text += piece.source
   })
