@@ -246,7 +246,7 @@ it('takes back what was typed before and in source mode, also after a look at an
   await application.until(async () => !(await isMarkedUnsaved(application)))
 })
 
-it('carries text and caret into source mode and back, as one undo step', async () => {
+it('carries text and caret into source mode and back, with each undo step', async () => {
   const text = '# Title\n\n- first **item** here\n- second\n'
   const application = await open({ 'list.md': text })
   const source = () =>
@@ -270,13 +270,13 @@ it('carries text and caret into source mode and back, as one undo step', async (
   await application.type('>')
   expect(await application.shownText()).toBe('# Title\nfirst **item** here<in\nnew>\nsecond')
 
-  await application.press('Control+Z')
-  await application.press('Control+Z')
-  await application.until(async () => (await application.shownText()) === '# Title\nfirst **item** here<\nsecond')
+  for (const items of ['<in\nnew\nsecond', '<in\nsecond', '<\nsecond']) {
+    await application.press('Control+Z')
+    await application.until(async () => (await application.shownText()) === `# Title\nfirst **item** here${items}`)
+  }
   await application.press('Control+Z')
   await application.until(async () => !(await isMarkedUnsaved(application)))
-  await application.press('Control+Shift+Z')
-  await application.press('Control+Shift+Z')
+  for (let step = 0; step < 3; step++) await application.press('Control+Shift+Z')
   await application.press('Control+S')
   await application.until(async () => readFileSync(at('list.md'), 'utf8').includes('new'))
   expect(readFileSync(at('list.md'), 'utf8')).toBe('# Title\n\n- first **item** here<in\n- new\n- second\n')

@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit'
 import type { Content } from './block/base/content'
 import type { Parent } from './block/base/parent'
 import { PARSE_AFFECTING_OPTIONS, VORNA_DEFAULT_OPTIONS } from './config'
@@ -23,9 +24,12 @@ import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
 import { changeOperation } from './state/changeOperation'
 import { giveData, holdData } from './state/heldData'
+import { replaceRun } from './state/historyTexts'
 import type { AuthorsText } from './state/layout/authorsText'
 import { sharedNames } from './state/notes'
+import { isEmptyOperation } from './state/operations'
 import { rewriteBlock } from './state/rewriteBlock'
+import { type IPlainStart, type ITextSteps, readSteps } from './state/textSteps'
 import {
   type IBlockState,
   type ICriticMark,
@@ -220,20 +224,39 @@ export class Vorna {
     this.editor.bringBack(markdown, history)
   }
 
-  /**
-   * Replaces the whole document as one undo step on top of the earlier ones; false when nothing differs.
-   * `recordSelection` is what undoing it restores: the live selection unless one, or null, is given.
-   */
-  replaceContent(content: string | IBlockState[], recordSelection?: IHistorySelection | null): boolean {
+  /** Replaces the whole document as one undo step on top of the earlier ones; false when nothing differs. */
+  replaceContent(content: string | IBlockState[]): boolean {
     this.flush()
     const { jsonState, history, selection } = this.editor
     const { op, prevState, nextState } = jsonState.buildReplaceOp(content)
     if (!op || op.length === 0) return false
     const live = selection.getPlace()
-    history.recordRebuild(op, prevState, recordSelection === undefined ? live : recordSelection)
+    history.recordRebuild(op, prevState, live)
     const moved = live && movedSelection(live, prevState, nextState)
     history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
     return true
+  }
+
+  /**
+   * What was done to a document as plain text, with every step that led there. `start` is the document as it was
+   * before; this one may have followed some of the steps since.
+   */
+  takeSteps(start: IPlainStart, steps: ITextSteps) {
+    this.flush()
+    const { jsonState, history, selection } = this.editor
+    const { state, undo, redo } = readSteps(start, steps, (markdown) => jsonState.markdownToState(markdown))
+    const live = selection.getPlace()
+    const moved = live && movedSelection(live, jsonState.state, state)
+    const change = replaceRun(jsonState.state, state, isEqual)
+    if (!isEmptyOperation(change)) history.suppressRecording(() => this.editor.rebuildContents(change, moved, 'api'))
+    history.takeSteps(start.history, undo, redo)
+  }
+  /** For `takeSteps`. */
+  getStart(selection: IHistorySelection | null): IPlainStart {
+    this.flush()
+    const { state } = this.editor.jsonState
+    const history = this.getHistory()
+    return { state: history.state ?? state, history, selection }
   }
 
   /**

@@ -246,6 +246,15 @@ export class History {
     this.#push({ operation: inverse, selection: withoutBlocks(selection), rebuild: true })
   }
 
+  /** Steps that were made elsewhere, on top of those that a document had before. They are what can be redone, too. */
+  takeSteps({ stack }: IHistorySnapshot, undo: readonly IHistoryEntry[], redo: readonly IHistoryEntry[]) {
+    this.clear()
+    this._stack = {
+      undo: [...stack.undo, ...undo].slice(-this._options.maxStack),
+      redo: undo.length + redo.length > 0 ? [...redo] : stack.redo,
+    }
+  }
+
   suppressRecording(run: () => void) {
     const before = this._ignoreChange
     this._ignoreChange = true

@@ -4,7 +4,7 @@
  * more than a short one.
  */
 import type { EditorState } from '@codemirror/state'
-import type { AuthorsText, IHistorySnapshot, IPublicCursorInput, IReadingPlace } from 'vorna'
+import type { AuthorsText, IHistorySnapshot, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
 import { computed, shallowReactive } from 'vue'
 import type { IFileState, SaveOptions, TabCursor } from '../../../common/records'
 
@@ -59,8 +59,16 @@ export interface OpenDocument extends IFileState {
   /** How its author has laid it out: the editor writes all documents in one layout. */
   authorsText?: AuthorsText
   left?: LeftDocument
-  /** As plain text, with the undo steps that were made there. */
-  source?: EditorState
+  source?: PlainText
+  /** Since plain text lies over it: how the rendered editor held it before it followed that. */
+  plainStart?: { text: string; document: IPlainStart }
+}
+
+/** The document as the plain-text editor has it, with the undo steps that were made there. */
+interface PlainText {
+  state: EditorState
+  /** Those that were made since the document had the given text. */
+  stepsSince(text: string): ITextSteps
 }
 
 /** Nothing that could be lost: the editor may put a lone line feed into an empty document. */

@@ -181,15 +181,17 @@ export class ShownDocument {
     else if (changeAddress && !this.isCovered) engine.changeAddresses(changeAddress)
     else engine.followContent(markdown)
     if (this.isCovered) this.#coveredText = markdown
+    if (this.#document) this.#document.plainStart = undefined
     this.#replaced(markdown)
   }
 
-  /** Plain text was shown and edited: whatever was done there is one undo step. */
+  /** Plain text was shown and edited. */
   #takeBack({ id, markdown = '', vornaIndexCursor, isUntouched }: FileChange): void {
     if (id !== this.tabId) return
     const { engine } = this
+    const isEdited = this.#takeSteps(markdown)
     this.uncover()
-    if (markdown !== this.#coveredText) this.#replace(markdown, this.#coveredSelection)
+    if (isEdited) this.#replaced(markdown)
     // An edit that was taken back there has left the tab unsaved.
     else this.#commit()
     const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
@@ -198,12 +200,6 @@ export class ShownDocument {
     // The caret stood where the rendered document has no text.
     if (!engine.hasFocus()) engine.focus()
     if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
-  }
-
-  /** Another text of the same document, as one undo step. */
-  #replace(markdown: string, selection?: IHistorySelection | null): void {
-    this.engine.replaceContent(markdown, selection)
-    this.#replaced(markdown)
   }
 
   #replaced(markdown: string): void {
@@ -323,17 +319,33 @@ export class ShownDocument {
     if (this.#follow(this.editor.currentFile?.markdown ?? '')) this.#contentsChanged()
   }
 
-  /** What was done in the plain text so far is one undo step. Answers whether it was anything. */
+  /** Answers whether the plain text has become another one. */
   #follow(markdown: string): boolean {
-    const { engine } = this
     if (!this.isCovered || markdown === this.#coveredText) return false
-    engine.replaceContent(markdown, this.#coveredSelection)
-    this.#authorsText.give(holdData(markdown), engine.editor.jsonState.state)
+    this.#takeSteps(markdown)
+    this.#authorsText.give(holdData(markdown), this.engine.editor.jsonState.state)
+    return true
+  }
+
+  /** What was done in the plain text can be taken back here, step by step. Answers whether it was anything. */
+  #takeSteps(markdown: string): boolean {
+    const tab = this.#document
+    if (!tab) return false
+    const text = tab.plainStart?.text ?? this.#coveredText
+    const { done, undone } = tab.source?.stepsSince(text) ?? { done: [], undone: [] }
+    const isWhole = (done.at(-1) ?? text) === markdown
+    if (isWhole && markdown === this.#coveredText && done.length + undone.length === 0) return false
+    tab.plainStart ??= { text, document: this.engine.getStart(this.#coveredSelection) }
+    this.engine.takeSteps(
+      tab.plainStart.document,
+      isWhole ? { done, undone } : { done: [...done, markdown], undone: [] },
+    )
     this.#coveredText = markdown
     return true
   }
 
   uncover(): void {
+    for (const tab of this.editor.tabs) tab.plainStart = undefined
     this.isCovered = false
     this.engine.domNode.inert = false
   }

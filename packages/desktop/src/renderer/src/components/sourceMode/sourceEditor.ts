@@ -1,5 +1,5 @@
 /** The plain-text editor: what it can do, and how its text and caret are read and set. */
-import { defaultKeymap, history, historyKeymap, isolateHistory } from '@codemirror/commands'
+import { defaultKeymap, history, historyKeymap, isolateHistory, redo, undo } from '@codemirror/commands'
 import { syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorSelection, EditorState, type Extension, type Text, Transaction } from '@codemirror/state'
 import {
@@ -10,7 +10,7 @@ import {
   lineNumbers,
   type ViewUpdate,
 } from '@codemirror/view'
-import type { IIndexCursor, ILineColumn } from 'vorna'
+import type { IIndexCursor, ILineColumn, ITextSteps } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
 import { commonEnds } from '../../util/commonEnds'
 import { adjustCursor, isInCode } from '../../util/sourceCaret'
@@ -98,6 +98,21 @@ export function textOf(doc: Text): string {
   const text = doc.children ? doc.children.map(textOf).reduce((head, tail) => `${head}\n${tail}`) : doc.toString()
   texts.set(doc, text)
   return text
+}
+
+/** The undo steps of a state as texts. The oldest are forgotten some time, and the first text is another one then. */
+export function stepsSince(state: EditorState, start: string): ITextSteps {
+  const textsBy = (command: typeof undo): string[] => {
+    const texts: string[] = []
+    let current = state
+    const dispatch = (step: Transaction) => {
+      current = step.state
+    }
+    while (command({ state: current, dispatch })) texts.push(textOf(current.doc))
+    return texts
+  }
+  const past = [textOf(state.doc), ...textsBy(undo)].reverse()
+  return { done: past.slice(past.indexOf(start) + 1), undone: textsBy(redo) }
 }
 
 /** The whole text, and the caret at a place that the rendered document has too. */
