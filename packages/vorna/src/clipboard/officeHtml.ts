@@ -4,6 +4,7 @@ import { IMAGE_EXT_REG } from '../config'
 import { isOnOtherMachine } from '../utils'
 import { appendAll, replaceWithAll } from '../utils/dom'
 import { LOCAL_PICTURE } from './imageUploads'
+import { readSymbolFonts } from './symbolFonts'
 import { rename } from './webHtml'
 
 /** Kinds of paragraph that have an element of their own. */
@@ -20,6 +21,7 @@ export function mendOfficeHtml(body: HTMLElement) {
   const isOffice = body.ownerDocument.querySelector('meta[name="generator" i], [class^="Mso"]') !== null
   // They wrap their source, while a line break in other HTML is one that somebody has made.
   if (isOffice) joinSourceLines(body)
+  readSymbolFonts(body)
   for (const end of body.querySelectorAll('.EOP')) end.remove()
   for (const link of body.querySelectorAll('a[href*="#"]'))
     if (INNER_LINK.test(link.getAttribute('href') ?? '')) replaceWithAll(link, link.childNodes)

@@ -107,6 +107,18 @@ test.each([
     ' ',
     '![Bee](/tmp/a%20b/1.png)Fly\n',
   ],
+  [
+    'arrows and Greek letters of Word',
+    '<p class=MsoNormal>à <span style="mso-char-type:symbol;mso-symbol-font-family:Wingdings">à &#61514;</span> <span style="mso-char-type:symbol;mso-symbol-font-family:Symbol">b</span></p>',
+    'x',
+    'à → ☺ β\n',
+  ],
+  [
+    'a box that is written in an item',
+    '<ul><li>[x] a</li><li><input type=checkbox>b</li></ul>',
+    'a',
+    '- \\[x] a\n- [ ] b\n',
+  ],
 ])('%s', async (_name, html, text, markdown) => {
   const editor = mount('|')
   await paste(editor, { html, text })

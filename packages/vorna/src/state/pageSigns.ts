@@ -52,6 +52,8 @@ const OPENERS = [
   `(?=[~\`$]*${MARK})(?:(?:${ANY}\`){3}|(?:${ANY}~){3}|${ANY}\\$${ANY}\\$)`,
   `${MARK}<(?=[a-z/!?])`,
   `${MARK}\\[[^\\]\\n]+\\]:`,
+  // A box, where the text is that of an item.
+  `(?<=[-*+.)][ \\t]+)${MARK}\\[[ xX]${ANY}\\](?=\\s)`,
 ]
 const OPENING = new RegExp(`${OPENED}(${OPENERS.join('|')})`, 'm')
 
