@@ -11,6 +11,11 @@ describe('a formula of an OpenDocument', () => {
   it.each<[what: string, formula: string, expected: string]>([
     ['keeps the letters of a function', sign('lim') + letter, `<mi>lim</mi>${letter}`],
     ['has something on both sides of a sign', sign('≈') + letter + sign('='), `_${sign('≈')}${letter}${sign('=')}_`],
+    [
+      'has accents that stand by themselves',
+      `<mover>${letter}${sign('\u0302', ' accent="true"')}</mover>`,
+      `<mover>${letter}<mtext>^</mtext></mover>`,
+    ],
     ['needs nothing before a minus', sign('−') + letter, sign('−') + letter],
     [
       'has two bars around a value',

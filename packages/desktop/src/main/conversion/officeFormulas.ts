@@ -126,8 +126,11 @@ function finishSign(sign: Part): void {
   if (/\sform=/.test(sign.tag)) {
     sign.tag = sign.tag.replace('<mo', '<mo fence="true"')
     sign.text = sign.text.replace('∣', '|')
-  } else if (sign.tag.includes('accent=')) sign.text = ACCENTS[sign.text] ?? sign.text
-  else if (sign.text === '\\') sign.text = '∖'
+  } else if (sign.tag.includes('accent=')) {
+    sign.text = ACCENTS[sign.text] ?? sign.text
+    // Some act as signs.
+    rename(sign, 'mtext')
+  } else if (sign.text === '\\') sign.text = '∖'
   // Of a sign, only the first letter is read, and these would act.
   else if (/^(?:sup|\|)$/.test(sign.text)) rename(sign, 'mtext')
   else if (/^[^&]./u.test(sign.text)) rename(sign, 'mi')
@@ -189,6 +192,8 @@ function finish(part: Part): void {
   if (SCRIPTS.includes(part.name))
     part.parts = part.parts.map((script, at) => {
       if (at === 0 && isFence(script)) return rename(script, 'mtext')
+      // Two signs above each other need a box around the first.
+      if (at === 0 && SCRIPTS.includes(script.name)) return make('mrow', [script])
       if (!isSign(script, OPEN_SIGN)) return script
       if (at === 0) return rename(script, 'mi')
       const row = make('mrow', [script])

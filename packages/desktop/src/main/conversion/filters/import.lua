@@ -21,9 +21,19 @@ local function readLength(length)
   return pixels and string.format('%.0f', tonumber(number) * pixels) or (length or ''):match('^[%d.]+%%$') or ''
 end
 
+local ACCENTS = {
+  ['^'] = 'hat', ['~'] = 'tilde', ['¯'] = 'bar', ['⃗'] = 'vec', ['˙'] = 'dot', ['¨'] = 'ddot', ['´'] = 'acute',
+  ['`'] = 'grave', ['ˇ'] = 'check', ['˘'] = 'breve', ['→'] = 'vec', ['⏞'] = 'overbrace', ['⏟'] = 'underbrace'
+}
+local function readAccent(found, sign)
+  local name = ACCENTS[sign:gsub('\\textasciicircum', '^'):gsub('\\textasciitilde', '~'):gsub('[\\{}%s]', '')]
+  return name and '\\' .. name or found
+end
+
 -- What holds the signs of a formula apart for other programs, and how they write its number.
 local function Math(formula)
   local text = formula.text
+    :gsub('(\\%a+set{\\text(%b{})})', readAccent)
     :gsub('\\text{\\!}%s?', '')
     :gsub('\\text{([%[%]()|])}', '%1')
     :gsub('\\text{∥}', '\\|')
