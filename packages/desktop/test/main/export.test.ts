@@ -186,6 +186,14 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['<table><tr><td>a <b>b</b></td><td>c</td></tr></table>', 'a \\textbf{b} & c'],
     [row(MONTHS) + row(MONTHS.map(() => '--')), '\\scriptsize'],
     ['| a |\n| --- |\n| `b \\| c` $d \\| \\\\\\|e$ |', '\\texttt{b\\ \\textbar{}\\ c} \\(d | \\|e\\)'],
+    // What would read files of whoever typesets it is text.
+    ...['\\input{/b}', '\\begin{input}{/b}', '\\begin{\\empty input}{/b}', '\\csname a\\endcsname', '^^5cinput /b'].map(
+      (formula): [string, string] => [`a $${formula}$`, 'a \\texttt{'],
+    ),
+    [
+      '$\\begin{aligned} \\mathopen{}a &\\to b \\end{aligned}$',
+      '\\(\\begin{aligned} \\mathopen{}a &\\to b \\end{aligned}\\)',
+    ],
   ]
   for (const [markdown, latex] of cases) {
     answers.save.push(at('x.tex'))

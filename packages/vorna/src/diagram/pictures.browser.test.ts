@@ -15,6 +15,7 @@ test('each diagram that can be drawn has a picture of its own size, wherever it 
   const quoted = fences.join('\n\n').replace(/^/gm, '> ')
   const { vorna } = mount(`${quoted}\n\n${fences[0]}\n\n\`\`\`mermaid\ngraph LR\n  A -->\n\`\`\`\n`)
   const pictures = await drawPictures(vorna)
+  expect(pictures.pop()).toMatchObject({ address: '', leftOut: ['mermaid: graph LR'] })
   expect(pictures.map(({ type, source }) => [type, source])).toEqual(Object.entries(sources))
   for (const { address, width = 0 } of pictures) {
     const image = new Image()

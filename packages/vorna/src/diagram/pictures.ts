@@ -15,7 +15,7 @@ export interface IDrawnPicture {
 export interface IDiagramPicture extends IDrawnPicture {
   type: DiagramType
   source: string
-  /** Addresses of the pictures that it would show, if anybody had asked for them. */
+  /** Addresses of the pictures that it would show, if anybody had asked for them. Without a drawing, what it begins with. */
   leftOut: string[]
 }
 
@@ -28,7 +28,7 @@ const MAX_SIDE = 16_000
 /** The page stands still while it unpacks one. */
 const MOST_UNPACKED = 100_000_000
 
-/** Each source once. A faulty one has none. */
+/** Each source once. A faulty one has no address. */
 export async function drawPictures(vorna: Vorna): Promise<IDiagramPicture[]> {
   const pictures: IDiagramPicture[] = []
   const drawings = new ExportDrawings(vorna)
@@ -37,13 +37,15 @@ export async function drawPictures(vorna: Vorna): Promise<IDiagramPicture[]> {
     const { type } = meta
     if (pictures.some((picture) => picture.type === type && picture.source === text)) continue
     const target = page.createElement('div')
+    const own = { type, source: text }
     try {
       await drawings.draw(type, text, target)
       const leftOut = leaveOutPictures(target)
-      const picture = await toPicture(target)
-      if (picture) pictures.push({ type, source: text, leftOut, ...picture })
+      pictures.push({ ...own, leftOut, ...(await toPicture(target)) })
     } catch (error) {
       debug.error(error)
+      const [start = ''] = text.trim().split('\n')
+      pictures.push({ ...own, leftOut: [`${type}: ${start}`], address: '' })
     }
   }
   return pictures
@@ -65,15 +67,16 @@ function leaveOutPictures(target: Element): string[] {
   }).filter((address) => !/^data:/i.test(address))
 }
 
-async function toPicture(target: Element): Promise<IDrawnPicture | undefined> {
+async function toPicture(target: Element): Promise<IDrawnPicture> {
   const drawing = target.querySelector('svg')
   // Servers draw in either form.
   if (!drawing) {
     const address = target.querySelector('img')?.src.replace('/svg/', '/png/')
-    return address ? { address } : undefined
+    if (!address) throw new Error('Nothing was drawn.')
+    return { address }
   }
   const { width, height } = drawing.viewBox.baseVal
-  if (!width || !height) return undefined
+  if (!width || !height) throw new Error('The drawing is empty.')
   drawing.setAttribute('width', `${width}`)
   drawing.setAttribute('height', `${height}`)
   // The page, from which texts have their font, is not around it any more.

@@ -89,6 +89,8 @@ export class ExportPictures {
     const placed = new Map<string, PlacedPicture>()
     for (const diagram of diagrams) {
       for (const address of diagram.leftOut) this.finder.leaveOut(address, 'refused')
+      // The text has its source.
+      if (!diagram.address) continue
       const picture = await this.#placeDrawn(diagram).catch(() => this.finder.leaveOut(diagram.address, 'missing'))
       if (picture) placed.set(hash('sha1', `${diagram.type}\n${diagram.source.trim()}`), picture)
     }

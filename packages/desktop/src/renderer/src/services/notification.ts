@@ -69,7 +69,7 @@ export function restack(): void {
   let offset = document.querySelector<HTMLElement>('.editor-notifications')?.offsetHeight ?? 0
   for (const [index, card] of document.querySelectorAll<HTMLElement>('.ov-notification').entries()) {
     card.style.transform = `translateY(${-offset}px)`
-    card.style.zIndex = String(10_000 - index)
+    card.style.setProperty('--layer', String(10_000 - index))
     offset += card.getBoundingClientRect().height / card.currentCSSZoom + GAP
   }
 }
@@ -112,6 +112,7 @@ class Notification {
     background.classList.add(kind.className)
     find(card, '.content').classList.add(kind.className)
     if (showConfirm) card.classList.add('ov-confirm')
+    if (document.documentElement.classList.contains('has-dialog')) card.classList.add('ov-of-dialog')
 
     const handlers = new AbortController()
     let timer: ReturnType<typeof setTimeout> | undefined
