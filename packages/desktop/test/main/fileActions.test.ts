@@ -311,11 +311,31 @@ describe('pandoc', () => {
     })
   })
 
-  async function exportWord(text: string, path: string): Promise<void> {
-    writeFileSync(at('filter.lua'), pandocFilter({ format: 'docx', title: '', wanted: folder, sharesNotes: true }))
-    await pandocMarkdownToFile(markSharedNotes(text), 'docx', path, { extraArgs: ['--lua-filter', at('filter.lua')] })
-    writeFileSync(path, finishOfficeFile('docx', readFileSync(path)))
+  async function exportWord(text: string, path: string, format: 'docx' | 'odt' = 'docx'): Promise<void> {
+    writeFileSync(at('filter.lua'), pandocFilter({ format, title: '', wanted: folder, sharesNotes: true }))
+    await pandocMarkdownToFile(markSharedNotes(text), format, path, { extraArgs: ['--lua-filter', at('filter.lua')] })
+    writeFileSync(path, finishOfficeFile(format, readFileSync(path)))
   }
+
+  it.runIf(pandoc.exists())('reads code, formulas and tables of lists back from its own OpenDocument', async () => {
+    const text =
+      '``` js\na = 1\n```\n\n``` py\nb\n```\n\nin $[0,1)$ and $\\hat{x} \\leq 2$\n\n1.  a\n2.  b\n\n| c   | d   |\n|-----|-----|\n| e   | f   |\n\n3.  g\n'
+    await exportWord(text.replace(/\n(\|.*)/g, '\n    $1'), at('own.odt'), 'odt')
+    await receive(win, 'ov::window::drop', [at('own.odt')])
+    expect(emitted.pop()?.[2]).toBe(text)
+  })
+
+  it.runIf(pandoc.exists())('reads code that Word has a style of its own for', async () => {
+    await pandocMarkdownToFile('```\nif\n  a\n```\n', 'docx', at('plain.docx'))
+    const parts = unzipSync(readFileSync(at('plain.docx')))
+    const styles = strFromU8(parts['word/styles.xml'] ?? new Uint8Array()).replace(
+      '"Source Code"',
+      '"HTML Preformatted"',
+    )
+    writeFileSync(at('word.docx'), zipSync({ ...parts, 'word/styles.xml': strToU8(styles) }))
+    await receive(win, 'ov::window::drop', [at('word.docx')])
+    expect(emitted.pop()?.[2]).toBe('    if\n      a\n')
+  })
 
   it.runIf(pandoc.exists())(
     'reads the languages of code and the lines between scenes back from its own exports',

@@ -9,6 +9,7 @@ it.each([
   ['a.docx', 'word/document.xml', '<w:tbl>'.repeat(9_000_000)],
   ['a.docx', 'word/document.xml', `<w:bookmarkStart ${'w:name="_code_1_"'.repeat(60_000)}`],
   ['a.odt', 'content.xml', '<style:style x>'.repeat(6_000_000)],
+  ['a.odt', 'content.xml', '<draw:frame x>'.repeat(1_000_000)],
 ])('%s of a few kilobytes does not hold the windows while its tables are looked for', async (name, part, text) => {
   const folder = mkdtempSync(join(tmpdir(), 'archive-'))
   const path = join(folder, name)

@@ -130,7 +130,16 @@ const markWords = (xml: string): string =>
     )
     .replace(/<w:pict(?:\s[^<>]*)?>\s*<v:rect\s[^<>]*\so:hr="t"/g, (picture) => `</w:r>${markTag('hr')}<w:r>${picture}`)
 
+/** Names of styles that pandoc does not know, by those that it does. */
+const STYLES: ReadonlyArray<readonly [known: string, others: RegExp]> = [
+  ['Source Code', /(?<=<w:name w:val=")(?:HTML Preformatted|Preformatted Text)(?=")/gi],
+  ['Quote', /(?<=<w:name w:val=")Quotations(?=")/g],
+]
+const renameStyles = (xml: string): string =>
+  STYLES.reduce((text, [known, others]) => (text.includes(`"${known}"`) ? text : text.replace(others, known)), xml)
+
 function readWord(xml: string, numbering: string): string {
+  if (xml.includes('<w:styles')) return renameStyles(xml)
   const tags = /<(\/?w:(?:tbl|tr|tc|p|pPr|jc))(?=[\s/>])[^<>]*>/g
   let isFirst = false
   return markTables(
@@ -250,7 +259,7 @@ function flattenCellLists(xml: string): string {
   )
 }
 
-const PICTURE = /<draw:frame\s(?:(?!<\/draw:frame>)[\s\S]){0,5000}<\/draw:frame>/g
+const PICTURE = /<draw:frame\s(?:(?!<\/?draw:frame[\s>])[\s\S]){0,5000}<\/draw:frame>/g
 
 /** Pandoc does not see the words for those who cannot see the picture. */
 const markPictures = (xml: string): string =>
@@ -258,7 +267,10 @@ const markPictures = (xml: string): string =>
     const read = (name: string) => textOf(new RegExp(`<svg:${name}>([^<]*)</svg:${name}>`).exec(frame)?.[1] ?? '')
     const [words, title] = [read('desc'), read('title')]
     if (!frame.includes('<draw:image') || !(words || title)) return frame
-    return MARKS.join(`picture:${toHex(`${words}\n${title}`)}`) + frame.replace(/<svg:title>[^<]*<\/svg:title>/, '')
+    return (
+      MARKS.join(`picture:${toHex(words ? `${words}\n${title}` : `${title}\n`)}`) +
+      frame.replace(/<svg:title>[^<]*<\/svg:title>/, '')
+    )
   })
 
 function readOpenDocument(xml: string): string {
@@ -296,7 +308,7 @@ const readPage = (page: string): string =>
 const hasNoteBoxes = (page: string): boolean => /<aside\s[^<>]*(?:foot|rear|end)note/.test(page)
 
 const READERS: Readonly<Record<string, { part: RegExp; read: (text: string, numbering: string) => string }>> = {
-  '.docx': { part: /^word\/document\d*\.xml$/, read: readWord },
+  '.docx': { part: /^word\/(?:document\d*|styles)\.xml$/, read: readWord },
   '.odt': { part: /^content\.xml$/, read: readOpenDocument },
   '.epub': { part: /\.x?html?$/i, read: readPage },
 }
