@@ -182,6 +182,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a\\\nb', 'a\\\\\nb'],
     // Links lead to a heading by its words.
     ['# B c[^1]\n\n[^1]: d', '\\label{b-c}'],
+    ['# B[^1] {#e}\n\n[^1]: d', '\\label{e}'],
     ['# B[^1] c\n\n# B c\n\n[^1]: d', '\\label{b-c-1}'],
     ['<table><tr><td>a <b>b</b></td><td>c</td></tr></table>', 'a \\textbf{b} & c'],
     [row(MONTHS) + row(MONTHS.map(() => '--')), '\\scriptsize'],

@@ -5,6 +5,7 @@ import { EXPORT_PROFILE } from '../config'
 import { ExportDrawings } from '../diagram/exportDrawings'
 import { loadRenderer } from '../diagram/renderers'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
+import { headingWords } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import { nextTask } from '../utils/nextTask'
 import { sanitize, sanitizeInPieces } from '../utils/sanitize'
@@ -169,7 +170,7 @@ function injectHeadingIds(container: HTMLElement): void {
   const reserved = new Set(headings.map(({ id }) => id).filter(Boolean))
   for (const heading of headings) {
     if (heading.id) continue
-    const base = generateGithubSlug(heading.textContent ?? '') || 'heading'
+    const base = generateGithubSlug(headingWords(heading)) || 'heading'
     let id = base
     for (let count = 1; reserved.has(id); count++) id = `${base}-${count}`
     reserved.add(id)

@@ -59,3 +59,10 @@ export function replaceWithAll(old: ChildNode, nodes: Iterable<Node | string>): 
   for (const node of [...nodes]) old.before(node)
   old.remove()
 }
+
+/** Of an exported page: the numbers of notes are no words, and formulas stand there twice. */
+export function headingWords(heading: Element): string {
+  const words = heading.cloneNode(true) as Element
+  for (const other of words.querySelectorAll('.katex-mathml, sup.footnote-ref')) other.remove()
+  return words.textContent?.trim() ?? ''
+}

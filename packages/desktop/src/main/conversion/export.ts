@@ -169,7 +169,7 @@ const DIALECT = [
   'markdown-smart-raw_tex-raw_attribute-latex_macros-example_lists-definition_lists-line_blocks-pandoc_title_block',
   '-implicit_figures-implicit_header_references-citations-inline_notes-fenced_divs-table_captions',
   '-simple_tables-multiline_tables-grid_tables-blank_before_header-blank_before_blockquote',
-  '+lists_without_preceding_blankline+hard_line_breaks+gfm_auto_identifiers+emoji+autolink_bare_uris',
+  '+lists_without_preceding_blankline+hard_line_breaks-auto_identifiers+emoji+autolink_bare_uris',
 ].join('')
 
 type Syntax = Pick<ExportRequest, 'superSubScript' | 'footnote'>

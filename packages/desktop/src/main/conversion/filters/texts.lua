@@ -166,15 +166,14 @@ local function Link(link)
   return link
 end
 
--- Links lead to a heading by its words, and a note is none of them.
+-- Links lead to a heading by its own name or by its words, and a note is none of them.
 local headings = {}
 local function Header(heading)
-  local hasNote = false
-  pandoc.walk_block(heading, { Note = function() hasNote = true end })
   local name = heading.identifier
-  if hasNote then
-    local words = pandoc.read('# ' .. pandoc.utils.stringify(heading), 'markdown+gfm_auto_identifiers').blocks[1]
-    name = words and words.identifier or name
+  if name == '' then
+    local words = pandoc.utils.stringify(heading):gsub('%p', '\\%0')
+    local read = pandoc.read('# ' .. words, 'markdown+gfm_auto_identifiers').blocks[1]
+    name = read and read.identifier or name
   end
   local unique, count = name, 0
   while name ~= '' and headings[unique] do

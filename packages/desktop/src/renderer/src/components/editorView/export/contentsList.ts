@@ -1,6 +1,6 @@
 /** The table of contents that takes the place of "[TOC]". */
 import { EXPORT_PROFILE } from 'vorna/config'
-import { escapeHTML, sanitize } from 'vorna/utils'
+import { escapeHTML, headingWords, sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
 
 interface ListedHeading {
@@ -16,14 +16,11 @@ type TocOptions = Pick<ExportOptions, 'tocTitle' | 'tocIncludeTopHeading' | 'aut
 
 const DEFAULT_TITLE = 'Table of Contents'
 
-/** Formulas may stand there twice. */
 export function headingsOf(article: Element): ListedHeading[] {
   return [...article.querySelectorAll('h1, h2, h3, h4, h5, h6')].map((heading) => {
-    const text = heading.cloneNode(true) as Element
-    for (const drawn of text.querySelectorAll('.katex-mathml, sup.footnote-ref')) drawn.remove()
     const isWithin = heading.parentElement !== article
     return {
-      content: text.textContent?.trim() ?? '',
+      content: headingWords(heading),
       lvl: Number(heading.localName.slice(1)),
       id: heading.id,
       isWithin,

@@ -1,7 +1,7 @@
 /** The document as a page that stands alone: with its style, its table of contents, and what repeats on paper. */
 import { decodeAnchor, MarkdownToHtml, toAnchor, type Vorna } from 'vorna'
 import { EXPORT_PROFILE } from 'vorna/config'
-import { sanitize } from 'vorna/utils'
+import { headingWords, sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
 import { findMissing, resolveLocalImageSrc, resolveLocalLinkHref } from './addresses'
 import { getHtmlToc, headingsOf } from './contentsList'
@@ -68,7 +68,7 @@ function findPlace(article: Element, href: string): string {
   const anchor = decodeAnchor(href.slice(1))
   if (article.querySelector(`[id="${CSS.escape(anchor)}"]`)) return href
   const headings = [...article.querySelectorAll('h1, h2, h3, h4, h5, h6')]
-  const heading = headings.find(({ textContent }) => toAnchor(textContent ?? '') === anchor)
+  const heading = headings.find((candidate) => toAnchor(headingWords(candidate)) === anchor)
   return heading ? `#${heading.id}` : href
 }
 
