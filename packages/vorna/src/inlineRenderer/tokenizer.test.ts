@@ -54,6 +54,7 @@ describe('links, images and addresses', () => {
     ['[a](b) (c)', "link('a') ' (c)'"],
     ['[a](b(c)) d)', "link('a') ' d)'"],
     ['[a `b](c) d`', "'[a ' inline_code<`b](c) d`>"],
+    ['![a] (b) and [c](d)', "'![a] (b) and ' link('c')"],
     ['[a \\[b](c)', "link('a ' backlash<\\> '[b')"],
     ['[a\\](b](c)', "link('a' backlash<\\> '](b')"],
     ['**a@b.cd**', 'strong(auto_link_extension<a@b.cd>)'],

@@ -1,5 +1,5 @@
 import type { CriticKind, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
-import { isLengthEven, union } from '../utils'
+import { isBalanced, isLengthEven, union } from '../utils'
 import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
 import { getAttributes } from './htmlAttributes'
 import { Landmarks } from './landmarks'
@@ -269,6 +269,8 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     const match = scan.landmarks.mayMatch('image', scan.index) && scan.rules.image.exec(rest)
     if (!match) return false
     const { marker = '', alt = '', backlashFirst: first = '', srcAndTitle: text = '' } = match.groups ?? {}
+    // The words between "![draft]" and a later link are none of a picture.
+    if (!isBalanced(alt)) return false
     const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
     const { length, text: srcAndTitle, backlash: second } = destination
     if (!isLengthEven(first) || !isLengthEven(second)) return false

@@ -25,11 +25,18 @@ it.each([
   ['the _first_| one', 'x', 'the *first*x| one'],
   ['the | one', '_first_x', 'the _first_x| one'],
   ['the **first**| one', '{Backspace}x', 'the **first*x| one'],
+  [
+    '| a | b |\n| --- | --- |\n| ‸c | d |\n\n## Chapter',
+    '{ArrowDown}x',
+    '| a   | b   |\n| --- | --- |\n| c   | d   |\n\n## x‸Chapter',
+  ],
+  // Below a rule that ends the document one writes on.
+  ['on|e\n\n***', '{Control>}{End}{/Control}x', 'one\n\n***\n\nx|'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
   ['one **two|**\n\nthree', '{Shift>}{ArrowDown}{/Shift}{Delete}', 'one **two**|'],
 ])('%j %s', async (text, keys, expected) => {
-  const editor = mount(text)
+  const editor = mount(text, { caret: text.includes('‸') ? '‸' : '|' })
   await editor.press(keys)
   expect(editor.marked()).toBe(expected)
 })

@@ -39,13 +39,15 @@ export class CaretColumn {
 
   /**
    * Before a key moves the caret. No column begins at the end of a text, which mostly is where somebody writes:
-   * Up leads to the end of the text before (and Down back again), Down to the start of the next one.
+   * Up leads to the end of the text before (and Down back again), Down to the start of the next one. The first letter of a
+   * table stands a little to the right of those above and below.
    */
   begin(event: KeyboardEvent, content: Content, offset: number) {
     this._from = offset
     this._letter = isVertical(event) ? letterAtEdge(event, content, this._isAtLineEnd) : null
     if (!isVertical(event)) this.end(event.key === 'End')
     else if (this._x !== null || isAtWrap(content, offset)) return
+    else if (offset === 0 && content.closestBlock('table.cell')?.columnOffset === 0) this._x = 0
     else if (offset < content.text.length) this._x = this._here()
     else if (event.key === 'ArrowUp') this._way ??= this._here()
     else this._x = this._way

@@ -58,7 +58,10 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const live = isWanted ? selection.getSelection() : null
   if (!live || !scrollPage) return false
   // Only now: to look for the last one reads the whole document.
-  const block = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
+  const edge = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
+  // Whoever writes on at the end writes below a rule, not in it.
+  const isBelow = event.key === end && !event.shiftKey && edge?.is('thematicbreak.content')
+  const block = isBelow ? edge?.appendParagraph() : edge
   if (!block) return false
   event.preventDefault()
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset

@@ -378,7 +378,7 @@ export abstract class Content extends TreeNode {
     } else if (isForward) {
       event.preventDefault()
       event.stopPropagation()
-      const target = textBeside(this, true) ?? (this.text === '' ? null : this._appendParagraph())
+      const target = textBeside(this, true) ?? (this.text === '' ? null : this.appendParagraph())
       if (target) this._leaveFor(target, false, isVertical ? column.find(target, false) : null)
     }
   }
@@ -394,7 +394,7 @@ export abstract class Content extends TreeNode {
   }
 
   /** An empty paragraph at the end of the document. */
-  protected _appendParagraph(): Content | null {
+  appendParagraph(): Content | null {
     const { scrollPage } = this
     if (!scrollPage) return null
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })

@@ -253,7 +253,7 @@ export class CodeBlockContent extends Content {
     const cursor = this.getCursor()
     if (!cursor) return
     if (isKeyboardEvent(event) && event.shiftKey) {
-      const next = this.nextContentInContext() ?? this._appendParagraph()
+      const next = this.nextContentInContext() ?? this.appendParagraph()
       next?.setCursor(0, 0, true)
       return
     }

@@ -13,7 +13,7 @@ import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
 import { openAbove } from './insertParagraph'
-import { takeWrittenRow } from './writtenTable'
+import { partWrittenRow, takeWrittenRow } from './writtenTable'
 
 const ZERO_WIDTH_SPACE = '\u200b'
 
@@ -62,6 +62,19 @@ export class TableCellContent extends Format {
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
     this.scrollPage.append(paragraph, 'user')
     return paragraph.firstContentInDescendant()
+  }
+
+  override blurHandler() {
+    super.blurHandler()
+    if (this.outMostBlock) partWrittenRow(this._cell)
+  }
+
+  /** The last row of a table may be saved before anybody has left it. */
+  override settle() {
+    super.settle()
+    if (this.isComposed || !partWrittenRow(this._cell)) return
+    const last = this._cell.row.map(({ firstChild }) => firstChild).findLast((content) => content?.text)
+    last?.setCursor(last.text.length, last.text.length, true)
   }
 
   override beforeInputHandler(event: InputEvent) {

@@ -6,6 +6,7 @@ import type { TableAlign } from '../../types'
 import { placeCursorIn } from '../base/breakText'
 import type { Parent } from '../base/parent'
 import { Table } from '../gfm/table'
+import type { TableBodyCell } from '../gfm/tableBodyCell'
 import { createBlock } from '../registry'
 import { parseTableHeader } from './blockOpeners'
 import type { TableCellContent } from './tableCellContent'
@@ -69,14 +70,22 @@ export function takeWrittenRow({ text, table, _cell: cell }: TableCellContent): 
     placeCursorIn(below)
     return true
   }
-  const cells = cellsOf(text)
+  if (!partWrittenRow(cell)) return false
+  const next = table.cellAt(rowOffset + 1, 0)?.firstChild ?? table.insertRow(rowOffset + 1)
+  next?.setCursor(0, 0, true)
+  return true
+}
+
+/** A row that was written into its first cell, bars and all. */
+export function partWrittenRow({ table, columnOffset, row }: TableBodyCell): boolean {
+  const contents = row.map((each) => each.firstChild)
+  if (!written.has(table) || columnOffset > 0 || contents.slice(1).some((content) => content?.text)) return false
+  const cells = cellsOf(contents[0]?.text ?? '')
   if (cells.length < 2 || cells.length > contents.length) return false
   for (const [column, content] of contents.entries()) {
     if (!content) continue
     content.text = cells[column] ?? ''
     content.update()
   }
-  const next = table.cellAt(rowOffset + 1, 0)?.firstChild ?? table.insertRow(rowOffset + 1)
-  next?.setCursor(0, 0, true)
   return true
 }
