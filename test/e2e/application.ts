@@ -1,6 +1,6 @@
 /** Starts the built application for a test and drives its windows as a person would. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createConnection, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -62,6 +62,13 @@ export async function removeFolder(folder: string): Promise<void> {
     }
   }
   rmSync(folder, { recursive: true, force: true })
+}
+
+/** What a start would bring back, window by window; what is still being written has another ending. */
+export function storedStates(userData: string): string[] {
+  const folder = join(userData, 'editorStates')
+  const names = readdirSync(folder).filter((name) => name.endsWith('.json'))
+  return names.map((name) => readFileSync(join(folder, name), 'utf8'))
 }
 
 const openApplications = new Set<Application>()

@@ -1,9 +1,9 @@
 /** A writer's text, from the keys to the disk. */
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Application, endApplications, removeFolder, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication, storedStates } from './application'
 
 let folder: string
 let file: string
@@ -38,10 +38,7 @@ test('text that was never saved survives a killed application', async () => {
   await ready(first)
   await first.press('Control+End')
   await first.type('unsaved')
-  const states = join(userData, 'editorStates')
-  await first.until(async () =>
-    readdirSync(states).some((name) => readFileSync(join(states, name), 'utf8').includes('unsaved')),
-  )
+  await first.until(async () => storedStates(userData).some((state) => state.includes('unsaved')))
   await first.kill()
   expect(onDisk()).not.toContain('unsaved')
 

@@ -4,13 +4,13 @@
  * `FOLIVANE_KILLS=300 npm test -- kills` tries it more often.
  */
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Application, endApplications, removeFolder, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication, storedStates } from './application'
 
 const KILLS = Number(process.env.FOLIVANE_KILLS ?? 6)
 const WRITERS = Math.min(KILLS, 3)
@@ -106,9 +106,8 @@ class Writer {
   }
 
   private countStoredTabs(): number {
-    const states = join(this.userData, 'editorStates')
-    const [name] = readdirSync(states).filter((name) => name.endsWith('.json'))
-    return name ? JSON.parse(readFileSync(join(states, name), 'utf8')).tabs.length : 0
+    const [state] = storedStates(this.userData)
+    return state ? JSON.parse(state).tabs.length : 0
   }
 
   private async timed(work: () => Promise<void>): Promise<void> {

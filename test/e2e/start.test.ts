@@ -4,7 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { type Application, endApplications, removeFolder, runLauncher, startApplication } from './application'
+import {
+  type Application,
+  endApplications,
+  removeFolder,
+  runLauncher,
+  startApplication,
+  storedStates,
+} from './application'
 
 let folder: string
 const at = (name: string) => join(folder, name)
@@ -123,10 +130,7 @@ describe('the application', () => {
 describe('unsaved text', () => {
   const isShown = (application: Application) =>
     application.until(async () => /First\n*unsaved/.test(await application.shownText()))
-  const isStored = () =>
-    readdirSync(at('data/editorStates'))
-      .filter((name) => name.endsWith('.json'))
-      .some((name) => readFileSync(at(`data/editorStates/${name}`), 'utf8').includes('unsaved'))
+  const isStored = () => storedStates(at('data')).some((state) => state.includes('unsaved'))
 
   const startTyping = async (hasOwnGroup = false) => {
     writeFileSync(at('data/preferences.json'), '{ "autoSave": false }')

@@ -1,9 +1,9 @@
 /** The editor window as a writer uses it: several tabs, source mode, the mouse. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Application, endApplications, removeFolder, startApplication } from './application'
+import { type Application, endApplications, removeFolder, startApplication, storedStates } from './application'
 
 let folder: string
 const at = (name: string) => join(folder, name)
@@ -115,11 +115,7 @@ it('writes on at the same place after a restart, though empty paragraphs are gon
   await first.press('Enter')
   await first.press('ArrowDown')
   await first.press('End')
-  const isStored = () =>
-    readdirSync(at('data/editorStates')).some((name) =>
-      readFileSync(at(`data/editorStates/${name}`), 'utf8').includes('"anchor":{"offset":3}'),
-    )
-  await first.until(async () => isStored())
+  await first.until(async () => storedStates(at('data')).some((state) => state.includes('"anchor":{"offset":3}')))
   await first.kill()
 
   const second = await startApplication({ userData: at('data') })
