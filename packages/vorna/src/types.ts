@@ -358,6 +358,8 @@ export interface ISuperSubToken extends ITokenBase {
 }
 export interface IFootnoteIdentifierToken extends ITokenBase {
   type: 'footnote_identifier'
+  /** Whether the document has such a note. "[^a-z]" may be no reference at all. */
+  hasNote: boolean
   marker: string
   content: string
 }

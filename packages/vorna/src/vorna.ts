@@ -201,7 +201,8 @@ export class Vorna {
   /** The text that a link within the document leads to, by a name, an id or a heading; null without such a place. */
   findAnchor(anchor: string): Content | null {
     this.flush()
-    const path = findAnchor(this.editor.jsonState.state, anchor, this.options)
+    const { jsonState, inlineRenderer } = this.editor
+    const path = findAnchor(jsonState.state, anchor, { ...this.options, labels: inlineRenderer.labels })
     const text = path && this.editor.scrollPage?.queryBlock([...path])
     return text?.isContent() ? text : null
   }

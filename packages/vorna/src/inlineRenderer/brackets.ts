@@ -1,68 +1,56 @@
-import { isEscaped } from '../utils/text'
+import type { CodeSpans } from './codeSpans'
+import { findDestination } from './destinations'
 
-interface IReference {
-  end: number
-  /** Whether it can name a definition: labels hold no brackets. */
-  isNamed: boolean
+interface IPair {
+  /** Where its "]" stands. */
+  closing: number
+  /** Where the parentheses end that follow it at once; null when there are none. */
+  end: number | null
+  /** A link holds no other link: of two, the inner one is read. */
+  mayLink: boolean
+  /** Whether it can be a label: these hold no brackets. */
+  mayName: boolean
 }
 
-/**
- * Which brackets of a text can open something. The patterns pass over pairs of brackets inside, so each "[" of many
- * would search the whole rest for its own end. Here the text is read once, from its end.
- */
-export class Brackets {
-  /** Where `link`, `image` and `reference_link` find an end. */
-  readonly links = new Set<number>()
-  readonly images = new Set<number>()
-  readonly references = new Map<number, IReference>()
+/** What looks like a bracket in here is part of a tag or an address. */
+const TAG = /<(?:[a-z][a-z\d+.-]{1,31}:[^ <>]*|\/?[a-z][^<>]*)>/iy
 
-  constructor(text: string) {
-    /** What a text that goes on up to the bracket that was read last finds from there. */
-    let link = false
-    let reference: IReference | null = null
-    /** The same for one that goes on behind the next "]": so it passes over a pair. */
-    let linkBehind = false
-    let referenceBehind: IReference | null = null
-    let closing = -1
-    let isBeforeClosing = false
-    let hasImageEnd = false
-    let hasParenthesis = false
-    // No list of matches: a text can have tens of thousands.
-    for (let index = text.length - 1; index >= 0; index--) {
+/** The pairs of square brackets in a text, by where the first one stands. The text is read once for all of them. */
+export class Brackets {
+  readonly pairs = new Map<number, IPair>()
+
+  constructor(text: string, codeSpans: CodeSpans) {
+    const open: number[] = []
+    /** How many of those that are open have a link behind them. */
+    let linked = 0
+    let lastPair = -1
+    for (let index = 0; index < text.length; index++) {
       switch (text.charAt(index)) {
+        case '\\':
+          index++
+          break
+        case '`':
+          index += (codeSpans.at(index)?.length ?? 1) - 1
+          break
+        case '<':
+          TAG.lastIndex = index
+          if (TAG.test(text)) index = TAG.lastIndex - 1
+          break
         case '[':
-          if (isEscaped(text, index)) break
-          if (link) this.links.add(index)
-          if (reference) this.references.set(index, isBeforeClosing ? { end: reference.end, isNamed: true } : reference)
-          if (hasImageEnd && text.charAt(index - 1) === '!') this.images.add(index - 1)
-          link = linkBehind
-          reference = referenceBehind
-          isBeforeClosing = false
+          open.push(index)
           break
         case ']': {
-          const hasDestination = hasParenthesis && text.charAt(index + 1) === '('
-          const hasLabel = closing >= 0 && text.charAt(index + 1) === '['
-          linkBehind = link
-          referenceBehind = reference
-          link = hasDestination || (isBeforeClosing && link)
-          reference = { end: hasLabel ? closing + 1 : index + 1, isNamed: hasLabel }
-          closing = index
-          isBeforeClosing = true
-          hasImageEnd ||= hasDestination
-          break
+          const opening = open.pop()
+          if (opening === undefined) break
+          const mayLink = open.length >= linked
+          const end = text.charAt(index + 1) === '(' ? findDestination(text, index + 1) : null
+          this.pairs.set(opening, { closing: index, end, mayLink, mayName: lastPair < opening })
+          lastPair = opening
+          linked = Math.min(linked, open.length)
+          if (end === null) break
+          if (mayLink && text.charAt(opening - 1) !== '!') linked = open.length
+          index = end - 1
         }
-        case ')':
-          hasParenthesis ||= !isEscaped(text, index)
-          break
-        // No destination crosses the end of a line, but it may begin behind one.
-        case '\n':
-          if (/\($/.test(text.slice(Math.max(0, index - 9), index).trimEnd())) break
-          hasParenthesis = false
-          break
-        case '\r':
-        case '\u2028':
-        case '\u2029':
-          hasParenthesis = false
       }
     }
   }

@@ -1,57 +1,72 @@
-import { firstIndex } from '../utils/firstIndex'
+import type { CodeSpans } from './codeSpans'
+import { VOID_HTML_TAGS } from './rules'
 
-const OPENING = /<([a-z][a-z\d-]*)[^<>]*>/iy
-const CLOSING = /<\/([a-z][a-z\d-]*) *>/gi
-
-interface IClosingTag {
-  start: number
+interface IHtmlTag {
+  /** In small letters; empty for a comment. */
+  name: string
+  /** Where the tag itself ends. */
+  openEnd: number
+  /** Where the tag begins that closes it, and where it ends; both are `openEnd` when nothing does. */
+  closeStart: number
   end: number
+  isClosing: boolean
 }
 
-/**
- * Where the tags of a text end. One without a closing tag is common ("<br>"), and each would search the whole rest for
- * it: so these are listed once, as far as anybody asks.
- */
+/** A value in quotes may hold any character. */
+const TAG = /<(\/?)([a-z][a-z\d-]*)(?![a-z\d-])(?:=\s*(?:"[^"]*"|'[^']*')|=(?!\s*["'])|[^<>=])*>/iy
+const COMMENT = { start: '<!--', end: '-->' }
+
+/** The tags and comments of a text, each opening tag with the one that closes it. The text is read once for all of them. */
 export class HtmlTags {
-  readonly #closing = new Map<string, IClosingTag[]>()
-  /** Up to where they are listed. */
-  #listed = 0
-  #commentEnds: readonly number[] | null = null
+  #tags: Map<number, IHtmlTag> | null = null
 
-  constructor(private readonly text: string) {}
+  constructor(
+    private readonly text: string,
+    private readonly codeSpans: CodeSpans,
+  ) {}
 
-  /** The end of what the rule `html_tag` finds at a place; null when that is nothing. */
-  end(index: number): number | null {
-    if (this.text.startsWith('<!--', index)) {
-      this.#commentEnds ??= Array.from(this.text.matchAll(/-->/g), ({ index: start }) => start)
-      const end = this.#commentEnds[firstIndex(this.#commentEnds, (start) => start >= index + 4)]
-      return end === undefined ? null : end + 3
-    }
-    OPENING.lastIndex = index
-    const [tag = '', name = ''] = OPENING.exec(this.text) ?? []
-    if (!tag) return null
-    const end = index + tag.length
-    return this.#closingTag(name.toLowerCase(), end) ?? end
+  at(index: number): IHtmlTag | undefined {
+    this.#tags ??= this.#read()
+    return this.#tags.get(index)
   }
 
-  /** The end of the first one of a name from a place on. */
-  #closingTag(name: string, from: number): number | undefined {
-    const known = this.#closing.get(name) ?? []
-    const tag = known[firstIndex(known, ({ start }) => start >= from)]
-    if (tag) return tag.end
-    CLOSING.lastIndex = this.#listed
-    while (this.#listed < this.text.length) {
-      const match = CLOSING.exec(this.text)
-      this.#listed = match ? CLOSING.lastIndex : this.text.length
-      if (!match) break
-      const { 0: found, 1: its = '', index: start } = match
-      const key = its.toLowerCase()
-      const same = this.#closing.get(key)
-      const end = start + found.length
-      if (same) same.push({ start, end })
-      else this.#closing.set(key, [{ start, end }])
-      if (key === name && start >= from) return end
+  #read(): Map<number, IHtmlTag> {
+    const { text } = this
+    const tags = new Map<number, IHtmlTag>()
+    /** The tags that wait to be closed, by name. */
+    const open = new Map<string, IHtmlTag[]>()
+    const lastComment = text.lastIndexOf(COMMENT.end)
+    for (let index = text.search(/[<`\\]/); index >= 0 && index < text.length; index++) {
+      const char = text.charAt(index)
+      if (char === '\\') index++
+      else if (char === '`') index += (this.codeSpans.at(index)?.length ?? 1) - 1
+      else if (char === '<') {
+        const tag = this.#readTag(index, lastComment, open)
+        if (!tag) continue
+        tags.set(index, tag)
+        index = tag.openEnd - 1
+      }
     }
-    return undefined
+    return tags
+  }
+
+  #readTag(index: number, lastComment: number, open: Map<string, IHtmlTag[]>): IHtmlTag | null {
+    const { text } = this
+    if (text.startsWith(COMMENT.start, index)) {
+      if (lastComment < index + COMMENT.start.length) return null
+      const end = text.indexOf(COMMENT.end, index + COMMENT.start.length) + COMMENT.end.length
+      return { name: '', openEnd: end, closeStart: end, end, isClosing: false }
+    }
+    TAG.lastIndex = index
+    const [tag, slash, written = ''] = TAG.exec(text) ?? []
+    if (!tag) return null
+    const end = index + tag.length
+    const name = written.toLowerCase()
+    const found = { name, openEnd: end, closeStart: end, end, isClosing: slash !== '' }
+    const waiting = open.get(name)
+    if (slash) Object.assign(waiting?.pop() ?? {}, { closeStart: index, end })
+    else if (waiting) waiting.push(found)
+    else if (!VOID_HTML_TAGS.has(name)) open.set(name, [found])
+    return found
   }
 }

@@ -8,7 +8,7 @@ import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { Renderer } from './renderer'
-import { type ITokenizerSettings, labelKey, readDefinition, tokenizer } from './tokenizer'
+import { type ITokenizerSettings, labelKey, noteKey, readDefinition, tokenizer } from './tokenizer'
 
 const debug = namespace('inlineRenderer:')
 
@@ -35,7 +35,7 @@ const MAX_READINGS = 4
 export class InlineRenderer {
   renderer: Renderer
   readonly longTexts: LongTexts
-  /** By `labelKey`. The first definition of a label wins. */
+  /** By `labelKey`, the footnotes by `noteKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   /** Their numbers are read where formulas refer to them. */
   equations = new Equations()
@@ -126,8 +126,8 @@ export class InlineRenderer {
     this._labelsState = state
     const changed = changedParts(before, state)
     this.equations = equationsAfter(this.equations, changed, state)
-    const hasDefinitions = changed.some((part) => this._definitionsIn(part).length > 0)
-    if (hasDefinitions) this.labels = new Map(this._definitionsIn(state).reverse())
+    const [old, now] = changed.map((part) => this._definitionsIn(part))
+    if (!isEqual(old, now)) this.labels = new Map(this._definitionsIn(state).reverse())
   }
 
   /** A definition that was added, changed or removed shows in the links and images that name it. */
@@ -145,6 +145,7 @@ export class InlineRenderer {
   private _definitionsIn(states: readonly IBlockState[]): Array<[string, ILabelInfo]> {
     const definitions: Array<[string, ILabelInfo]> = []
     const collect = (state: IBlockState) => {
+      if (state.name === 'footnote') definitions.push([noteKey(state.meta.identifier), { href: '', title: '' }])
       if ('children' in state) return state.children.forEach(collect)
       const { label, info } = state.name === 'paragraph' ? this.getLabelInfo(state) : NO_LABEL
       if (label !== null) definitions.push([label, info])

@@ -1,11 +1,10 @@
 import { Brackets } from './brackets'
 import { CodeSpans } from './codeSpans'
 import { HtmlTags } from './htmlTags'
-import { gfmRules, type InlineRule } from './rules'
+import type { InlineRule } from './rules'
 
 /** What must stand somewhere behind the first character of a construct. */
 const ENDINGS: Partial<Record<InlineRule, string | RegExp>> = {
-  reference_image: ']',
   hard_line_break: '\n',
   emoji: ':',
   del: /(?<=\S)~(?=~)/g,
@@ -28,12 +27,12 @@ export class Landmarks {
   readonly codeSpans: CodeSpans
 
   constructor(private readonly text: string) {
-    this.tags = new HtmlTags(text)
     this.codeSpans = new CodeSpans(text)
+    this.tags = new HtmlTags(text, this.codeSpans)
   }
 
   get brackets(): Brackets {
-    this.#brackets ??= new Brackets(this.text)
+    this.#brackets ??= new Brackets(this.text, this.codeSpans)
     return this.#brackets
   }
 
@@ -41,43 +40,19 @@ export class Landmarks {
   mayMatch(rule: InlineRule, index: number): boolean {
     const ending = ENDINGS[rule]
     if (ending !== undefined && this.#lastIndexOf(ending) <= index) return false
-    switch (rule) {
-      case 'auto_link_extension':
-        return (
-          this.#lastIndexOf('@') > index || this.text.startsWith('www.', index) || this.text.startsWith('http', index)
-        )
-      case 'link':
-        return this.brackets.links.has(index)
-      case 'reference_link':
-        return this.brackets.references.has(index)
-      case 'image':
-        return this.brackets.images.has(index)
-      default:
-        return true
-    }
+    if (rule !== 'auto_link_extension') return true
+    return this.#lastIndexOf('@') > index || this.text.startsWith('www.', index) || this.text.startsWith('http', index)
   }
 
-  /** Whether no code, tag or address in "<" and ">" begins in a part of the text and ends behind it. */
-  isClosed(start: number, end: number, openings = '`<'): boolean {
+  /** Whether no code begins in a part of the text and ends behind it. */
+  isClosed(start: number, end: number): boolean {
     for (let index = start; index < end; index++) {
       const char = this.text.charAt(index)
       if (char === '\\') index++
-      else if (openings.includes(char)) {
-        const next = index + (char === '`' ? this.#codeLength(index) : this.#tagLength(index))
-        if (next > end) return false
-        index = Math.max(next - 1, index)
-      }
+      else if (char === '`') index += (this.codeSpans.at(index)?.length ?? 1) - 1
+      if (index >= end) return false
     }
     return true
-  }
-
-  #codeLength(index: number): number {
-    return this.codeSpans.at(index)?.length ?? 0
-  }
-
-  #tagLength(index: number): number {
-    const address = gfmRules.auto_link.exec(this.text.slice(index, index + 2000))
-    return address?.[0].length ?? (this.tags.end(index) ?? index) - index
   }
 
   #lastIndexOf(ending: string | RegExp): number {

@@ -9,7 +9,7 @@ beforeAll(loadTypesetter)
 
 let editor: TestEditor
 beforeEach(() => {
-  editor = mount('text\n\n[foo]: /bar "Title"', { footnote: true })
+  editor = mount('text\n\n[foo]: /bar "Title"\n\n[^1]: Note.', { footnote: true })
 })
 afterEach(unmountAll)
 
@@ -67,6 +67,30 @@ describe('the element holds the text character for character', () => {
       if (shown !== text) throw new Error(`seed ${seed}: ${JSON.stringify({ text, shown })}`)
     }
   })
+})
+
+test.each([
+  ['a <b>c<b>d</b>e</b></b>', 'a cde'],
+  ['</div> a <sup> b</img>', ' a  b'],
+  ['a <T> b <your-name>', 'a <T> b <your-name>'],
+  ['a <img alt="b > c"> <!-- d -->', 'a  '],
+  ['a[^1] b[^a-z]', 'a1 b[^a-z]'],
+])('away from the caret nothing shows as source where nothing is to be read: %s', (text, seen) => {
+  const element = render(text)
+  for (const hidden of element.querySelectorAll('.vn-hide, .vn-inline-image')) hidden.remove()
+  expect(element.textContent).toBe(seen)
+})
+
+test.each([
+  ['<ul><li>a</li><li>b</li></ul>', 'a\nb'],
+  ['a<ul><li>b</li></ul>', 'a\nb'],
+  ['a <div>b</div> c', 'a \nb\n c'],
+  ['<p>a</p>', 'a'],
+])('what has its own line on any page has one in the text, too: %s', (text, seen) => {
+  const element = render(text)
+  for (const hidden of element.querySelectorAll('.vn-hide')) hidden.remove()
+  for (const lineBreak of element.querySelectorAll('br')) lineBreak.replaceWith('\n')
+  expect(element.textContent).toBe(seen)
 })
 
 test.each([

@@ -69,6 +69,10 @@ export const WHITELIST_ATTRIBUTES: ReadonlySet<string> = new Set(htmlTags.allowe
 /** A tag whose name holds one of these words anywhere is text. */
 export const disallowedHtmlTag = new RegExp(htmlTags.refusedTagWords.join('|'), 'i')
 
+export const VOID_HTML_TAGS: ReadonlySet<string> = new Set(htmlTags.voidHtmlTags)
+/** The tags that show nothing by themselves, in small letters: only what stands in them is to be read. */
+export const SILENT_HTML_TAGS: ReadonlySet<string> = new Set(htmlTags.silentTags)
+
 /** What a reference stands for, by its name or its number; nothing when there is no such character. */
 export function characterOf(reference: string): string | undefined {
   const [, hex, decimal] = /^&#(?:x([\da-f]+)|(\d+));$/i.exec(reference) ?? []

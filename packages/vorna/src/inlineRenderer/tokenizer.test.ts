@@ -72,7 +72,21 @@ describe('links, images and addresses', () => {
     ['a\nhttps://a.bc/d', "'a' soft_line_break<\n> auto_link_extension<https://a.bc/d>"],
     ['HTTPS://a.bc/d', "'HTTPS://a.bc/d'"],
     ['www.a.b.cd', 'auto_link_extension<www.a.b.cd>'],
-    ['https://a.bc/d, "https://a.bc/d"', 'auto_link_extension<https://a.bc/d> \', "https://a.bc/d"\''],
+    [
+      'https://a.bc/d, "https://a.bc/d"',
+      "auto_link_extension<https://a.bc/d> ', \"' auto_link_extension<https://a.bc/d> '\"'",
+    ],
+    [
+      'git+https://a.bc [https://a.bc/d]',
+      "'git+' auto_link_extension<https://a.bc> ' [' auto_link_extension<https://a.bc/d> ']'",
+    ],
+    ['访问https://a.bc/d。', "'访问' auto_link_extension<https://a.bc/d> '。'"],
+    ['~~https://a.bc~~ [https://a.bc](d)', "del(auto_link_extension<https://a.bc>) ' ' link('https://a.bc')"],
+    ['[a](b\n"c") ![a](b\n\'c\')', "link('a') ' ' image<![a](b\n'c')>"],
+    ['[`a[b[c]]`][foo] [[a]][foo]', "reference_link(inline_code<`a[b[c]]`>) ' ' reference_link('[a]')"],
+    ['[a [b](c) d](e)', "'[a ' link('b') ' d](e)'"],
+    ['[![a](b)](c)', 'link(image<![a](b)>)'],
+    ['见:https://a.bc', "'见:' auto_link_extension<https://a.bc>"],
     [
       '见 https://a.bc/d，和 https://a.bc/d的',
       "'见 ' auto_link_extension<https://a.bc/d> '，和 ' auto_link_extension<https://a.bc/d> '的'",
@@ -85,7 +99,7 @@ describe('links, images and addresses', () => {
   test.each([
     ['[a](/b "c")', { href: '/b', title: 'c' }],
     ["[a](/b 'c d')", { href: '/b', title: 'c d' }],
-    ['[a](/b (c))', { href: '/b (c)', title: '' }],
+    ['[a](/b (c))', { href: '/b', title: 'c' }],
     ['[a](/b "")', { href: '/b ""', title: '' }],
   ])('the destination of %s', (text, expected) => expect(tokenizer(text)[0]).toMatchObject(expected))
 })
@@ -95,6 +109,7 @@ describe('other constructs', () => {
     ['**09**:44:14 :100:', "strong('09') ':44:14 ' emoji<:100:>"],
     [':smile: a:smile: **:smile:**', "emoji<:smile:> ' a:smile: ' strong(emoji<:smile:>)"],
     ['$x$ $5 and $6', "inline_math<$x$> ' $5 and $6'"],
+    ['$n$th $PATH:$HOME/bin', "inline_math<$n$> 'th $PATH:$HOME/bin'"],
     ['a^2^ H~2~O', "'a' super_sub_script<^2^> ' H' super_sub_script<~2~> 'O'"],
     ['\x24{a} or \x24{b}', "'\x24{a} or \x24{b}'"],
     ['$a in `b` or `$c`', "'$a in ' inline_code<`b`> ' or ' inline_code<`$c`>"],

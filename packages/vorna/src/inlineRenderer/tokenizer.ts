@@ -1,6 +1,6 @@
 import type { CriticKind, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
-import { isBalanced, isLengthEven, union } from '../utils'
-import { correctUrl, parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
+import { isLengthEven, union } from '../utils'
+import { parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
 import { getAttributes } from './htmlAttributes'
 import { Landmarks } from './landmarks'
 import { nestEmphasis } from './nestEmphasis'
@@ -13,6 +13,8 @@ import {
   INLINE_HANDLERS,
   type InlineRules,
   inlineRules,
+  SILENT_HTML_TAGS,
+  VOID_HTML_TAGS,
 } from './rules'
 
 interface ITokenizerOptions {
@@ -45,6 +47,8 @@ interface IScan {
   options: ITokenizerOptions
   /** Zero for the block's own text. */
   depth: number
+  /** Whether it stands in a link: addresses in it are text. */
+  isLinked: boolean
   landmarks: Landmarks
   /** Whether the text may end with the closing "#" run of a heading. */
   hasTail: boolean
@@ -78,32 +82,19 @@ function tokenizerFac(
   labels: Labels,
   options: ITokenizerOptions,
 ): IInlineToken[] {
-  const scan = createScan(text, pos, rules, labels, options, top ? 0 : 1)
+  const scan = createScan(text, pos, { rules, labels, options, depth: top ? 0 : 1, isLinked: false })
   if (begins && pos === 0) consumeBeginRules(scan, begins)
   return run(scan)
 }
 
-function createScan(
-  text: string,
-  offset: number,
-  rules: InlineRules,
-  labels: Labels,
-  options: ITokenizerOptions,
-  depth: number,
-): IScan {
-  return {
-    text,
-    offset,
-    index: 0,
-    pendingIndex: 0,
-    tokens: [],
-    rules,
-    labels,
-    options,
-    depth,
-    landmarks: new Landmarks(text),
-    hasTail: depth === 0 && text.trimEnd().endsWith('#'),
-  }
+type ScanSettings = Pick<IScan, 'rules' | 'labels' | 'options' | 'depth' | 'isLinked'>
+
+function createScan(text: string, offset: number, settings: ScanSettings): IScan {
+  const { rules, labels, options, depth, isLinked } = settings
+  const hasTail = depth === 0 && text.trimEnd().endsWith('#')
+  const landmarks = new Landmarks(text)
+  const places = { index: 0, pendingIndex: 0 }
+  return { text, offset, ...places, tokens: [], rules, labels, options, depth, isLinked, landmarks, hasTail }
 }
 
 function run(scan: IScan): IInlineToken[] {
@@ -121,10 +112,11 @@ function run(scan: IScan): IInlineToken[] {
 }
 
 /** The tokens of a text inside the construct at the current position, `shift` characters after its start. */
-function inner({ offset, index, rules, labels, options, depth }: IScan, text: string, shift: number): IInlineToken[] {
-  const start = offset + index + shift
-  if (depth >= MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
-  return run(createScan(text, start, rules, labels, options, depth + 1))
+function inner(scan: IScan, text: string, shift: number, isLinked = scan.isLinked): IInlineToken[] {
+  const start = scan.offset + scan.index + shift
+  const depth = scan.depth + 1
+  if (depth > MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
+  return run(createScan(text, start, { ...scan, depth, isLinked }))
 }
 
 function plainTokens(text: string, start: number): IInlineToken[] {
@@ -183,6 +175,9 @@ function consumeBeginRules(scan: IScan, rules: typeof beginRules) {
 /** By what a definition is found: letter case and line breaks make no difference. */
 export const labelKey = (label: string): string => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
+/** By what the text of a footnote is found among the definitions. */
+export const noteKey = (identifier: string): string => labelKey(`^${identifier}`)
+
 /** The parts of a link reference definition, when the whole text is one. */
 export function readDefinition(text: string, rules = beginRules): TokenFields<IReferenceDefinitionToken> | null {
   // The pattern would try each of many backslashes.
@@ -237,8 +232,7 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     switch (type) {
       case 'inline_math':
         // The "$" of `$HOME` ends no formula. In braces "`" is a quotation mark of TeX.
-        if (/`(?![^{}]*\})/.test(content) && !scan.landmarks.isClosed(scan.index, scan.index + length, '`'))
-          return false
+        if (/`(?![^{}]*\})/.test(content) && !scan.landmarks.isClosed(scan.index, scan.index + length)) return false
         return push(scan, length, { type, marker, content, backlash })
       case 'del':
         return push(scan, length, { type, marker: '~~', children: inner(scan, content, 2), backlash })
@@ -262,22 +256,20 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     const isLabel = scan.offset + scan.index === 0 && rest.charAt(match[0].length) === ':' // Of a note that is typed.
     if (isLabel) return false
     const { marker = '', content = '' } = match.groups ?? {}
-    return push(scan, match[0].length, { type: 'footnote_identifier', marker, content })
+    const hasNote = scan.labels.has(noteKey(content))
+    return push(scan, match[0].length, { type: 'footnote_identifier', marker, content, hasNote })
   },
 
-  tryImage(scan, rest) {
-    const match = scan.landmarks.mayMatch('image', scan.index) && scan.rules.image.exec(rest)
-    if (!match) return false
-    const { marker = '', alt = '', backlashFirst: first = '', srcAndTitle: text = '' } = match.groups ?? {}
-    // The words between "![draft]" and a later link are none of a picture.
-    if (!isBalanced(alt)) return false
-    const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
-    const { length, text: srcAndTitle, backlash: second } = destination
-    if (!isLengthEven(first) || !isLengthEven(second)) return false
+  tryImage(scan) {
+    const { text, index, landmarks } = scan
+    const pair = text.charAt(index + 1) === '[' ? landmarks.brackets.pairs.get(index + 1) : undefined
+    if (!pair || pair.end === null) return false
+    const [alt, first] = splitBacklashes(text.slice(index + 2, pair.closing))
+    const [srcAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
     const { src, title } = parseSrcAndTitle(srcAndTitle)
-    return push(scan, length, {
+    return push(scan, pair.end - index, {
       type: 'image',
-      marker,
+      marker: '![',
       alt,
       srcAndTitle,
       src,
@@ -287,53 +279,31 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     })
   },
 
-  tryLink(scan, rest) {
-    const match = scan.landmarks.mayMatch('link', scan.index) && scan.rules.link.exec(rest)
-    if (!match) return false
-    const { marker = '', anchor = '', backlashFirst: first = '', hrefAndTitle: text = '' } = match.groups ?? {}
-    const destination = correctUrl({ length: match[0].length, text, backlash: match.groups?.backlashSecond ?? '' })
-    const { length, text: hrefAndTitle, backlash: second } = destination
-    if (!isLengthEven(first) || !isLengthEven(second)) return false
-    if (!scan.landmarks.isClosed(scan.index, scan.index + length)) return false
+  tryLink(scan) {
+    const { text, index, landmarks } = scan
+    const pair = landmarks.brackets.pairs.get(index)
+    if (!pair?.mayLink || pair.end === null) return false
+    const [anchor, first] = splitBacklashes(text.slice(index + 1, pair.closing))
+    const [hrefAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
     const { src: href, title } = parseSrcAndTitle(hrefAndTitle)
-    const children = inner(scan, anchor, 1)
+    const children = inner(scan, anchor, 1, true)
     const backlash = { first, second }
-    return push(scan, length, { type: 'link', marker, anchor, hrefAndTitle, href, title, children, backlash })
+    const fields = { type: 'link', marker: '[', anchor, hrefAndTitle, href, title, children, backlash } as const
+    return push(scan, pair.end - index, fields)
   },
 
-  tryReferenceLink(scan, rest) {
-    const isPossible = scan.labels.size > 0 && scan.landmarks.brackets.references.get(scan.index)?.isNamed
-    const match = isPossible && scan.rules.reference_link.exec(rest)
-    if (!match) return false
-    const { anchor = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
-    const { length } = match[0]
-    if (!scan.labels.has(labelKey(label || anchor))) return false
-    if (!isLengthEven(first) || !isLengthEven(second)) return false
-    if (!scan.landmarks.isClosed(scan.index, scan.index + length)) return false
-    return push(scan, length, {
-      type: 'reference_link',
-      anchor,
-      label: label || anchor,
-      isFullLink: label !== '',
-      children: inner(scan, anchor, 1),
-      backlash: { first, second },
-    })
+  tryReferenceLink(scan) {
+    const reference = readReference(scan, scan.index)
+    if (!reference) return false
+    const { words: anchor, length, ...names } = reference
+    return push(scan, length, { type: 'reference_link', anchor, ...names, children: inner(scan, anchor, 1, true) })
   },
 
-  tryReferenceImage(scan, rest) {
-    const isPossible = scan.labels.size > 0 && scan.landmarks.mayMatch('reference_image', scan.index)
-    const match = isPossible && scan.rules.reference_image.exec(rest)
-    if (!match) return false
-    const { alt = '', label = '', backlashFirst: first = '', backlashSecond: second = '' } = match.groups ?? {}
-    if (!scan.labels.has(labelKey(label || alt))) return false
-    if (!isLengthEven(first) || !isLengthEven(second)) return false
-    return push(scan, match[0].length, {
-      type: 'reference_image',
-      alt,
-      label: label || alt,
-      isFullLink: label !== '',
-      backlash: { first, second },
-    })
+  tryReferenceImage(scan) {
+    const reference = scan.text.charAt(scan.index + 1) === '[' && readReference(scan, scan.index + 1)
+    if (!reference) return false
+    const { words: alt, length, ...names } = reference
+    return push(scan, length + 1, { type: 'reference_image', alt, ...names })
   },
 
   tryHtmlEscape(scan, rest) {
@@ -347,6 +317,9 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
       scan.landmarks.mayMatch('auto_link_extension', scan.index) && scan.rules.auto_link_extension.exec(rest)
     if (!match) return false
     const { www, url, email } = match.groups ?? {}
+    const before = scan.text.charAt(scan.index - 1)
+    const wanted = url ? null : BEFORE_ADDRESS[www ? 'www' : 'email']
+    if (before && wanted && !wanted.test(before)) return false
     if (email) return push(scan, email.length, { type: 'auto_link_extension', email, linkType: 'email' })
     const text = trimAutoLinkExtent(www ?? url ?? '')
     return push(scan, text.length, {
@@ -363,16 +336,22 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
   },
 
   tryHtmlTag(scan) {
-    const end = scan.landmarks.tags.end(scan.index)
-    const match = end !== null && scan.rules.html_tag.exec(scan.text.slice(scan.index, end))
-    if (!match) return false
-    const [html] = match
-    const { comment, tag = '', openTag = '', content, closeTag } = match.groups ?? {}
-    if (comment) return push(scan, html.length, { type: 'html_tag', tag: '<!---->', openTag: comment, attrs: {} })
-    const attrs = disallowedHtmlTag.test(tag) ? null : getAttributes(openTag, html)
+    const { text, index, landmarks } = scan
+    const found = landmarks.tags.at(index)
+    if (!found) return false
+    const { name, openEnd, closeStart, end, isClosing } = found
+    const openTag = text.slice(index, openEnd)
+    // Browsers read "</br>" as a line break.
+    const isStray = isClosing && name !== 'br'
+    if (isStray && !SILENT_HTML_TAGS.has(name) && !VOID_HTML_TAGS.has(name)) return false
+    if (isStray || !name) return push(scan, end - index, { type: 'html_tag', tag: '<!---->', openTag, attrs: {} })
+    const attrs = disallowedHtmlTag.test(name) ? null : getAttributes(openTag, text.slice(index, end))
     if (!attrs) return false
-    const children = content ? inner(scan, content, openTag.length) : []
-    return push(scan, html.length, { type: 'html_tag', tag, openTag, closeTag, attrs, content, children })
+    const tag = isClosing ? name : text.slice(index + 1, index + 1 + name.length)
+    const closeTag = text.slice(closeStart, end) || undefined
+    const content = closeTag && text.slice(openEnd, closeStart)
+    const children = content ? inner(scan, content, openTag.length, scan.isLinked || name === 'a') : []
+    return push(scan, end - index, { type: 'html_tag', tag, openTag, closeTag, attrs, content, children })
   },
 
   trySoftLineBreak(scan, rest) {
@@ -392,6 +371,30 @@ const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
     const match = scan.rules.tail_header.exec(rest)
     return match !== null && push(scan, match[0].length, { type: 'tail_header', marker: match[0] })
   },
+}
+
+/** Before a bracket, backslashes stand in pairs. */
+function splitBacklashes(text: string): [text: string, backlashes: string] {
+  let end = text.length
+  while (text.charAt(end - 1) === '\\') end--
+  return [text.slice(0, end), text.slice(end)]
+}
+
+/** A text in brackets with a known label, which stands behind it in brackets of its own or is the text itself. */
+function readReference({ text, labels, landmarks }: IScan, start: number) {
+  const { pairs } = landmarks.brackets
+  const pair = labels.size > 0 && pairs.get(start)
+  if (!pair) return null
+  const labelStart = pair.closing + 2
+  const next = text.charAt(labelStart - 1) === '[' ? pairs.get(labelStart - 1) : undefined
+  const isFullLink = next !== undefined && next.closing > labelStart
+  if (!(isFullLink ? next : pair).mayName) return null
+  const [label, second] = next ? splitBacklashes(text.slice(labelStart, next.closing)) : ['', '']
+  if (isFullLink && !labels.has(labelKey(label))) return null
+  const [words, first] = splitBacklashes(text.slice(start + 1, pair.closing))
+  if (!isFullLink && !labels.has(labelKey(words))) return null
+  const length = (next ?? pair).closing + 1 - start
+  return { words, length, label: label || words, isFullLink, backlash: { first, second } }
 }
 
 const CHUNKS: Partial<Record<string, 'inline_code' | 'del' | 'emoji' | 'inline_math'>> = {
@@ -420,17 +423,18 @@ const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
 }
 const MARKUP = new Set(Object.values(OPENERS).join(''))
 /** Inside of a construct, a text without any of these is plain. */
-const INNER_MARKUP = /[\\{*_`~:$^[!&<\n]/
+const INNER_MARKUP = /[\\{*_`~:$^[!&<\n@]|www\./
 
-/** What may stand before a bare address. */
-const BEFORE_ADDRESS = new Set(' \n\t*_~(;')
-/** Letters behind a letter, where nothing begins. */
-const WITHIN_WORD = /(?<=[^\s*_~(;])[^\s\\{`~:$^[!&<*_(;]+/y
+/** What may stand before a bare address that begins with "www." or names a mailbox. */
+const BEFORE_ADDRESS = { www: /[\s*_~(;]/, email: /[^a-z\d\u00c0-\u024f.+\-/:@=%]/i }
+const LATIN = /[a-z\d\u00c0-\u024f]/i
+/** Letters behind a letter, and signs without a meaning, where nothing begins. */
+const WITHIN_WORD = /(?<=[a-z\d])[a-z\d]+|[^a-z\d\s\\{`~:$^[!&<]+/iy
 const handlerLists: Array<readonly Handler[] | undefined> = []
 /** Most characters open nothing: only what may begin here is asked, in the order of the table. */
-function handlersAt({ text, index, depth, hasTail }: IScan): readonly Handler[] {
+function handlersAt({ text, index, isLinked, hasTail }: IScan): readonly Handler[] {
   const char = text.charAt(index)
-  const isAddress = depth === 0 && (index === 0 || BEFORE_ADDRESS.has(text.charAt(index - 1)))
+  const isAddress = !isLinked && /[a-z\d]/i.test(char) && !LATIN.test(text.charAt(index - 1))
   const isTail = hasTail && /\s/.test(char)
   if (!isAddress && !isTail && !MARKUP.has(char)) return NO_HANDLERS
 

@@ -19,9 +19,10 @@ describe('a word key takes what is seen', () => {
     ['a [b](https://a.b/cd|) e', BACKSPACE, 'a [b](https://a.b/|) e'],
     ['a $x + yz|$ b', BACKSPACE, 'a $x + |$ b'],
   ])('%s with %s', async (before, key, after) => {
-    const editor = mount(before, { footnote: true })
+    const note = '\n\n[^1]: Note.'
+    const editor = mount(before + note, { footnote: true })
     await editor.press(key)
-    expect(editor.marked()).toBe(after)
+    expect(editor.marked()).toBe(after + note)
     expect(editor.disagreement()).toBeNull()
   })
 })

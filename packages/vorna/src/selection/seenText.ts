@@ -31,8 +31,9 @@ function coveredBy(token: IInlineToken, text: string): ISeen[] {
     case 'inline_math':
     case 'image':
     case 'reference_image':
-    case 'footnote_identifier':
       return coverAll(token, THING)
+    case 'footnote_identifier':
+      return token.hasNote ? coverAll(token, THING) : []
     case 'emoji':
       return validEmoji(token.content) ? coverAll(token, THING) : []
     case 'html_escape':

@@ -18,6 +18,8 @@ text <a id='Mid' name=other></a> \`<a name="code">\`
 
 <h2 align="center">In <b>HTML</b></h2>
 
+## [Named][x] *link*
+
 | a | <a name="cell"></a>b |
 | --- | --- |
 `
@@ -35,11 +37,12 @@ test.each([
   ['-a---b', '## 🚀 A - b'],
   ['a-b', '## 🚀 A - b'],
   ['in-html', '<h2'],
+  ['named-link', '## [Named]'],
   ['cell', '<a name="cell"></a>b'],
   ['nowhere', null],
 ])('#%s leads to %j', (anchor, start, depth = 0) => {
   const states = new MarkdownToState().generate(DOCUMENT)
-  const path = findAnchor(states, anchor, { superSubScript: false, footnote: true })
+  const path = findAnchor(states, anchor, { superSubScript: false, footnote: true, labels: new Map([['x', {}]]) })
   const text = path?.reduce<unknown>((value, key) => Reflect.get(Object(value), key), states)
   if (start === null) expect(path).toBeNull()
   else expect(text).toSatisfy((words: string) => words.startsWith(start))

@@ -1,7 +1,7 @@
-import { tokenizer, tokensToPlainText } from '../inlineRenderer/tokenizer'
+import { type Labels, tokenizer, tokensToPlainText } from '../inlineRenderer/tokenizer'
 import type { IBlockState, JSONPath } from '../types'
 
-type Options = { superSubScript: boolean; footnote: boolean }
+type Options = { superSubScript: boolean; footnote: boolean; labels?: Labels }
 interface IPlace {
   anchor: string
   path: JSONPath
@@ -113,5 +113,5 @@ const namesIn = (text: string): string[] =>
 
 function wordsOfHeading(text: string, options: Options): string {
   const source = text.replace(/^\s*#{1,6}\s+/, '').trim()
-  return tokensToPlainText(tokenizer(source, { hasBeginRules: false, options }), false)
+  return tokensToPlainText(tokenizer(source, { hasBeginRules: false, options, labels: options.labels }), false)
 }

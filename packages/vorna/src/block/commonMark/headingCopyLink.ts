@@ -45,7 +45,8 @@ export class HeadingCopyLink extends TreeNode {
     if (!heading || !text) return
     const { eventCenter, editor, options } = this.vorna
     editor.jsonState.flush()
-    const anchor = anchorOf(editor.jsonState.state, text.path, options)
+    const { labels } = editor.inlineRenderer
+    const anchor = anchorOf(editor.jsonState.state, text.path, { ...options, labels })
     eventCenter.emit('heading-copy-link', { key: stableSlug(heading), anchor })
   }
 }

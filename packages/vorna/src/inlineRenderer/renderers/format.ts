@@ -61,14 +61,18 @@ export function superSubScript(token: ISuperSubToken, context: IRenderContext): 
 export function footnoteIdentifier(token: IFootnoteIdentifierToken, context: IRenderContext): Piece[] {
   const { renderer } = context
   const { start, end } = token.range
+  const classes = [CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER, VN_INLINE_RULE]
+  const attributes = { id: `noteref-${token.content}` }
+  if (!token.hasNote) return [h('span', classes, renderer.highlight(context, token), attributes)]
+
   const nameStart = start + token.marker.length
   const name = h('a', [], renderer.highlight(context, token, nameStart, end - 1), { spellcheck: 'false' })
   return [
     h(
       'sup',
-      [CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER, VN_INLINE_RULE],
+      classes,
       [renderer.marker(context, token, start, nameStart), name, renderer.marker(context, token, end - 1, end)],
-      { id: `noteref-${token.content}` },
+      attributes,
     ),
   ]
 }

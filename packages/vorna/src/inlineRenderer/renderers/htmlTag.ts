@@ -5,6 +5,7 @@ import { dropWideShadows, loadsRefused, sanitize } from '../../utils'
 import { h, type Piece, parseHtml } from '../elements'
 import { image } from '../images'
 import type { IRenderContext } from '../renderer'
+import { SILENT_HTML_TAGS } from '../rules'
 import { isSafeAttribute } from '../sanitizeHyperlink'
 import { linkData } from './links'
 import { rubyPair } from './rubyPair'
@@ -19,13 +20,13 @@ export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] 
 
   const source = renderer.highlight(context, token)
   if (name === 'br') return [h('span', [VN_HTML_TAG], [...source, h('br', [], [])])]
-  if (!token.closeTag) return [h('span', [SILENT_TAGS.includes(name) ? tagState(token, context) : VN_HTML_TAG], source)]
+  if (!token.closeTag) return [h('span', [isSilent(name) ? tagState(token, context) : VN_HTML_TAG], source)]
   if (name === 'ruby') return htmlRuby(token, context)
   return buildRawHtmlTag(token, context)
 }
 
-/** Nothing is to be read there. Others that nothing closes may be meant as text, such as "a <b". */
-const SILENT_TAGS = ['<!---->', 'a', 'source', 'track', 'wbr']
+/** Of other tags that nothing closes, such as "<T>" or "<your-name>", the name is mostly meant to be read. */
+const isSilent = (name: string) => name === '<!---->' || SILENT_HTML_TAGS.has(name)
 const tagState = (token: IHtmlTagToken, context: IRenderContext) =>
   context.renderer.getClassName(context, token) === VN_HIDE ? VN_HIDE : VN_HTML_TAG
 
@@ -65,15 +66,31 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
     ([name, value]) => value !== '' && isSafeAttribute(tagName, name, value) && !loadsRefused(tagName, name, value),
   )
   const content = renderer.dispatchAll(children, context)
-  const element = h(tagName, [VN_INLINE_RULE, VN_RAW_HTML, ...classes.split(/\s+/)], content, {
-    ...Object.fromEntries(allowed),
-    id: id || undefined,
-    spellcheck: tagName === 'code' || tagName === 'kbd' ? 'false' : undefined,
-    ...linkData(token),
-  })
+  const name = token.tag.toLowerCase()
+  const { text } = context.block
+  const isLine = LINES.includes(name)
+  const isBehindWords = isLine && /[^\s>]\s*(?:<[a-z][^<>]*>\s*)*$/i.test(text.slice(Math.max(0, start - NEAR), start))
+  if (isLine && /^\s*(?:<[^<>]*>\s*)*[^\s<]/.test(text.slice(end, end + NEAR))) content.push(h('br', [], []))
+  const element = h(
+    tagName,
+    [VN_INLINE_RULE, VN_RAW_HTML, name === 'li' ? 'vn-html-item' : undefined, ...classes.split(/\s+/)],
+    content,
+    {
+      ...Object.fromEntries(allowed),
+      id: id || undefined,
+      spellcheck: tagName === 'code' || tagName === 'kbd' ? 'false' : undefined,
+      ...linkData(token),
+    },
+  )
   keepInLine(element)
-  return [tag(start, start + openTag.length), element, tag(end - closeTag.length, end)]
+  const pieces = [tag(start, start + openTag.length), element, tag(end - closeTag.length, end)]
+  return isBehindWords ? [h('br', [], []), ...pieces] : pieces
 }
+
+/** What begins a line on any page. It is mostly written in the cells of tables. */
+const LINES = ['li', 'p', 'div']
+/** How far is looked for words before it and behind it: a text can have thousands of these. */
+const NEAR = 500
 
 /** A style of the document may colour its text, but not lay it over other text. */
 function keepInLine({ style }: HTMLElement) {
