@@ -240,7 +240,7 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
       pictureBytes: pictures.bytes,
       extraArgs: [
         ...['-f', 'json'],
-        ...(hasContents ? ['--toc'] : []),
+        ...(hasContents ? ['--toc', '--toc-depth=6'] : []),
         ...(isRightToLeft ? ['-M', 'dir=rtl'] : []),
         ...(type === 'docx' && referenceDocx ? [`--reference-doc=${referenceDocx}`] : []),
       ],

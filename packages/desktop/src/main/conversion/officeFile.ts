@@ -63,7 +63,7 @@ const CODE_FROM_RIGHT =
 const TITLE_MARK = /(<w:hyperlink [^>]*)>\s*<w:bookmarkStart [^>]*w:name="_title_([\da-f]*)"[^>]*>/g
 
 const HEADING =
-  /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-3])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs
+  /<w:bookmarkStart [^>]*w:name="([^"]*)" \/>\s*<w:p><w:pPr><w:pStyle w:val="Heading([1-6])" \/>.*?<\/w:pPr>(.*?)<\/w:p>/gs
 const CONTENTS_START =
   /(<w:fldChar w:fldCharType="begin"[^>]*>)(<w:instrText[^>]*>TOC [^<]*<\/w:instrText>)(?=<w:fldChar)/
 /** Some readers see one part of a field in each run: for them this one would not end, and take the text along. */

@@ -34,6 +34,7 @@ end
 local function Math(formula)
   local text = formula.text
     :gsub('(\\%a+set{\\text(%b{})})', readAccent)
+    :gsub('\\text{[~%s\\\u{A0}]+%(', '\\text{(')
     :gsub('\\text{\\!}%s?', '')
     :gsub('\\text{([%[%]()|])}', '%1')
     :gsub('\\text{∥}', '\\|')

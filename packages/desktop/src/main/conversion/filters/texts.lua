@@ -135,7 +135,8 @@ local function Math(formula)
     :gsub('\\(%a+)', COMMANDS)
     -- They leave the number out that a formula has been given.
     :gsub('\\tag(%*?)%s*{([^{}]*)}', function(star, number)
-      return '\\qquad\\text{' .. (star == '*' and number or '(' .. number .. ')') .. '}'
+      -- Some keep no other room.
+      return '\\qquad\\text{\u{A0}\u{A0}\u{A0}' .. (star == '*' and number or '(' .. number .. ')') .. '}'
     end)
   local lines = FORMAT == 'epub3' and { text } or breakLines(text)
   if formula.mathtype == 'DisplayMath' then
