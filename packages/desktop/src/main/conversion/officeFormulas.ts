@@ -112,6 +112,10 @@ const ACCENTS: Readonly<Record<string, string>> = {
   '\u030C': 'ˇ',
   '\u0306': '˘',
   '‾': '¯',
+  '¯': '¯',
+  '⃗': '⃗',
+  '⏞': '⏞',
+  '⏟': '⏟',
 }
 
 const SIGN = new RegExp(`^\\s*${BETWEEN}\\s*$`)
@@ -127,9 +131,9 @@ function finishSign(sign: Part): void {
     sign.tag = sign.tag.replace('<mo', '<mo fence="true"')
     sign.text = sign.text.replace('∣', '|')
   } else if (sign.tag.includes('accent=')) {
-    sign.text = ACCENTS[sign.text] ?? sign.text
-    // Some act as signs.
-    rename(sign, 'mtext')
+    const accent = ACCENTS[sign.text]
+    // Some would act as signs.
+    if (accent) Object.assign(rename(sign, 'mtext'), { text: accent })
   } else if (sign.text === '\\') sign.text = '∖'
   // Of a sign, only the first letter is read, and these would act.
   else if (/^(?:sup|\|)$/.test(sign.text)) rename(sign, 'mtext')

@@ -35,6 +35,8 @@ local function Math(formula)
   local text = formula.text
     :gsub('(\\%a+set{\\text(%b{})})', readAccent)
     :gsub('\\text{[~%s\\\u{A0}]+%(', '\\text{(')
+    -- The window knows no such blanks.
+    :gsub('\\mspace{[^{}]*}', '\\ ')
     :gsub('\\text{\\!}%s?', '')
     :gsub('\\text{([%[%]()|])}', '%1')
     :gsub('\\text{∥}', '\\|')
