@@ -325,6 +325,12 @@ describe('pandoc', () => {
     expect(emitted.pop()?.[2]).toBe(text)
   })
 
+  it.runIf(pandoc.exists())('reads a formula with an open bracket back from Word', async () => {
+    await exportWord('$$\nx = \\begin{cases} 1 \\\\ 2 \\end{cases} \\tag{3}\n$$\n', at('cases.docx'))
+    await receive(win, 'ov::window::drop', [at('cases.docx')])
+    expect(emitted.pop()?.[2]).toMatch(/^\$\$\nx = \\left\\\{ [\s\S]*\\right\.(?:\\ )? \\tag\{3\}\n\$\$\n$/)
+  })
+
   it.runIf(pandoc.exists())('reads code that Word has a style of its own for', async () => {
     await pandocMarkdownToFile('```\nif\n  a\n```\n', 'docx', at('plain.docx'))
     const parts = unzipSync(readFileSync(at('plain.docx')))

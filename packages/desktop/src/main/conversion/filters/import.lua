@@ -44,7 +44,9 @@ local function Math(formula)
     :gsub('^{}%s*', '')
     :gsub('([%s%*]){}%s*', '%1')
     :gsub('%s+$', '')
-  if formula.mathtype == 'DisplayMath' and not text:find('\\begin', 1, true) then
+    -- What is left of a blank that was written.
+    :gsub('([^\\])\\$', '%1')
+  if formula.mathtype == 'DisplayMath' then
     text = text:gsub('\\q?quad\\?q?u?a?d?%s*\\text{%(([^{}]*)%)}%s*$', ' \\tag{%1}')
   end
   formula.text = text
