@@ -83,9 +83,13 @@ function findText(target: EventTarget | null): Content | null {
 }
 
 /** Without the break that ends it, and the blanks that make one. */
-function lineAt({ text, wordsOffset }: Content, offset: number): IRange {
-  const start = offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0
+function lineAt(content: Content, offset: number): IRange {
+  const { text, wordsOffset } = content
+  const tags = content.seenBetween(0, text.length).filter(({ text, start, end }) => text === '\n' && end - start > 1)
+  const before = tags.findLast(({ end }) => end <= offset)?.end ?? 0
+  const behind = tags.find(({ start }) => start >= offset)?.start ?? text.length
+  const start = Math.max(offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0, before)
   const next = text.indexOf('\n', offset)
-  const end = next < 0 ? text.length : start + text.slice(start, next).replace(/(?: +|\\)$/, '').length
+  const end = next < 0 || behind < next ? behind : start + text.slice(start, next).replace(/(?: +|\\)$/, '').length
   return { start: Math.max(start, wordsOffset), end: Math.max(end, wordsOffset) }
 }
