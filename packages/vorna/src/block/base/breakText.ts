@@ -222,9 +222,29 @@ export function insertLineBreak(content: Format, event: Event) {
   if (!cursor) return
   const before = content.text.slice(0, cursor.start.offset)
   const after = content.text.slice(cursor.end.offset)
-  if (/(?:^|\n)[ \t]*$/.test(before) || /^[ \t]*\n/.test(after)) return splitParagraph(content, event)
+  const isLineEmpty = /(?:^|\n)[ \t]*$/.test(before)
+  const isAtLineEnd = /^(?:[ \t]*|\\)\n/.test(after)
+  if (isLineEmpty || isAtLineEnd) {
+    splitParagraph(content, event)
+    const line = content.selection.anchorBlock
+    if (!isLineEmpty && line && isFormat(line)) line.isOpenedLine = true
+    return
+  }
   replaceSelection(content, '\n')
   content.checkInlineUpdate()
+}
+
+/** With its first letters the line that was opened between two others is one of them, and ends as they do. */
+export function closeOpenedLine(line: Format, caret: number) {
+  const paragraph = line.parent
+  const previous = line.previousContentInContext()
+  if (!paragraph || !previous?.is('paragraph.content') || previous.parent !== paragraph.prev) return
+  const [lineBreak = '\n'] = /(?: {2,}|\\)?\n/.exec(line.text) ?? []
+  const { text } = line
+  const offset = previous.text.length + lineBreak.length + caret
+  removeWithEmptyContainers(paragraph)
+  previous.text += lineBreak + text
+  previous.setCursor(offset, offset, true)
 }
 
 /** Puts a text in the place of the selection, and the caret behind it. */

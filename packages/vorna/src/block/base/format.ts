@@ -32,7 +32,15 @@ import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { typedBesideEmphasis } from './besideEmphasis'
-import { deleteBackward, deleteForward, insertLineBreak, isBreakTag, isImage, splitParagraph } from './breakText'
+import {
+  closeOpenedLine,
+  deleteBackward,
+  deleteForward,
+  insertLineBreak,
+  isBreakTag,
+  isImage,
+  splitParagraph,
+} from './breakText'
 import {
   changeText,
   copyOf,
@@ -69,6 +77,8 @@ export abstract class Format extends Content {
   ignoresNextSpace = false
   /** Enter has just made the block as one more of its kind. */
   isContinued = false
+  /** Shift+Enter has made room for it between two lines of a paragraph. */
+  isOpenedLine = false
   /** Those that the caret stands in. */
   private _typedFormats: TypedFormats | null = null
   /** The text as a typed character was given its partner in it, until something else changes it. */
@@ -137,6 +147,7 @@ export abstract class Format extends Content {
     super.blurHandler()
     this.ignoresNextSpace = false
     this.isContinued = false
+    this.isOpenedLine = false
     if (!this._dropTypedFormats() && this.checkNeedRender()) this.update()
   }
 
@@ -190,6 +201,7 @@ export abstract class Format extends Content {
     this.setCursor(start.offset, end.offset, isRendered)
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') offerEmoji(this, start.offset)
+    if (this.isOpenedLine && data?.trim()) return closeOpenedLine(this, start.offset)
     this.checkInlineUpdate()
   }
 

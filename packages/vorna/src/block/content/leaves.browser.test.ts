@@ -22,7 +22,8 @@ describe('paragraphs', () => {
     ['a\n|b', '{Enter}', 'a\n\n|b'],
     // A line put in between two of a poem leaves both as they are.
     ['one|\ntwo\nthree', '{Enter}new', 'one\n\nnew|\ntwo\nthree'],
-    ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\n\nnew|\ntwo\nthree'],
+    ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\nnew|\ntwo\nthree'],
+    ['one|  \ntwo', '{Shift>}{Enter}{/Shift}new', 'one  \nnew|  \ntwo'],
     ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
     // A quotation mark that was there already is text.
     ['"I was born.|"', '{Enter}x', '"I was born.\n\nx|"'],
