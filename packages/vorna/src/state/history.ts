@@ -53,6 +53,8 @@ export class History {
   _selectionStack: Array<IHistorySelection | null> = []
   /** The next change belongs to the newest step, whatever comes between. */
   #isContinued = false
+  /** Changes are not recorded, and the steps lead past them. */
+  #isAside = false
   #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
   /** What could be redone before the open step began: when that comes to nothing, it can be again. */
   #undone: IHistoryEntry[] = []
@@ -83,7 +85,7 @@ export class History {
 
   #record({ op, source, prevState }: IJsonChange) {
     if (this._ignoreChange || isEmptyOperation(op)) return
-    if (this._options.userOnly && source !== 'user') {
+    if (this.#isAside || (this._options.userOnly && source !== 'user')) {
       this.passBy(op, prevState)
       return
     }
@@ -208,9 +210,23 @@ export class History {
     const { jsonState } = this.vorna.editor
     // Edits of this frame are newer than any step, and it joins them. While a step is undone, none is recorded.
     if (jsonState.isWaiting || this._ignoreChange) return run()
+    if (this.canRedo) return this.keepRedo(run)
     this.continueStep()
     run()
     jsonState.flush()
+  }
+
+  /** What `run` changes for a caret that only moves is no edit of the writer's: what he has undone can still be redone. */
+  keepRedo(run: () => void) {
+    const { jsonState } = this.vorna.editor
+    jsonState.flush()
+    this.#isAside = this.canRedo
+    try {
+      run()
+      if (this.#isAside) jsonState.flush()
+    } finally {
+      this.#isAside = false
+    }
   }
 
   /**

@@ -10,9 +10,12 @@ import { tokensAround } from './formatText'
 
 /** Answers whether that was all that the key does. */
 export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
+  const isForward = event.key === 'Delete'
+  const isByWord = isOsx ? event.altKey : event.ctrlKey
+  // They would take one of the two markers between which nothing was typed yet.
+  if (isForward || isByWord) content.settle()
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return false
-  const isForward = event.key === 'Delete'
   const tokens = content.inlineRenderer.tokensOf(content)
   const from = cursor.start.offset
   // Suggesting has its own way with them.
@@ -22,7 +25,6 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const edge = isForward ? content.text.length : 0
   if (offset === edge) return false
 
-  const isByWord = isOsx ? event.altKey : event.ctrlKey
   const wordsFrom = isByWord && isSuggesting ? beyondStruck(content, offset, isForward) : offset
   const word = isByWord ? wordBeside(content, wordsFrom, isForward) : null
   if (isByWord && isSuggesting && !word) {

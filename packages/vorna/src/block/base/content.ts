@@ -398,7 +398,7 @@ export abstract class Content extends TreeNode {
     const { scrollPage } = this
     if (!scrollPage) return null
     const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
-    scrollPage.append(paragraph, 'user')
+    this.vorna.editor.history.keepRedo(() => scrollPage.append(paragraph, 'user'))
     return paragraph.firstContentInDescendant()
   }
 

@@ -190,6 +190,8 @@ export abstract class Format extends Content {
     const { text, needRender } = this._readInput(event, start, end, inputType)
     const hasNewSyntax = this._checkNotSameToken(this.text, text)
     this.markInput(inputType, data)
+    // Undo that stopped between empty markers would lose the undone words as soon as those go.
+    if (this._typedFormats?.isEmpty(this.text)) this.vorna.editor.history.continueStep()
     const growth = text.length - this.text.length
     this.text = text
     this._markedText = /^[*_~]$/.test(data ?? '') ? text : null

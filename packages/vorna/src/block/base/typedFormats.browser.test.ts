@@ -60,6 +60,24 @@ test.each<[string, (editor: TestEditor) => void | Promise<void>]>([
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each([
+  ['a command for bold', 'a|', ['<strong>', 'b c'], '{ArrowLeft}', 'a**b c**'],
+  ['a step down from the last line', 'a|', ['b'], '{ArrowDown}', 'ab'],
+  ['a step up from the first one', '```\na|\n```', ['b'], '{ArrowUp}', '```\nab\n```'],
+])('what was undone is still there after %s', async (_name, before, typed, move, after) => {
+  const editor = mount(before)
+  for (const part of typed) {
+    if (part.startsWith('<')) editor.vorna.format(part.slice(1, -1))
+    else await editor.press(part)
+    await nextFrame()
+  }
+  editor.vorna.undo()
+  await editor.press(move)
+  for (let count = 0; count < 3; count++) editor.vorna.redo()
+  expect(editor.markdown.trim()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('a saved text has no markers for words that did not come, and whoever saves amid words writes on', async () => {
   const editor = mount('ab|cd')
   editor.vorna.format('del')

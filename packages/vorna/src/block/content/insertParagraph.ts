@@ -19,9 +19,10 @@ const CLOSED = new Set(['code-block', 'math-block', 'diagram', 'html-block', 'ta
 
 /** Above such a block that begins the document there is no other way to write anything. False elsewhere. */
 export function openAbove({ vorna, outMostBlock: block }: Content): boolean {
-  if (!block?.parent || !CLOSED.has(block.blockName) || (block.prev && !block.prev.is('frontmatter'))) return false
+  const parent = block?.parent
+  if (!parent || !CLOSED.has(block.blockName) || (block.prev && !block.prev.is('frontmatter'))) return false
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
-  block.parent.insertBefore(paragraph, block)
+  vorna.editor.history.keepRedo(() => parent.insertBefore(paragraph, block))
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   return true
 }
