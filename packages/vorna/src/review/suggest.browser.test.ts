@@ -37,6 +37,11 @@ test.each([
     '{Control>}{Backspace}{/Control}{Control>}{Backspace}{/Control}',
     "|{--a --}{>>AB<<}{~~`'b'`~>`'`~~}{>>AB<<} c",
   ],
+  [
+    'a {~~[b](c.d/e)~>[b](c.d/e|f)~~}{>>AB<<}',
+    '{Control>}{Backspace}{Backspace}{/Control}',
+    'a {~~[b](c.d/e)~>[b](c.d|f)~~}{>>AB<<}',
+  ],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {

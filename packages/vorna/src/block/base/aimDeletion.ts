@@ -67,7 +67,7 @@ function beyondStruck(content: Format, offset: number, isForward: boolean): numb
     const isPassed = isForward ? end <= place : place <= start
     const [from, to] = isForward ? [place, start] : [end, place]
     if (isPassed) continue
-    if (from < to && content.seenBetween(from, to).length > 0) break
+    if (from < to && content.seenBetween(from, to, offset).length > 0) break
     place = isForward ? end : start
   }
   return place
