@@ -62,6 +62,8 @@ describe('into a heading', () => {
     ['# a‸b', 'x\ny', '# ax\n\ny‸b'],
     ['a‸b\n---', 'x\ny', 'ax\ny‸b\n---'],
     ['# a‸b', 'x\n\n- y', '# ax\n\n- y‸b'],
+    ['# ‸a', '- x\n- y', '- x\n- y‸\n\n# a'],
+    ['# ‸a', '# x', '# x‸a'],
   ])
 })
 

@@ -118,7 +118,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
     if (words !== null && !words.includes('\n')) return replaceRange(anchorBlock, start, end, words)
     const blocks = isOwn ? recallBlocks(text) : null
-    makeRoom(hub, context, () => blocks?.states ?? (type === 'text' ? readMarkdown(hub.vorna, text) : []))
+    makeRoom(hub, context, () => blocks?.states ?? (type === 'code' ? [] : readMarkdown(hub.vorna, markdownOf())))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })
   }
   place.edit(() => vorna.editor.history.asOneStep(paste))
@@ -139,7 +139,10 @@ function makeRoom({ vorna }: Clipboard, context: IPasteContext, readStates: () =
   const { anchorBlock, wrapperBlock, start, end } = context
   const isBefore =
     start === end && start <= anchorBlock.wordsOffset && anchorBlock.text.length > anchorBlock.wordsOffset
-  if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore || readStates().length < 2) return
+  if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore) return
+  const [first, second] = readStates()
+  // A single text flows into the heading's.
+  if (!first || (!second && (first.name === 'paragraph' || first.name.endsWith('-heading')))) return
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
   wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)
   const content = paragraph.firstContentInDescendant()
