@@ -89,3 +89,15 @@ test('after an end in the middle, only what was not corrected yet is read as it 
   await vi.waitFor(() => expect(main.sent).toContainEqual(['ov::move-followed', move]))
   expect([...closed.values(), tab.markdown]).toEqual(['![](../../a/x.png)\n', '[](b/c/left.md)\n', '![](../x.png)\n'])
 })
+
+test('a text that others have written still takes the place of the own one after a move', async () => {
+  Object.assign(main.invoke, { 'ov::list-documents': () => [] })
+  const { open, store } = openWindow()
+  const tab = open('/a/one.md', 'text\n')
+  store.LISTEN_FOR_CONTENT_CHANGE({ id: tab.id, markdown: 'mine\n' })
+  const data = main.document('/a/one.md', 'theirs\n')
+  main.push('ov::update-file', { type: 'change', change: { pathname: '/a/one.md', data } })
+  bus.emit('project:renamed', { src: '/a', dest: '/b' })
+  tab.notifications[0]?.action?.(true)
+  expect([tab.pathname, tab.markdown, tab.isSaved]).toEqual(['/b/one.md', 'theirs\n', true])
+})

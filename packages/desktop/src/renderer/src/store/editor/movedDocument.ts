@@ -5,6 +5,7 @@ import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
 import { ipc, path } from '../../services/bridge'
 import { followMove } from '../moves'
+import { waitsForDecision } from '../tabs'
 import { projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import { changeAddressesIn, findFollowing, isMovedWith } from './followingAddresses'
@@ -77,7 +78,8 @@ export function createMovedDocument(
     const root = projectFolder()
     const naming = root ? await list(root, { name: path.basename(src) }) : []
     const closed = new Set([...(uncorrected ?? (await list(dest))), ...naming])
-    for (const { pathname } of tabs.value) closed.delete(pathname)
+    // While both texts wait for a decision, the one on disk follows, too.
+    for (const tab of tabs.value) if (!tab.notifications.some(waitsForDecision)) closed.delete(tab.pathname)
     // Another program may be writing there at the same moment.
     const follow = (pathname: string) => retry(() => rewriteClosed(pathname, formerFolder(pathname), move), ATTEMPTS)
     await forEachAsync([...closed], (pathname) => follow(pathname).catch(failed), { concurrency: AT_ONCE })

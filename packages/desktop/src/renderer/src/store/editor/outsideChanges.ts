@@ -5,7 +5,6 @@ import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
-import { notification } from '../../services/notification'
 import { afterComposition } from '../../util/composition'
 import { mergeTexts } from '../../util/mergeTexts'
 import { debouncedSendBufferedState } from '../bufferedState'
@@ -15,11 +14,6 @@ import { type AutoSave, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import type { Opening } from './opening'
 import type { EditorState } from './state'
-
-interface DiskChange {
-  pathname: string
-  data: RawDocument
-}
 
 export function createOutsideChanges(
   state: EditorState,
@@ -34,21 +28,7 @@ export function createOutsideChanges(
    * Gives the tab the text on disk, or one that it was merged into. That is no edit of the writer's, unless he has
    * given up his own text for it.
    */
-  function loadChange({ pathname, data }: DiskChange, { markdown = data.markdown, isChosen = false } = {}): void {
-    const tab = findTabByPath(pathname)
-    if (!tab) {
-      console.error('loadChange: Cannot find tab in tab list.')
-      notification
-        .notify({
-          title: t('store.editor.errorLoadingTabTitle'),
-          message: t('store.editor.errorLoadingTabMessage'),
-          type: 'error',
-          time: 20_000,
-          showConfirm: false,
-        })
-        .catch(() => {})
-      return
-    }
+  function loadChange(tab: OpenDocument, data: RawDocument, { markdown = data.markdown, isChosen = false } = {}): void {
     const { id, markdown: before } = tab
     const { trimTrailingNewline } = data
     Object.assign(tab, { markdown, wordCount: wordCount(markdown), trimTrailingNewline })
@@ -90,8 +70,7 @@ export function createOutsideChanges(
     debouncedSendBufferedState()
   }
 
-  function handleChange(tab: OpenDocument, change: DiskChange): void {
-    const { data } = change
+  function handleChange(tab: OpenDocument, data: RawDocument): void {
     const old = tab.diskText
     // Converted, or removed and written again, as many programs save.
     if (data.markdown === tab.markdown || data.markdown === old) {
@@ -100,24 +79,24 @@ export function createOutsideChanges(
     }
     const isEdited = tab.markdown !== old
     if (!isEdited && usePreferencesStore().autoSave) {
-      loadChange(change)
+      loadChange(tab, data)
       return
     }
     const merged = isEdited && old !== undefined ? mergeTexts(old, tab.markdown, data.markdown) : undefined
     if (merged !== undefined) {
-      loadChange(change, { markdown: merged })
+      loadChange(tab, data, { markdown: merged })
       return
     }
     cancelAutoSave(tab)
-    askAboutChange(tab, change, isEdited)
+    askAboutChange(tab, data, isEdited)
     debouncedSendBufferedState()
   }
 
   /** A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file. */
-  function askAboutChange(tab: OpenDocument, change: DiskChange, isEdited: boolean): void {
+  function askAboutChange(tab: OpenDocument, data: RawDocument, isEdited: boolean): void {
     const { filename: name } = tab
     const action = (confirmed: boolean) => {
-      if (confirmed) loadChange(change, { isChosen: isEdited })
+      if (confirmed) loadChange(tab, data, { isChosen: isEdited })
       else debouncedSendBufferedState()
     }
     if (!isEdited) {
@@ -147,8 +126,7 @@ export function createOutsideChanges(
     // What was typed in this frame decides whether the tab is still as saved. Another tab's file disturbs nobody.
     if (tab === currentFile.value) flushActiveEditor()
     if (type === 'unlink') handleRemoval(tab)
-    else if ((type === 'add' || type === 'change') && change.data)
-      handleChange(tab, { pathname: change.pathname, data: change.data })
+    else if ((type === 'add' || type === 'change') && change.data) handleChange(tab, change.data)
     else console.error(`LISTEN_FOR_FILE_CHANGE: Invalid type "${type}"`)
   }
 
@@ -156,5 +134,5 @@ export function createOutsideChanges(
     ipc.on('ov::update-file', (_event, change) => afterComposition(() => fileChanged(change)))
   }
 
-  return { loadChange, LISTEN_FOR_FILE_CHANGE }
+  return { LISTEN_FOR_FILE_CHANGE }
 }
