@@ -42,6 +42,7 @@ test.each([
     '{Control>}{Backspace}{Backspace}{/Control}',
     'a {~~[b](c.d/e)~>[b](c.d|f)~~}{>>AB<<}',
   ],
+  ['a `b.c|d`', '{Control>}{Backspace}{Backspace}{Backspace}{/Control}x', 'a {~~`b.cd`~>`x|d`~~}{>>AB<<}'],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {

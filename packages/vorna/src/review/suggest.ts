@@ -350,7 +350,14 @@ function editMarks(
     const start = Math.max(lo, own?.start ?? hi)
     const end = Math.min(hi, own?.end ?? lo)
     // A word key reaches from one's own words into those that they replace.
-    if (own && !isKey && start < end) return edited(own, start, end)
+    if (own && !isKey && start < end) {
+      // What is left of a format that it begins in is where one goes on.
+      const side = { start: start - own.start, end: end - own.start }
+      const marker = cutSyntax(reviewer.read(old.slice(own.start, own.end)), side).find(
+        (cut) => cut.start === side.start,
+      )
+      return edited(own, marker ? own.start + marker.end : start, end)
+    }
     if (own && !isLeaving(own, { start: lo, end: hi }, direction)) return trimAddition(old, target, own, direction)
     return stepPast(old, target, direction)
   }
