@@ -40,6 +40,11 @@ interface IPlace {
 export const isContainer = (state: IBlockState) =>
   isList(state) || state.name === 'block-quote' || state.name === 'footnote'
 
+function beginsEmpty(state: IBlockState): boolean {
+  const first = isList(state) ? state.children[0]?.children[0] : undefined
+  return first !== undefined && isBlank(first)
+}
+
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
 
@@ -89,9 +94,11 @@ export class Arranger {
       }
       const lines =
         former || known?.isSame ? part!.lines : part ? this.#edited(part, state, place) : this.#written(state, place)
+      // Above a list without words an empty line has to stand. It goes when there are some.
+      const isFilled = place.isTight && known && beginsEmpty(old[known.place]!.state) && !beginsEmpty(state)
       const gap =
         former?.gap ??
-        gapOf(old, known, pairs[index - 1], pairs) ??
+        (isFilled ? undefined : gapOf(old, known, pairs[index - 1], pairs)) ??
         (index > 0 ? this.#gap(parts[index - 1]!.state, state, place) : undefined)
       const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
       parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
