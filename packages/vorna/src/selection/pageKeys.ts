@@ -61,7 +61,9 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const edge = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
   // Whoever writes on at the end writes below a rule, not in it.
   const isBelow = event.key === end && !event.shiftKey && edge?.is('thematicbreak.content')
-  const block = isBelow ? edge?.appendParagraph() : edge
+  // A document begins with its code, not with the language of it.
+  const isLanguage = !event.shiftKey && edge?.is('language-input')
+  const block = isBelow ? edge?.appendParagraph() : isLanguage ? edge?.parent?.lastContentInDescendant() : edge
   if (!block) return false
   event.preventDefault()
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset

@@ -151,8 +151,13 @@ class Reading {
     if (token.type === 'critic' && token.separator !== undefined) {
       return this._cuts.some((cut) => isInside(cut, token.range)) ? sidesOf(token, token.separator, tag) : []
     }
-    const [opening, closing] = syntaxOf(token)
+    const [opening, closing] = syntaxOf(token).map((range) => ({ ...range }))
     if (!opening || !closing || closing.start === closing.end) return []
+    if (token.type === 'inline_code' && /^ .*\S.* $/s.test(token.content)) {
+      // These spaces only part the code from its markers.
+      opening.end += 1
+      closing.start -= 1
+    }
     const open = this._text.slice(opening.start, opening.end)
     const close = this._text.slice(closing.start, closing.end)
     const type = commandOf(token)

@@ -42,7 +42,8 @@ test.each([
   ['`b|c`', 'inline_math', '$b|c$'],
   // A backtick beside the selection would lengthen the marker.
   ['a |b`|` c', 'inline_code', 'a ``` |b``| ``` c'],
-  ['a `|b| c', 'inline_code', 'a ``` |`b| ``` c'],
+  ['a `|b| c', 'inline_code', 'a `` |`b| `` c'],
+  ['a ``` |`b| ``` c', 'inline_code', 'a |`b| c'],
   ['[a](b|c)', 'em', '*[a](b|c)*'],
   ['[a](b|c)', 'inline_code', '[a](b|c)'],
   ['***|a|***', 'clear', '|a|'],
