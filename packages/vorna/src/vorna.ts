@@ -240,17 +240,18 @@ export class Vorna {
 
   /**
    * What was done to a document as plain text, with every step that led there. `start` is the document as it was
-   * before; this one may have followed some of the steps since.
+   * before; this one may have followed some of the steps since. Answers the blocks that undoing can bring back.
    */
-  takeSteps(start: IPlainStart, steps: ITextSteps) {
+  takeSteps(start: IPlainStart, steps: ITextSteps): ReadonlyArray<readonly IBlockState[]> {
     this.flush()
     const { jsonState, history, selection } = this.editor
-    const { state, undo, redo } = readSteps(start, steps, (markdown) => jsonState.markdownToState(markdown))
+    const { state, undo, redo, rows } = readSteps(start, steps, (markdown) => jsonState.markdownToState(markdown))
     const live = selection.getPlace()
     const moved = live && movedSelection(live, jsonState.state, state)
     const change = replaceRun(jsonState.state, state, isEqual)
     if (!isEmptyOperation(change)) history.suppressRecording(() => this.editor.rebuildContents(change, moved, 'api'))
     history.takeSteps(start.history, undo, redo)
+    return rows
   }
   /** For `takeSteps`. */
   getStart(selection: IHistorySelection | null): IPlainStart {

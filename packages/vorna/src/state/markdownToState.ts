@@ -45,6 +45,11 @@ export interface ISourceBlocks {
 /** The source of each outermost block, up to the next one: whoever edits a text need not read it once more. */
 const SOURCES = new WeakMap<IBlockState, string>()
 
+/** Blocks in a row, as they were read; null where one of them was not. */
+export function readSources(states: readonly IBlockState[]): ISourceBlocks[] | null {
+  return knownSources(states.map((state) => SOURCES.get(state) ?? '').join(''), states)
+}
+
 /** Null where these are not all blocks that the text was read as. */
 export function knownSources(text: string, states: readonly IBlockState[]): ISourceBlocks[] | null {
   const blocks: ISourceBlocks[] = []

@@ -9,6 +9,7 @@ import {
   SelectionCaretType,
   SelectionDirection,
 } from '../types'
+import { sameEnds } from '../utils/ranges'
 import { replaceRun } from './historyTexts'
 import { MarkdownReader } from './markdownReader'
 import { isEmptyOperation } from './operations'
@@ -55,21 +56,29 @@ export function readSteps(
   { state: start, selection }: IPlainStart,
   { done, undone }: ITextSteps,
   toState: (markdown: string) => IBlockState[],
-): { state: States; undo: IHistoryEntry[]; redo: IHistoryEntry[] } {
+): { state: States; undo: IHistoryEntry[]; redo: IHistoryEntry[]; rows: States[] } {
   const read = createReader(toState)
+  const rows: States[] = []
   const stepsBetween = (documents: readonly States[], isBack: boolean) =>
     documents.slice(1).flatMap((next, index) => {
       const before = documents[index]!
       const [from, to] = isBack ? [next, before] : [before, next]
       const operation = replaceRun(from, to, isEqual)
       if (isEmptyOperation(operation)) return []
+      rows.push(...changedRows(before, next))
       const [there, back] = [caretBehindChange(from, to), caretBehindChange(to, from)]
       return { operation, selection: there ?? selection, wayBack: back ?? selection, rebuild: true as const }
     })
   const past = [start, ...done.map(read)]
   const state = past.at(-1)!
   const future = [state, ...undone.map(read)]
-  return { state, undo: stepsBetween(past, true), redo: stepsBetween(future, false).reverse() }
+  return { state, undo: stepsBetween(past, true), redo: stepsBetween(future, false).reverse(), rows }
+}
+
+/** The blocks in which two documents differ, each time behind the one before them. */
+function changedRows(before: States, after: States): States[] {
+  const { start, end } = sameEnds(before, after, isEqual)
+  return [before, after].map((states) => states.slice(Math.max(start - 1, 0), states.length - end))
 }
 
 /** None where more than one text has changed. */

@@ -5,7 +5,7 @@
  */
 import type { IBlockState } from '../../types'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
-import { knownSources } from '../markdownToState'
+import { knownSources, readSources } from '../markdownToState'
 import { isBlank } from '../siblings'
 import { Arranger, isContainer } from './arranger'
 import { clustersOf, isRightAt } from './check'
@@ -32,6 +32,20 @@ export class AuthorsText {
   /** Before an edit: what the document is then. */
   meet(states: readonly IBlockState[]): void {
     this.#given.states ??= states
+  }
+
+  /** Blocks that undoing can bring back, in rows that begin with the one before them. */
+  remember(rows: ReadonlyArray<readonly IBlockState[]>): void {
+    const dialect = this.dialect()
+    for (const row of rows) {
+      const blocks = readSources(row)
+      const lines = linesOf(blocks?.map(({ source }) => source).join('') ?? '')
+      const parts = blocks ? partsOf(lines, dialect, blocks).parts : []
+      for (const [index, state] of row.entries()) {
+        const part = this.#layout?.find(state) ?? parts[index]
+        if (part) this.#former.add(index > 0 ? part : { ...part, gap: undefined })
+      }
+    }
   }
 
   write(states: readonly IBlockState[]): string {
@@ -67,6 +81,10 @@ export class Layout {
     private readonly dialect: IDialect,
     private readonly former: FormerParts,
   ) {}
+
+  find(state: IBlockState): IPart | undefined {
+    return this.parts.find((part) => part.state === state)
+  }
 
   after(shown: readonly IBlockState[]): Layout {
     const { parts, head, tail, dialect, former } = this

@@ -336,10 +336,8 @@ export class ShownDocument {
     const isWhole = (done.at(-1) ?? text) === markdown
     if (isWhole && markdown === this.#coveredText && done.length + undone.length === 0) return false
     tab.plainStart ??= { text, document: this.engine.getStart(this.#coveredSelection) }
-    this.engine.takeSteps(
-      tab.plainStart.document,
-      isWhole ? { done, undone } : { done: [...done, markdown], undone: [] },
-    )
+    const steps = isWhole ? { done, undone } : { done: [...done, markdown], undone: [] }
+    this.#authorsText.remember(this.engine.takeSteps(tab.plainStart.document, steps))
     this.#coveredText = markdown
     return true
   }
