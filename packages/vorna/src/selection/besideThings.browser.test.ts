@@ -34,6 +34,7 @@ it.each([
   ['on|e\n\n***', '{Control>}{End}{/Control}x', 'one\n\n***\n\nx|'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
+  ['one [two|](three)', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}x', 'one [twox|](three)'],
   ['one **two|**\n\nthree', '{Shift>}{ArrowDown}{/Shift}{Delete}', 'one **two**|'],
 ])('%j %s', async (text, keys, expected) => {
   const editor = mount(text, { caret: text.includes('‸') ? '‸' : '|' })

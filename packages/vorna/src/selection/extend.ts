@@ -22,7 +22,7 @@ export function extendSelection({ editor }: Vorna, event: KeyboardEvent): boolea
   const { block } = live.focus
   const isForward = key === 'ArrowDown' || key === (block.isRTL ? 'ArrowLeft' : 'ArrowRight')
   const cell = live.isSelectionInSameBlock ? block.closestBlock('table.cell') : null
-  if (cell && (isVertical || isAtEdge(live.focus, isForward)) && goesOnInTable(block, isVertical, isForward)) {
+  if (cell && (isVertical || isAtEdge(live.focus, isForward, isWord)) && goesOnInTable(block, isVertical, isForward)) {
     event.preventDefault()
     editor.selection.table.selectSingleCell(cell)
     editor.selection.table.extend(isVertical, isForward)
@@ -36,8 +36,10 @@ export function extendSelection({ editor }: Vorna, event: KeyboardEvent): boolea
   return true
 }
 
-const isAtEdge = ({ block, offset }: ISelectionEndpoint, isForward: boolean) =>
-  isForward ? offset === block.text.length : offset <= block.wordsOffset
+/** To keys that go by words, what is hidden at the end of a text is no way to go. */
+const isAtEdge = ({ block, offset }: ISelectionEndpoint, isForward: boolean, isWord: boolean) =>
+  (isForward ? offset === block.text.length : offset <= block.wordsOffset) ||
+  (isWord && isFormat(block) && !wordBeside(block, offset, isForward))
 
 /** Then cells are marked, as by the mouse. */
 function goesOnInTable(content: Content, isVertical: boolean, isForward: boolean): boolean {
@@ -61,7 +63,7 @@ const enter = (block: Content, isForward: boolean): ISelectionEndpoint =>
 function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: boolean, isWord: boolean) {
   const { block, offset } = focus
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isForward)
-  const next = isAtEdge(focus, isForward) ? neighborOf(block, isForward) : null
+  const next = isAtEdge(focus, isForward, isWord) ? neighborOf(block, isForward) : null
   if (next) return enter(next, isForward)
   const word = isWord && !isSelectionInSameBlock && isFormat(block) ? wordBeside(block, offset, isForward) : null
   return word && { block, path: block.path, offset: isForward ? word.end : word.start }

@@ -375,10 +375,11 @@ export abstract class Format extends Content {
     const word = wordBeside(this, cursor.focus.offset, isForward)
     event.preventDefault()
     if (!word) {
+      // With Shift the selection has gone on by itself.
+      if (event.shiftKey) return
       const edge = isForward ? this.text.length : this.wordsOffset
-      // With Shift the selection goes on from there by itself.
-      const beside = event.shiftKey ? null : textBeside(this, isForward)
-      if (!beside) return this.setCursor(event.shiftKey ? cursor.anchor.offset : edge, edge, true)
+      const beside = textBeside(this, isForward)
+      if (!beside) return this.setCursor(edge, edge, true)
       this.update()
       return beside.enterWords(!isForward)
     }
