@@ -24,6 +24,7 @@ import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
 import { changeOperation } from './state/changeOperation'
 import { giveData, holdData } from './state/heldData'
+import { withoutBlocks } from './state/history'
 import { replaceRun } from './state/historyTexts'
 import type { AuthorsText } from './state/layout/authorsText'
 import { sharedNames } from './state/notes'
@@ -258,7 +259,7 @@ export class Vorna {
     this.flush()
     const { state } = this.editor.jsonState
     const history = this.getHistory()
-    return { state: history.state ?? state, history, selection }
+    return { state: history.state ?? state, history, selection: withoutBlocks(selection) }
   }
 
   /**

@@ -416,7 +416,7 @@ function isSamePlace(one: IHistorySelection, other: IHistorySelection | null | u
 }
 
 /** A live block would keep its whole tree in memory; its path finds it again. */
-function withoutBlocks(selection: IHistorySelection | null | undefined): IHistorySelection | null {
+export function withoutBlocks(selection: IHistorySelection | null | undefined): IHistorySelection | null {
   if (!selection) return null
   const { anchor, focus, isCollapsed, isSelectionInSameBlock, direction, type } = selection
   return {
