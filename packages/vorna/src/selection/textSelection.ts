@@ -46,6 +46,7 @@ export class TextSelection {
 
   /** The mouse is extending a selection. */
   private _isSelecting = false
+  private _isPressedOnRange = false
 
   constructor(
     public vorna: Vorna,
@@ -123,6 +124,7 @@ export class TextSelection {
   /** Beside a table the mouse leaves the caret, or an end of the selection, on the table's edge, where there is no text. */
   finishClick({ clientX, clientY }: MouseEvent) {
     const selection = document.getSelection()
+    if (this._isPressedOnRange && selection?.isCollapsed) this._enterAt(selection, clientX, clientY)
     const { anchorNode, focusNode } = selection ?? {}
     const table = selection?.isCollapsed ? focusNode?.parentElement?.closest('.vn-table') : null
     const { left = clientX, right = clientX } = table?.getBoundingClientRect() ?? {}
@@ -138,6 +140,13 @@ export class TextSelection {
       readEndpoint({ node: focusNode, offset: focusOffset }) ?? this._textBeside(focusNode, focusOffset, !isForward),
     ] as const
     if (ends[0] && ends[1]) this.setSelection(ends[0], ends[1])
+  }
+
+  /** In a text with things in it the browser takes a click into the selection to the start of the text. */
+  private _enterAt(selection: globalThis.Selection, clientX: number, clientY: number) {
+    const position = document.caretPositionFromPoint(clientX, clientY)
+    if (position && readEndpoint({ node: position.offsetNode, offset: position.offset }))
+      selection.collapse(position.offsetNode, position.offset)
   }
 
   private _enterRow(table: Element, clientX: number, clientY: number) {
@@ -292,6 +301,7 @@ export class TextSelection {
       const { shiftKey } = event
       if (shiftKey) this._beginAtImage(event)
       this._isSelecting = shiftKey
+      this._isPressedOnRange = !shiftKey && document.getSelection()?.isCollapsed === false
     })
     eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {
       if (buttons === 1) this._isSelecting = true
