@@ -443,3 +443,10 @@ test('HTML that is just being typed leaves all around it as it was', () => {
   const layout = given('one\n\n| a |\n| - |\n\n<p>two</p>\n').after(edited)
   expect(layout.text).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
 })
+
+test('what comes into an empty item of a list with wide markers leaves the other items alone', () => {
+  const [list] = structuredClone(states('- a\n- b\n')) as IBulletListState[]
+  Object.assign(list!.children[1]!.children[0]!, { text: '' })
+  const next = given('-   a\n').after([list!]).after(states('- a\n- b\n  - c\n'))
+  expect(next.text).toBe('-   a\n-   b\n    -   c\n')
+})

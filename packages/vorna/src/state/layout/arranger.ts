@@ -21,6 +21,7 @@ import {
   outer,
   sharedEnd,
   sharedStart,
+  widthOf,
 } from './lines'
 import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
 import { type IPair, pair } from './pairs'
@@ -305,7 +306,10 @@ export class Arranger {
       const model = known ? formAt(known.place) : (lastForm ?? formAt(0))
       const marker = markerOf(list, index, old, known && { place: known.place, marker: model.marker }, lastForm)
       const box = item.name === 'task-list-item' ? boxOf(item.meta.checked, model.box) : ''
-      const form = fitted(model, marker)
+      const fit = fitted(model, marker)
+      // Of an item without words one space counts, and all of them once there are some.
+      const isFilled = !isBlank(item.children[0])
+      const form = isFilled ? { ...fit, width: Math.max(fit.width, widthOf(fit.indent + fit.marker + fit.gap)) } : fit
       const content = this.#itemContent(item, box, own && { content: contentOf(own.lines, model), box: model.box }, {
         before: known && old.children[known.place]!,
         place: { isTight: !list.meta.loose, item: form, listColumn },
