@@ -43,6 +43,15 @@ test.each([
     'a {~~[b](c.d/e)~>[b](c.d|f)~~}{>>AB<<}',
   ],
   ['a `b.c|d`', '{Control>}{Backspace}{Backspace}{Backspace}{/Control}x', 'a {~~`b.cd`~>`x|d`~~}{>>AB<<}'],
+  [
+    'a `b` **c|d**',
+    '{Control>}{Backspace}{Backspace}{/Control}x',
+    'a {++x|++}{>>AB<<}{--`b` --}{>>AB<<}**{--c--}{>>AB<<}d**',
+  ],
+  ['|{--a --}{>>AB<<}**{--b--}{>>AB<<}c**', 'x', '{++x|++}{>>AB<<}{--a --}{>>AB<<}**{--b--}{>>AB<<}c**'],
+  // A link that is found by its words still leads there.
+  ['[a |b]\n\n[a b]: /c', 'x ', '{~~[a b]~>[a x |b][a b]~~}{>>AB<<}\n\n[a b]: /c'],
+  ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {

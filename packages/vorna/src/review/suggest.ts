@@ -4,7 +4,8 @@
  */
 
 import { type IChangedText, type IReadText, isWhole, typedOver } from '../block/base/changeText'
-import { syntaxOf, touching } from '../block/base/formatText'
+import { syntaxOf, tokensAround, touching } from '../block/base/formatText'
+import { keepLabel } from '../block/base/keepLabel'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
@@ -99,22 +100,25 @@ export function suggestEdit(
   const isInMark =
     reachedMarks(reviewer.marks, range).length > 0 ||
     reviewer.marks.some((mark) => mark.range.end === range.start && attributionOf(mark))
-  const plain = isInMark ? null : typedOver({ text: old, read }, range, inserted)
+  const plain = isInMark ? null : plainEdit(old, region, read)
   const isKey = charactersOf(removed).length < 2
-  const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, read)
+  const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, range, read)
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && at !== words
+  const pieces = touching(tokens, range.start, range.end)
+  const cut = pieces.filter((piece) => piece.range.start < range.end && range.start < piece.range.end)
+  const inPieces = [cut, pieces].map((each) => () => plain && wholePieces(old, range, plain, each, reviewer))
   const ways: ReadonlyArray<() => SuggestResult | null> = [
     () => partedEdit(old, region, plain?.start ?? at, tokens, reviewer),
     // A mark around one of the two markers of a format would lay the other one bare.
     () => (plain && cutSyntax(tokens, range).length > 0 ? null : recorded),
     () => (isBehindBlank ? record({ at: at - 1, removed: ' ', inserted: ` ${inserted}` }) : null),
     () => plain && deletedAndAdded(old, region, initials),
-    () => plain && wholePieces(old, range, plain, tokens, reviewer),
+    ...inPieces,
   ]
   const sound: ISuggestion[] = []
-  for (const way of ways) {
+  for (const way of plain && cutsLabel(tokens, range) ? inPieces : ways) {
     const result = way()
     if (!result || result.blocked || !isSound(result)) continue
     // Where a format has lost all its words, what is written next stands outside of it.
@@ -127,14 +131,35 @@ export function suggestEdit(
   return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
 }
 
+/** What the edit makes of the text without a mark. */
+function plainEdit(old: string, region: IEditRegion, read: ReadTokens): IChangedText {
+  const range = { start: region.at, end: region.at + region.removed.length }
+  const typed = typedOver({ text: old, read }, range, region.inserted)
+  return isSplice(old, range, typed) ? { ...typed, text: keepLabel(old, typed.text, region, read) } : typed
+}
+
 /** Where others have written marks between two blanks, one of them may go: nobody sees it. */
 const withoutDoubleBlanks = (text: string): string => text.replace(/(?<=\S) {2,}(?=\S)/g, ' ').trim()
 
+/** Whether it edits the words by which a link is found. A mark among them would hide it until somebody decides. */
+const cutsLabel = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokensAround(tokens, start, end).some(
+    (token) =>
+      token.type === 'reference_link' &&
+      !token.isFullLink &&
+      token.range.start < end &&
+      start < token.range.end &&
+      !within(token.range.start, token.range.end, { start, end }),
+  )
+
 /** Whether the marks of an edit, once accepted, leave what the edit alone does. A word that goes takes a blank along. */
-function isAcceptedAs(text: string, plain: string, old: string, read: ReadTokens): boolean {
-  const ends = [text, plain].map((other) => sameEnds(old.split(''), other.split('')))
-  const start = Math.min(...ends.map((same) => same.start))
-  const end = Math.min(...ends.map((same) => same.end))
+function isAcceptedAs(text: string, plain: string, old: string, range: IRange, read: ReadTokens): boolean {
+  // A mark begins as the one behind it does: what is beyond the edit is no part of it.
+  const [before, after] = [old.slice(0, range.start).split(''), old.slice(range.end).split('')]
+  const start = Math.min(...[text, plain].map((other) => sameEnds(before, other.split('')).start))
+  const end = Math.min(
+    ...[text, plain].map((other) => sameEnds(after.toReversed(), other.split('').toReversed()).start),
+  )
   const [accepted, wanted] = [text, plain].map((other) => acceptBetween(other, start, end, read).replace(/ /g, ''))
   return accepted === wanted
 }
@@ -159,12 +184,12 @@ function wholePieces(
   old: string,
   range: IRange,
   plain: IChangedText,
-  tokens: readonly IInlineToken[],
+  touched: readonly IInlineToken[],
   { marks, initials }: IReviewer,
 ): ISuggestion | null {
   // What stands beside struck words stands alone once they have gone.
   const isDeleted = (token: IInlineToken) => token.type === 'critic' && criticTarget(token).kind === 'deletion'
-  const pieces = touching(tokens, range.start, range.end).filter((token) => isWhole(token) && !isDeleted(token))
+  const pieces = touched.filter((token) => isWhole(token) && !isDeleted(token))
   if (pieces.length === 0) return null
   const start = Math.min(range.start, ...pieces.map((token) => token.range.start))
   const end = Math.max(range.end, ...pieces.map((token) => (isCritic(token) ? span(token) : token.range).end))

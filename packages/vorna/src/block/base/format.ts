@@ -271,7 +271,7 @@ export abstract class Format extends Content {
     }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
-    const kept = keepLabel(this.text, paired.text, start.offset, read)
+    const kept = keepLabel(this.text, paired.text, editRegion(this.text, paired.text, start.offset), read)
     return kept === paired.text ? paired : { text: kept, needRender: true }
   }
 

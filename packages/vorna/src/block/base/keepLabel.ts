@@ -1,4 +1,4 @@
-import { editRegion } from '../../review/suggest'
+import type { IEditRegion } from '../../review/suggest'
 import type { IInlineToken, IReferenceLinkToken } from '../../types'
 import { tokensAround } from './formatText'
 
@@ -11,10 +11,9 @@ const isLink = (token: IInlineToken): token is IReferenceLinkToken => token.type
 export function keepLabel(
   old: string,
   text: string,
-  caret: number,
+  { at, removed, inserted }: IEditRegion,
   read: (text: string) => readonly IInlineToken[],
 ): string {
-  const { at, removed, inserted } = editRegion(old, text, caret)
   const link = tokensAround(read(old), at).findLast(isLink)
   if (!link || link.isFullLink) return text
   const { start } = link.range
@@ -22,7 +21,7 @@ export function keepLabel(
   const end = link.range.end - (isClosed ? 3 : 1)
   const editEnd = at + removed.length
   // Whoever types on at the end of "[jones" may be about to name another one.
-  if (at <= start || editEnd > end || (editEnd === end && !isClosed)) return text
+  if (at <= start || editEnd > end || (editEnd === end && !isClosed && !(removed && inserted))) return text
   const newEnd = end + inserted.length - removed.length
   const isStillLink = tokensAround(read(text), at).some((token) => isLink(token) && token.range.start === start)
   if (isStillLink || !text.slice(start + 1, newEnd).trim()) return text
