@@ -40,6 +40,26 @@ const footnote = (...children: IBlockState[]): IBlockState => ({
 })
 const quote = (...children: IBlockState[]): IBlockState => ({ name: 'block-quote', children })
 
+const underlined = (text: string): IBlockState => ({
+  name: 'setext-heading',
+  text,
+  meta: { level: 1, underline: '===' },
+})
+
+test.each(['2.', '- a', '>', '#', '```', '***', '<div>', '[a]: b', '2.\nb'])(
+  'keeps an underlined heading whose text would begin another block: %s',
+  (text) => {
+    const [first, ...rest] = new MarkdownToState().generate(write([underlined(text), a]))
+    expect(first).toMatchObject({ name: 'setext-heading', text: text.replace(/(?=[^\d])/, '\\') })
+    expect(rest).toEqual([a])
+  },
+)
+
+test.each(['**a**', '2.5 b', '<a name="x"></a> b', '[a](b)', '`a`', '$$', 'a\n2. b'])(
+  'leaves the text of other underlined headings alone: %s',
+  (text) => expect(write([underlined(text)])).toBe(`${text}\n===\n`),
+)
+
 test.each<[states: IBlockState[], markdown: string, listIndentation?: number | string]>([
   [[], ''],
   [[a, b], 'a\n\nb\n'],

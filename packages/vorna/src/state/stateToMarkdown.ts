@@ -9,6 +9,7 @@ import type {
 import { namespace } from '../utils/logger'
 import { closeComments, opensComment } from './comments'
 import { getFrontMatterInfo } from './dialect/frontMatter'
+import { lexBlock } from './dialect/lexBlock'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
 import { closeHtml } from './openHtml'
@@ -232,7 +233,7 @@ export class ExportMarkdown {
       case 'setext-heading': {
         // Without a text the underline would be a break.
         const text = trim(state.text)
-        return text ? `${text}\n${trim(state.meta.underline)}` : atxHeading('', state.meta.level)
+        return text ? underlined(text, trim(state.meta.underline)) : atxHeading('', state.meta.level)
       }
       case 'html-block':
         return state.text
@@ -353,6 +354,15 @@ function atxHeading(text: string, level: number): string {
   return marker
     ? `${marker[0]} ${trim(text.slice(marker.index + marker[0].length))}`
     : `${'#'.repeat(level)} ${trim(text)}`
+}
+
+/** A text such as "2." or ">" would begin a block of its own, under which the underline is a text. */
+function underlined(text: string, underline: string): string {
+  const heading = `${text}\n${underline}`
+  const marker = /^(?:\d+(?=[.)])|(?=[-+*_>#`~<$[]))/
+  if (!marker.test(text)) return heading
+  const [first, ...rest] = lexBlock(heading)
+  return first?.type === 'heading' && rest.length === 0 ? heading : heading.replace(marker, '$&\\')
 }
 
 /** A break of the characters that mark the item before it would be one break together with the marker. */

@@ -64,7 +64,10 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const given = input.text.slice(caret)
   const idle =
     passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
-  const tail = isFormat ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
+  // Markers that were there before were meant.
+  const isGiven = pairs.some(({ start }) => start === caret - 2)
+  const tail =
+    isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
     text: rest === given ? input.text : head + typed + rest,
