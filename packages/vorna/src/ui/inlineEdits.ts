@@ -25,10 +25,10 @@ export function setEmoji(content: Format, name: string) {
 /** What is between its markers stays as it is written: pictures and formulas too. */
 export function unlink(content: Format, range: IRange, text: string) {
   const tokens = tokensAround(content.inlineRenderer.tokensOf(content), range.start, range.end)
-  const link = tokens.find(({ type, range: { start } }) => start === range.start && type.endsWith('link'))
+  const link = tokens.find(({ type, range: { start } }) => start === range.start && /link$|^html_tag$/.test(type))
   const [opening, closing] = link ? syntaxOf(link) : []
   const inside = opening && closing ? content.text.slice(opening.end, closing.start) : text
-  const changed = content.changed(range, content.read(inside))
+  const changed = content.changed(range, content.read(inside), { isWritten: true })
   content.text = changed.text
   content.setCursor(changed.end, changed.end, true)
   content.vorna.eventCenter.emit('vorna-link-tools', { reference: null })

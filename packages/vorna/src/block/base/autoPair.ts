@@ -66,8 +66,7 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
     passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
   // Markers that were there before were meant.
   const isGiven = pairs.some(({ start }) => start === caret - 2)
-  const tail =
-    isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
+  const tail = isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
     text: rest === given ? input.text : head + typed + rest,
