@@ -112,6 +112,7 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
         // Inside its source there is nowhere to stand: the browser would start the document with the next letter.
         return besideImage(child, offset > start)
       }
+      if (child.nodeName === 'BR') return { node, offset: [...node.childNodes].indexOf(child) }
       return getNodeAndOffset(child, offset - start)
     }
     start = end

@@ -1,6 +1,7 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { testKeys } from '../../../test/support/cases'
 import { mount, unmountAll } from '../../../test/support/editor'
+import { getCursorCoords } from '../../selection/dom'
 
 afterEach(unmountAll)
 
@@ -201,4 +202,13 @@ describe('tables', () => {
     ],
     { caret: '^' },
   )
+
+  test('the tag of a line break shows only in the cell of the caret, which stands on the line that it opens', async () => {
+    const editor = mount('| a<br>b |\n| --- |\n| c^ |', { caret: '^' })
+    await editor.press('{Shift>}{Enter}{/Shift}')
+    const [there, here] = editor.vorna.domNode.querySelectorAll<HTMLElement>('.vn-html-tag')
+    await vi.waitFor(() => expect(there && getComputedStyle(there).fontSize).toBe('0px'))
+    expect(here && getComputedStyle(here).fontSize).not.toBe('0px')
+    expect(getCursorCoords()?.top).toBeGreaterThanOrEqual(here?.getClientRects()[0]?.bottom ?? Infinity)
+  })
 })

@@ -19,10 +19,17 @@ export function htmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[] 
   if (name === 'img') return image(token, context)
 
   const source = renderer.highlight(context, token)
-  if (name === 'br') return [h('span', [VN_HTML_TAG], [...source, h('br', [], [])])]
+  if (name === 'br') return lineBreak(token, context, source)
   if (!token.closeTag) return [h('span', [isSilent(name) ? tagState(token, context) : VN_HTML_TAG], source)]
   if (name === 'ruby') return htmlRuby(token, context)
   return buildRawHtmlTag(token, context)
+}
+
+/** At the end of a cell, where its next line is written, only a second break makes that line. */
+function lineBreak({ range }: IHtmlTagToken, { block }: IRenderContext, source: Piece[]): Piece[] {
+  const tag = h('span', [VN_HTML_TAG], [...source, h('br', [], [])])
+  const opensLine = block.blockName === 'table.cell.content' && range.end === block.text.length
+  return opensLine ? [tag, h('br', ['vn-opened-line'], [])] : [tag]
 }
 
 /** Of other tags that nothing closes, such as "<T>" or "<your-name>", the name is mostly meant to be read. */
