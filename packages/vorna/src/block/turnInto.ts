@@ -5,7 +5,7 @@ import { isList as isListState } from '../state/siblings'
 import type { IBlockState, IFrontmatterState } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
-import { insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
+import { firstNumber, insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
 import type { Parent } from './base/parent'
 import { diagramMeta, emptyState, isDiagramType, offeredAs } from './kinds'
 import { createBlock } from './registry'
@@ -109,6 +109,10 @@ export function replaceBlockByLabel({ block, vorna, label, text = '' }: ITurnInt
   const [line = '', ...others] = label.startsWith('atx-heading') ? text.split('\n') : [text]
   const replacement = buildReplacementBlock(label, vorna, line)
   if (!replacement) return debug.warn('Unknown label in quick insert')
+  if (replacement.is('order-list')) {
+    const { meta } = replacement
+    replacement.meta = { ...meta, start: firstNumber(meta.start, meta.delimiter, block) }
+  }
   block.replaceWith(replacement)
   if (others.length > 0) {
     const rest = createBlock(vorna, { name: 'paragraph', text: others.join('\n') })

@@ -115,11 +115,23 @@ export const numberAt = ({ meta }: OrderList, index: number): number => meta.sta
 export const isMarker = (number: number, list?: TreeNode | null): boolean =>
   number === 1 && !(list?.is('order-list') && list.meta.start > 1)
 
+/** Empty lines part no lists in the file. */
+function textAbove(block: Parent): TreeNode | null {
+  let above = block.prev
+  while (above?.is('paragraph') && !above.firstChild?.text.trim()) above = above.prev
+  return above
+}
+
+/** The number that the file will show for a list's first item: it goes on with a list of its kind above. */
+export function firstNumber(number: number, delimiter: string, block: Parent): number {
+  const above = textAbove(block)
+  const goesOn = above?.is('order-list') && delimiter === above.meta.delimiter
+  return goesOn ? numberAt(above, above.length()) : number
+}
+
 /** Whether a list that begins with this number would show another one: it would go on with the list above. */
 export function losesNumber(number: number, delimiter: string, block: Parent): boolean {
-  let above = block.prev
-  // Empty lines part no lists in the file.
-  while (above?.is('paragraph') && !above.firstChild?.text.trim()) above = above.prev
+  const above = textAbove(block)
   if (isMarker(number, above)) return false
   if (above?.is('order-list')) return delimiter === above.meta.delimiter && number !== numberAt(above, above.length())
   // Among dates, each of which is text.

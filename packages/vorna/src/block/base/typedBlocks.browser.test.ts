@@ -41,6 +41,15 @@ describe('typed text becomes the block that it spells', () => {
     ['- a\n\n|b', '* ', '- a\n* |b'],
   ])
 
+  test.each([
+    ['1. c', '3. c|'],
+    ['1) c', '1) c|'],
+  ])('below a numbered list and an empty line, %j shows the number that the file will', async (keys, after) => {
+    const editor = mount('1. a\n2. b|')
+    await editor.press(`{Enter}{Enter}{Enter}${keys}`)
+    expect(editor.marked()).toBe(`1. a\n2. b\n\n\n\n${after}`)
+  })
+
   // Lines of a paragraph that only look like markers stay as they are while others are written.
   testKeys([
     ['in|\n1986. Then', 'x', 'inx|\n1986. Then'],

@@ -12,6 +12,7 @@ import type { Content } from './content'
 import type { Format } from './format'
 import {
   blocksAfter,
+  firstNumber,
   isList,
   isListItem,
   joinNeighborLists,
@@ -389,10 +390,15 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
     children: [paragraph(lines.slice(index).join('\n').slice(opening.length))],
   }
   const { loose } = listManner(vorna)
+  const sign = delimiter === ')' ? ')' : '.'
   const state: IBlockState = number
     ? {
         name: 'order-list',
-        meta: { start: Number(number), delimiter: delimiter === ')' ? ')' : '.', loose },
+        meta: {
+          start: index === 0 ? firstNumber(Number(number), sign, block) : Number(number),
+          delimiter: sign,
+          loose,
+        },
         children: [item],
       }
     : {
