@@ -76,6 +76,7 @@ const PLAIN_BOX: Rule = {
   selector: '.vn-task-list-item > .vn-task-list-checkbox.vn-task-list-checkbox',
   declarations: [
     { property: 'top', value: 'calc(var(--vn-line-height, 1.6) * 0.5 * var(--vn-font-size, 16px) - 8px)' },
+    { property: 'inset-inline-start', value: '-29px' },
     { property: 'border', value: 'none' },
     { property: 'background', value: 'none' },
   ],
