@@ -122,11 +122,11 @@ function textAbove(block: Parent): TreeNode | null {
   return above
 }
 
-/** The number that the file will show for a list's first item: it goes on with a list of its kind above. */
+/** The number that readers of the file will see at a list's first item: it goes on with a list of its kind above. */
 export function firstNumber(number: number, delimiter: string, block: Parent): number {
   const above = textAbove(block)
   const goesOn = above?.is('order-list') && delimiter === above.meta.delimiter
-  return goesOn ? numberAt(above, above.length()) : number
+  return goesOn ? above.meta.start + above.length() : number
 }
 
 /** Whether a list that begins with this number would show another one: it would go on with the list above. */

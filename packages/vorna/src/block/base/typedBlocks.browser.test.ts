@@ -42,12 +42,13 @@ describe('typed text becomes the block that it spells', () => {
   ])
 
   test.each([
-    ['1. c', '3. c|'],
-    ['1) c', '1) c|'],
-  ])('below a numbered list and an empty line, %j shows the number that the file will', async (keys, after) => {
-    const editor = mount('1. a\n2. b|')
+    ['1. a\n2. b', '1. c', '3. c|'],
+    ['1. a\n1. b', '1. c', '3. c|'],
+    ['1. a\n2. b', '1) c', '1) c|'],
+  ])('below %j and an empty line, %j shows the number that readers of the file will see', async (list, keys, after) => {
+    const editor = mount(`${list}|`)
     await editor.press(`{Enter}{Enter}{Enter}${keys}`)
-    expect(editor.marked()).toBe(`1. a\n2. b\n\n\n\n${after}`)
+    expect(editor.marked()).toBe(`${list}\n\n\n\n${after}`)
   })
 
   // Lines of a paragraph that only look like markers stay as they are while others are written.
