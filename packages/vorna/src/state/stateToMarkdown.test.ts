@@ -87,6 +87,7 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[{ name: 'math-block', text: 'x', meta: { mathStyle: 'gitlab' } }], '```math\nx\n```\n'],
   [[{ name: 'frontmatter', text: '"a": 1', meta: { lang: 'json', style: '{' } }, a], '{\n"a": 1\n}\n\na\n'],
   [[{ name: 'atx-heading', text: '#', meta: { level: 1 } }], '# \n'],
+  [[{ name: 'atx-heading', text: 'a ## b', meta: { level: 2 } }], '## a ## b\n'],
   // Nothing may close a fence or turn it into inline code.
   [[{ name: 'diagram', text: '```\na', meta: { type: 'mermaid', lang: 'yaml' } }], '````mermaid\n```\na\n````\n'],
   [[code('~~~', 'a `b`')], '~~~~a `b`\n~~~\n~~~~\n'],

@@ -348,12 +348,10 @@ function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockSta
   return start > 0 ? children.slice(start) : children
 }
 
-/** The marker, one space, the text; "#" alone keeps its space. */
+/** The marker, one space, the text; "#" alone keeps its space. Without its marker a text is still a heading's. */
 function atxHeading(text: string, level: number): string {
-  const marker = /#{1,6}/.exec(text)
-  return marker
-    ? `${marker[0]} ${trim(text.slice(marker.index + marker[0].length))}`
-    : `${'#'.repeat(level)} ${trim(text)}`
+  const [, marker = '#'.repeat(level), words = text] = /^\s*(#{1,6})(.*)$/s.exec(text) ?? []
+  return `${marker} ${trim(words)}`
 }
 
 /** A text such as "2." or ">" would begin a block of its own, under which the underline is a text. */
