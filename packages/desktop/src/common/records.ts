@@ -99,6 +99,8 @@ export interface WordCount {
   word: number
   character: number
   all: number
+  /** What stands between white space, where that is not the same as the words: Chinese has no spaces. */
+  pieces?: number
 }
 
 export interface FileOpenRequest {

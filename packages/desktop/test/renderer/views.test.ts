@@ -6,6 +6,7 @@ import { relativeEdited } from '../../src/renderer/src/components/editorView/plu
 import { sameLetter } from '../../src/renderer/src/components/sameLetter'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { createWindowTitle } from '../../src/renderer/src/components/titleBar/windowTitle'
+import { countText } from '../../src/renderer/src/components/wordCounter'
 import { desktop } from '../../src/renderer/src/services/bridge'
 import { main } from './fakeBridge'
 
@@ -15,6 +16,7 @@ it('estimates tokens and counts characters with their spaces', () => {
   expect(['', '  \n ', 'Hi', 'a'.repeat(400)].map(estimateTokens)).toEqual([0, 0, 1, 100])
   expect(charactersWithSpaces({ character: 11, word: 3 })).toBe(13)
   expect(charactersWithSpaces({ character: 0, word: 0 })).toBe(0)
+  expect(charactersWithSpaces(countText('你好，世界。\n\nこんにちは world 漢字'))).toBe(21)
   expect([0, 1, 1234].map((count) => countOf(count, 'word'))).toEqual(['0 words', '1 word', '1,234 words'])
 })
 

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
-import { wordCount } from 'vorna/utils'
-import { WordCounter } from '../../src/renderer/src/components/wordCounter'
+import { countText, WordCounter } from '../../src/renderer/src/components/wordCounter'
 import { commonEnds } from '../../src/renderer/src/util/commonEnds'
 
 let seed = 7
@@ -18,7 +17,7 @@ it('counts a text that was edited as if it were new', () => {
     const from = random(current.length + 1)
     const to = Math.min(current.length, from + (random(3) === 0 ? random(200) : random(4)))
     const next = current.slice(0, from) + text(random(3)) + current.slice(to)
-    expect(counter.count(next), JSON.stringify({ current, next }).slice(0, 400)).toEqual(wordCount(next))
+    expect(counter.count(next), JSON.stringify({ current, next }).slice(0, 400)).toEqual(countText(next))
     current = next.length > 20_000 ? text(10) : next
   }
 })

@@ -9,9 +9,13 @@ export function estimateTokens(markdown: string): number {
   return /\S/.test(markdown) ? Math.max(1, Math.round(markdown.length / CHARS_PER_TOKEN)) : 0
 }
 
-/** One space between two words, whatever stands there. */
-export function charactersWithSpaces({ character, word }: Pick<WordCount, 'character' | 'word'>): number {
-  return character + Math.max(0, word - 1)
+/** One space between two words, whatever stands there, and none where they are written without. */
+export function charactersWithSpaces({
+  character,
+  word,
+  pieces = word,
+}: Pick<WordCount, 'character' | 'word' | 'pieces'>): number {
+  return character + Math.max(0, pieces - 1)
 }
 
 /**

@@ -4,6 +4,14 @@ import { commonEnds } from '../util/commonEnds'
 
 const LINE_FEED = '\n'
 
+const withPieces = (count: WordCount, pieces: number): WordCount =>
+  pieces === count.word ? count : { ...count, pieces }
+
+export function countText(text: string): WordCount {
+  const count = wordCount(text)
+  return /[\u4e00-\u9fa5]/.test(text) ? withPieces(count, text.match(/\S+/g)?.length ?? 0) : count
+}
+
 /** Where the paragraph before the one at this place begins. */
 function startOfParagraphBefore(text: string, place: number): number {
   let at = place
@@ -30,7 +38,7 @@ function endOfParagraphAfter(text: string, place: number): number {
 /** Counts one text after another: only what lies around the difference is counted anew. */
 export class WordCounter {
   #text = ''
-  #count: WordCount = wordCount('')
+  #count: WordCount = countText('')
 
   count(text: string): WordCount {
     const previous = this.#text
@@ -39,16 +47,17 @@ export class WordCounter {
     // Whole paragraphs that both texts have enclose the difference, so that no word or paragraph is cut.
     const start = startOfParagraphBefore(text, head)
     const rest = text.length - endOfParagraphAfter(text, text.length - tail)
-    const before = wordCount(previous.slice(start, previous.length - rest))
-    const after = wordCount(text.slice(start, text.length - rest))
-    const { paragraph, word, character } = this.#count
+    const before = countText(previous.slice(start, previous.length - rest))
+    const after = countText(text.slice(start, text.length - rest))
+    const { paragraph, word, character, pieces = word } = this.#count
     this.#text = text
-    this.#count = {
+    const count = {
       paragraph: paragraph - before.paragraph + after.paragraph,
       word: word - before.word + after.word,
       character: character - before.character + after.character,
       all: text.length,
     }
+    this.#count = withPieces(count, pieces - (before.pieces ?? before.word) + (after.pieces ?? after.word))
     return this.#count
   }
 }

@@ -1,5 +1,4 @@
 /** The template of an open document's record, and the constructors of new ones. */
-import { wordCount } from 'vorna/utils'
 import {
   FILE_CHANGED,
   type IFileState,
@@ -7,6 +6,7 @@ import {
   type SaveOptions,
   type TabNotification,
 } from '../../../common/records'
+import { countText } from '../components/wordCounter'
 import { createOpenDocument, type OpenDocument } from '../documents/openDocument'
 import { getUniqueId } from '../util/uniqueId'
 
@@ -79,7 +79,7 @@ export function getBlankFileState(
     adjustLineEndingOnSave: lineEnding.toLowerCase() === 'crlf',
     filename: nextUntitledName(tabs),
     markdown: text,
-    wordCount: wordCount(text),
+    wordCount: countText(text),
   }
   return createOpenDocument(blank, '')
 }
@@ -95,7 +95,7 @@ export function createDocumentState(
     return value === undefined ? [] : [[key, value] as const]
   })
   const { isSaved, ...fields }: IFileState = { ...template, ...Object.fromEntries(given), id }
-  if (!document?.wordCount && typeof fields.markdown === 'string') fields.wordCount = wordCount(fields.markdown)
+  if (!document?.wordCount && typeof fields.markdown === 'string') fields.wordCount = countText(fields.markdown)
   return createOpenDocument(fields, isSaved ? fields.markdown : fields.pathname ? undefined : '')
 }
 

@@ -1,7 +1,7 @@
 /** What other programs do to the files of open documents. */
-import { wordCount } from 'vorna/utils'
 import { FILE_CHANGED, type RawDocument, type WatcherChange } from '../../../../common/records'
 import { bus } from '../../bus'
+import { countText } from '../../components/wordCounter'
 import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
@@ -31,7 +31,7 @@ export function createOutsideChanges(
   function loadChange(tab: OpenDocument, data: RawDocument, { markdown = data.markdown, isChosen = false } = {}): void {
     const { id, markdown: before } = tab
     const { trimTrailingNewline } = data
-    Object.assign(tab, { markdown, wordCount: wordCount(markdown), trimTrailingNewline })
+    Object.assign(tab, { markdown, wordCount: countText(markdown), trimTrailingNewline })
     followFile(tab, data)
     notifyMixedLineEndings(id, data)
     if (tab === currentFile.value)
