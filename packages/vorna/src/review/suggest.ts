@@ -30,6 +30,8 @@ export interface IEditRegion {
   at: number
   removed: string
   inserted: string
+  /** Taken by a word key, be it a single letter: its formats go along. */
+  isWord?: boolean
 }
 /** The way in which a deletion moves the caret. */
 type DeletionDirection = 'forward' | 'backward'
@@ -79,7 +81,7 @@ export function suggestEdit(
   region: IEditRegion = editRegion(old, next, caret),
   read: ReadTokens = tokenizer,
 ): SuggestResult {
-  const { at, removed, inserted } = region
+  const { at, removed, inserted, isWord } = region
   if (removed === '' && inserted === '') return suggestion(next, caret)
   const tokens = read(old)
   // With a mark in it, a definition would be none, and its links were broken until somebody decides.
@@ -101,7 +103,7 @@ export function suggestEdit(
     reachedMarks(reviewer.marks, range).length > 0 ||
     reviewer.marks.some((mark) => mark.range.end === range.start && attributionOf(mark))
   const plain = isInMark ? null : plainEdit(old, region, read)
-  const isKey = charactersOf(removed).length < 2
+  const isKey = !isWord && charactersOf(removed).length < 2
   const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, range, read)
 
   // A blank between others, or in "Bonjour !", would go with the word that is typed behind it.
@@ -337,7 +339,7 @@ function recordEdit(old: string, region: IEditRegion, asTyped: ISuggestion, revi
 /** An edit that reaches into marks: free in one's own suggestion, else a step over it, or refused. */
 function editMarks(
   old: string,
-  { at: lo, removed, inserted }: IEditRegion,
+  { at: lo, removed, inserted, isWord }: IEditRegion,
   hit: readonly ICriticToken[],
   reviewer: IReviewer,
   asTyped: ISuggestion,
@@ -355,7 +357,7 @@ function editMarks(
   const isInBody = within(lo, hi, body(target))
   const isInNewSide = target.kind === 'substitution' && within(lo, hi, newSide(target))
   const own = isOwn ? addedBy(target) : null
-  const isKey = charactersOf(removed).length < 2
+  const isKey = !isWord && charactersOf(removed).length < 2
   /** What stays of one's own words without a part of them. */
   const edited = (own: IRange, start: number, end: number): ISuggestion => {
     const side = { text: old.slice(own.start, own.end), read: reviewer.read }

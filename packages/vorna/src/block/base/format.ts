@@ -487,7 +487,7 @@ export abstract class Format extends Content {
     this.markInput(inputType)
     if (this.vorna.suggestInitials) {
       const next = text.slice(0, range.start) + text.slice(range.end)
-      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '' }
+      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', isWord: true }
       const suggested = this._suggest(next, range.start, inputType, region)
       this.text = suggested.text
       return this.setCursor(suggested.caret, suggested.caret, true)
