@@ -50,6 +50,7 @@ test.each([
   ],
   ['|{--a --}{>>AB<<}**{--b--}{>>AB<<}c**', 'x', '{++x|++}{>>AB<<}{--a --}{>>AB<<}**{--b--}{>>AB<<}c**'],
   ['a `b.|`', '{Control>}{Backspace}{Backspace}{/Control}x', 'a {~~`b.`~>x|~~}{>>AB<<}'],
+  ['**a b|** c', '{Control>}{Backspace}{/Control}x', '**a {--b--}{>>AB<<}**{++x|++}{>>AB<<} c'],
   // A link that is found by its words still leads there.
   ['[a |b]\n\n[a b]: /c', 'x ', '{~~[a b]~>[a x |b][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],

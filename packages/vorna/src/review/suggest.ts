@@ -123,14 +123,19 @@ export function suggestEdit(
   for (const way of plain && cutsLabel(tokens, range) ? inPieces : ways) {
     const result = way()
     if (!result || result.blocked || !isSound(result)) continue
-    // Where a format has lost all its words, what is written next stands outside of it.
-    const isOutside = !isKey && !inserted && plain && plain.start < at && !isSplice(old, range, plain)
-    const placed = isOutside ? suggestion(result.text, plain.start) : result
+    // Where a format has lost all its words, or the last ones, what is written next stands outside of it.
+    const isOutside = !isKey && !inserted && plain && !isSplice(old, range, plain)
+    const placed = isOutside ? suggestion(result.text, caretOutside(result, plain, at)) : result
     if (originalOf(result.text) === original) return placed
     sound.push(placed)
   }
   const isSeen = ({ text }: ISuggestion) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)
   return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
+}
+
+function caretOutside({ text, caret }: ISuggestion, plain: IChangedText, at: number): number {
+  if (plain.start < at) return plain.start
+  return plain.start > at ? text.length - (plain.text.length - plain.start) : caret
 }
 
 /** What the edit makes of the text without a mark. */
