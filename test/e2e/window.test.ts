@@ -278,6 +278,25 @@ it('carries text and caret into source mode and back, with each undo step', asyn
   expect(readFileSync(at('list.md'), 'utf8')).toBe('# Title\n\n- first **item** here<in\n- new\n- second\n')
 })
 
+it('takes back a change of several blocks at once in source mode, also after a look at another tab', async () => {
+  const text = 'one\n\ntwo\n\nthree\n'
+  const application = await open({ 'one.md': text, 'two.md': 'other\n' })
+  const isShown = (text: string) => application.until(async () => (await application.shownText()) === text)
+  await application.click(tab(1))
+  await isShown('one\ntwo\nthree')
+  await application.press('Control+E')
+  await isInSource(application)
+  for (const keys of ['Control+A', 'Delete', 'x', 'Control+E']) await application.press(keys)
+  await hasFocus(application)
+  await application.click(tab(2))
+  await isShown('other')
+  await application.click(tab(1))
+  await isShown('x')
+  await application.press('Control+Z')
+  await isShown('one\ntwo\nthree')
+  await application.until(async () => !(await isMarkedUnsaved(application)))
+})
+
 it('selects all when asked while source mode is still loading', async () => {
   const application = await open({ 'one.md': 'one two\n' })
   for (const keys of ['Control+E', 'Control+A', 'Delete', 'x']) await application.press(keys)
