@@ -134,6 +134,8 @@ export class TableCellContent extends Format {
     event.stopPropagation()
     const isBack = isKeyboardEvent(event) && event.shiftKey
     const next = isBack ? textBeside(this, false) : (textBeside(this, true) ?? this._contentBelow())
+    // Whoever comes to a cell wants to read it, too. Of one wider than the table the caret counts, which is set last.
+    if (next) revealInTable(next.domNode)
     next?.enterWords()
   }
 

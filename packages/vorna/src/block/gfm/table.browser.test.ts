@@ -221,3 +221,18 @@ it('Shift with an arrow over a cell’s border marks whole cells', async () => {
   expect(editor.markdown).toMatch(/c +\| d/)
   expect(editor.disagreement()).toBeNull()
 })
+
+it('Tab brings each cell of a wide table into view as a whole', async () => {
+  const cells = 'unbreakable | '.repeat(20)
+  const editor = mount(`| ‸${cells}\n| ${'--- | '.repeat(20)}`, { caret: '‸' })
+  const isSeen = () => {
+    const cell = editor.vorna.editor.activeContentBlock?.domNode.getBoundingClientRect()
+    const table = editor.vorna.domNode.querySelector('.vn-table')?.getBoundingClientRect()
+    return !!cell && !!table && cell.left >= table.left - 1 && cell.right <= table.right + 1
+  }
+  for (const key of ['{Tab}', '{Shift>}{Tab}{/Shift}'])
+    for (let step = 0; step < 19; step++) {
+      await editor.press(key)
+      expect(isSeen(), `${key} ${step}`).toBe(true)
+    }
+})
