@@ -66,7 +66,9 @@ function find<E extends HTMLElement>(card: HTMLElement, selector: string): E {
 
 /** The newest card comes first in the page, lies at the base and above the others. None covers the answers of a tab. */
 export function restack(): void {
-  let offset = document.querySelector<HTMLElement>('.editor-notifications')?.offsetHeight ?? 0
+  const answers = document.querySelector<HTMLElement>('.editor-notifications')
+  // In focus mode the number of words stands below them.
+  let offset = answers ? (innerHeight - answers.getBoundingClientRect().top) / answers.currentCSSZoom : 0
   for (const [index, card] of document.querySelectorAll<HTMLElement>('.ov-notification').entries()) {
     card.style.transform = `translateY(${-offset}px)`
     card.style.setProperty('--layer', String(10_000 - index))
