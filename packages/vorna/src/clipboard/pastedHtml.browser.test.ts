@@ -337,6 +337,8 @@ const NOTE_SOURCES = {
     '<p>Bees<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a> fly.</p><div id="sdfootnote1"><p><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>Mostly.</p><p>At noon.</p></div>',
   'a page':
     '<p>Bees<sup><a href="#user-content-fn-1" id="user-content-fnref-1">1</a></sup> fly.</p><section><ol><li id="user-content-fn-1"><p>Mostly. <a href="#user-content-fnref-1">↩</a></p><p>At noon.</p></li></ol></section>',
+  'a document on the web':
+    '<p>Bees<sup><a href="#ftnt1" id="ftnt_ref1">[1]</a></sup> fly.</p><hr><div><p><a href="#ftnt_ref1" id="ftnt1">[1]</a><span>&nbsp;Mostly.</span></p><p>At noon.</p></div>',
 }
 test.each(Object.entries(NOTE_SOURCES))('notes of %s stay notes, beside those that are there', async (_, html) => {
   const editor = mount('More[^1]|\n\n[^1]: Here.', { footnote: true })

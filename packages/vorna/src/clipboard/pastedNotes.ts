@@ -43,6 +43,7 @@ export function mendNotes(body: HTMLElement) {
       const place = placeOf(link)
       if (place && [...isMark].some((mark) => place.contains(mark) || mark.contains(place))) removeWithFrame(link)
     }
+    trimStart(note)
     writeNote(note, name)
   }
   for (const { mark, name } of marks) frameOf(mark).replaceWith(written(`[^${name}]`))
@@ -70,6 +71,16 @@ function frameOf(mark: Element): Element {
 
 function removeWithFrame(link: Element) {
   frameOf(link).remove()
+}
+
+/** The mark before the words was set off from them, often by a space that does not break. */
+function trimStart(note: Element) {
+  const texts = note.ownerDocument.createTreeWalker(note, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    text.data = text.data.trimStart()
+    if (text.data) return
+  }
 }
 
 /** The short line that parts the notes from the text on a sheet. */
