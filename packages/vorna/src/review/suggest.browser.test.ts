@@ -54,6 +54,11 @@ test.each([
   // A link that is found by its words still leads there.
   ['[a |b]\n\n[a b]: /c', 'x ', '{~~[a b]~>[a x |b][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],
+  [
+    '**a [b|c]** d\n\n[bc]: /e',
+    '{Control>}{Delete}{/Control}x',
+    '{~~**a [bc]**~><strong>a [bx|][bc]</strong>~~}{>>AB<<} d\n\n[bc]: /e',
+  ],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {

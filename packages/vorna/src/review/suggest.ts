@@ -110,7 +110,9 @@ export function suggestEdit(
   const isBehindBlank = removed === '' && old.charAt(at - 1) === ' ' && at !== words
   const pieces = touching(tokens, range.start, range.end)
   const cut = pieces.filter((piece) => piece.range.start < range.end && range.start < piece.range.end)
-  const inPieces = [cut, pieces].map((each) => () => plain && wholePieces(old, range, plain, each, reviewer))
+  const inPieces: ReadonlyArray<() => SuggestResult | null> = [cut, pieces].map(
+    (each) => () => plain && wholePieces(old, range, plain, each, reviewer),
+  )
   const ways: ReadonlyArray<() => SuggestResult | null> = [
     () => partedEdit(old, region, plain?.start ?? at, tokens, reviewer),
     // A mark around one of the two markers of a format would lay the other one bare.
@@ -125,17 +127,14 @@ export function suggestEdit(
     if (!result || result.blocked || !isSound(result)) continue
     // Where a format has lost all its words, or the last ones, what is written next stands outside of it.
     const isOutside = !isKey && !inserted && plain && !isSplice(old, range, plain)
-    const placed = isOutside ? suggestion(result.text, caretOutside(result, plain, at)) : result
+    const isBehind = isOutside && plain.start > at && !inPieces.includes(way)
+    const behind = isBehind ? result.text.length - (plain.text.length - plain.start) : result.caret
+    const placed = suggestion(result.text, isOutside && plain.start < at ? plain.start : behind)
     if (originalOf(result.text) === original) return placed
     sound.push(placed)
   }
   const isSeen = ({ text }: ISuggestion) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)
   return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
-}
-
-function caretOutside({ text, caret }: ISuggestion, plain: IChangedText, at: number): number {
-  if (plain.start < at) return plain.start
-  return plain.start > at ? text.length - (plain.text.length - plain.start) : caret
 }
 
 /** What the edit makes of the text without a mark. */
