@@ -57,7 +57,7 @@ test.each([
   [
     '**a [b|c]** d\n\n[bc]: /e',
     '{Control>}{Delete}{/Control}x',
-    '{~~**a [bc]**~><strong>a [bx|][bc]</strong>~~}{>>AB<<} d\n\n[bc]: /e',
+    '{~~**a [bc]**~>**a [bx|][bc]**~~}{>>AB<<} d\n\n[bc]: /e',
   ],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],

@@ -164,11 +164,15 @@ class Reading {
     // Of links, marks and the like no two are equal unless they are written alike.
     // What a tag says besides its name makes it another one.
     const hasOwnLook = !isNamed(token) || /^<\w+\s/.test(open)
-    const format = newFormat(type, open, close, hasOwnLook ? open + close + tag : type)
-    format.tag = tag
     const inner = { start: opening.end, end: closing.start }
-    if (token.type === 'reference_link' && !token.isFullLink)
-      format.label = { words: this._text.slice(inner.start, inner.end), close: `][${token.label}]` }
+    const label =
+      token.type === 'reference_link' && !token.isFullLink
+        ? { words: this._text.slice(inner.start, inner.end), close: `][${token.label}]` }
+        : undefined
+    // A link is the same one when its label is written behind other words.
+    const format = newFormat(type, open, close, hasOwnLook ? open + (label?.close ?? close) + tag : type)
+    format.tag = tag
+    if (label) format.label = label
     return [{ format, inner, children: ('children' in token && token.children) || [] }]
   }
 
