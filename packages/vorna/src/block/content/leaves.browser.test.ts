@@ -26,6 +26,7 @@ describe('paragraphs', () => {
     ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\nnew|\ntwo\nthree'],
     ['one|  \ntwo', '{Shift>}{Enter}{/Shift}new', 'one  \nnew|  \ntwo'],
     ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
+    ['- a\n- |b\n- c', '{Enter}{Backspace}', '- a\n- |b\n- c'],
     // A quotation mark that was there already is text.
     ['"I was born.|"', '{Enter}x', '"I was born.\n\nx|"'],
     ['- one|\n  two', '{Enter}new', '- one\n- new|\n  two'],

@@ -94,6 +94,11 @@ export function liftItem(item: Parent) {
   if (!list) return
   const { prev } = item
   if (prev?.isParent()) {
+    // Enter at the start of an item, and back: the others are none of its business.
+    if (prev.firstChild?.isOnlyChild() && prev.firstChild.is('paragraph') && !prev.firstContentInDescendant()?.text) {
+      prev.remove()
+      return
+    }
     item.remove()
     insertBlocks(childrenOf(item), prev, null)
     return
