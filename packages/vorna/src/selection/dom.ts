@@ -112,7 +112,8 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
         // Inside its source there is nowhere to stand: the browser would start the document with the next letter.
         return besideImage(child, offset > start)
       }
-      if (child.nodeName === 'BR') return { node, offset: [...node.childNodes].indexOf(child) }
+      if (isElement(child) && child.matches('.vn-opened-line'))
+        return { node, offset: [...node.childNodes].indexOf(child) }
       return getNodeAndOffset(child, offset - start)
     }
     start = end

@@ -145,7 +145,8 @@ export class TextSelection {
   /** In a text with things in it the browser takes a click into the selection to the start of the text. */
   private _enterAt(selection: globalThis.Selection, clientX: number, clientY: number) {
     const position = document.caretPositionFromPoint(clientX, clientY)
-    if (position && readEndpoint({ node: position.offsetNode, offset: position.offset }))
+    const isInText = position && findContentDOM(position.offsetNode) === findContentDOM(selection.focusNode)
+    if (isInText && readEndpoint({ node: position.offsetNode, offset: position.offset }))
       selection.collapse(position.offsetNode, position.offset)
   }
 

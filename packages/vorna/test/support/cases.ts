@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { IVornaOptions } from '../../src/types'
-import { mount, type TestEditor } from './editor'
+import { mount, nextFrame, type TestEditor } from './editor'
 
 /** The Markdown before, with the caret as "|"; the keys; the Markdown after. */
 export type KeyCase = [before: string, keys: string, after: string]
@@ -13,6 +13,8 @@ export function testKeys(cases: KeyCase[], options: Partial<IVornaOptions> & { c
   test.each(cases)('%j %s', async (before, keys, after) => {
     const editor = mount(before, options)
     const original = editor.markdown
+    // Nobody types before the editor knows where the caret is.
+    await nextFrame()
     await editor.press(keys)
     expect(editor.marked()).toBe(after)
     await editor.press('x')
