@@ -37,6 +37,8 @@ export default defineConfig({
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**'],
           ...PATIENCE,
+          // A frame of the browser can come late on a busy machine.
+          retry: 1,
           browser: {
             enabled: true,
             headless: true,

@@ -70,6 +70,8 @@ test('a tab in the background keeps its steps and its caret', async () => {
 test('what is read stays where it is, wherever the caret is', async () => {
   const lines = Array.from({ length: 400 }, (_, index) => `Line ${index}`)
   const application = await open({ 'a.md': `${lines.join('\n\n')}\n` })
+  // Nobody scrolls before the document has been laid out.
+  await sleep(500)
   await application.evaluate('document.querySelector(".vn-editor").scrollTop = 5000')
   await sleep(500)
   const top = () =>

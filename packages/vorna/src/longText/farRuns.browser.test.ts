@@ -20,15 +20,28 @@ const haveLeft = (editor: TestEditor) =>
   vi.waitFor(() => expect(farRuns(editor)).toBeGreaterThan(20), { timeout: 10_000 })
 const scroller = ({ vorna }: TestEditor) => vorna.domNode.closest('.vn-editor') ?? vorna.domNode
 
-/** Where each run that can be seen begins. */
-function view({ vorna }: TestEditor): string[] {
+/** Where the text of each run begins. */
+function view({ vorna }: TestEditor): Map<Element, DOMRect> {
   const runs = [...vorna.domNode.querySelectorAll('.vn-run')]
-  const rects = runs.flatMap((run) => {
+  const places = runs.flatMap((run): Array<[Element, DOMRect]> => {
     const range = document.createRange()
     range.selectNodeContents(run)
-    return [...range.getClientRects()].find(({ width }) => width > 1) ?? []
+    const first = [...range.getClientRects()].find(({ width }) => width > 1)
+    return first ? [[run, first]] : []
   })
-  return rects.flatMap(({ x, y }) => (y > 0 && y < 500 ? `${Math.round(x)} ${Math.round(y)}` : []))
+  return new Map(places)
+}
+
+/** Lines are laid out in parts of a pixel, which nobody sees. */
+function expectUnmoved(editor: TestEditor, before: Map<Element, DOMRect>) {
+  const now = view(editor)
+  const seen = [...before].filter(([, { y }]) => y > 0 && y < 500)
+  expect(seen.length).toBeGreaterThan(0)
+  const moved = seen.filter(([run, { x, y }]) => {
+    const place = now.get(run)
+    return !place || Math.hypot(place.x - x, place.y - y) >= 1
+  })
+  expect(moved).toEqual([])
 }
 
 it('what is far from the window leaves the lines of its paragraph, and nothing moves', async () => {
@@ -44,8 +57,7 @@ it('what is far from the window leaves the lines of its paragraph, and nothing m
     height = scroller(editor).scrollHeight
     await nextFrame()
   }
-  expect(before).not.toEqual([])
-  expect(view(editor)).toEqual(before)
+  expectUnmoved(editor, before)
   expect(Math.abs(scroller(editor).scrollHeight - height)).toBeLessThan(5)
 
   editor.vorna.domNode.style.width = '250px'
