@@ -462,11 +462,11 @@ export abstract class Content extends TreeNode {
     return this._typed.text === this.text ? this._typed.pairs : []
   }
 
-  /** Only at a collapsed caret. */
   protected get tab(): string {
     return ' '.repeat(this.vorna.options.tabSize)
   }
 
+  /** Only at a collapsed caret. */
   insertTab() {
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed) return

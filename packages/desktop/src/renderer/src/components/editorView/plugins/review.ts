@@ -20,7 +20,9 @@ const REVIEW_BULK: Readonly<Partial<Record<ReviewAction, Decide>>> = {
 }
 
 const tell = (key: string) => {
-  notification.notify({ title: t('review.notice.title'), type: 'info', message: t(key) }).catch(() => {})
+  notification
+    .notify({ topic: 'review', title: t('review.notice.title'), type: 'info', message: t(key) })
+    .catch(() => {})
 }
 
 export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
