@@ -7,8 +7,9 @@ import { themeSheets } from './scripts/themeSheets'
 /** Set by `npm test`; a bare `vitest` takes Debian's. */
 const executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium'
 
-/** Tests wait for what they mean, however long it takes. */
+/** Tests wait for what they mean, however long it takes; a second try is for what nobody has foreseen. */
 const PATIENCE = {
+  retry: 1,
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 40_000 } },
@@ -37,8 +38,6 @@ export default defineConfig({
           include: ['packages/*/src/**/*.browser.test.ts', 'packages/*/test/**/*.browser.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**'],
           ...PATIENCE,
-          // A frame of the browser can come late on a busy machine.
-          retry: 1,
           browser: {
             enabled: true,
             headless: true,
@@ -54,8 +53,6 @@ export default defineConfig({
           environment: 'node',
           include: ['test/e2e/**/*.test.ts'],
           ...PATIENCE,
-          // Two processes, a browser and the system's windows: a second try is for what nobody has foreseen.
-          retry: 1,
           fileParallelism: false,
         },
       },

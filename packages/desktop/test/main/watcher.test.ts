@@ -316,6 +316,8 @@ it('a folder: first what it holds, then every change at once', async () => {
 it('a folder: other patterns hide and show what is there already', async () => {
   mkdirSync(join(folder, 'drafts'))
   for (const name of ['old.md', 'drafts/inside.md']) utimesSync(file(name), 1, 1)
+  // What changes in the millisecond in which the watch begins is news.
+  await delay(5)
   const win = openWindow()
   watcher.watch(win, folder)
   await expect.poll(() => reports(win).length).toBe(4)
