@@ -98,6 +98,8 @@ describe('the palette', () => {
     ['fi', ['Find', 'Find in Folder', 'Export File']],
     ['comment', ['Add Comment', 'Delete All Comments', 'Accept All and Remove Comments']],
     [' SAV ', ['Save', 'Save As', 'Toggle Auto Save']],
+    ['PDF', ['Export as PDF', 'Export File']],
+    ['demote', ['Degrade Heading']],
     ['zz', []],
   ] as const)('finds by %j what is meant', ([query, labels]) => {
     useCommandCenterStore().TRANSLATE_COMMANDS()

@@ -87,6 +87,8 @@ test('what is typed before the palette has loaded is not lost', async () => {
   bus.emit('show-command-palette', command)
   await userEvent.keyboard('de')
   await expect.poll(rows).toEqual(['Underline'])
+  await userEvent.keyboard('z')
+  await expect.poll(() => $('.command-palette [role=status]')?.textContent).toBe('No results found.')
   expect($('.early-keys')).toBeNull()
 })
 
@@ -186,6 +188,10 @@ test('the toolbar shows what the caret allows, and says why not', async () => {
   expect(button('table').title).toMatch(/^Not available while suggesting/)
   expect(button('comment').disabled).toBe(false)
   useReviewStore().SET_SUGGESTING(null)
+  // In a table's cell.
+  state.SET_SELECTION(selection({ isCodeFences: true, isTable: true, isDisabled: true }))
+  await expect.poll(() => button('table').disabled).toBe(true)
+  expect(['bold', 'image', 'comment'].map((id) => button(id).disabled)).toEqual([false, false, false])
   state.SET_SELECTION(selection({ isCodeFences: true }))
   await expect.poll(() => button('comment').disabled).toBe(true)
   expect([button('bold').disabled, button('bold').title]).toEqual([true, 'Bold (Ctrl+B)'])

@@ -27,7 +27,9 @@ test('offers names for what was typed', () => {
   // Enter takes the first one, so a word that is no language's beginning is left as it is.
   const first = ['text', 'txt', 'math', 'rs', 'none', 'output', 'vue'].map((word) => search(word)[0]?.name ?? '')
   expect(first).toEqual(['text', 'txt', 'math', 'rs', '', '', ''])
-  expect([search(''), search(undefined)]).toEqual([[], []])
+  expect(search('')).toEqual([])
+  const offered = ['p', 'j', 'r', 'py', 'JS'].map((word) => search(word)[0]?.name)
+  expect(offered).toEqual(['python', 'j', 'r', 'py', 'js'])
   expect(transformAliasToOrigin(['c++', 'html', 'rust', 'nothing'])).toEqual(['cpp', 'markup', 'rust', 'nothing'])
 })
 

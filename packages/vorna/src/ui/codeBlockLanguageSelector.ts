@@ -3,6 +3,7 @@ import { loosenAround } from '../block/base/lists'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { diagramMeta, isDiagramType } from '../block/kinds'
 import { createBlock } from '../block/registry'
+import { search } from '../code/languageSearch'
 import type { ILanguageItem } from '../code/languages'
 import { h } from '../inlineRenderer/elements'
 import type { IBlockState, IVornaOptions } from '../types'
@@ -33,7 +34,6 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
     super.listen()
     const { eventCenter } = this.vorna
     eventCenter.subscribe('content-change', ({ block }) => {
-      if (!search && block.text.includes('```')) void loadSearch()
       if (block.is('paragraph.content')) this._offer(block, FENCE.exec(block.text)?.groups?.lang)
       else if (block.is('language-input')) this._offer(block, typedLanguage(block))
     })
@@ -45,24 +45,12 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   private _offer(block: Content, typed = '') {
     if (!typed || block !== this._block) this.isDismissed = false
     this._block = block
-    const found = typed && !this.isDismissed ? this._find(typed) : []
+    const found = typed && !this.isDismissed ? search(typed) : []
     if (found.length === 0) return this.hide()
     this.show(block.domNode)
     this.renderArray = found
     this.activeItem = found[0] ?? null
     this.render()
-  }
-
-  /** Finds nothing at first: the list comes with what finds it, unless something else is written by then. */
-  private _find(typed: string): ILanguageItem[] {
-    if (search) return search(typed)
-    const { _block: block } = this
-    const text = block?.text
-    void loadSearch().then(() => {
-      if (block && block === this._block && block.text === text && block === this.vorna.editor.activeContentBlock)
-        this._offer(block, typed)
-    })
-    return []
   }
 
   protected override get label(): string {
@@ -104,11 +92,6 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   }
 }
 
-/** Loaded with the first fence, before anything is typed behind it. */
-let search: ((text: string) => ILanguageItem[]) | null = null
-async function loadSearch() {
-  ;({ search } = await import('../code/languageSearch'))
-}
 /** Loaded when the first list is shown. */
 let iconClasses: ((name: string) => string | undefined) | null = null
 

@@ -13,7 +13,6 @@ import {
   PreviewToolBar,
   ReviewTools,
 } from '.'
-import '../code/languageSearch'
 import { Emoji } from './emojis'
 
 const hover = async (selector: string) => userEvent.hover(await find(selector))

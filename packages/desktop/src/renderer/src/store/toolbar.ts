@@ -8,7 +8,6 @@ export const useToolbarStore = defineStore('toolbar', {
     formats: {} as SelectionFormatState,
     blocks: {} as Record<string, true>,
     inCode: false,
-    inTable: false,
     onMark: false,
     /** All that the menus are told of the selection. */
     selection: {} as Partial<ApplicationMenuState>,
@@ -21,10 +20,9 @@ export const useToolbarStore = defineStore('toolbar', {
       if (!isEqual(formats, this.formats)) this.formats = formats
     },
     SET_SELECTION(selection: ApplicationMenuState) {
-      const { affiliation, isCodeFences, isTable } = selection
+      const { affiliation, isCodeFences } = selection
       if (!isEqual(affiliation, this.blocks)) this.blocks = affiliation
       this.inCode = isCodeFences
-      this.inTable = isTable
       this.selection = selection
     },
     SET_ON_MARK(onMark: boolean) {

@@ -26,8 +26,8 @@ import {
 } from '../../icons'
 import { useLayoutStore } from '../../store/layout'
 
-/** What the caret must allow: formats do not work in a table, and a decision needs a change under the caret. */
-type Need = 'text' | 'blocks' | 'noCode' | 'mark'
+/** What the caret must allow: a decision needs a change under it. */
+type Need = 'format' | 'block' | 'comment' | 'mark'
 
 export interface ButtonEntry {
   id: string
@@ -54,9 +54,9 @@ const button = (id: string, icon: IconComponent, command: CommandId, rest: Parti
   ...rest,
 })
 const format = (id: string, icon: IconComponent, command: CommandId, format: string, leaves?: Leaving): ButtonEntry =>
-  button(id, icon, command, { needs: 'text', format, leaves })
+  button(id, icon, command, { needs: 'format', format, leaves })
 const list = (id: string, icon: IconComponent, command: CommandId, block: string): ButtonEntry =>
-  button(id, icon, command, { needs: 'blocks', block, leaves: 'first' })
+  button(id, icon, command, { needs: 'block', block, leaves: 'first' })
 
 export const EDIT_BUTTONS: readonly ButtonEntry[] = [
   button('undo', Undo2, 'edit.undo', { leaves: 'last' }),
@@ -78,12 +78,12 @@ export const LIST_BUTTONS: readonly ButtonEntry[] = [
   list('checklist', ListChecks, 'paragraph.task-list', 'task'),
 ]
 export const INSERT_BUTTONS: readonly ButtonEntry[] = [
-  button('table', Table, 'paragraph.table', { needs: 'blocks', leaves: 'first' }),
-  button('image', Image, 'format.image', { needs: 'blocks', leaves: 'first' }),
+  button('table', Table, 'paragraph.table', { needs: 'block', leaves: 'first' }),
+  button('image', Image, 'format.image', { needs: 'format', leaves: 'first' }),
 ]
 
 export const REVIEW_BUTTONS: readonly ButtonEntry[] = [
-  button('comment', MessageSquarePlus, 'format.add-comment', { needs: 'noCode', leaves: 'third' }),
+  button('comment', MessageSquarePlus, 'format.add-comment', { needs: 'comment', leaves: 'third' }),
   { id: 'accept', icon: Check, run: () => runCommand('review.accept-change'), needs: 'mark', leaves: 'third' },
   { id: 'reject', icon: X, run: () => runCommand('review.reject-change'), needs: 'mark', leaves: 'third' },
   {
