@@ -30,37 +30,6 @@ export class ScrollPage extends Parent<Parent> {
   static loadBlock = loadBlock
   static createBlock = createBlock
 
-  /** The states are shared with the document and not copied: pass `jsonState.stateSoFar`. */
-  static create(vorna: Vorna, states: readonly IBlockState[]): ScrollPage {
-    const page = new ScrollPage(vorna)
-    page.extend(states)
-    vorna.domNode.append(page.domNode)
-    page.#groups.watch()
-    page.#groups.open()
-    vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', (event) => {
-      page.#isPressedElsewhere = !page.#isBelow(event)
-      if (!page.#isPressedElsewhere || !page.#leadsAway(event)) return
-      event.preventDefault()
-      // The second press of a double click stands beside what the first has unfolded.
-      if (event.button === 0 && !event.shiftKey && event.detail < 2) page.#enterTextNear(event)
-    })
-    vorna.eventCenter.attachDOMEvent(page.domNode, 'click', (event) => page.#clickHandler(event))
-    // The scrolling element is the host's choice, and scroll events do not bubble.
-    vorna.eventCenter.attachDOMEvent(
-      document,
-      'scroll',
-      ({ target }) => {
-        if (!(target instanceof Node && target.contains(page.domNode))) return
-        // Another document begins at its start.
-        if (findScrollContainer(page.domNode).scrollTop > 0) page.settle()
-        else page.#groups.settle()
-        showFarChildrenIn(page.domNode)
-      },
-      { capture: true, passive: true },
-    )
-    return page
-  }
-
   #groups = new BlockGroups(this)
   #focused: Content | null = null
   #activeBlocks: Parent[] = []
@@ -70,10 +39,36 @@ export class ScrollPage extends Parent<Parent> {
   /** Where the mouse button went down, which is not where every click ends. */
   #isPressedElsewhere = false
 
-  constructor(vorna: Vorna) {
+  /** The states are shared with the document and not copied: pass `jsonState.stateSoFar`. */
+  constructor(vorna: Vorna, states: readonly IBlockState[]) {
     super(vorna)
     // While it is empty: blocks enter the page through their groups.
     this.draw()
+    this.extend(states)
+    vorna.domNode.append(this.domNode)
+    this.#groups.watch()
+    this.#groups.open()
+    vorna.eventCenter.attachDOMEvent(vorna.domNode, 'mousedown', (event) => {
+      this.#isPressedElsewhere = !this.#isBelow(event)
+      if (!this.#isPressedElsewhere || !this.#leadsAway(event)) return
+      event.preventDefault()
+      // The second press of a double click stands beside what the first has unfolded.
+      if (event.button === 0 && !event.shiftKey && event.detail < 2) this.#enterTextNear(event)
+    })
+    vorna.eventCenter.attachDOMEvent(this.domNode, 'click', (event) => this.#clickHandler(event))
+    // The scrolling element is the host's choice, and scroll events do not bubble.
+    vorna.eventCenter.attachDOMEvent(
+      document,
+      'scroll',
+      ({ target }) => {
+        if (!(target instanceof Node && target.contains(this.domNode))) return
+        // Another document begins at its start.
+        if (findScrollContainer(this.domNode).scrollTop > 0) this.settle()
+        else this.#groups.settle()
+        showFarChildrenIn(this.domNode)
+      },
+      { capture: true, passive: true },
+    )
   }
 
   override get tagName() {

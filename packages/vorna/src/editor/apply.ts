@@ -72,7 +72,7 @@ function edit(node: TreeNode | null, operation: NonNullable<JSONOpComponent['es'
     // Past the setter, which would record the edit.
     node._text = applyText(node._text, operation)
     const { parent } = node
-    if (node.is('language-input') && parent?.is('code-block')) parent.meta.lang = node._text
+    if (node.is('language-input') && parent?.is('code-block')) parent.meta = { ...parent.meta, lang: node._text }
     node.update()
   } else {
     throw new Error('No text to edit')

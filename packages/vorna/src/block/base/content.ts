@@ -51,7 +51,6 @@ export interface IRenderCursor {
   end?: ICaretOffset
 }
 
-const CLASSES: readonly string[] = ['vn-content']
 /**
  * A screen reader is told of an empty line only when its element says something for it, be it what holds anyway. Whoever
  * made it editable by itself would make it a field of its own: of a caret that comes back to where it was in a field,
@@ -82,7 +81,7 @@ export abstract class Content extends TreeNode {
     return 'span'
   }
   override get classList(): readonly string[] {
-    return CLASSES
+    return ['vn-content', ...super.classList]
   }
   override get attributes(): AttributeValues {
     return HEARD
@@ -421,7 +420,7 @@ export abstract class Content extends TreeNode {
 
   /** The block beside which floating tools stand for this content. */
   getAnchor(): Parent | null {
-    return null
+    return this.parent
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -18,6 +18,7 @@ import { type ISeen, seenIn, wordBeside } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
 import type {
   ICaretOffset,
+  IHighlight,
   IImageInfo,
   IImageSource,
   IInlineToken,
@@ -100,6 +101,10 @@ export abstract class Format extends Content {
       .toSorted((a, b) => a.start - b.start)
       .reduce((reached, range) => (range.start <= reached ? Math.max(reached, range.end) : reached), offset)
     return end === this.text.length
+  }
+
+  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
+    this.inlineRenderer.patch(this, cursor, highlights)
   }
 
   protected _isCaretAt(offset: number): boolean {

@@ -1,11 +1,22 @@
-import type { JSONPath } from '../../types'
+import type { ILeafState, JSONPath } from '../../types'
 import type { Content } from './content'
 import { Parent } from './parent'
 import type { TreeNode } from './treeNode'
 
-/** A block whose one child is its text. */
-export abstract class LeafQueryBlock extends Parent<Content> {
-  override queryBlock(path: JSONPath): TreeNode | null {
-    return path.shift() === 'text' ? this.firstChild : this
+/** A block of one text. Around that can be holders that are in no state. */
+export abstract class LeafQueryBlock<
+  State extends ILeafState = ILeafState,
+  Child extends TreeNode = Content,
+> extends Parent<Child, State> {
+  protected get source(): string {
+    return this.lastContentInDescendant()?.text ?? ''
+  }
+
+  override queryBlock([step]: JSONPath): TreeNode | null {
+    return step === 'text' ? this.lastContentInDescendant() : this
+  }
+
+  override getState(): State {
+    return this.stateWith({ text: this.source })
   }
 }

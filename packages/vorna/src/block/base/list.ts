@@ -1,6 +1,6 @@
-import { extentOf } from '../extent'
-import { countFor, numberingOf } from '../numbering'
-import { type IExpectedSize, type IOrdinal, LongBlock } from './longBlock'
+import type { IBulletListState, IOrderListState, ITaskListState } from '../../types'
+import type { IExpectedSize, IOrdinal } from './longBlock'
+import { LongContainer } from './longContainer'
 import type { Parent } from './parent'
 import { setAttribute } from './treeNode'
 
@@ -10,33 +10,37 @@ const LONG = 60
 const SHARE_OF_LINES = 0.7
 
 /** What lists of all kinds have in common. */
-export abstract class List<Item extends Parent> extends LongBlock<Item> {
-  abstract meta: Readonly<{ loose: boolean }>
-
-  override get isContainerBlock() {
-    return true
-  }
-
+export abstract class List<
+  State extends IBulletListState | IOrderListState | ITaskListState,
+  Item extends Parent,
+> extends LongContainer<State, Item> {
   /** Of a long list, what is far from the window is only as high as it is expected to be. */
   get isLong(): boolean {
     return this.length() >= LONG
   }
 
+  override get tagName() {
+    return 'ul'
+  }
   override get classList(): string[] {
-    return [...(this.meta.loose ? [] : ['vn-tight-list']), ...(this.isLong ? ['vn-long-list'] : [])]
+    return [
+      `vn-${this.blockName}`,
+      ...(this.meta.loose ? [] : ['vn-tight-list']),
+      ...(this.isLong ? ['vn-long-list'] : []),
+    ]
   }
 
-  protected readonly farTagName = 'li'
-  protected expectSize(item: Item): IExpectedSize {
-    return { lines: extentOf(item.peekState()).lines * SHARE_OF_LINES, pixels: 0 }
+  protected override readonly farTagName = 'li'
+  protected override expectSize(item: Item): IExpectedSize {
+    const { lines, pixels } = super.expectSize(item)
+    return { lines: lines * SHARE_OF_LINES, pixels }
   }
-  protected tellPlace(element: HTMLElement, place: IOrdinal | null) {
+  protected override tellPlace(element: HTMLElement, place: IOrdinal | null) {
     setAttribute(element, 'aria-posinset', place?.number)
     setAttribute(element, 'aria-setsize', place?.count)
   }
   protected override fitFar(element: HTMLElement, size: string, items: readonly Item[]) {
     super.fitFar(element, size, items)
-    countFor(element, numberingOf(items.map((item) => item.peekState())))
     element.style.counterIncrement += ` list-item ${items.length}`
   }
 

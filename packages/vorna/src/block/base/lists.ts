@@ -104,8 +104,8 @@ export function moveAfter(blocks: readonly Parent[], reference: Parent) {
 
 /** A container of the same kind, without blocks. */
 export function createLike(container: Parent): Parent {
-  const meta = 'meta' in container ? { meta: container.meta } : null
-  return createBlock(container.vorna, { name: container.blockName, ...meta, children: [] } as unknown as IBlockState)
+  const { blockName: name, meta } = container
+  return createBlock(container.vorna, { name, ...(meta && { meta }), children: [] } as unknown as IBlockState)
 }
 
 /** The number that an item gets at a place in a list. */

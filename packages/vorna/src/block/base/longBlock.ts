@@ -1,5 +1,6 @@
 import { sum } from 'es-toolkit'
 import { BLOCK_DOM_PROPERTY } from '../../config'
+import type { IContainerState } from '../../types'
 import { getBlock } from '../../utils/dom'
 import { IContainerQueryBlock } from './containerQueryBlock'
 import type { Parent } from './parent'
@@ -50,7 +51,10 @@ interface IStretch<Child> extends IExpectedSize {
  * A list or table, which can have thousands of children. The browser would lay all of them out to open the document,
  * and look at each of them at every key.
  */
-export abstract class LongBlock<Child extends Parent> extends IContainerQueryBlock<Child> {
+export abstract class LongBlock<
+  Child extends Parent = Parent,
+  State extends IContainerState = IContainerState,
+> extends IContainerQueryBlock<Child, State> {
   #stretchOf: Map<TreeNode, IStretch<Child>> = NO_STRETCHES
   /** That came into the page one by one since it was last seen what is far. */
   #added = 0

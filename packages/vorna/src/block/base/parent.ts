@@ -9,29 +9,37 @@ import { TreeNode } from './treeNode'
 
 const debug = namespace('parent:')
 
+type MetaOf<State> = State extends { meta: unknown } ? Readonly<State['meta']> : undefined
+
 /**
  * A node with children. Edits with the source "user" change the tree at once and queue the matching
  * operation at the document state. "api" is for edits that the state holds already, and for building a
  * subtree before it is inserted.
  */
-export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode {
+export abstract class Parent<
+  Child extends TreeNode = TreeNode,
+  State extends IBlockState = IBlockState,
+> extends TreeNode {
   _active = false
   #children: LinkedList<Child> | null = null
   #attachments: LinkedList | null = null
   /** What the children will be made of; null once they are. */
-  #source: IBlockState | null
+  #source: State | null
+  /** What its state says of the block besides what it holds. Shared with the document: a change makes a new one. */
+  meta: MetaOf<State>
 
   /**
    * With a `source`, `build` makes the children from it when somebody first asks for them: most blocks of a
    * long document are never looked into. The state is shared with the document, so nobody changes it.
    */
-  constructor(vorna: Vorna, source: IBlockState | null = null) {
+  constructor(vorna: Vorna, source: State | null = null) {
     super(vorna)
     this.#source = source
+    this.meta = (source && 'meta' in source ? source.meta : undefined) as MetaOf<State>
   }
 
   /** Appends the children and attachments for the state that the block was created from. */
-  protected build(_state: IBlockState) {}
+  protected build(_state: State) {}
 
   #ensureBuilt() {
     const source = this.#source
@@ -135,10 +143,15 @@ export abstract class Parent<Child extends TreeNode = TreeNode> extends TreeNode
   abstract queryBlock(path: JSONPath): TreeNode | null
 
   /** A state of its own, read from the live subtree. */
-  abstract getState(): IBlockState
+  abstract getState(): State
+  /** With what it says of the block itself. */
+  protected stateWith(content: { text: string } | { children: IBlockState[] }): State {
+    const { blockName: name, meta } = this
+    return { name, ...(meta && { meta }), ...content } as unknown as State
+  }
 
   /** The state for a look: shared with the document where nobody has looked into the block yet. */
-  peekState(): IBlockState {
+  peekState(): State {
     return this.#source ?? this.getState()
   }
 

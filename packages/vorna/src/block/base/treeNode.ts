@@ -34,7 +34,6 @@ export function setAttribute(element: HTMLElement, name: string, value: string |
   else if (element.getAttribute(name) !== String(value)) element.setAttribute(name, String(value))
 }
 
-const NO_CLASSES: readonly string[] = []
 const NO_VALUES: AttributeValues = {}
 
 /**
@@ -56,6 +55,18 @@ export class TreeNode {
 
   constructor(readonly vorna: Vorna) {}
 
+  /** Detached, with its whole subtree. A block is made from its state, which it shares with the document. */
+  static create<Node, Values extends unknown[]>(
+    this: new (
+      vorna: Vorna,
+      ...values: Values
+    ) => Node,
+    vorna: Vorna,
+    ...values: Values
+  ): Node {
+    return new this(vorna, ...values)
+  }
+
   // The element's shape. A class overrides these as getters, which are asked once for each drawing, so that
   // a node carries no records of its own.
 
@@ -63,7 +74,7 @@ export class TreeNode {
     return ''
   }
   get classList(): readonly string[] {
-    return NO_CLASSES
+    return [`vn-${this.blockName.replaceAll('.', '-')}`]
   }
   get attributes(): AttributeValues {
     return NO_VALUES

@@ -1,22 +1,10 @@
 import type { IBlockQuoteState } from '../../types'
-import type { Vorna } from '../../vorna'
 import { LongContainer } from '../base/longContainer'
 
-export class BlockQuote extends LongContainer {
+export class BlockQuote extends LongContainer<IBlockQuoteState> {
   static override blockName = 'block-quote'
-
-  static create(vorna: Vorna, state: IBlockQuoteState): BlockQuote {
-    return new BlockQuote(vorna, state)
-  }
 
   override get tagName() {
     return 'blockquote'
-  }
-  override get classList() {
-    return ['vn-block-quote']
-  }
-
-  override getState(): IBlockQuoteState {
-    return { name: 'block-quote', children: this.map((child) => child.getState()) }
   }
 }

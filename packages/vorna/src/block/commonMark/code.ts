@@ -1,21 +1,14 @@
 import { LineNumbers } from '../../code/lineNumbers'
 import { CopyType, type JSONPath } from '../../types'
-import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
-import { createDomNode, type TreeNode } from '../base/treeNode'
+import { LeafQueryBlock } from '../base/leafQueryBlock'
+import { createDomNode } from '../base/treeNode'
 import type { CodeBlockContent, ICodeLikeState } from '../content/codeBlockContent'
 import { loadBlock } from '../registry'
 import CopyIcon from './icons/copy.png?inline'
 
 /** Holds the source of a code-like block, with a button that copies it; adds no step to its path. */
-export class Code extends Parent<CodeBlockContent> {
+export class Code extends LeafQueryBlock<ICodeLikeState, CodeBlockContent> {
   static override blockName = 'code'
-
-  static create(vorna: Vorna, state: ICodeLikeState): Code {
-    const code = new Code(vorna)
-    code.append(loadBlock('codeblock.content').create(vorna, state))
-    return code
-  }
 
   /** Null while the element is not drawn, and where lines have no numbers. */
   lineNumbers: LineNumbers | null = null
@@ -23,14 +16,15 @@ export class Code extends Parent<CodeBlockContent> {
   override get tagName() {
     return 'code'
   }
-  override get classList() {
-    return ['vn-code']
-  }
   override get attributes() {
     return { spellcheck: 'false' }
   }
   override get path(): JSONPath {
     return this.parent?.path ?? []
+  }
+
+  protected override build(state: ICodeLikeState) {
+    this.append(loadBlock('codeblock.content').create(this.vorna, state))
   }
 
   protected override draw(): HTMLElement {
@@ -66,12 +60,5 @@ export class Code extends Parent<CodeBlockContent> {
       if (text) this.vorna.editor.clipboard.copy(CopyType.COPY_CODE_CONTENT, text)
     })
     return button
-  }
-
-  override queryBlock(): TreeNode | null {
-    return this.firstChild
-  }
-  override getState(): never {
-    throw new Error('A code holder has no state of its own')
   }
 }

@@ -1,34 +1,22 @@
 import diff from 'fast-diff'
 import { diffToTextOp } from '../../state/jsonState'
 import type { ICodeBlockState, JSONPath } from '../../types'
-import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
+import { LeafQueryBlock } from '../base/leafQueryBlock'
 import type { TreeNode } from '../base/treeNode'
 import { loadBlock } from '../registry'
 
-export class CodeBlock extends Parent {
+export class CodeBlock extends LeafQueryBlock<ICodeBlockState, TreeNode> {
   static override blockName = 'code-block'
 
-  static create(vorna: Vorna, state: ICodeBlockState): CodeBlock {
-    return new CodeBlock(vorna, state)
-  }
-
-  meta: ICodeBlockState['meta']
   /** A change of the option shows when the blocks are built anew. */
-  readonly hasLineNumbers: boolean
-
-  constructor(vorna: Vorna, state: ICodeBlockState) {
-    super(vorna, state)
-    this.meta = { ...state.meta }
-    this.hasLineNumbers = vorna.options.codeBlockLineNumbers
-  }
+  readonly hasLineNumbers = this.vorna.options.codeBlockLineNumbers
 
   override get tagName() {
     return 'pre'
   }
   override get classList() {
     const kind = this.meta.type === 'fenced' ? 'vn-fenced-code' : 'vn-indented-code'
-    return ['vn-code-block', kind, ...(this.hasLineNumbers ? ['vn-line-numbers'] : [])]
+    return [...super.classList, kind, ...(this.hasLineNumbers ? ['vn-line-numbers'] : [])]
   }
 
   get lang(): string {
@@ -36,7 +24,7 @@ export class CodeBlock extends Parent {
   }
   /** Recorded by the language field. A language makes an indented block a fenced one, which is recorded here. */
   set lang(lang: string) {
-    this.meta.lang = lang
+    this.meta = { ...this.meta, lang }
     this.lastContentInDescendant()?.update()
     const { type } = this.meta
     if (type === 'fenced') return
@@ -46,7 +34,7 @@ export class CodeBlock extends Parent {
 
   /** Records nothing. */
   setType(type: ICodeBlockState['meta']['type']) {
-    this.meta.type = type
+    this.meta = { ...this.meta, type }
     if (!this.isDrawn) return
     this.domNode.classList.toggle('vn-fenced-code', type === 'fenced')
     this.domNode.classList.toggle('vn-indented-code', type === 'indented')
@@ -68,9 +56,5 @@ export class CodeBlock extends Parent {
     const step = path.at(path[0] === 'meta' ? -1 : 0)
     if (step === undefined || step === 'meta' || step === 'type') return this
     return step === 'lang' ? this.firstContentInDescendant() : this.lastContentInDescendant()
-  }
-
-  override getState(): ICodeBlockState {
-    return { name: 'code-block', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
   }
 }

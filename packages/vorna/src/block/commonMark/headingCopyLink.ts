@@ -1,7 +1,6 @@
 import { CLASS_NAMES } from '../../config'
 import { anchorOf } from '../../state/anchors'
 import { isKeyboardEvent } from '../../utils/dom'
-import type { Vorna } from '../../vorna'
 import { createDomNode, TreeNode } from '../base/treeNode'
 import { stableSlug } from '../toc'
 import LinkIcon from './icons/link.png?inline'
@@ -9,10 +8,6 @@ import LinkIcon from './icons/link.png?inline'
 /** The icon beside a heading with which the host copies a link to it. */
 export class HeadingCopyLink extends TreeNode {
   static override blockName = 'heading-copy-link'
-
-  static create(vorna: Vorna): HeadingCopyLink {
-    return new HeadingCopyLink(vorna)
-  }
 
   override get tagName() {
     return 'i'

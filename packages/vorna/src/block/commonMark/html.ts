@@ -4,29 +4,20 @@ import { finishLater, opensNow } from '../../longText/opening'
 import { isBlank } from '../../state/siblings'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'
-import type { Vorna } from '../../vorna'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { isSelected, SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
 
-export class HTMLBlock extends SourceFigure<HTMLContainer> {
+export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
   static override blockName = 'html-block'
-
-  static create(vorna: Vorna, state: IHtmlBlockState): HTMLBlock {
-    const block = new HTMLBlock(vorna, state)
-    block.#known = state.text
-    return block
-  }
 
   /** A change of the option shows when the blocks are built anew. */
   readonly #isDisabled = this.vorna.options.disableHtml
 
   override get classList() {
-    return this.#isDisabled
-      ? [CLASS_NAMES.VN_HTML_BLOCK, CLASS_NAMES.VN_DISABLE_HTML_RENDER]
-      : [CLASS_NAMES.VN_HTML_BLOCK]
+    return [...super.classList, ...(this.#isDisabled ? [CLASS_NAMES.VN_DISABLE_HTML_RENDER] : [])]
   }
 
   override get active(): boolean {
@@ -55,21 +46,14 @@ export class HTMLBlock extends SourceFigure<HTMLContainer> {
   }
 
   protected override build(state: IHtmlBlockState) {
+    this.#known = state.text
     this.appendAttachment(loadBlock('html-preview').create(this.vorna))
     this.append(loadBlock('html-container').create(this.vorna, state))
   }
-
-  override getState(): IHtmlBlockState {
-    return { name: 'html-block', text: this.source }
-  }
 }
 
-export class HTMLContainer extends SourceContainer {
+export class HTMLContainer extends SourceContainer<IHtmlBlockState> {
   static override blockName = 'html-container'
-
-  static create(vorna: Vorna, state: IHtmlBlockState): HTMLContainer {
-    return new HTMLContainer(vorna, state)
-  }
 
   get lang(): string {
     return 'markup'
@@ -81,10 +65,6 @@ const BEGINNING = 3000
 
 export class HTMLPreview extends SourcePreview {
   static override blockName = 'html-preview'
-
-  static create(vorna: Vorna): HTMLPreview {
-    return new HTMLPreview(vorna)
-  }
 
   protected override draw(): HTMLElement {
     const element = super.draw()

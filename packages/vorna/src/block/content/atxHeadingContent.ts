@@ -1,11 +1,7 @@
 import { isOsx } from '../../config'
 import { getCursorYOffset } from '../../selection/dom'
-import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
-import type { Vorna } from '../../vorna'
-import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
-import type { Parent } from '../base/parent'
 import { insertParagraphBefore } from './insertParagraph'
 
 const MARKER_REG = /^ {0,3}#{1,6}(?:\s+|$)/
@@ -19,22 +15,6 @@ const isHome = (event: Event) =>
 /** The text is the whole line, its marker included. */
 export class AtxHeadingContent extends Format {
   static override blockName = 'atxheading.content'
-
-  static create(vorna: Vorna, text: string): AtxHeadingContent {
-    return new AtxHeadingContent(vorna, text)
-  }
-
-  override get classList(): readonly string[] {
-    return [...super.classList, 'vn-atxheading-content']
-  }
-
-  override getAnchor(): Parent | null {
-    return this.parent
-  }
-
-  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
-    this.inlineRenderer.patch(this, cursor, highlights)
-  }
 
   override get wordsOffset(): number {
     return MARKER_REG.exec(this.text)?.[0].length ?? 0

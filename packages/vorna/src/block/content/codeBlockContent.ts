@@ -39,8 +39,8 @@ const CARET_ROOM = 8
 export class CodeBlockContent extends Content {
   static override blockName = 'codeblock.content'
 
-  static create(vorna: Vorna, { text }: ICodeLikeState): CodeBlockContent {
-    return new CodeBlockContent(vorna, text)
+  constructor(vorna: Vorna, { text }: ICodeLikeState) {
+    super(vorna, text)
   }
 
   #view: CodeView | null = null
@@ -51,9 +51,6 @@ export class CodeBlockContent extends Content {
   /** Milliseconds that reading the colours took last. */
   #cost = 0
 
-  override get classList() {
-    return [...super.classList, 'vn-codeblock-content']
-  }
   /** What an empty source shows: the style sheet takes the one that fits the block. */
   override get attributes() {
     const { i18n } = this.vorna

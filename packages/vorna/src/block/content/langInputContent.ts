@@ -3,26 +3,18 @@ import type { ICodeBlockState, IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
-import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
 
 /** The info string of a code block: its first word is the language. */
 export class LangInputContent extends Content {
   static override blockName = 'language-input'
 
-  static create(vorna: Vorna, { meta }: ICodeBlockState): LangInputContent {
-    return new LangInputContent(vorna, meta.lang)
+  constructor(vorna: Vorna, { meta }: ICodeBlockState) {
+    super(vorna, meta.lang)
   }
 
-  override get classList() {
-    return [...super.classList, 'vn-language-input']
-  }
   override get attributes() {
     return { ...super.attributes, hint: this.vorna.i18n.t('Input Language Identifier...') }
-  }
-
-  override getAnchor(): Parent | null {
-    return this.parent
   }
 
   override update(_cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {

@@ -1,8 +1,5 @@
-import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
-import type { Vorna } from '../../vorna'
 import { isFormat, joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
-import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
@@ -19,23 +16,8 @@ const CLOSED = new Set(['math-block', 'diagram', 'html-block', 'frontmatter', 't
 export class ParagraphContent extends Format {
   static override blockName = 'paragraph.content'
 
-  static create(vorna: Vorna, text: string): ParagraphContent {
-    return new ParagraphContent(vorna, text)
-  }
-
-  override get classList(): readonly string[] {
-    return [...super.classList, 'vn-paragraph-content']
-  }
   override get attributes() {
     return { ...super.attributes, 'empty-hint': this.vorna.i18n.t('Type / to insert...') }
-  }
-
-  override getAnchor(): Parent | null {
-    return this.parent
-  }
-
-  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
-    this.inlineRenderer.patch(this, cursor, highlights)
   }
 
   override inputHandler(event: Event) {

@@ -1,11 +1,9 @@
 import { isOsx } from '../../config'
 import { textBeside } from '../../selection/enterText'
 import { revealInTable } from '../../selection/revealCaret'
-import type { IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
-import type { Vorna } from '../../vorna'
 import { replaceSelection } from '../base/breakText'
-import type { Content, IRenderCursor } from '../base/content'
+import type { Content } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
 import { steadyColumns } from '../gfm/steadyColumns'
@@ -21,16 +19,8 @@ const ZERO_WIDTH_SPACE = '\u200b'
 export class TableCellContent extends Format {
   static override blockName = 'table.cell.content'
 
-  static create(vorna: Vorna, text: string): TableCellContent {
-    return new TableCellContent(vorna, text)
-  }
-
   /** An input method needs something to compose into, or the table's layout jumps. */
   private _hasZeroWidthSpaceAtBeginning = false
-
-  override get classList(): readonly string[] {
-    return [...super.classList, 'vn-table-cell-content']
-  }
 
   // A cell is built inside its table and is never without one.
   get _cell(): TableBodyCell {
@@ -42,10 +32,6 @@ export class TableCellContent extends Format {
 
   override getAnchor(): Parent | null {
     return this.table
-  }
-
-  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
-    this.inlineRenderer.patch(this, cursor, highlights)
   }
 
   /** The page scrolls a wide table for the caret that it moves itself, but not for one that is set. */

@@ -1,19 +1,12 @@
-import type { IHighlight, IRange } from '../../types'
+import type { IRange } from '../../types'
 import { isKeyboardEvent } from '../../utils'
-import type { Vorna } from '../../vorna'
-import type { IRenderCursor } from '../base/content'
 import { Format } from '../base/format'
-import type { Parent } from '../base/parent'
 import { insertParagraphBefore } from './insertParagraph'
 import { openTypedFrontMatter } from './typedFrontMatter'
 
 /** The text is the line of markers. */
 export class ThematicBreakContent extends Format {
   static override blockName = 'thematicbreak.content'
-
-  static create(vorna: Vorna, text: string): ThematicBreakContent {
-    return new ThematicBreakContent(vorna, text)
-  }
 
   override get classList(): readonly string[] {
     return [...super.classList, 'vn-thematic-break-content']
@@ -22,14 +15,6 @@ export class ThematicBreakContent extends Format {
   /** With a mark in it the line would be none. */
   override get acceptsSuggestions(): boolean {
     return false
-  }
-
-  override getAnchor(): Parent | null {
-    return this.parent
-  }
-
-  override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
-    this.inlineRenderer.patch(this, cursor, highlights)
   }
 
   /** There are no words to format. */

@@ -1,29 +1,13 @@
-import type { IFrontmatterState, JSONPath } from '../../types'
-import type { Vorna } from '../../vorna'
-import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
+import type { IFrontmatterState } from '../../types'
+import { LeafQueryBlock } from '../base/leafQueryBlock'
 import type { Code } from '../commonMark/code'
 import { loadBlock } from '../registry'
 
-export class Frontmatter extends Parent<Code> {
+export class Frontmatter extends LeafQueryBlock<IFrontmatterState, Code> {
   static override blockName = 'frontmatter'
-
-  static create(vorna: Vorna, state: IFrontmatterState): Frontmatter {
-    return new Frontmatter(vorna, state)
-  }
-
-  meta: IFrontmatterState['meta']
-
-  constructor(vorna: Vorna, state: IFrontmatterState) {
-    super(vorna, state)
-    this.meta = { ...state.meta }
-  }
 
   override get tagName() {
     return 'pre'
-  }
-  override get classList() {
-    return ['vn-frontmatter']
   }
   override get attributes() {
     const [frontMatterStart, frontMatterEnd] = delimiters(this.meta)
@@ -34,20 +18,12 @@ export class Frontmatter extends Parent<Code> {
     return this.meta.lang
   }
   set lang(lang: IFrontmatterState['meta']['lang']) {
-    this.meta.lang = lang
+    this.meta = { ...this.meta, lang }
     this.lastContentInDescendant()?.update()
   }
 
   protected override build(state: IFrontmatterState) {
     this.append(loadBlock('code').create(this.vorna, state))
-  }
-
-  override queryBlock([step]: JSONPath): TreeNode | null {
-    return step === undefined || step === 'meta' || step === 'type' ? this : this.lastContentInDescendant()
-  }
-
-  override getState(): IFrontmatterState {
-    return { name: 'frontmatter', text: this.lastContentInDescendant()?.text ?? '', meta: { ...this.meta } }
   }
 }
 

@@ -1,17 +1,16 @@
 import type { JSONPath } from '../../types'
-import { Parent } from '../base/parent'
-import type { TreeNode } from '../base/treeNode'
+import { LeafQueryBlock } from '../base/leafQueryBlock'
 import type { Code } from '../commonMark/code'
 import type { ICodeLikeState } from '../content/codeBlockContent'
 import { loadBlock } from '../registry'
 
 /** Holds the source of an HTML, math or diagram block; adds no step to its path. */
-export abstract class SourceContainer extends Parent<Code> {
+export abstract class SourceContainer<State extends ICodeLikeState = ICodeLikeState> extends LeafQueryBlock<
+  State,
+  Code
+> {
   override get tagName() {
     return 'pre'
-  }
-  override get classList() {
-    return [`vn-${this.blockName}`]
   }
   override get path(): JSONPath {
     return this.parent?.path ?? []
@@ -38,14 +37,7 @@ export abstract class SourceContainer extends Parent<Code> {
     figure.style.minHeight = active ? `${height}px` : ''
   }
 
-  protected override build(state: ICodeLikeState) {
+  protected override build(state: State) {
     this.append(loadBlock('code').create(this.vorna, state))
-  }
-
-  override queryBlock(): TreeNode | null {
-    return this.lastContentInDescendant()
-  }
-  override getState(): never {
-    throw new Error('A source container has no state of its own')
   }
 }

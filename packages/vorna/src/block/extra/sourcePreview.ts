@@ -11,9 +11,6 @@ export abstract class SourcePreview extends TreeNode {
   override get tagName() {
     return 'div'
   }
-  override get classList() {
-    return [`vn-${this.blockName}`]
-  }
   override get attributes() {
     return { spellcheck: 'false', contenteditable: 'false' }
   }

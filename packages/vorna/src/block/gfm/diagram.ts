@@ -12,19 +12,8 @@ import { loadBlock } from '../registry'
 
 const debug = namespace('diagramPreview:')
 
-export class DiagramBlock extends SourceFigure<DiagramContainer> {
+export class DiagramBlock extends SourceFigure<IDiagramState> {
   static override blockName = 'diagram'
-
-  static create(vorna: Vorna, state: IDiagramState): DiagramBlock {
-    return new DiagramBlock(vorna, state)
-  }
-
-  readonly meta: Readonly<IDiagramState['meta']>
-
-  constructor(vorna: Vorna, state: IDiagramState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
 
   override get classList() {
     return ['vn-diagram-block']
@@ -34,25 +23,10 @@ export class DiagramBlock extends SourceFigure<DiagramContainer> {
     this.appendAttachment(loadBlock('diagram-preview').create(this.vorna, state))
     this.append(loadBlock('diagram-container').create(this.vorna, state))
   }
-
-  override getState(): IDiagramState {
-    return { name: 'diagram', text: this.source, meta: { ...this.meta } }
-  }
 }
 
-export class DiagramContainer extends SourceContainer {
+export class DiagramContainer extends SourceContainer<IDiagramState> {
   static override blockName = 'diagram-container'
-
-  static create(vorna: Vorna, state: IDiagramState): DiagramContainer {
-    return new DiagramContainer(vorna, state)
-  }
-
-  readonly meta: Readonly<IDiagramState['meta']>
-
-  constructor(vorna: Vorna, state: IDiagramState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
 
   /** The style sheet writes it behind the opening fence. */
   override get attributes() {
@@ -71,20 +45,16 @@ const PAUSE = 150
 export class DiagramPreview extends SourcePreview {
   static override blockName = 'diagram-preview'
 
-  static create(vorna: Vorna, { meta }: IDiagramState): DiagramPreview {
-    return new DiagramPreview(vorna, meta.type)
-  }
-
   #code = ''
   #isNear = false
   #isDrawing = false
   #timer: ReturnType<typeof setTimeout> | null = null
 
-  constructor(
-    vorna: Vorna,
-    readonly type: IDiagramState['meta']['type'],
-  ) {
+  readonly type: IDiagramState['meta']['type']
+
+  constructor(vorna: Vorna, { meta }: IDiagramState) {
     super(vorna)
+    this.type = meta.type
   }
 
   /** Its source says more than the single words in the drawing. */

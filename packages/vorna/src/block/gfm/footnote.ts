@@ -2,7 +2,6 @@ import { CLASS_NAMES } from '../../config'
 import { comparePaths } from '../../selection/textSelection'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
-import type { Vorna } from '../../vorna'
 import type { Content } from '../base/content'
 import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
@@ -26,27 +25,13 @@ export function notesFrom(content: Content): ReadonlyMap<string, Footnote> {
   return notes
 }
 
-export class Footnote extends LongContainer {
+export class Footnote extends LongContainer<IFootnoteState> {
   static override blockName = 'footnote'
-
-  static create(vorna: Vorna, state: IFootnoteState): Footnote {
-    return new Footnote(vorna, state)
-  }
 
   /** The text whose reference was followed here. */
   origin: Content | null = null
-  readonly meta: Readonly<IFootnoteState['meta']>
-
-  constructor(vorna: Vorna, state: IFootnoteState) {
-    super(vorna, state)
-    this.meta = { identifier: state.meta.identifier }
-  }
-
   override get tagName() {
     return 'figure'
-  }
-  override get classList() {
-    return [CLASS_NAMES.VN_FOOTNOTE]
   }
 
   protected override draw(): HTMLElement {
@@ -95,9 +80,5 @@ export class Footnote extends LongContainer {
     const backlink = !next && this.isDrawn ? this.domNode.lastElementChild : null
     super.place(node, next)
     if (backlink) this.domNode.append(backlink)
-  }
-
-  override getState(): IFootnoteState {
-    return { name: 'footnote', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
   }
 }

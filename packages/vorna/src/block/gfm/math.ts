@@ -2,30 +2,14 @@ import { CLASS_NAMES } from '../../config'
 import { sanitizeDrawing } from '../../diagram/sanitizeDrawing'
 import { loadTypesetter, typesetter } from '../../inlineRenderer/typesetter'
 import type { IMathBlockState } from '../../types'
-import type { Vorna } from '../../vorna'
 import { type AttributeValues, createDomNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
 
-export class MathBlock extends SourceFigure<MathContainer> {
+export class MathBlock extends SourceFigure<IMathBlockState> {
   static override blockName = 'math-block'
-
-  static create(vorna: Vorna, state: IMathBlockState): MathBlock {
-    return new MathBlock(vorna, state)
-  }
-
-  readonly meta: Readonly<IMathBlockState['meta']>
-
-  constructor(vorna: Vorna, state: IMathBlockState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
-
-  override get classList() {
-    return ['vn-math-block']
-  }
 
   /** The label behind the closing dollars, which names the formula for other programs. */
   override get attributes(): AttributeValues {
@@ -37,18 +21,10 @@ export class MathBlock extends SourceFigure<MathContainer> {
     this.appendAttachment(loadBlock('math-preview').create(this.vorna))
     this.append(loadBlock('math-container').create(this.vorna, state))
   }
-
-  override getState(): IMathBlockState {
-    return { name: 'math-block', text: this.source, meta: { ...this.meta } }
-  }
 }
 
-export class MathContainer extends SourceContainer {
+export class MathContainer extends SourceContainer<IMathBlockState> {
   static override blockName = 'math-container'
-
-  static create(vorna: Vorna, state: IMathBlockState): MathContainer {
-    return new MathContainer(vorna, state)
-  }
 
   get lang(): string {
     return 'latex'
@@ -57,10 +33,6 @@ export class MathContainer extends SourceContainer {
 
 export class MathPreview extends SourcePreview {
   static override blockName = 'math-preview'
-
-  static create(vorna: Vorna): MathPreview {
-    return new MathPreview(vorna)
-  }
 
   /** The source is what can be said of a formula. */
   override get attributes() {

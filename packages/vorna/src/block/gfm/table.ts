@@ -18,12 +18,8 @@ const debug = namespace('table:')
  * Rows and columns count from 0, and row 0 is the header. What an operation returns is where its caller puts
  * the caret.
  */
-export class Table extends Parent<TableInner> {
+export class Table extends Parent<TableInner, ITableState> {
   static override blockName = 'table'
-
-  static create(vorna: Vorna, state: ITableState): Table {
-    return new Table(vorna, state)
-  }
 
   /** The header row with these texts, and a row of empty cells. */
   static createWithHeader(vorna: Vorna, header: string[]): Table {
@@ -33,9 +29,6 @@ export class Table extends Parent<TableInner> {
 
   override get tagName() {
     return 'figure'
-  }
-  override get classList() {
-    return ['vn-table']
   }
 
   protected override draw(): HTMLElement {
@@ -70,7 +63,7 @@ export class Table extends Parent<TableInner> {
   }
 
   override getState(): ITableState {
-    return this.inner.getState()
+    return this.stateWith({ children: this.inner.map((row) => row.getState()) })
   }
 
   cellAt(row: number, column: number): TableBodyCell | null {

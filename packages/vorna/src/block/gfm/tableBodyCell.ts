@@ -1,29 +1,17 @@
 import type { ITableCellState, JSONPath, TableAlign } from '../../types'
-import type { Vorna } from '../../vorna'
 import { LeafQueryBlock } from '../base/leafQueryBlock'
 import { loadBlock } from '../registry'
 import type { Table } from './table'
 import type { TableRow } from './tableRow'
 
-export class TableBodyCell extends LeafQueryBlock {
+export class TableBodyCell extends LeafQueryBlock<ITableCellState> {
   static override blockName = 'table.cell'
-
-  static create(vorna: Vorna, state: ITableCellState): TableBodyCell {
-    return new TableBodyCell(vorna, state)
-  }
-
-  meta: Readonly<ITableCellState['meta']>
-
-  constructor(vorna: Vorna, state: ITableCellState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
 
   override get tagName() {
     return 'td'
   }
   override get classList() {
-    return ['vn-table-cell', ...this.vorna.editor.selection.table.classesOf(this)]
+    return [...super.classList, ...this.vorna.editor.selection.table.classesOf(this)]
   }
   /** The cells of the header are drawn like the others; a screen reader shall tell them apart. */
   override get attributes() {
@@ -67,9 +55,5 @@ export class TableBodyCell extends LeafQueryBlock {
 
   protected override build({ text }: ITableCellState) {
     this.append(loadBlock('table.cell.content').create(this.vorna, text))
-  }
-
-  override getState(): ITableCellState {
-    return { name: 'table.cell', text: this.firstChild?.text ?? '', meta: { ...this.meta } }
   }
 }

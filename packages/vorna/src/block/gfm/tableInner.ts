@@ -1,23 +1,15 @@
 import type { ITableState, JSONPath } from '../../types'
-import type { Vorna } from '../../vorna'
 import { type IExpectedSize, type IOrdinal, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 import { widestRows } from './widestRows'
 
 /** The grid inside a table's figure: holds the rows and has no state of its own. */
-export class TableInner extends LongBlock<TableRow> {
+export class TableInner extends LongBlock<TableRow, ITableState> {
   static override blockName = 'table.inner'
-
-  static create(vorna: Vorna, state: ITableState): TableInner {
-    return new TableInner(vorna, state)
-  }
 
   override get tagName() {
     return 'table'
-  }
-  override get classList() {
-    return ['vn-table-inner']
   }
   override get path(): JSONPath {
     return this.parent ? [...this.parent.path, 'children'] : []
@@ -72,9 +64,5 @@ export class TableInner extends LongBlock<TableRow> {
 
   protected override build({ children }: ITableState) {
     for (const row of children) this.append(TableRow.create(this.vorna, row))
-  }
-
-  override getState(): ITableState {
-    return { name: 'table', children: this.map((row) => row.getState()) }
   }
 }

@@ -1,5 +1,4 @@
 import type { ITableRowState } from '../../types'
-import type { Vorna } from '../../vorna'
 import { type IExpectedSize, type IOrdinal, LONG, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
@@ -8,12 +7,8 @@ import { TableBodyCell } from './tableBodyCell'
 const FEW_COLUMNS = 6
 
 /** The first row is the header; it is built like the others. */
-export class TableRow extends LongBlock<TableBodyCell> {
+export class TableRow extends LongBlock<TableBodyCell, ITableRowState> {
   static override blockName = 'table.row'
-
-  static create(vorna: Vorna, state: ITableRowState): TableRow {
-    return new TableRow(vorna, state)
-  }
 
   protected override get longFrom() {
     return LONG.cells
@@ -37,12 +32,7 @@ export class TableRow extends LongBlock<TableBodyCell> {
     return 'tr'
   }
   override get classList() {
-    return ['vn-table-row', ...(this.length() > FEW_COLUMNS ? ['vn-wide-row'] : [])]
-  }
-
-  override peekState(): ITableRowState {
-    const state = super.peekState()
-    return state.name === 'table.row' ? state : this.getState()
+    return [...super.classList, ...(this.length() > FEW_COLUMNS ? ['vn-wide-row'] : [])]
   }
 
   protected override place(cell: TableBodyCell, next: TableBodyCell | null) {
@@ -60,9 +50,5 @@ export class TableRow extends LongBlock<TableBodyCell> {
 
   protected override build({ children }: ITableRowState) {
     for (const cell of children) this.append(TableBodyCell.create(this.vorna, cell))
-  }
-
-  override getState(): ITableRowState {
-    return { name: 'table.row', children: this.map((cell) => cell.getState()) }
   }
 }

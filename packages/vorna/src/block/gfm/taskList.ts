@@ -1,40 +1,12 @@
-import { CLASS_NAMES } from '../../config'
 import type { ITaskListState } from '../../types'
-import type { Vorna } from '../../vorna'
 import { List } from '../base/list'
-import { loadBlock } from '../registry'
 import type { TaskListItem } from './taskListItem'
 
-export class TaskList extends List<TaskListItem> {
+export class TaskList extends List<ITaskListState, TaskListItem> {
   static override blockName = 'task-list'
 
-  static create(vorna: Vorna, state: ITaskListState): TaskList {
-    return new TaskList(vorna, state)
-  }
-
-  meta: Readonly<ITaskListState['meta']>
-
-  constructor(vorna: Vorna, state: ITaskListState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
-
-  override get tagName() {
-    return 'ul'
-  }
-  override get classList() {
-    return [CLASS_NAMES.VN_TASK_LIST, ...super.classList]
-  }
   override get datasets() {
     return { marker: this.meta.marker }
-  }
-
-  protected override build({ children }: ITaskListState) {
-    for (const item of children) this.append(loadBlock('task-list-item').create(this.vorna, item))
-  }
-
-  override getState(): ITaskListState {
-    return { name: 'task-list', meta: { ...this.meta }, children: this.map((item) => item.getState()) }
   }
 
   /**

@@ -10,10 +10,6 @@ import type { TaskListItem } from './taskListItem'
 export class TaskListCheckbox extends TreeNode {
   static override blockName = 'task-list-checkbox'
 
-  static create(vorna: Vorna, meta: ITaskListItemState['meta']): TaskListCheckbox {
-    return new TaskListCheckbox(vorna, meta)
-  }
-
   _checked: boolean
 
   constructor(vorna: Vorna, { checked }: ITaskListItemState['meta']) {
@@ -26,7 +22,7 @@ export class TaskListCheckbox extends TreeNode {
     return isFirefox ? 'span' : 'input'
   }
   override get classList() {
-    return ['vn-task-list-checkbox', ...(this._checked ? [CLASS_NAMES.VN_CHECKBOX_CHECKED] : [])]
+    return [...super.classList, ...(this._checked ? [CLASS_NAMES.VN_CHECKBOX_CHECKED] : [])]
   }
   override get attributes() {
     return {

@@ -1,6 +1,4 @@
-import { CLASS_NAMES } from '../../config'
 import type { ITaskListItemState } from '../../types'
-import type { Vorna } from '../../vorna'
 import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
@@ -8,25 +6,11 @@ import { loadBlock } from '../registry'
 
 let lastName = 0
 
-export class TaskListItem extends LongContainer {
+export class TaskListItem extends LongContainer<ITaskListItemState> {
   static override blockName = 'task-list-item'
-
-  static create(vorna: Vorna, state: ITaskListItemState): TaskListItem {
-    return new TaskListItem(vorna, state)
-  }
-
-  meta: Readonly<ITaskListItemState['meta']>
-
-  constructor(vorna: Vorna, state: ITaskListItemState) {
-    super(vorna, state)
-    this.meta = state.meta
-  }
 
   override get tagName() {
     return 'li'
-  }
-  override get classList() {
-    return [CLASS_NAMES.VN_TASK_LIST_ITEM]
   }
 
   get checked(): boolean {
@@ -66,9 +50,5 @@ export class TaskListItem extends LongContainer {
   protected override build(state: ITaskListItemState) {
     this.appendAttachment(loadBlock('task-list-checkbox').create(this.vorna, this.meta))
     super.build(state)
-  }
-
-  override getState(): ITaskListItemState {
-    return { name: 'task-list-item', meta: { ...this.meta }, children: this.map((child) => child.getState()) }
   }
 }
