@@ -4,7 +4,7 @@ import { arch, release, type } from 'node:os'
 import { join, resolve } from 'node:path'
 import arg from 'arg'
 import { VERSION_STRING } from '../common/product'
-import { applicationFolder, getPath, isDevelopmentBuild } from './environment'
+import { applicationFolder, isDevelopmentBuild } from './environment'
 import { runtime } from './runtime'
 
 const OPTIONS = {
@@ -80,7 +80,7 @@ function portableUserData(): string | undefined {
 export function cli(): Arguments {
   // A development run must never touch the user's data, whatever is given.
   const args = isDevelopmentBuild()
-    ? parseArgs(['--user-data-dir', join(getPath('appData'), 'orvella-dev')])
+    ? parseArgs(['--user-data-dir', join(runtime.folder('appData'), 'orvella-dev')])
     : parseArgs()
   if (args['--help']) {
     printHelp()

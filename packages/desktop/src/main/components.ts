@@ -1,10 +1,4 @@
 /** What the first window can begin without: the entry reads all this while the browser starts. */
-import { registerDocumentHandlers } from './documents'
-import { registerImagePathHandlers } from './services/imagePaths'
-
 export { App } from './app'
-export { Accessor } from './app/accessor'
-export { registerSandboxIpcHandlers } from './services'
-
-registerImagePathHandlers()
-registerDocumentHandlers()
+export { registerDocumentHandlers } from './documents'
+export { registerServices } from './services'

@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto'
-import { type Dirent, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
@@ -20,11 +19,6 @@ interface StateWithPictures extends Omit<BufferedState, 'tabs'> {
 
 const FILE_ENDING = '_editor_buffer_store.json'
 
-export interface BufferStoreInfo {
-  id: string
-  filePath: string
-}
-
 /**
  * The state of each editor window, unsaved texts included, in a file of its own for the next start.
  * Every write is on disk before the next message is handled, so a window that says goodbye has its
@@ -33,9 +27,7 @@ export interface BufferStoreInfo {
 export class EditorBufferStore {
   /** While the application quits every window closes, and all of them are to come back. */
   isQuitting = false
-  readonly editorBufferStorePath: string
-  /** By buffer id; null until the folder was first looked through. */
-  private bufferStores: Map<string, BufferStoreInfo> | null = null
+  /** Names of the states that this run has written. */
   private readonly written = new Set<string>()
   private readonly pictures: PictureFiles
   readonly closedWindows = new ClosedWindows((id, tabId) => this.removeTab(id, tabId))
@@ -44,41 +36,37 @@ export class EditorBufferStore {
   /** Of each window's last state, by tab: the next one tells only what has changed in them. */
   private readonly longTexts = new WeakMap<Win, Map<string, string>>()
 
-  constructor(paths: { readonly editorBufferStorePath: string }) {
-    this.editorBufferStorePath = paths.editorBufferStorePath
-    this.pictures = new PictureFiles(this.editorBufferStorePath)
+  constructor(private readonly folder: string) {
+    this.pictures = new PictureFiles(folder)
     handleMessage('update-buffer-state', (win, state) => this.updateBufferState(win, state))
   }
 
-  getAll(): Map<string, BufferStoreInfo> {
-    this.bufferStores ??= this.findEditorBufferStores()
-    return this.bufferStores
-  }
-
-  getUnUsedBufferUUID(): string {
-    let id = randomUUID()
-    while (this.getAll().has(id)) id = randomUUID()
-    return id
-  }
-
-  getBufferStoreInfo(id: string): BufferStoreInfo {
-    let info = this.getAll().get(id)
-    if (!info) {
-      info = { id, filePath: join(this.editorBufferStorePath, id + FILE_ENDING) }
-      this.getAll().set(id, info)
+  /** Names of the stored states. */
+  list(): string[] {
+    if (!existsSync(this.folder)) return []
+    try {
+      const files = readdirSync(this.folder, { withFileTypes: true }).filter((entry) => entry.isFile())
+      return files.flatMap(({ name }) => (name.endsWith(FILE_ENDING) ? name.slice(0, -FILE_ENDING.length) : []))
+    } catch (error) {
+      // The first text that is to be kept there tells the user.
+      console.error('The texts of the last run cannot be read:', error)
+      return []
     }
-    return info
+  }
+
+  pathOf(id: string): string {
+    return join(this.folder, id + FILE_ENDING)
   }
 
   /** Fails unless all of it can be read. */
-  readBufferStoreFile(filePath: string): BufferedState {
-    const state = this.readTabs(filePath)
+  read(id: string): BufferedState {
+    const state = this.readTabs(id)
     if (!isWhole(state)) throw new Error('Invalid editor buffer state.')
     return state
   }
 
-  private readTabs(filePath: string): StoredState {
-    const text = readFileSync(filePath, 'utf8')
+  private readTabs(id: string): StoredState {
+    const text = readFileSync(this.pathOf(id), 'utf8')
     if (!text.trim()) throw new Error('Buffer store file is empty.')
     const stored: unknown = JSON.parse(text)
     const state = hasPictures(stored) ? this.withPictures(stored) : stored
@@ -86,15 +74,15 @@ export class EditorBufferStore {
     return state
   }
 
-  writeBufferStoreFile(filePath: string, state: BufferedState): void {
-    if (!this.written.has(filePath)) this.keepUnreadable(filePath)
-    replaceFileSync(filePath, JSON.stringify(this.withoutPictures(filePath, state)))
-    this.written.add(filePath)
+  write(id: string, state: BufferedState): void {
+    if (!this.written.has(id)) this.restore(id)
+    replaceFileSync(this.pathOf(id), JSON.stringify(this.withoutPictures(id, state)))
+    this.written.add(id)
   }
 
-  private withoutPictures(filePath: string, state: BufferedState): BufferedState | StateWithPictures {
+  private withoutPictures(id: string, state: BufferedState): BufferedState | StateWithPictures {
     const texts = this.pictures.store(
-      filePath,
+      id,
       state.tabs.map(({ markdown = '' }) => markdown),
     )
     if (texts.every((pieces) => pieces.length === 1)) return state
@@ -124,14 +112,13 @@ export class EditorBufferStore {
       console.warn('No restoreBufferId found for window, skipping buffer state update')
       return false
     }
-    const { filePath } = this.getBufferStoreInfo(id)
     // A window without tabs is still being restored: the texts of the last run must outlast that.
-    if (state.tabs.length === 0 && !this.written.has(filePath) && existsSync(filePath)) return false
+    if (state.tabs.length === 0 && !this.written.has(id) && existsSync(this.pathOf(id))) return false
     try {
-      this.writeBufferStoreFile(filePath, state)
+      this.write(id, state)
     } catch (error) {
       // The files hold every text by now, and the next start would bring back older ones.
-      if (allSaved(state) && this.written.has(filePath)) rmSync(filePath, { force: true })
+      if (allSaved(state) && this.written.has(id)) this.remove(id)
       this.tellProtection(win, false, error)
       throw error
     }
@@ -169,9 +156,9 @@ export class EditorBufferStore {
   }
 
   /** The files of a state that holds an unsaved text. */
-  filesBesideUnsaved(filePath: string): string[] | undefined {
+  filesBesideUnsaved(id: string): string[] | undefined {
     try {
-      const state = this.readBufferStoreFile(filePath)
+      const state = this.read(id)
       return allSaved(state) ? undefined : state.tabs.map(({ pathname }) => pathname)
     } catch {
       // Nothing can be brought back from it, and it is kept.
@@ -179,126 +166,78 @@ export class EditorBufferStore {
   }
 
   /** The page is about to get the stored texts back, and has nothing until then that could take their place. */
-  expectRestore(filePath: string): void {
-    this.written.delete(filePath)
+  expectRestore(id: string): void {
+    this.written.delete(id)
   }
 
   /** The user has decided about every text of the window: nothing is left to come back. */
-  discard(id: string | undefined): void {
-    const info = id && this.getAll().get(id)
+  discard(id: string): void {
     try {
-      if (info) {
-        rmSync(info.filePath, { force: true })
-        this.pictures.clear()
-      }
+      this.remove(id)
     } catch (error) {
       // The window closes all the same.
       console.error('Failed to delete buffer store file of decided texts', error)
     }
   }
 
+  private remove(id: string): void {
+    rmSync(this.pathOf(id), { force: true })
+    this.pictures.clear()
+  }
+
   /** Called when there are paths to open in place of the stored windows. */
   clearBufferStoresWithAllSaved(): void {
-    for (const { filePath } of this.getAll().values()) {
-      let isAllSaved: boolean
-      try {
-        isAllSaved = allSaved(this.readBufferStoreFile(filePath))
-      } catch (error) {
-        console.error('Failed to read buffer store file during clear', error)
-        continue
-      }
-      try {
-        if (isAllSaved) rmSync(filePath)
-      } catch (error) {
-        console.error('Failed to delete buffer store file during clear', error)
-      }
-    }
-    this.pictures.clear()
+    for (const id of this.list()) this.removeIfSaved(id)
   }
 
-  /** `editorWindows` still holds the closing one: the last window's state stays for the next start. */
-  handleClose(id: string | undefined, editorWindows: readonly unknown[]): void {
-    if (!id) {
-      console.warn('No restoreBufferId found for window, skipping buffer cleanup')
-      return
-    }
-    const info = this.getAll().get(id)
-    if (!info) {
-      console.warn('No buffer store found for restoreBufferId, skipping buffer cleanup')
-      return
-    }
-    if (this.isQuitting || editorWindows.length < 2 || !existsSync(info.filePath)) return
+  /** Whether other windows stay open: the last window's state stays for the next start. */
+  handleClose(id: string, hasOthers: boolean): void {
+    if (this.isQuitting || !hasOthers || !existsSync(this.pathOf(id))) return
+    const left = this.removeIfSaved(id)
+    if (left) this.closedWindows.add(id, left)
+  }
+
+  /** Answers with the state that has unsaved texts. */
+  private removeIfSaved(id: string): BufferedState | undefined {
     try {
-      const state = this.readBufferStoreFile(info.filePath)
-      if (allSaved(state)) this.delete(info)
-      else this.closedWindows.add(id, state)
+      const state = this.read(id)
+      if (!allSaved(state)) return state
+      this.remove(id)
     } catch (error) {
-      console.error('Failed to read or parse buffer store file during cleanup', error)
+      console.error('Failed to clear away the state of a closed window', error)
     }
-  }
-
-  private delete({ id, filePath }: BufferStoreInfo): void {
-    rmSync(filePath)
-    this.getAll().delete(id)
-    this.pictures.clear()
   }
 
   private removeTab(id: string, tabId: string): void {
-    const info = this.getBufferStoreInfo(id)
     try {
-      const state = this.readBufferStoreFile(info.filePath)
+      const state = this.read(id)
       state.tabs = state.tabs.filter((tab) => tab.id !== tabId)
-      if (allSaved(state)) this.delete(info)
-      else this.writeBufferStoreFile(info.filePath, state)
+      if (allSaved(state)) this.remove(id)
+      else this.write(id, state)
     } catch (error) {
       // It comes back once more, at the next start.
       console.error('Failed to remove a text from the state of a closed window', error)
     }
   }
 
-  private findEditorBufferStores(): Map<string, BufferStoreInfo> {
-    const stores = new Map<string, BufferStoreInfo>()
-    for (const entry of this.listFolder()) {
-      if (!entry.isFile() || !entry.name.endsWith(FILE_ENDING)) continue
-      const id = entry.name.slice(0, -FILE_ENDING.length)
-      stores.set(id, { id, filePath: join(this.editorBufferStorePath, entry.name) })
-    }
-    return stores
-  }
-
-  private listFolder(): Dirent[] {
-    if (!existsSync(this.editorBufferStorePath)) return []
-    try {
-      return readdirSync(this.editorBufferStorePath, { withFileTypes: true })
-    } catch (error) {
-      // The first text that is to be kept there tells the user.
-      console.error('The texts of the last run cannot be read:', error)
-      return []
-    }
-  }
-
   /**
-   * A state that cannot be restored whole may hold more texts. Its file is put aside, where it belongs to no window any
-   * more; answers where, and what could be read.
+   * What can be read of a state. One that cannot be restored whole may hold more texts: its file is put aside, where it
+   * belongs to no window any more.
    */
-  keepUnreadable(filePath: string): { keptAs: string; state: StoredState | null } | undefined {
-    if (!existsSync(filePath)) return
-    try {
-      this.readBufferStoreFile(filePath)
-      return
-    } catch (error) {
-      console.error('Failed to read buffer store file, keeping it aside', error)
-    }
+  restore(id: string): { state: StoredState | null; keptAs?: string } {
+    const path = this.pathOf(id)
+    if (!existsSync(path)) return { state: null }
     let state: StoredState | null = null
     try {
-      state = this.readTabs(filePath)
-    } catch {
-      // Nothing of it, then.
+      state = this.readTabs(id)
+      if (isWhole(state)) return { state }
+    } catch (error) {
+      console.error('Failed to read buffer store file', error)
     }
-    let keptAs = `${filePath}.unreadable`
-    for (let number = 2; existsSync(keptAs); number++) keptAs = `${filePath}.${number}.unreadable`
-    renameSync(filePath, keptAs)
-    return { keptAs, state }
+    let keptAs = `${path}.unreadable`
+    for (let number = 2; existsSync(keptAs); number++) keptAs = `${path}.${number}.unreadable`
+    renameSync(path, keptAs)
+    return { state, keptAs }
   }
 }
 

@@ -2,7 +2,6 @@
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
-import type { FolderName } from 'runtime'
 import type { Arguments } from './cli'
 import { isFile2 } from './filesystem/paths'
 import { runtime } from './runtime'
@@ -14,51 +13,32 @@ export const staticFolder = join(applicationFolder, 'static')
 /** The built pages. */
 export const pageFolder = join(applicationFolder, 'dist/renderer')
 
-/** Set once, before any component exists. */
-export const processFlags = {
-  ORVELLA_DEBUG: false,
+/** How this run was started. Set once, before any component exists. */
+export const flags = {
+  debug: false,
   /** How often `--verbose` was given. */
-  ORVELLA_DEBUG_VERBOSE: 0,
-  ORVELLA_SAFE_MODE: false,
+  verbosity: 0,
+  safeMode: false,
+  isSpellcheckerOff: false,
 }
 
 export const isDevelopmentBuild = (): boolean => process.env.NODE_ENV === 'development'
 
-/** The layout of one user-data folder. */
-export class EnvPaths {
+export interface Paths {
   readonly userDataPath: string
   /** A run across the end of a month stays in the folder of the month in which it started. */
   readonly logPath: string
-  readonly preferencesPath: string
-  readonly dataCenterPath: string
   readonly editorBufferStorePath: string
-
-  /** Unsaved texts wait for the next start where it looks for them, also when the rest has to lie elsewhere. */
-  constructor(userDataPath: string, textsFolder = userDataPath) {
-    if (!userDataPath) throw new Error('"userDataPath" is not set.')
-    const now = new Date()
-    this.userDataPath = userDataPath
-    this.logPath = join(userDataPath, 'logs', `${now.getFullYear()}${now.getMonth() + 1}`)
-    this.preferencesPath = userDataPath
-    this.dataCenterPath = userDataPath
-    this.editorBufferStorePath = join(textsFolder, 'editorStates')
-  }
 }
 
-export class AppPaths extends EnvPaths {
-  constructor(userDataPath = '', textsFolder?: string) {
-    super(userDataPath || join(runtime.folder('appData'), 'folivane'), textsFolder)
+/** Unsaved texts wait for the next start where it looks for them, also when the rest has to lie elsewhere. */
+export function pathsIn(userDataPath: string, textsFolder = userDataPath): Paths {
+  const now = new Date()
+  return {
+    userDataPath,
+    logPath: join(userDataPath, 'logs', `${now.getFullYear()}${now.getMonth() + 1}`),
+    editorBufferStorePath: join(textsFolder, 'editorStates'),
   }
-}
-
-export interface AppEnvironment {
-  readonly paths: AppPaths
-  readonly debug: boolean
-  /** Extra checks of commands and keybindings. */
-  readonly isDevMode: boolean
-  readonly verbose: boolean
-  readonly safeMode: boolean
-  readonly disableSpellcheck: boolean
 }
 
 const EXTRA_PATH_DIRS: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -74,23 +54,10 @@ export function patchEnvPath(): void {
   process.env.PATH = [...folders, ...extra.filter((folder) => !folders.includes(folder))].join(delimiter)
 }
 
-function ensureDirSync(folder: string): void {
-  mkdirSync(folder, { recursive: true })
-}
-
-function ensureAppDirectoriesSync(paths: Pick<EnvPaths, 'userDataPath' | 'logPath'>): void {
-  ensureDirSync(paths.userDataPath)
-  try {
-    ensureDirSync(paths.logPath)
-  } catch (error) {
-    console.error('No log can be kept:', error)
-  }
-}
-
 function canWrite(folder: string): boolean {
   const probe = join(folder, `.write-test-${process.pid}`)
   try {
-    ensureDirSync(folder)
+    mkdirSync(folder, { recursive: true })
     try {
       writeFileSync(probe, 'A full disk takes names, but no text.')
     } finally {
@@ -107,43 +74,33 @@ function canWrite(folder: string): boolean {
  * On a full or write-protected disk people still want to read and write documents elsewhere: the settings serve from
  * a copy that lasts as long as this run. That no texts are kept for the next start is told as soon as there is one.
  */
-function findPaths(userDataPath?: string): AppPaths {
-  const paths = new AppPaths(userDataPath)
-  if (canWrite(paths.userDataPath)) return paths
+function findPaths(userDataPath = join(runtime.folder('appData'), 'folivane')): Paths {
+  const paths = pathsIn(userDataPath)
+  if (canWrite(userDataPath)) return paths
   const copy = mkdtempSync(join(tmpdir(), 'folivane-'))
   process.once('exit', () => rmSync(copy, { recursive: true, force: true }))
   try {
-    for (const name of readdirSync(paths.userDataPath)) {
-      const file = join(paths.userDataPath, name)
+    for (const name of readdirSync(userDataPath)) {
+      const file = join(userDataPath, name)
       if (name.endsWith('.json') && isFile2(file)) copyFileSync(file, join(copy, name))
     }
   } catch {
     // What cannot be read has its defaults.
   }
-  return new AppPaths(copy, paths.userDataPath)
+  return pathsIn(copy, userDataPath)
 }
 
-/** A folder of the system. The user-data folder can be chosen, so only the path set knows it. */
-export function getPath(name: FolderName | 'userData'): string {
-  if (name === 'userData') throw new Error('The user-data folder is taken from the path set only.')
-  return runtime.folder(name)
-}
-
-export function setupEnvironment(args: Arguments): AppEnvironment {
+export function setupEnvironment(args: Arguments): Paths {
   patchEnvPath()
-  const isDevMode = process.env.NODE_ENV !== 'production'
-  const verbosity = args['--verbose'] ?? 0
-  const environment: AppEnvironment = {
-    paths: findPaths(args['--user-data-dir']),
-    debug: Boolean(args['--debug'] || process.env.ORVELLA_DEBUG || isDevMode),
-    isDevMode,
-    verbose: verbosity > 0,
-    safeMode: Boolean(args['--safe']),
-    disableSpellcheck: Boolean(args['--disable-spellcheck']),
+  flags.verbosity = args['--verbose'] ?? 0
+  flags.debug = Boolean(args['--debug'] || process.env.ORVELLA_DEBUG || process.env.NODE_ENV !== 'production')
+  flags.safeMode = Boolean(args['--safe'])
+  flags.isSpellcheckerOff = Boolean(args['--disable-spellcheck'])
+  const paths = findPaths(args['--user-data-dir'])
+  try {
+    mkdirSync(paths.logPath, { recursive: true })
+  } catch (error) {
+    console.error('No log can be kept:', error)
   }
-  ensureAppDirectoriesSync(environment.paths)
-  processFlags.ORVELLA_DEBUG = environment.debug
-  processFlags.ORVELLA_DEBUG_VERBOSE = verbosity
-  processFlags.ORVELLA_SAFE_MODE = environment.safeMode
-  return environment
+  return paths
 }

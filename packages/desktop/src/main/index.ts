@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { BrowserMissing } from 'runtime'
 import bridgeScript from '../bridge/index.ts?script'
 import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
-import type { Accessor } from './app/accessor'
+import type { App } from './app'
 import { firstWindow } from './app/firstWindow'
 import { cli, write } from './cli'
 import { isDevelopmentBuild, pageFolder, setupEnvironment, staticFolder } from './environment'
@@ -25,13 +25,13 @@ process.env.ORVELLA_VERSION_STRING = VERSION_STRING
 async function main(): Promise<void> {
   setupExceptionHandler()
   const args = cli()
-  const env = setupEnvironment(args)
-  initializeLogger(env)
+  const paths = setupEnvironment(args)
+  initializeLogger(paths)
   initExceptionLogger()
   process.on('uncaughtException', (error) => log.error('Main uncaughtException:', toError(error).stack))
   process.on('unhandledRejection', (reason) => log.error('Main unhandledRejection:', reason))
 
-  const { userDataPath } = env.paths
+  const { userDataPath } = paths
   const early: Launch[] = []
   let secondLaunch = (...launch: Launch): void => void early.push(launch)
   if (!isDevelopmentBuild() && !(await runtime.lock(userDataPath, (argv, cwd) => secondLaunch(argv, cwd)))) {
@@ -55,12 +55,10 @@ async function main(): Promise<void> {
   // Its failure is told below, after that of the components.
   browserStart.catch(() => {})
 
-  const { Accessor, App, registerSandboxIpcHandlers } = await import('./components')
-  let accessor: Accessor | undefined
-  registerSandboxIpcHandlers(boot, () => accessor?.menu.getApplicationMenu() ?? null)
-  accessor = await buildComponents(() => new Accessor(env), browserStart)
-  const app = new App(accessor, args)
-  app.init()
+  const { App, registerDocumentHandlers, registerServices } = await import('./components')
+  registerServices(boot)
+  registerDocumentHandlers()
+  const app = await buildApplication(() => new App(paths, args), browserStart)
 
   await browserStart
   setRuntimeReady()
@@ -84,7 +82,7 @@ async function startFailed(reason: unknown): Promise<never> {
 }
 
 /** Settings that break their schema are the user's to mend, so they get a hint. */
-async function buildComponents(build: () => Accessor, browserStart: Promise<void>): Promise<Accessor> {
+async function buildApplication(build: () => App, browserStart: Promise<void>): Promise<App> {
   try {
     return build()
   } catch (reason) {

@@ -38,3 +38,6 @@ export function push<C extends keyof PushChannels>(
 ): void {
   if (win && !win.isDestroyed) win.send(channel, ...args)
 }
+
+/** A window can close between a request and its answer, which is nobody's fault. */
+export function ignoreClosed(): void {}

@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import log from 'electron-log/node'
 import { PRODUCT } from '../common/product'
-import { type AppEnvironment, isDevelopmentBuild, processFlags } from './environment'
+import { flags, isDevelopmentBuild, type Paths } from './environment'
 
 // The library would look for a package file in the folder where the user happens to be.
 log.transports.file.setAppName(PRODUCT.displayName)
@@ -16,7 +16,7 @@ export { log }
 
 /** The level of the log files: each `--verbose` lowers it by one. */
 export function getLogLevel(): 'info' | 'verbose' | 'debug' | 'silly' {
-  const verbosity = processFlags.ORVELLA_DEBUG_VERBOSE
+  const { verbosity } = flags
   if (!(verbosity > 0)) return isDevelopmentBuild() ? 'debug' : 'info'
   if (verbosity === 1) return 'verbose'
   return verbosity === 2 ? 'debug' : 'silly'
@@ -37,8 +37,8 @@ export function windowLog(windowId: number): Pick<typeof log, 'error'> {
   return created
 }
 
-export function initializeLogger({ paths }: Pick<AppEnvironment, 'paths'>): void {
-  folder = paths.logPath
+export function initializeLogger({ logPath }: Pick<Paths, 'logPath'>): void {
+  folder = logPath
   log.transports.console.level = isDevelopmentBuild() ? 'info' : 'error'
   log.transports.file.resolvePathFn = () => join(folder, 'main.log')
   log.transports.file.level = getLogLevel()

@@ -3,14 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { App } from '../../src/main/app'
-import { Accessor } from '../../src/main/app/accessor'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { setupEnvironment } from '../../src/main/environment'
 import { setupExceptionHandler } from '../../src/main/exceptionHandler'
 import { runtime } from '../../src/main/runtime'
-import { registerSandboxIpcHandlers } from '../../src/main/services'
+import { registerServices } from '../../src/main/services'
 import { buildBootInfo } from '../../src/main/services/bootInfo'
-import { registerImagePathHandlers } from '../../src/main/services/imagePaths'
 import type { FakeRuntime } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
@@ -24,12 +22,10 @@ function membersOf(type: string): string[] {
 
 it('has a handler for every message of a page', () => {
   const folder = mkdtempSync(join(tmpdir(), 'folivane-channels-'))
-  const env = setupEnvironment({ _: [], '--user-data-dir': folder })
-  registerImagePathHandlers()
   registerDocumentHandlers()
   setupExceptionHandler()
-  registerSandboxIpcHandlers(buildBootInfo(folder), () => null)
-  new App(new Accessor(env))
+  registerServices(buildBootInfo(folder))
+  new App(setupEnvironment({ _: [], '--user-data-dir': folder }))
   rmSync(folder, { recursive: true })
 
   const { send, invoke, sync } = (runtime as unknown as FakeRuntime).channels

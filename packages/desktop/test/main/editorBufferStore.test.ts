@@ -21,7 +21,7 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-const start = () => new EditorBufferStore({ editorBufferStorePath: folder })
+const start = () => new EditorBufferStore(folder)
 const state = (...saved: boolean[]) => ({ version: 1, tabs: saved.map((isSaved) => ({ isSaved })) }) as BufferedState
 const file = (id: string) => join(folder, `${id}_editor_buffer_store.json`)
 const files = () => readdirSync(folder).sort()
@@ -40,7 +40,7 @@ it('keeps the last state of each window, whole', async () => {
   await openStored('b', true)
   expect(files()).toEqual(['a_editor_buffer_store.json', 'b_editor_buffer_store.json'])
   expect(readFileSync(file('a'), 'utf8')).toBe('{"version":1,"tabs":[{"isSaved":false}]}')
-  expect([...start().getAll()]).toEqual(['a', 'b'].map((id) => [id, { id, filePath: file(id) }]))
+  expect(start().list().sort()).toEqual(['a', 'b'])
 
   expect(await receive(openWindow(), 'update-buffer-state', state())).toBe(false)
   expect(warnings).toHaveBeenCalledOnce()
@@ -55,7 +55,7 @@ it('puts long texts together again from what has changed in them', async () => {
   const send = async (...tabs: ReturnType<typeof tab>[]) => {
     const sent = withoutKnownTexts({ version: 1, tabs } as BufferedState, documents)
     expect(await receive(win, 'update-buffer-state', sent)).toBe(true)
-    expect(store.readBufferStoreFile(file('a')).tabs).toEqual(tabs)
+    expect(store.read('a').tabs).toEqual(tabs)
     return JSON.stringify(sent).length
   }
   const book = 'A long line of text.\n'.repeat(5000)
@@ -81,7 +81,7 @@ it('writes a picture once, for as long as a state has it', async () => {
     const win = openWindow()
     setRestoreBufferId(win, id)
     expect(await receive(win, 'update-buffer-state', { version: 1, tabs } as BufferedState)).toBe(true)
-    expect(start().readBufferStoreFile(file(id))).toEqual({ version: 1, tabs })
+    expect(start().read(id)).toEqual({ version: 1, tabs })
     expect(readFileSync(file(id)).length).toBeLessThan(1000)
   }
   const store = start()
@@ -105,8 +105,8 @@ it('writes a picture once, for as long as a state has it', async () => {
 
   // Without its picture the text must not come back as if it were whole.
   rmSync(join(folder, 'pictures'), { recursive: true })
-  expect(() => start().readBufferStoreFile(file('a'))).toThrow()
-  start().keepUnreadable(file('a'))
+  expect(() => start().read('a')).toThrow()
+  start().restore('a')
   expect(files()).toEqual(['a_editor_buffer_store.json.unreadable'])
 })
 
@@ -122,16 +122,16 @@ it('keeps the texts of the last run while their window is still being restored',
 })
 
 it.each([
-  ['all tabs saved, another window open', [true, true], 2, false, true],
-  ['no tabs, another window open', [], 2, false, true],
-  ['an unsaved tab', [true, false], 2, false, false],
-  ['the last window', [true], 1, false, false],
-  ['the application quits', [true], 2, true, false],
-] as const)('a window closes: %s', async (_, saved, windows, isQuitting, isDeleted) => {
+  ['all tabs saved, another window open', [true, true], true, false, true],
+  ['no tabs, another window open', [], true, false, true],
+  ['an unsaved tab', [true, false], true, false, false],
+  ['the last window', [true], false, false, false],
+  ['the application quits', [true], true, true, false],
+] as const)('a window closes: %s', async (_, saved, hasOthers, isQuitting, isDeleted) => {
   const store = start()
   await openStored('a', ...saved)
   store.isQuitting = isQuitting
-  store.handleClose('a', Array(windows).fill(openWindow()))
+  store.handleClose('a', hasOthers)
   expect(files()).toEqual(isDeleted ? [] : ['a_editor_buffer_store.json'])
 })
 
@@ -143,9 +143,9 @@ it('never deletes or writes over what it cannot read', async () => {
   writeFileSync(file('saved'), JSON.stringify(state(true)))
   writeFileSync(file('unsaved'), JSON.stringify(state(false)))
   const store = start()
-  expect([...store.getAll().keys()].sort()).toEqual(['blank', 'cut', 'other', 'saved', 'unsaved'])
+  expect(store.list().sort()).toEqual(['blank', 'cut', 'other', 'saved', 'unsaved'])
   store.clearBufferStoresWithAllSaved()
-  for (const id of ['blank', 'cut', 'other']) store.handleClose(id, [1, 2])
+  for (const id of ['blank', 'cut', 'other']) store.handleClose(id, true)
   expect(errors).toHaveBeenCalledTimes(6)
   expect(files()).not.toContain('saved_editor_buffer_store.json')
   expect(files()).toHaveLength(6)

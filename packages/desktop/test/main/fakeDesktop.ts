@@ -7,6 +7,9 @@ import { EventEmitter } from 'node:events'
 import { tmpdir } from 'node:os'
 import type { BoxOptions, MenuTemplate, OpenOptions, SaveOptions, Win } from 'runtime'
 
+import type { App } from '../../src/main/app'
+import { setApplication } from '../../src/main/application'
+
 type Handler = (win: Win, ...args: unknown[]) => unknown
 const handlers = new Map<string, Handler>()
 const register = (kind: string) => (channel: string, handler: Handler) => {
@@ -69,6 +72,29 @@ export interface FakeWin extends Win {
   sent: unknown[][]
 }
 
+/** What the running application was asked for. */
+export const requests: unknown[][] = []
+const note = (what: string) => (value: unknown) => void requests.push([what, value])
+/** Of the windows that open documents, and of its parts only what the roads of files need. */
+export const application = {
+  editorBufferStore: { discard: () => {} },
+  menu: { addRecentlyUsedDocument: note('recent') },
+  preferences: { getItem: (_key: string): unknown => '', setItem: (key: string, value: unknown) => note(key)(value) },
+  dataCenter: { getItem: () => tmpdir() },
+  windowManager: {
+    close: ({ id }: Win) => note('close')(id),
+    showOpen: () => false,
+    getEditor: () => ({
+      openTab: (path: string, { anchor }: { anchor?: string }) =>
+        void requests.push(['tab', path, ...(anchor ? [anchor] : [])]),
+      openTabsFromPaths: note('tabs'),
+      openUntitledTab: (_selected: boolean, text: string) => note('text')(text),
+      openFolder: note('folder'),
+    }),
+  },
+}
+setApplication(application as unknown as App)
+
 let lastId = 0
 export function openWindow(): FakeWin {
   const sent: unknown[][] = []
@@ -85,5 +111,6 @@ export function openWindow(): FakeWin {
 export function forget(): void {
   asked.length = 0
   done.length = 0
+  requests.length = 0
   for (const list of Object.values(answers)) list.length = 0
 }

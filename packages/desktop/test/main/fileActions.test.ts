@@ -16,7 +16,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { setPictureFolder } from '../../src/main/conversion/foreignText'
 import { finishOfficeFile } from '../../src/main/conversion/officeFile'
 import {
   locatePandoc,
@@ -24,17 +23,15 @@ import {
   pandocMarkdownToFile,
   pandocWriteDefaultReferenceDocx,
   promptForPandoc,
-  setPandocPathResolver,
   verifyPandocBinary,
 } from '../../src/main/conversion/pandoc'
 import { markSharedNotes, pandocFilter } from '../../src/main/conversion/pandocFilter'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { isDangerousExecutableFile } from '../../src/main/documents/dangerousFiles'
-import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { registerFsHandlers } from '../../src/main/services/files'
 import { OpenFiles } from '../../src/main/watcher'
-import { answers, asked, done, type FakeWin, forget, openWindow, receive } from './fakeDesktop'
+import { answers, application, asked, done, type FakeWin, forget, openWindow, receive, requests } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
@@ -45,22 +42,10 @@ registerFsHandlers()
 
 let folder: string
 let win: FakeWin
-const emitted: unknown[][] = []
-const followed: Array<keyof InternalChannels> = [
-  'app-open-file-by-id',
-  'app-open-files-by-id',
-  'app-open-directory-by-id',
-  'app-open-markdown-by-id',
-  'menu-add-recently-used',
-  'set-user-preference',
-]
-for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
-
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'actions-'))
   win = openWindow()
   forget()
-  emitted.length = 0
 })
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -89,7 +74,7 @@ describe('renaming and moving', () => {
     await rename('a.md', 'b')
     expect(existsSync(at('a.md'))).toBe(false)
     expect(readFileSync(at('b.md'), 'utf8')).toBe('a.md')
-    expect(emitted).toEqual([['menu-add-recently-used', at('b.md')]])
+    expect(requests).toEqual([['recent', at('b.md')]])
     expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname: at('b.md'), filename: 'b.md' }]])
   })
 
@@ -147,14 +132,14 @@ describe('a link', () => {
   ])('%s opens the document %s', async (href, name, ...anchor) => {
     file(name)
     await follow(href)
-    expect(emitted).toEqual([['app-open-file-by-id', win.id, at(name), ...anchor]])
+    expect(requests).toEqual([['tab', at(name), ...anchor]])
   })
 
   it('leaves the name of the folder as it is', async () => {
     mkdirSync(at('50%20'))
     file('50%20/a.md')
     await follow('a.md', at('50%20'))
-    expect(emitted).toEqual([['app-open-file-by-id', win.id, at('50%20/a.md')]])
+    expect(requests).toEqual([['tab', at('50%20/a.md')]])
   })
 
   it('opens web pages and files elsewhere, asks before programs, and ignores the rest', async () => {
@@ -247,22 +232,18 @@ describe('pandoc', () => {
     const paths = [file('a.md'), at('folder'), file('b.docx'), file('c.md')]
     mkdirSync(at('folder'))
     await receive(win, 'ov::window::drop', paths)
-    expect(emitted).toEqual([
-      ['app-open-file-by-id', win.id, at('a.md')],
-      [
-        'app-open-markdown-by-id',
-        win.id,
-        expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`),
-      ],
+    expect(requests).toEqual([
+      ['tab', at('a.md')],
+      ['text', expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`)],
     ])
-    emitted.length = 0
+    requests.length = 0
     const refusal = 'case "$*" in *--lua-filter*) echo "Lua filters are not supported." >&2; exit 1;; esac'
     vi.stubEnv('ORVELLA_PANDOC', script(`${refusal}; echo text`))
     await receive(win, 'ov::window::drop', [at('b.docx')])
-    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, 'text\n'])
+    expect(requests.pop()).toEqual(['text', 'text\n'])
     vi.stubEnv('ORVELLA_PANDOC', script('echo half; echo "no such format" >&2; exit 21'))
     await receive(win, 'ov::window::drop', [at('b.docx')])
-    expect(emitted).toEqual([])
+    expect(requests).toEqual([])
     const toast = { title: 'Import warning', type: 'error', message: 'no such format' }
     expect(win.sent).toEqual([['ov::show-notification', toast]])
   })
@@ -274,13 +255,13 @@ describe('pandoc', () => {
     const source = text.replace(/<.?sub>/g, '~')
     await pandocMarkdownToFile(source, 'docx', at('report.docx'), { extraArgs: ['-f', 'markdown-smart'] })
     await receive(win, 'ov::window::drop', [at('report.docx')])
-    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, `${text}\n`])
+    expect(requests.pop()).toEqual(['text', `${text}\n`])
 
     const head = '<tr><th>Name</th><th>Bars</th></tr>'
     file('page.html', `<table>${head}<tr><td><p>Pear</p><p>tea</p></td><td><code>a|b</code></td></tr></table>`)
     await receive(win, 'ov::window::drop', [at('page.html')])
     const table = '| Name        | Bars   |\n|-------------|--------|\n| Pear<br>tea | `a\\|b` |\n'
-    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, table])
+    expect(requests.pop()).toEqual(['text', table])
   })
 
   it.runIf(pandoc.exists())('imports the notes, tasks and broken lines of a page', async () => {
@@ -292,7 +273,7 @@ describe('pandoc', () => {
     file('page.html', `<p>a${reference}<br>b</p>${tasks}${notes('fn-1')}${notes('unused')}`)
     await receive(win, 'ov::window::drop', [at('page.html')])
     const text = 'a[^1]  \nb\n\n-   [x] x\n-   [ ] y\n\n1.  Note [↩](#fnref-1)\n\n[^1]: Note\n'
-    expect(emitted.pop()).toEqual(['app-open-markdown-by-id', win.id, text])
+    expect(requests.pop()).toEqual(['text', text])
   })
 
   describe.runIf(pandoc.exists())('brings back from', () => {
@@ -307,7 +288,7 @@ describe('pandoc', () => {
       await pandocMarkdownToFile(source, type, at(`back.${type}`))
       await receive(win, 'ov::window::drop', [at(`back.${type}`)])
       // Books begin with a date.
-      expect(String(emitted.pop()?.[2]).slice(-text.length)).toBe(text)
+      expect(String(requests.pop()?.[1]).slice(-text.length)).toBe(text)
     })
   })
 
@@ -322,13 +303,13 @@ describe('pandoc', () => {
       '``` js\na = 1\n```\n\n``` py\nb\n```\n\nin $[0,1)$ and $\\hat{x} \\leq 2$\n\n1.  a\n2.  b\n\n| c   | d   |\n|-----|-----|\n| e   | f   |\n\n3.  g\n'
     await exportWord(text.replace(/\n(\|.*)/g, '\n    $1'), at('own.odt'), 'odt')
     await receive(win, 'ov::window::drop', [at('own.odt')])
-    expect(emitted.pop()?.[2]).toBe(text)
+    expect(requests.pop()?.[1]).toBe(text)
   })
 
   it.runIf(pandoc.exists())('reads a formula with an open bracket back from Word', async () => {
     await exportWord('$$\nx = \\begin{cases} 1 \\\\ 2 \\end{cases} \\tag{3}\n$$\n', at('cases.docx'))
     await receive(win, 'ov::window::drop', [at('cases.docx')])
-    expect(emitted.pop()?.[2]).toMatch(/^\$\$\nx = \\left\\\{ [\s\S]*\\right\.(?:\\ )? \\tag\{3\}\n\$\$\n$/)
+    expect(requests.pop()?.[1]).toMatch(/^\$\$\nx = \\left\\\{ [\s\S]*\\right\.(?:\\ )? \\tag\{3\}\n\$\$\n$/)
   })
 
   it.runIf(pandoc.exists())('reads code that Word has a style of its own for', async () => {
@@ -340,7 +321,7 @@ describe('pandoc', () => {
     )
     writeFileSync(at('word.docx'), zipSync({ ...parts, 'word/styles.xml': strToU8(styles) }))
     await receive(win, 'ov::window::drop', [at('word.docx')])
-    expect(emitted.pop()?.[2]).toBe('    if\n      a\n')
+    expect(requests.pop()?.[1]).toBe('    if\n      a\n')
   })
 
   it.runIf(pandoc.exists())(
@@ -349,7 +330,7 @@ describe('pandoc', () => {
       const text = '```js\na = 1\n\nb\n```\n\n```\nplain\n```\n\n------------\n\nEnd\n'
       await exportWord(text, at('own.docx'))
       await receive(win, 'ov::window::drop', [at('own.docx')])
-      expect(String(emitted.pop()?.[2]).replace(/-{12,}/, '------------')).toBe(text)
+      expect(String(requests.pop()?.[1]).replace(/-{12,}/, '------------')).toBe(text)
     },
   )
 
@@ -361,14 +342,14 @@ describe('pandoc', () => {
       const text = `-   a\n\n    **more**\n\n${code}${nested}-   <mark>b **c**</mark> d\n\n1.  e\n2.  f\n`
       await exportWord(text, at('items.docx'))
       await receive(win, 'ov::window::drop', [at('items.docx')])
-      expect(emitted.pop()?.[2]).toBe(text)
+      expect(requests.pop()?.[1]).toBe(text)
 
       // As another program saves it.
       const parts = unzipSync(readFileSync(at('items.docx')))
       const numbering = strFromU8(parts['word/numbering.xml'] ?? new Uint8Array()).replaceAll('val=" "', 'val="\uF020"')
       writeFileSync(at('saved.docx'), zipSync({ ...parts, 'word/numbering.xml': strToU8(numbering) }))
       await receive(win, 'ov::window::drop', [at('saved.docx')])
-      expect(emitted.pop()?.[2]).toBe(text)
+      expect(requests.pop()?.[1]).toBe(text)
     },
   )
 
@@ -379,13 +360,13 @@ describe('pandoc', () => {
     const parts = unzipSync(readFileSync(at('keys.docx')))
     expect(strFromU8(parts['word/document.xml'] ?? new Uint8Array())).not.toContain('_title_')
     await receive(win, 'ov::window::drop', [at('keys.docx')])
-    expect(emitted.pop()?.[2]).toBe(text)
+    expect(requests.pop()?.[1]).toBe(text)
   })
 
   it.runIf(pandoc.exists())('writes a suggested link as Word reads it', async () => {
     await exportWord('a [b [c](http://d.e "t") f]{.insertion author="AB"} g\n', at('links.docx'))
     await receive(win, 'ov::window::drop', [at('links.docx')])
-    expect(emitted.pop()?.[2]).toBe('a b [c](http://d.e "t") f g\n')
+    expect(requests.pop()?.[1]).toBe('a b [c](http://d.e "t") f g\n')
   })
 
   it.runIf(pandoc.exists())('tells the sign of a note from the words that lead to it', async () => {
@@ -394,7 +375,7 @@ describe('pandoc', () => {
     const links = [...signs, ...words].map((sign) => `<a href="#x">${sign}</a>`).join(' ')
     file('signs.html', `<p>${links}</p><section class="footnotes"><ol><li id="x"><p>X</p></li></ol></section>`)
     await receive(win, 'ov::window::drop', [at('signs.html')])
-    const [line = ''] = String(emitted.pop()?.[2]).split('\n')
+    const [line = ''] = String(requests.pop()?.[1]).split('\n')
     expect(line).toBe([...signs.map(() => '[^1]'), ...words.map((word) => `${word}[^1]`)].join(' '))
   })
 
@@ -410,7 +391,7 @@ describe('pandoc', () => {
       )
     writeFileSync(at('words.docx'), zipSync({ ...parts, 'word/document.xml': strToU8(body) }))
     await receive(win, 'ov::window::drop', [at('words.docx')])
-    expect(String(emitted.pop()?.[2]).replace(/-{3,}/, '---')).toBe('---\n\n**One**\n\nTwo\n')
+    expect(String(requests.pop()?.[1]).replace(/-{3,}/, '---')).toBe('---\n\n**One**\n\nTwo\n')
   })
 
   it.runIf(pandoc.exists())('writes a note of a page once, however often it is cited', async () => {
@@ -422,7 +403,7 @@ describe('pandoc', () => {
       `<p>a${cite('x')} b${cite('y')}</p>${table}<p><b>d${cite('y')}</b> <a href="#x">as said</a></p>${notes}`,
     )
     await receive(win, 'ov::window::drop', [at('cited.html')])
-    const references = String(emitted.pop()?.[2]).match(/\w\[\^\d\]|\[\^\d\]: \w/g)
+    const references = String(requests.pop()?.[1]).match(/\w\[\^\d\]|\[\^\d\]: \w/g)
     expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', 'd[^1]', '[^1]: X', '[^2]: Y'])
   })
 
@@ -434,17 +415,17 @@ describe('pandoc', () => {
     ] as const) {
       await pandocMarkdownToFile(table.replace('Words', ': Words'), type, at(name))
       await receive(win, 'ov::window::drop', [at(name)])
-      expect(emitted.pop()?.[2]).toBe(table)
+      expect(requests.pop()?.[1]).toBe(table)
     }
   })
 
   it.runIf(pandoc.exists())('loses neither the first row of a table without a head nor any sign in code', async () => {
     file('plain.tex', '\\begin{tabular}{ll}\na & b \\\\\nc & d \\\\\n\\end{tabular}\n')
     await receive(win, 'ov::window::drop', [at('plain.tex')])
-    expect(emitted.pop()?.[2]).toMatch(/\| a +\| b +\|\n\| c +\| d +\|\n$/)
+    expect(requests.pop()?.[1]).toMatch(/\| a +\| b +\|\n\| c +\| d +\|\n$/)
     file('signs.rst', '::\n\n  a\u0001b\n')
     await receive(win, 'ov::window::drop', [at('signs.rst')])
-    expect(emitted.pop()?.[2]).toBe('    a\u0001b\n')
+    expect(requests.pop()?.[1]).toBe('    a\u0001b\n')
   })
 
   it.runIf(pandoc.exists())('reads formulas, lines and front matter of pages', async () => {
@@ -462,7 +443,7 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', [at('page.html')])
     const text =
       '---\ntitle: T\n---\n\na  \n$x^2$\n\nb $y$\n\nc $a_1$ $d$ `\\(e\\)`\n\nd if $f$ holds\n\n$$\n\\frac a b\n$$\n'
-    expect(emitted.pop()?.[2]).toBe(text)
+    expect(requests.pop()?.[1]).toBe(text)
   })
 
   it.runIf(pandoc.exists())(
@@ -479,7 +460,7 @@ describe('pandoc', () => {
       expect(body).toMatch(/NOTEREF _note_0 .*<w:t>1<\/w:t>/)
       await receive(win, 'ov::window::drop', [at('notes.docx')])
       const back = 'a[^1] b[^2] c[^1] d[^3]\n\n[^1]: Ibid. 1\n\n[^2]: Ibid.\n\n[^3]: Ibid.\n'
-      expect(emitted.pop()?.[2]).toBe(back)
+      expect(requests.pop()?.[1]).toBe(back)
     },
   )
 
@@ -490,7 +471,7 @@ describe('pandoc', () => {
       '<img src="a%20dot.png"><table><tr><td><code>a|b</code><ul><li>c</li></ul></td></tr></table>',
     )
     await receive(win, 'ov::window::drop', [at('50% dönè à/page.html')])
-    const [, , markdown] = emitted.pop() ?? []
+    const [, markdown] = requests.pop() ?? []
     expect(markdown).toContain(`![](${folder}/50%25%20dönè%20à/a%20dot.png)`)
     expect(markdown).toContain('<code>a|b</code>')
     expect(markdown).not.toContain('width')
@@ -503,25 +484,25 @@ describe('pandoc', () => {
     const options = { resourcePath: folder }
     await pandocMarkdownToFile(`${code}\n${cells}\n![](dot.png){width=2in}\n`, 'odt', at('text.odt'), options)
     await receive(win, 'ov::window::drop', [at('text.odt')])
-    const markdown = String(emitted.pop()?.[2])
+    const markdown = String(requests.pop()?.[1])
     expect(markdown).toMatch(/^ {4}if a:\n {8}b\n\s*\n {6}c\n/)
     expect(markdown).toMatch(/\| c +\| \\?- d<br>\\?- e \|/)
     expect(markdown).toMatch(/<img alt="" src="data:[^"]*" width="192" \/>/)
   })
 
   it.runIf(pandoc.exists())('imports photos as files when the text would become too long', async () => {
-    setPictureFolder(async () => at('my pictures'))
+    application.dataCenter.getItem = () => at('my pictures')
     writeFileSync(at('photo.png'), Buffer.concat([PNG, randomBytes(9_000_000)]))
     await pandocMarkdownToFile('![](photo.png)', 'docx', at('album.docx'), { resourcePath: folder })
     await receive(win, 'ov::window::drop', [at('album.docx')])
-    const [, , markdown] = emitted.pop() ?? []
+    const [, markdown] = requests.pop() ?? []
     // Pandoc gives one a size that it cannot measure.
     const [, address = ''] = /^<img alt="" src="([^"]+)" width="\d+" \/>\n$/.exec(String(markdown)) ?? []
     expect(readFileSync(decodeURI(address)).equals(readFileSync(at('photo.png')))).toBe(true)
   })
 
   it.runIf(pandoc.exists())('fills no disk with the pictures of a small file', async () => {
-    setPictureFolder(async () => at('my pictures'))
+    application.dataCenter.getItem = () => at('my pictures')
     writeFileSync(at('photo.png'), Buffer.concat([PNG, Buffer.alloc(60_000_000)]))
     await pandocMarkdownToFile('![](photo.png)', 'docx', at('bomb.docx'), { resourcePath: folder })
     await receive(win, 'ov::window::drop', [at('bomb.docx')])
@@ -550,7 +531,7 @@ describe('pandoc', () => {
         `<p>Text</p><iframe src="${at('secret.txt')}"></iframe><iframe src="http://127.0.0.1:${port}/html">`,
       )
       for (const name of ['a.rst', 'a.org', 'a.html']) await receive(win, 'ov::window::drop', [at(name)])
-      expect(JSON.stringify([emitted, win.sent])).not.toMatch(/\bsecret\b(?!\.txt)/)
+      expect(JSON.stringify([requests, win.sent])).not.toMatch(/\bsecret\b(?!\.txt)/)
       server.close()
       expect(heard).toEqual([])
     },
@@ -578,14 +559,14 @@ describe('pandoc', () => {
     expect(pandoc.exists()).toBe(false)
     say('pandoc')
     expect(await pandoc('a', 'b')()).toBe('pandoc\n')
-    setPandocPathResolver(() => at('configured'))
+    application.preferences.getItem = () => at('configured')
     expect(await pandoc('a', 'b')()).toBe('pandoc\n')
     say('configured')
     expect(await pandoc('a', 'b')()).toBe('configured\n')
     vi.stubEnv('ORVELLA_PANDOC', say('named'))
     expect(await pandoc('a', 'b')()).toBe('named\n')
     expect(pandoc.exists()).toBe(true)
-    setPandocPathResolver(() => '')
+    application.preferences.getItem = () => ''
   })
 
   it('writes files, or fails with its own words', async () => {
@@ -630,7 +611,7 @@ describe('pandoc', () => {
     answers.open.push([script('echo other')], [script('echo pandoc.exe 3', 'right')])
     expect(await locatePandoc(win)).toBeNull()
     expect(await locatePandoc(win)).toBe(at('right'))
-    expect(emitted).toEqual([['set-user-preference', { pandocPath: at('right') }]])
+    expect(requests).toEqual([['pandocPath', at('right')]])
   })
 
   it.runIf(process.platform === 'linux')('can be had by a command', async () => {

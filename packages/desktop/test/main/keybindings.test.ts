@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { processFlags } from '../../src/main/environment'
+import { flags } from '../../src/main/environment'
 import { log } from '../../src/main/logger'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
@@ -31,7 +31,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   rmSync(folder, { recursive: true })
-  processFlags.ORVELLA_SAFE_MODE = false
+  flags.safeMode = false
 })
 
 it('begins with the table of the platform', () => {
@@ -94,7 +94,7 @@ it('names keys that nobody can press in a notice of readable length', async () =
 })
 
 it('stays with the defaults in safe mode, and does not lose the file that it never read', async () => {
-  processFlags.ORVELLA_SAFE_MODE = true
+  flags.safeMode = true
   const keybindings = build({ 'file.save': 'F8' })
   expect(await keybindings.setUserKeybindings(new Map([['file.save', 'F9']]))).toBe(true)
   expect(keybindings.keys).toEqual(keybindings.getDefaultKeybindings())

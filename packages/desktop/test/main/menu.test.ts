@@ -5,9 +5,10 @@ import type { Menu, MenuItem } from 'runtime'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { COMMANDS, defaultKeys } from '../../src/common/commands'
 import { isEqualAccelerator } from '../../src/common/keybinding'
+import type { App } from '../../src/main/app'
+import { app, setApplication } from '../../src/main/application'
 import { runCommand } from '../../src/main/commands'
 import { t } from '../../src/main/i18n'
-import { emitInternal, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { AppMenu } from '../../src/main/menu'
 import { Preference } from '../../src/main/preferences'
@@ -19,27 +20,27 @@ import type { FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 /** It knows one word, which is wrong. */
-const checker = vi.hoisted(() => ({
+const checker = {
   examine: async (_win: unknown, word: string) => (word === 'teh' ? { word, suggestions: ['the', 'ten'] } : null),
   addToDictionary: vi.fn(async () => true),
-}))
-vi.mock('../../src/main/spelling', () => ({ getSpelling: () => checker }))
+}
 
 const desktop = runtime as unknown as FakeRuntime
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folivane-menu-')))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-const preferences = new Preference({ preferencesPath: folder })
+const preferences = new Preference(folder)
 preferences.setItems({ followSystemTheme: false, theme: 'nord', language: 'en' })
 const keybindings = new Keybindings(folder)
 const appMenu = new AppMenu(preferences, keybindings, folder)
+setApplication({ preferences, menu: appMenu, spelling: checker } as unknown as App)
 
-async function openWindow(options = {}): Promise<FakeWin> {
+async function openWindow(): Promise<FakeWin> {
   const win = await desktop.openWindow({ url: '' } as never)
-  appMenu.addEditorMenu(win as never, options)
+  appMenu.addEditorMenu(win as never)
   return win
 }
-const menuOf = ({ id }: FakeWin): Menu => appMenu.getWindowMenuById(id)!
+const menuOf = (win: FakeWin): Menu => appMenu.of(win as never)!
 const item = (win: FakeWin, id: string): MenuItem => menuOf(win).getMenuItemById(id)!
 const submenu = (menu: Menu, ...labels: string[]): readonly MenuItem[] =>
   labels.reduce((items, label) => items.find((entry) => entry.label === label)?.submenu?.items ?? [], menu.items)
@@ -115,12 +116,14 @@ describe('the menus of a window', () => {
   })
 
   it('translate, show the chosen theme, width and switches, and keep what pages have said', async () => {
-    const other = await openWindow({ sourceCodeModeEnabled: true })
+    preferences.setItem('sourceCodeModeEnabled', true)
+    const other = await openWindow()
+    preferences.setItem('sourceCodeModeEnabled', false)
     desktop.receive(win, 'ov::view-layout-changed', win.id, { showSideBar: true, typewriter: true })
     desktop.receive(win, 'ov::update-line-ending-menu', win.id, 'crlf')
     desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { h2: true } })
     desktop.receive(win, 'ov::update-format-menu', win.id, { strong: true, u: true })
-    appMenu.updateAlwaysOnTopMenu(win.id, true)
+    appMenu.report(win as never, { view: { isAlwaysOnTop: true } })
     const said = () => [
       ...checked(submenu(menuOf(win), menuOf(win).items[2]!.label)),
       ...checked(submenu(menuOf(win), menuOf(win).items[3]!.label)),
@@ -168,7 +171,7 @@ describe('the menus of a window', () => {
 
   it('show new keys at once, and wear the menu that was built last', async () => {
     await keybindings.setUserKeybindings(new Map([['file.rename-file', 'F2']]), [win as never])
-    appMenu.updateKeybindings()
+    appMenu.update()
     expect(submenu(menuOf(win), 'File').find(({ label }) => label === 'Rename')?.accelerator).toBe('F2')
     expect(win.menu).toBe(menuOf(win))
   })
@@ -256,7 +259,7 @@ describe('what the selection allows', () => {
   it('is nothing in source mode, until the next selection', () => {
     const usable = () => enabled([...submenu(menuOf(win), 'Paragraph'), ...submenu(menuOf(win), 'Format')])
     desktop.receive(win, 'ov::set-editor-format-menus-enabled', win.id, false)
-    appMenu.updateAppMenu()
+    appMenu.update()
     expect(usable()).toEqual([])
     const isFindUsable = () => [item(win, 'edit.find').enabled, item(win, 'edit.duplicate').enabled]
     expect(isFindUsable()).toEqual([false, false])
@@ -292,18 +295,17 @@ describe('recent documents', () => {
 
   it('are the last twelve that are still there, newest first', () => {
     for (const name of names) writeFileSync(name, '')
-    for (const name of names) emitInternal('menu-add-recently-used', name)
-    emitInternal('menu-add-recently-used', names[5]!)
+    for (const name of names) appMenu.addRecentlyUsedDocument(name)
+    appMenu.addRecentlyUsedDocument(names[5]!)
     expect(stored()).toEqual([names[5], ...names.filter((_, at) => at !== 5 && at > 1).reverse()])
     expect(shown()[0]?.label).toBe(names[5]?.replace('&', '&&'))
     rmSync(names[5]!)
     win.focus()
     expect(shown()).toHaveLength(11 + 2)
-    const opened: unknown[] = []
-    const stop = onInternalChannel('app-open-file-by-id', (...request) => opened.push(request))
+    const showOpen = vi.fn(() => true)
+    Object.assign(app, { windowManager: { showOpen } })
     choose(win, shown()[0]!)
-    stop()
-    expect(opened).toEqual([[win.id, names[13]]])
+    expect(showOpen).toHaveBeenCalledWith(names[13], {})
   })
 
   it('can be cleared, and a broken list is none', () => {
@@ -333,7 +335,8 @@ describe('a right click', () => {
   }
   const open = async (changes = {}, isSpellcheckerEnabled = false) => {
     win.menu = null
-    await showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes }, isSpellcheckerEnabled)
+    preferences.setItem('spellcheckerEnabled', isSpellcheckerEnabled)
+    await showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes })
     return (win.menu as Menu | null)?.items ?? []
   }
 

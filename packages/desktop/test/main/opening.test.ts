@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import type { BufferedState } from '../../src/common/records'
 import type { App } from '../../src/main/app'
-import type { Accessor } from '../../src/main/app/accessor'
 import type { EditorWindow } from '../../src/main/windows/editor'
 import { type FakeRuntime, type FakeWin, fakeRuntimeModule } from './fakeRuntime'
 
@@ -12,7 +11,7 @@ vi.mock('../../src/main/watcher/watcher', () => ({
   Watcher: class {
     watch() {}
     unwatch() {}
-    unwatchByWindowId() {}
+    unwatchAll() {}
     close() {}
   },
 }))
@@ -27,7 +26,6 @@ writeFileSync(at('picture.png'), '')
 
 let desktop: FakeRuntime
 let app: App
-let accessor: Accessor
 
 interface Start {
   preferences?: Record<string, unknown>
@@ -39,29 +37,28 @@ async function start(argv: string[], { preferences = {}, states = [], isSystemDa
   vi.resetModules()
   vi.doMock('../../src/main/runtime', fakeRuntimeModule)
   const { runtime } = await import('../../src/main/runtime')
-  const { Accessor } = await import('../../src/main/app/accessor')
   const { App } = await import('../../src/main/app')
   const { parseArgs } = await import('../../src/main/cli')
+  const { registerDocumentHandlers } = await import('../../src/main/documents')
   const { setupEnvironment } = await import('../../src/main/environment')
   desktop = runtime as unknown as FakeRuntime
   desktop.theme.shouldUseDarkColors = isSystemDark
+  registerDocumentHandlers()
   rmSync(at('data'), { recursive: true, force: true })
-  const env = setupEnvironment(parseArgs(['--user-data-dir', at('data')]))
-  accessor = new Accessor(env)
-  accessor.preferences.setItems({ startUpAction: 'blank', ...preferences })
+  app = new App(setupEnvironment(parseArgs(['--user-data-dir', at('data')])), parseArgs(argv))
+  app.preferences.setItems({ startUpAction: 'blank', ...preferences })
   states.forEach((state, at) => {
-    const { filePath } = accessor.editorBufferStore.getBufferStoreInfo(`state-${at}`)
-    accessor.editorBufferStore.writeBufferStoreFile(filePath, state)
+    app.editorBufferStore.write(`state-${at}`, state)
   })
-  app = new App(accessor, parseArgs(argv))
-  app.init()
   await app.ready()
   load()
 }
 /** The pages of new windows are there. */
 function load() {
-  const opened = accessor.windowManager.getEditors().filter(({ lifecycle }) => lifecycle === 1)
-  for (const { nativeWindow } of opened) nativeWindow?.emit('ready')
+  for (const win of app.windowManager.editorWindows) {
+    const isLoading = (win as unknown as FakeWin).received('ov::bootstrap-editor').length === 0
+    if (isLoading) win.emit('ready')
+  }
 }
 const launch = async (...argv: string[]) => {
   await app.secondLaunch(['node', 'folivane', ...argv], root)
@@ -69,15 +66,14 @@ const launch = async (...argv: string[]) => {
 }
 /** Each window as its folder and the names of its documents. */
 const shown = () =>
-  accessor.windowManager.getEditors().map((editor: EditorWindow) => {
+  app.windowManager.getEditors().map((editor: EditorWindow) => {
     const win = editor.nativeWindow as unknown as FakeWin
     const tabs = win.received('ov::open-new-tab').map(([doc]) => (doc as { pathname: string }).pathname)
     return [editor.openedRootDirectory.replace(root, ''), ...tabs.map((path) => path.replace(root, '')).sort()]
   })
 /** Documents are read while the test goes on. */
 const expectShown = (windows: string[][]) => expect.poll(shown).toEqual(windows)
-const isFront = (index: number) =>
-  accessor.windowManager.getActiveEditor() === accessor.windowManager.getEditors()[index]
+const isFront = (index: number) => app.windowManager.activeEditor === app.windowManager.getEditors()[index]
 
 afterAll(() => rmSync(root, { recursive: true }))
 
@@ -141,8 +137,7 @@ describe('a second launch', () => {
     await start([at('p/a.md')])
     await launch('-n', 'q/a.md')
     expect(isFront(1)).toBe(true)
-    const { emitInternal } = await import('../../src/main/internalChannels')
-    emitInternal('app-open-file-by-id', desktop.windows[1]!.id, at('p/a.md'))
+    desktop.receive(desktop.windows[1]!, 'ov::open-file-by-window-id', 2, at('p/a.md'))
     expect(isFront(0)).toBe(true)
     await launch('-n', 'q/a.md')
     expect(isFront(1)).toBe(true)
@@ -192,17 +187,16 @@ describe('a second launch', () => {
 describe('the window manager', () => {
   it('sends changed preferences to every page, but never the title-bar style', async () => {
     await start([])
-    const { emitInternal } = await import('../../src/main/internalChannels')
-    emitInternal('app-create-settings-window', 'theme')
-    await expect.poll(() => accessor.windowManager.windowCount).toBe(2)
+    app.openSettings('theme')
+    await expect.poll(() => desktop.windows).toHaveLength(2)
     const before = desktop.windows.map((win) => win.received('ov::user-preference').length)
-    emitInternal('set-user-preference', { titleBarStyle: 'native', zoom: 1.5 })
+    app.preferences.setItems({ titleBarStyle: 'native', zoom: 1.5 })
     expect(desktop.windows.map((win, at) => win.received('ov::user-preference').slice(before[at]))).toEqual([
       [[{ zoom: 1.5 }]],
       [[{ zoom: 1.5 }]],
     ])
     expect(isFront(0)).toBe(true)
-    emitInternal('app-create-settings-window', 'image')
+    app.openSettings('image')
     await expect.poll(() => desktop.windows[1]?.received('settings::change-tab')).toEqual([['image']])
     expect(desktop.windows).toHaveLength(2)
   })

@@ -15,7 +15,7 @@ vi.spyOn(log, 'error').mockImplementation(() => {})
 registerShellHandlers()
 registerCmdHandlers()
 registerUploaderHandlers()
-registerWindowHandlers(() => null)
+registerWindowHandlers()
 
 const folder = mkdtempSync(join(tmpdir(), 'services-'))
 afterEach(() => vi.unstubAllEnvs())

@@ -18,11 +18,10 @@ import type { SaveRequest } from '../../src/common/records'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { movePath } from '../../src/main/documents/fileTurns'
 import { unfollowedMoves } from '../../src/main/documents/unfollowedMoves'
-import { type InternalChannels, onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { OpenFiles } from '../../src/main/watcher'
 import defaults from '../../static/preference.json'
-import { answers, asked, type FakeWin, forget, openWindow, receive, runtime } from './fakeDesktop'
+import { answers, asked, type FakeWin, forget, openWindow, receive, requests, runtime } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
@@ -31,9 +30,6 @@ registerDocumentHandlers()
 
 let folder: string
 let win: FakeWin
-const emitted: unknown[][] = []
-const followed: Array<keyof InternalChannels> = ['window-close-by-id', 'menu-add-recently-used']
-for (const channel of followed) onInternalChannel(channel, (...args) => void emitted.push([channel, ...args]))
 
 const preferences = {
   getPreferredEol: () => 'lf' as const,
@@ -46,7 +42,6 @@ beforeEach(() => {
   win = openWindow()
   files = new OpenFiles(win, preferences)
   forget()
-  emitted.length = 0
 })
 afterEach(() => {
   files.close()
@@ -83,7 +78,7 @@ describe('a document without a path', () => {
     const pathname = at('chosen.md')
     expect(win.sent).toEqual([['ov::set-pathname', { id: 'ov-1', pathname, filename: 'chosen.md' }]])
     expect(files.paths).toEqual([pathname])
-    expect(emitted).toEqual([['menu-add-recently-used', pathname]])
+    expect(requests).toEqual([['recent', pathname]])
   })
 
   it('is found among the documents again, whatever full stops its name has', async () => {
@@ -105,7 +100,7 @@ describe('a document without a path', () => {
       false,
       'File exists there.md',
     ])
-    expect([win.sent, emitted, read('there.md')]).toEqual([[], [], 'old'])
+    expect([win.sent, requests, read('there.md')]).toEqual([[], [], 'old'])
     answers.save.push(at('there'))
     answers.message.push(0)
     await send('ov::response-file-save', request())
@@ -289,8 +284,8 @@ describe('closing with unsaved documents', () => {
     answers.message.push(...buttons)
     answers.save.push(name && at(name))
     await receive(win, 'ov::close-window-confirm', documents())
-    const closed = emitted.filter(([channel]) => channel === 'window-close-by-id')
-    expect(closed).toEqual(isClosed ? [['window-close-by-id', win.id]] : [])
+    const closed = requests.filter(([what]) => what === 'close')
+    expect(closed).toEqual(isClosed ? [['close', win.id]] : [])
     if (buttons.length > 1) {
       const detail = `"${at('folder.md')}" is not a file.`
       expect(asked.at(-1)?.options).toMatchObject({ message: 'Save failure', detail })

@@ -13,7 +13,6 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { onInternalChannel } from '../../src/main/internalChannels'
 import { log } from '../../src/main/logger'
 import { Preference } from '../../src/main/preferences'
 import { DataCenter } from '../../src/main/preferences/dataCenter'
@@ -29,7 +28,7 @@ let folder: string
 let file: string
 const read = () => JSON.parse(readFileSync(file, 'utf8'))
 const write = (settings: object) => writeFileSync(file, JSON.stringify(settings))
-const open = () => new Preference({ preferencesPath: folder })
+const open = () => new Preference(folder)
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-settings-'))
@@ -128,13 +127,12 @@ describe('preferences', () => {
   it('announce each valid change once it is stored, and end at an invalid one', () => {
     const preferences = open()
     const heard: unknown[] = []
-    const stop = onInternalChannel('broadcast-preferences-changed', (changes) => heard.push([changes, read().zoom]))
+    preferences.on('changed', (changes) => heard.push([changes, read().zoom]))
     const page = new FakeWin(1, '')
     expect(() => desktop.receive(page, 'ov::set-user-preference', { zoom: 2, fontSize: 40, tabSize: 8 })).toThrow()
     // The page that sent them is told what is stored.
     expect(page.received('ov::user-preference')).toEqual([[{ zoom: 2, fontSize: 18, tabSize: 4 }]])
     preferences.setItem('zoom', 2)
-    stop()
     expect(heard).toEqual([
       [{ zoom: 2 }, 2],
       [{ zoom: 2 }, 2],
@@ -157,10 +155,10 @@ describe('preferences', () => {
 })
 
 describe('user data', () => {
-  const openData = () => new DataCenter({ dataCenterPath: folder, userDataPath: folder })
+  const openData = () => new DataCenter(folder)
 
-  it('begins with its folders, of which only that of screenshots is made', async () => {
-    expect(await openData().getAll()).toEqual({
+  it('begins with its folders, of which only that of screenshots is made', () => {
+    expect(openData().getAll()).toEqual({
       imageFolderPath: join(folder, 'images'),
       screenshotFolderPath: join(folder, 'screenshot'),
       webImages: [],
@@ -171,14 +169,14 @@ describe('user data', () => {
     expect(existsSync(join(folder, 'images'))).toBe(false)
   })
 
-  it('forgets uploaders of earlier versions and keeps undeclared keys', async () => {
+  it('forgets uploaders of earlier versions and keeps undeclared keys', () => {
     writeFileSync(join(folder, 'dataCenter.json'), '{"currentUploader":"github","cliScript":"up"}')
-    expect(await openData().getAll()).toEqual({ currentUploader: 'picgo', cliScript: 'up' })
+    expect(openData().getAll()).toEqual({ currentUploader: 'picgo', cliScript: 'up' })
   })
 
-  it('keeps what can be read of a torn file, and gets its folders back', async () => {
+  it('keeps what can be read of a torn file, and gets its folders back', () => {
     writeFileSync(join(folder, 'dataCenter.json'), '{"cliScript": "up", "imageFolderPa')
-    expect(await openData().getAll()).toMatchObject({ cliScript: 'up', imageFolderPath: join(folder, 'images') })
+    expect(openData().getAll()).toMatchObject({ cliScript: 'up', imageFolderPath: join(folder, 'images') })
   })
 
   it('takes the image folder from a dialog, and nothing when that is cancelled', async () => {
@@ -186,18 +184,17 @@ describe('user data', () => {
     const page = new FakeWin(1, '')
     desktop.answers = [[], ['/pictures']]
     await desktop.receive(page, 'ov::ask-for-modify-image-folder-path', '')
-    expect(await data.getItem('imageFolderPath')).toBe(join(folder, 'images'))
+    expect(data.getItem('imageFolderPath')).toBe(join(folder, 'images'))
     await desktop.receive(page, 'ov::ask-for-modify-image-folder-path')
-    expect(await data.getItem('imageFolderPath')).toBe('/pictures')
+    expect(data.getItem('imageFolderPath')).toBe('/pictures')
   })
 
-  it('announces only what it could store', async () => {
+  it('announces only what it could store', () => {
     const data = openData()
     const heard: unknown[] = []
-    const stop = onInternalChannel('broadcast-user-data-changed', (changes) => heard.push(changes))
-    await expect(data.setItem('webImages', 'none')).rejects.toThrow('Config schema violation')
-    await data.setItem('cliScript', 'up')
-    stop()
+    data.on('changed', (changes) => heard.push(changes))
+    expect(() => data.setItem('webImages', 'none')).toThrow('Config schema violation')
+    data.setItem('cliScript', 'up')
     expect(heard).toEqual([{ cliScript: 'up' }])
   })
 })

@@ -1,5 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { setApplication } from '../../src/main/application'
 import { Spelling } from '../../src/main/spelling'
+import { CustomWords } from '../../src/main/spelling/customWords'
+import { openWindow, receive } from './fakeDesktop'
 
 interface FakeWorker {
   emit(event: 'exit'): boolean
@@ -23,15 +26,13 @@ vi.mock('node:worker_threads', async () => {
   return { Worker, default: { Worker } }
 })
 
-async function open() {
-  const { openWindow } = await import('./fakeDesktop')
+function open() {
   const win = openWindow()
-  const spelling = new Spelling({
-    env: { disableSpellcheck: false },
-    paths: { userDataPath: '/nowhere' },
+  setApplication({
     preferences: { getItem: (name: string) => (name === 'spellcheckerEnabled' ? true : 'en-US') },
-    windowManager: { getEditors: () => [{ nativeWindow: win }] },
+    windowManager: { editorWindows: [win] },
   } as never)
+  const spelling = new Spelling(new CustomWords('/nowhere'))
   return { win, spelling }
 }
 beforeEach(() => {
@@ -39,7 +40,7 @@ beforeEach(() => {
 })
 
 it('a checker that stops at a word is followed by another', async () => {
-  const { win, spelling } = await open()
+  const { win, spelling } = open()
   expect(await spelling.check(win, ['teh'])).toEqual(['teh'])
   state.isMute = true
   const unanswered = spelling.check(win, ['teh'])
@@ -51,7 +52,7 @@ it('a checker that stops at a word is followed by another', async () => {
 })
 
 it('a dictionary that could not be read is tried again when its language is chosen again, and not at every word', async () => {
-  const { win, spelling } = await open()
+  const { win, spelling } = open()
   state.isMute = true
   const unanswered = spelling.check(win, ['teh'])
   state.isMute = false
@@ -59,6 +60,6 @@ it('a dictionary that could not be read is tried again when its language is chos
   await unanswered
   expect(await spelling.check(win, ['teh'])).toEqual([])
   expect(workers).toHaveLength(1)
-  spelling.switchLanguage(win, 'en-US')
+  await receive(win, 'ov::spellchecker-switch-language', 'en-US')
   expect(await spelling.check(win, ['teh'])).toEqual(['teh'])
 })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { cli, parseArgs } from '../../src/main/cli'
-import { EnvPaths, patchEnvPath, processFlags, setupEnvironment } from '../../src/main/environment'
+import { flags, patchEnvPath, pathsIn, setupEnvironment } from '../../src/main/environment'
 import { createGitHubIssueUrl } from '../../src/main/exceptionHandler'
 import { getTranslation, loadTranslations } from '../../src/main/i18n'
 import { getLogLevel } from '../../src/main/logger'
@@ -80,7 +80,7 @@ describe('the environment', () => {
     [new Date(2027, 11, 5), '202712'],
   ])('keeps the logs of %s in the folder %s', (date, folder) => {
     vi.useFakeTimers({ now: date })
-    expect(new EnvPaths('/data').logPath).toBe(`/data/logs/${folder}`)
+    expect(pathsIn('/data').logPath).toBe(`/data/logs/${folder}`)
   })
 
   it('works with a copy of the settings where nothing can be written, and looks there for unsaved texts', () => {
@@ -88,9 +88,9 @@ describe('the environment', () => {
     writeFileSync(join(folder, 'preferences.json'), '{"zoom":2}')
     // In the way of whatever would be written; permissions do not stop an administrator.
     mkdirSync(join(folder, `.write-test-${process.pid}`))
-    const { paths } = setupEnvironment({ _: [], '--user-data-dir': folder })
+    const paths = setupEnvironment({ _: [], '--user-data-dir': folder })
     expect(paths.userDataPath).not.toBe(folder)
-    expect(readFileSync(join(paths.preferencesPath, 'preferences.json'), 'utf8')).toBe('{"zoom":2}')
+    expect(readFileSync(join(paths.userDataPath, 'preferences.json'), 'utf8')).toBe('{"zoom":2}')
     expect(paths.editorBufferStorePath).toBe(join(folder, 'editorStates'))
     for (const used of [folder, paths.userDataPath]) rmSync(used, { recursive: true })
   })
@@ -98,7 +98,7 @@ describe('the environment', () => {
   it('works where the folder for its data cannot be reached at all', () => {
     const file = join(mkdtempSync(join(tmpdir(), 'folivane-start-')), 'file')
     writeFileSync(file, '')
-    const { paths } = setupEnvironment({ _: [], '--user-data-dir': join(file, 'data') })
+    const paths = setupEnvironment({ _: [], '--user-data-dir': join(file, 'data') })
     expect(paths.userDataPath.startsWith(file)).toBe(false)
     for (const used of [dirname(file), paths.userDataPath]) rmSync(used, { recursive: true })
   })
@@ -106,11 +106,13 @@ describe('the environment', () => {
   it('is in debug mode unless it is a production build', () => {
     const userData = { _: [], '--user-data-dir': `/tmp/folivane-environment-${process.pid}` }
     vi.stubEnv('NODE_ENV', 'production')
-    expect(setupEnvironment(userData)).toMatchObject({ debug: false, isDevMode: false })
-    expect(setupEnvironment({ ...userData, '--debug': true })).toMatchObject({ debug: true, isDevMode: false })
+    const debugs = (args = {}) => {
+      setupEnvironment({ ...userData, ...args })
+      return flags.debug
+    }
+    expect([debugs(), debugs({ '--debug': true })]).toEqual([false, true])
     vi.stubEnv('NODE_ENV', '')
-    expect(setupEnvironment({ ...userData, '--verbose': 2 })).toMatchObject({ debug: true, isDevMode: true })
-    expect([processFlags.ORVELLA_DEBUG_VERBOSE, getLogLevel()]).toEqual([2, 'debug'])
+    expect([debugs({ '--verbose': 2 }), getLogLevel()]).toEqual([true, 'debug'])
   })
 
   it('shows pages only some variables, and none that is not set', () => {

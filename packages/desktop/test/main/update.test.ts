@@ -4,7 +4,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { onInternalChannel } from '../../src/main/internalChannels'
+import type { App } from '../../src/main/app'
+import { setApplication } from '../../src/main/application'
 import { log } from '../../src/main/logger'
 import { runtime } from '../../src/main/runtime'
 import { checkUpdates, registerUpdateHandlers } from '../../src/main/update'
@@ -49,7 +50,7 @@ it('ends in an error without a feed, and asks before it fetches what a feed offe
   writeFileSync(process.env.APPIMAGE, 'the old program')
   registerUpdateHandlers()
   const quit = vi.fn()
-  onInternalChannel('app-try-quit', quit)
+  setApplication({ quit } as unknown as App)
 
   // The second one gets no answer.
   await Promise.all([checkUpdates(win as never), checkUpdates(win as never)])

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { BufferedState, BufferedTabState, WatcherChange } from '../../src/common/records'
-import type { Accessor } from '../../src/main/app/accessor'
+import type { App } from '../../src/main/app'
+import { setApplication } from '../../src/main/application'
 import { ClosedWindows } from '../../src/main/closedWindows'
 import { EditorBufferStore } from '../../src/main/editorBufferStore'
-import { onInternalChannel } from '../../src/main/internalChannels'
 import { AppMenu } from '../../src/main/menu'
 import { Preference } from '../../src/main/preferences'
 import { Keybindings } from '../../src/main/preferences/keybindings'
@@ -15,7 +15,8 @@ import { runtime } from '../../src/main/runtime'
 import { openFilesOf, Watcher } from '../../src/main/watcher'
 import { EditorWindow } from '../../src/main/windows/editor'
 import { besideOthers, centerWindowOptions, ensureWindowPosition } from '../../src/main/windows/placement'
-import { SettingWindow } from '../../src/main/windows/settings'
+import { getRestoreBufferId } from '../../src/main/windows/restoreBufferId'
+import { openSettingsWindow } from '../../src/main/windows/settings'
 import { keepWindowState, readWindowState } from '../../src/main/windows/windowState'
 import { type FakeRuntime, FakeWin } from './fakeRuntime'
 
@@ -23,40 +24,43 @@ vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fa
 
 const desktop = runtime as unknown as FakeRuntime
 let folder: string
-let accessor: Accessor
+let app: App
+let closed: number[]
 const at = (name: string) => join(folder, name)
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'folivane-windows-'))
   for (const name of ['a', 'b', 'c']) writeFileSync(at(`${name}.md`), `# ${name}\n`)
-  const preferences = new Preference({ preferencesPath: folder })
+  const preferences = new Preference(folder)
   const keybindings = new Keybindings(folder)
   const stored = { version: 1, currentFileId: null, tabs: [], project: null, layout: null }
-  accessor = {
-    env: { paths: { userDataPath: folder }, debug: false },
+  closed = []
+  app = {
+    paths: { userDataPath: folder },
     preferences,
     menu: new AppMenu(preferences, keybindings, folder),
     keybindings,
-    windowManager: { watcher: new Watcher(preferences) },
+    windowManager: { watcher: new Watcher(preferences), add: () => {}, close: ({ id }: Win) => closed.push(id) },
     editorBufferStore: {
       isQuitting: false,
-      getUnUsedBufferUUID: () => 'fresh',
       handleClose: () => {},
       closedWindows: new ClosedWindows(() => {}),
       expectRestore: () => {},
-      getBufferStoreInfo: (id: string) => ({ id, filePath: at(`${id}.json`) }),
-      readBufferStoreFile: () => structuredClone(stored),
+      pathOf: (id: string) => at(`${id}.json`),
+      restore: () => ({ state: structuredClone(stored) }),
     },
-  } as unknown as Accessor
+  } as unknown as App
+  setApplication(app)
 })
 afterEach(() => {
   vi.useRealTimers()
   rmSync(folder, { recursive: true })
 })
 
-async function openEditor(...args: Parameters<EditorWindow['createWindow']>) {
-  const editor = new EditorWindow(accessor)
-  const win = (await editor.createWindow(...args)) as unknown as FakeWin
+async function openEditor(storedState?: string, fill = (_editor: EditorWindow) => {}) {
+  const editor = new EditorWindow(storedState)
+  fill(editor)
+  const win = (await editor.createWindow()) as unknown as FakeWin
   return { editor, win }
 }
 const tabs = (win: FakeWin) =>
@@ -64,9 +68,12 @@ const tabs = (win: FakeWin) =>
 
 describe('an editor window', () => {
   it('keeps what it is asked for until its page is there, then hands it over in order', async () => {
-    const { editor, win } = await openEditor(folder, [at('a.md')])
+    const { editor, win } = await openEditor(undefined, (opened) => {
+      opened.openFolder(folder)
+      opened.openTab(at('a.md'))
+    })
     editor.openTab(at('b.md'), {}, false)
-    expect(editor.getCandidateScores([at('a.md')])[0]?.score).toBe(-1)
+    expect(editor.holds(at('a.md'))).toBe(true)
     expect(win.sent).toEqual([])
     win.emit('ready')
     await expect.poll(() => tabs(win)).toHaveLength(2)
@@ -78,11 +85,11 @@ describe('an editor window', () => {
       'ov::open-new-tab',
     ])
     expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: [] }]])
-    expect(accessor.preferences.getItem('lastOpenedFolder')).toBe(folder)
+    expect(app.preferences.getItem('lastOpenedFolder')).toBe(folder)
   })
 
   it('begins with an empty document when nothing is asked for', async () => {
-    accessor.preferences.setItem('defaultEncoding', 'big5')
+    app.preferences.setItem('defaultEncoding', 'big5')
     const { win } = await openEditor()
     win.emit('ready')
     expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: true, defaultEncoding: 'big5' }]])
@@ -129,12 +136,11 @@ describe('an editor window', () => {
   })
 
   it('scores files by folder and neighbours', async () => {
-    const { editor, win } = await openEditor('/p')
+    const { editor, win } = await openEditor(undefined, (opened) => opened.openFolder('/p'))
     win.emit('ready')
-    editor.addToOpenedFiles('/p/a.md')
-    editor.addToOpenedFiles('/q/b.md')
-    const paths = ['/p/x.md', '/q/y.md', '/r/z.md', '/q/b.md', '/pp/x.md']
-    expect(editor.getCandidateScores(paths).map(({ score }) => score)).toEqual([6, 1, 0, -1, 0])
+    for (const path of ['/p/a.md', '/q/b.md']) openFilesOf(win as unknown as Win)?.add(path)
+    const paths = ['/p/x.md', '/q/y.md', '/r/z.md', '/pp/x.md']
+    expect(paths.map((path) => editor.nearness(path))).toEqual([6, 1, 0, 0])
   })
 
   it('restores its tabs: saved ones from disk, unsaved ones as they were, lost ones as unsaved', async () => {
@@ -149,10 +155,10 @@ describe('an editor window', () => {
     writeFileSync(at('a.md'), 'new\r\n')
     const stored = [tab('a.md', true), tab('b.md', false), tab('gone.md', true), tab('', false)]
     const state = { version: 1, currentFileId: null, tabs: stored, project: { rootDirectory: folder }, layout: null }
-    accessor.editorBufferStore.readBufferStoreFile = () => structuredClone(state) as never
+    app.editorBufferStore.restore = () => ({ state: structuredClone(state) as never })
     writeFileSync(at('x.json'), '')
     utimesSync(at('x.json'), 1, 1)
-    const { editor, win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    const { editor, win } = await openEditor('x')
     win.emit('ready')
     // Asked for while the state is still being read: comes after it, and only once.
     editor.openTabsFromPaths([at('a.md'), at('c.md')])
@@ -169,7 +175,7 @@ describe('an editor window', () => {
     expect(order.indexOf('ov::load-state')).toBeLessThan(order.indexOf('ov::open-new-tab'))
     expect(win.received('ov::switch-tab-by-file_path')).toEqual([[at('a.md')]])
     // Followed too, for it may come back.
-    expect(editor.getCandidateScores([at('gone.md')])).toMatchObject([{ score: -1 }])
+    expect(editor.holds(at('gone.md'))).toBe(true)
     // Another program removed the one and wrote the other since the state was stored.
     const told = win.received('ov::update-file') as [WatcherChange][]
     const changes = told.map(([{ type, change }]) => [type, change.pathname])
@@ -183,14 +189,14 @@ describe('an editor window', () => {
   it('knows what other programs wrote into the files of unsaved tabs by the text, not by the time', async () => {
     const toDisk = { head: 0, insert: 'known', tail: 0 }
     const tab = (name: string) => ({ id: name, pathname: at(name), filename: name, markdown: 'mine', toDisk })
-    accessor.editorBufferStore.readBufferStoreFile = () =>
-      ({ version: 1, tabs: [tab('touched.md'), tab('copied.md')], restoreWarnings: [] }) as never
+    const state = { version: 1, tabs: [tab('touched.md'), tab('copied.md')], restoreWarnings: [] }
+    app.editorBufferStore.restore = () => ({ state: state as never })
     writeFileSync(at('x.json'), '')
     utimesSync(at('x.json'), 2, 2)
     writeFileSync(at('touched.md'), 'known')
     writeFileSync(at('copied.md'), 'theirs')
     utimesSync(at('copied.md'), 1, 1)
-    const { win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    const { win } = await openEditor('x')
     win.emit('ready')
     await expect
       .poll(() => win.received('ov::update-file'))
@@ -201,10 +207,10 @@ describe('an editor window', () => {
     const tab = { id: 'b', pathname: at('b.md'), filename: 'b.md', markdown: 'mine', isSaved: false }
     const question = { tabId: 'b', pathname: at('b.md'), msg: '?', showConfirm: true, exclusiveType: 'file_changed' }
     const state = { version: 1, tabs: [tab], restoreWarnings: [question] }
-    accessor.editorBufferStore.readBufferStoreFile = () => structuredClone(state) as never
+    app.editorBufferStore.restore = () => ({ state: structuredClone(state) as never })
     writeFileSync(at('x.json'), '')
     utimesSync(at('b.md'), 1, 1)
-    const { win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    const { win } = await openEditor('x')
     win.emit('ready')
     await expect.poll(() => win.received('ov::update-file')).toHaveLength(1)
     expect(win.received('ov::update-file')).toMatchObject([[{ change: { data: { markdown: '# b\n' } } }]])
@@ -214,23 +220,22 @@ describe('an editor window', () => {
   it('lets no automatic save replace what stands in the place of a document and is none', async () => {
     writeFileSync(at('b.docx'), 'PK\x03\x04\x00\x00')
     const tab = { id: 'b', pathname: at('b.docx'), filename: 'b.docx', markdown: 'mine', isSaved: true }
-    accessor.editorBufferStore.readBufferStoreFile = () => ({ version: 1, tabs: [tab], restoreWarnings: [] }) as never
+    app.editorBufferStore.restore = () => ({ state: { version: 1, tabs: [tab], restoreWarnings: [] } as never })
     writeFileSync(at('x.json'), '')
-    const { editor, win } = await openEditor(null, [], [], {}, { id: 'x', filePath: at('x.json') })
+    const { editor, win } = await openEditor('x')
     win.emit('ready')
     await expect.poll(() => win.received('ov::load-state')).toMatchObject([[{ tabs: [{ isSaved: false }] }]])
     expect(await openFilesOf(editor.nativeWindow!)?.find(at('b.docx'))?.changedMeanwhile(true)).toBe(true)
   })
 
   it('gets the unsaved texts of windows that have closed', async () => {
-    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: at('states') })
-    Object.assign(accessor, { editorBufferStore })
+    const editorBufferStore = new EditorBufferStore(at('states'))
+    Object.assign(app, { editorBufferStore })
     const toDisk = { head: 0, insert: '# a\n', tail: 0 }
     const file = { id: '1', pathname: at('a.md'), filename: 'a.md', markdown: 'mine', isSaved: false, toDisk }
     const note = { id: '2', pathname: '', filename: 'Untitled-1', markdown: 'note', isSaved: false }
-    const { filePath } = editorBufferStore.getBufferStoreInfo('closed')
-    editorBufferStore.writeBufferStoreFile(filePath, { version: 1, tabs: [file, note] } as never)
-    editorBufferStore.handleClose('closed', [1, 2])
+    editorBufferStore.write('closed', { version: 1, tabs: [file, note] } as never)
+    editorBufferStore.handleClose('closed', true)
 
     const { editor, win } = await openEditor()
     win.emit('ready')
@@ -239,29 +244,29 @@ describe('an editor window', () => {
     await expect.poll(() => win.received('ov::open-new-tab')).toHaveLength(1)
     expect(win.received('ov::open-new-tab')).toMatchObject([[{ markdown: '# a\n' }, { keptText: 'mine' }, true]])
     // They are stored in the old place until the window has stored them itself.
-    const stored = () => editorBufferStore.readBufferStoreFile(filePath).tabs.map(({ id }) => id)
+    const stored = () => editorBufferStore.read('closed').tabs.map(({ id }) => id)
     expect(stored()).toEqual(['1', '2'])
     editorBufferStore.updateBufferState(editor.nativeWindow!, { version: 1, tabs: [note] } as never)
     expect(stored()).toEqual(['1'])
     editorBufferStore.updateBufferState(editor.nativeWindow!, { version: 1, tabs: [file, note] } as never)
-    expect(existsSync(filePath)).toBe(false)
+    expect(existsSync(editorBufferStore.pathOf('closed'))).toBe(false)
   })
 
   it('puts aside what it cannot restore, which would open an empty window with every start', async () => {
-    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: folder })
-    Object.assign(accessor, { editorBufferStore })
-    const { id, filePath } = editorBufferStore.getBufferStoreInfo('torn')
+    const editorBufferStore = new EditorBufferStore(folder)
+    Object.assign(app, { editorBufferStore })
+    const filePath = editorBufferStore.pathOf('torn')
     writeFileSync(filePath, '{"tabs":[{"markdown":"lost te')
-    const { win } = await openEditor(null, [], [], {}, { id, filePath })
+    const { win } = await openEditor('torn')
     win.emit('ready')
     await expect.poll(() => existsSync(filePath)).toBe(false)
     expect(readFileSync(`${filePath}.unreadable`, 'utf8')).toContain('lost te')
   })
 
   it('restores what can be read of damaged tabs, and says once where the rest is', async () => {
-    const editorBufferStore = new EditorBufferStore({ editorBufferStorePath: folder })
-    Object.assign(accessor, { editorBufferStore })
-    const { id, filePath } = editorBufferStore.getBufferStoreInfo('torn')
+    const editorBufferStore = new EditorBufferStore(folder)
+    Object.assign(app, { editorBufferStore })
+    const filePath = editorBufferStore.pathOf('torn')
     const tab = { id: '1', filename: 'Untitled-1', markdown: 'kept', isSaved: false }
     const damaged = [
       null,
@@ -272,7 +277,7 @@ describe('an editor window', () => {
     ]
     writeFileSync(filePath, JSON.stringify({ version: 1, tabs: damaged, restoreWarnings: 1, project: 'x' }))
     for (const isDamaged of [true, false]) {
-      const { win } = await openEditor(null, [], [], {}, { id, filePath })
+      const { win } = await openEditor('torn')
       win.emit('ready')
       await expect.poll(() => win.received('ov::load-state')).toHaveLength(1)
       const [[state]] = win.received('ov::load-state') as [[BufferedState]]
@@ -286,14 +291,12 @@ describe('an editor window', () => {
       expect(notices.map(([{ message }]) => message.includes(`${filePath}.unreadable`))).toEqual(
         isDamaged ? [true] : [],
       )
-      editorBufferStore.writeBufferStoreFile(filePath, state)
+      editorBufferStore.write('torn', state)
     }
     expect(readFileSync(`${filePath}.unreadable`, 'utf8')).toContain('lost')
   })
 
   it('asks its page before it closes, but not one that cannot answer', async () => {
-    const closed: number[] = []
-    const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))
     const { win } = await openEditor()
     win.close()
     expect(closed).toEqual([win.id])
@@ -312,7 +315,6 @@ describe('an editor window', () => {
     win.emit('responsive')
     win.close()
     vi.useRealTimers()
-    stop()
     expect(win.received('ov::ask-for-close')).toHaveLength(2)
   })
 
@@ -321,19 +323,21 @@ describe('an editor window', () => {
     win.emit('ready')
     expect(win.received('ov::load-state')).toEqual([])
     // Its page has stored what it held.
-    writeFileSync(at('fresh.json'), '')
+    const name = getRestoreBufferId(editor.nativeWindow!)
+    writeFileSync(at(`${name}.json`), '')
     desktop.answers = [{ response: 1, checkboxChecked: false }]
     win.emit('crashed')
     await expect.poll(() => win.received('ov::load-state')).toHaveLength(1)
     expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: false }])
-    expect(editor.bufferStoreInfo).toEqual({ id: 'fresh', filePath: at('fresh.json') })
+    expect(getRestoreBufferId(editor.nativeWindow!)).toBe(name)
   })
 })
 
 describe('the preferences window', () => {
   it('names its pane and the first settings in its address, and closes at once', async () => {
-    accessor.preferences.setItem('codeFontFamily', 'Fira Code & more')
-    const win = (await new SettingWindow(accessor).createWindow('spelling')) as unknown as FakeWin
+    app.preferences.setItem('codeFontFamily', 'Fira Code & more')
+    await openSettingsWindow('spelling')
+    const win = desktop.windows.at(-1)!
     const query = Object.fromEntries(new URL(win.url).searchParams)
     expect(query).toEqual({
       udp: folder,
@@ -346,11 +350,8 @@ describe('the preferences window', () => {
       theme: 'folivane-day',
       tbs: 'native',
     })
-    const closed: number[] = []
-    const stop = onInternalChannel('window-close-by-id', (id) => closed.push(id))
     win.close()
     await expect.poll(() => closed).toEqual([win.id])
-    stop()
   })
 })
 

@@ -6,11 +6,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { Win } from 'runtime'
 import { PRODUCT } from '../../common/product'
+import { app } from '../application'
 import { applicationFolder } from '../environment'
 import { t } from '../i18n'
 import { handleMessage } from '../ipc'
 import { log } from '../logger'
-import type { Preference } from '../preferences'
 import { runtime } from '../runtime'
 
 /** Content types whose handler is read and set. */
@@ -70,7 +70,8 @@ async function makeDefaultMarkdownApp(): Promise<boolean | null> {
 const isPackaged = (): boolean => !existsSync(join(applicationFolder, 'src'))
 
 /** Asked at most once per user. */
-export async function askToBecomeDefault(win: Win, preferences: Preference): Promise<void> {
+export async function askToBecomeDefault(win: Win): Promise<void> {
+  const { preferences } = app
   if (!isPackaged() || defaultAppSupport() !== 'set' || !preferences.getItem('askToBeDefaultMarkdownApp')) return
   if ((await isDefaultMarkdownApp()) !== false || win.isDestroyed) return
   const { response } = await runtime.dialog.message(win, {

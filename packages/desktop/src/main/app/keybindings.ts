@@ -2,10 +2,10 @@
 import type { Win } from 'runtime'
 import { withColon } from '../../common/colon'
 import type { Keybindings } from '../../common/records'
+import { app } from '../application'
 import { getLanguage, t } from '../i18n'
 import { handleMessage, onMessage, push } from '../ipc'
 import { runtime } from '../runtime'
-import type { Accessor } from './accessor'
 
 type Bindings = Map<string, string>
 
@@ -14,16 +14,17 @@ const toRecord = (bindings: Bindings): Keybindings => Object.fromEntries(binding
 /** By the window in which they were recorded. */
 const unsaved = new WeakMap<Win, Bindings>()
 
-async function store({ keybindings, menu, windowManager }: Accessor, bindings: Bindings): Promise<boolean> {
-  const editors = windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
+async function store(bindings: Bindings): Promise<boolean> {
+  const { keybindings, menu, windowManager } = app
+  const editors = windowManager.editorWindows
   const isSaved = await keybindings.setUserKeybindings(bindings, editors)
-  menu.updateKeybindings()
+  menu.update()
   for (const win of editors) push(win, 'ov::keybindings-response', toRecord(keybindings.keys))
   return isSaved
 }
 
-export function registerKeybindings(accessor: Accessor): void {
-  const { keybindings } = accessor
+export function registerKeybindings(): void {
+  const { keybindings } = app
   onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))
   onMessage('ov::open-keybindings-config', () => keybindings.openConfigInFileManager())
   onMessage('ov::keybindings-recorded', (win, bindings) => {
@@ -34,11 +35,11 @@ export function registerKeybindings(accessor: Accessor): void {
     defaultKeybindings: keybindings.getDefaultKeybindings(),
     userKeybindings: keybindings.getUserKeybindings(),
   }))
-  handleMessage('ov::keybinding-save-user-keybindings', (_win, bindings) => store(accessor, bindings))
+  handleMessage('ov::keybinding-save-user-keybindings', (_win, bindings) => store(bindings))
 }
 
 /** False when somebody wants to go on with shortcuts that are not saved, or they cannot be saved. */
-export async function settleRecordedKeys(win: Win, accessor: Accessor): Promise<boolean> {
+export async function settleRecordedKeys(win: Win): Promise<boolean> {
   const bindings = unsaved.get(win)
   if (!bindings) return true
   const { response } = await runtime.dialog.message(win, {
@@ -51,7 +52,7 @@ export async function settleRecordedKeys(win: Win, accessor: Accessor): Promise<
     cancelId: 2,
   })
   if (response !== 0) return response === 1
-  if (await store(accessor, bindings)) return true
+  if (await store(bindings)) return true
   await runtime.dialog.message(win, {
     type: 'error',
     message: t('preferences.keybindings.failedToSave'),

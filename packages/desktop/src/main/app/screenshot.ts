@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Win } from 'runtime'
+import { app } from '../application'
 import { push } from '../ipc'
 import { log } from '../logger'
 
@@ -17,9 +18,9 @@ function screenshotName(date: Date): string {
 
 const COPY_IMAGE = 'on run {file}\nset the clipboard to (read (POSIX file file) as «class PNGf»)\nend run'
 
-export async function takeScreenshot(win: Win, folder: string): Promise<void> {
+export async function takeScreenshot(win: Win): Promise<void> {
   if (process.platform !== 'darwin') return
-  const file = join(folder, screenshotName(new Date()))
+  const file = join(app.dataCenter.getItem('screenshotFolderPath'), screenshotName(new Date()))
   try {
     await run('screencapture', ['-i', file])
   } catch (error) {

@@ -1,10 +1,11 @@
 /** What each command does. Most tell the window's page; the others act here. Without a window nearly all do nothing. */
 import type { Win } from 'runtime'
 import { COMMANDS, type CommandId, type MainCommandId, type PageMessage } from '../../common/commands'
+import { takeScreenshot } from '../app/screenshot'
+import { app } from '../application'
 import { importFile } from '../conversion/import'
-import { newEditorWindow, openFile, openFolder } from '../documents/open'
-import { processFlags } from '../environment'
-import { emitInternal } from '../internalChannels'
+import { openFile, openFolder } from '../documents/open'
+import { flags } from '../environment'
 import { log } from '../logger'
 import { checkUpdates } from '../update'
 import { zoomWindow } from '../windows/zoom'
@@ -19,28 +20,27 @@ const withWindow =
   (win) =>
     win && !win.isDestroyed ? act(win) : undefined
 
-const whenDebugging = (act: (win: Win) => unknown): Action =>
-  withWindow((win) => (processFlags.ORVELLA_DEBUG ? act(win) : undefined))
+const whenDebugging = (act: (win: Win) => unknown): Action => withWindow((win) => (flags.debug ? act(win) : undefined))
 
 const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
   'edit.copy': withWindow((win) => win.editCommand('copy')),
   'edit.cut': withWindow((win) => win.editCommand('cut')),
   'edit.paste': withWindow((win) => win.editCommand('paste')),
-  'edit.screenshot': withWindow((win) => emitInternal('screen-capture', win)),
+  'edit.screenshot': withWindow(takeScreenshot),
   'file.check-update': (win) => checkUpdates(win ?? null),
   'file.close-window': withWindow((win) => win.close()),
   'file.import-file': importFile,
-  'file.new-window': newEditorWindow,
+  'file.new-window': () => app.openEditorWindow(),
   'file.open-file': openFile,
   'file.open-folder': openFolder,
-  'file.preferences': () => emitInternal('app-create-settings-window'),
-  'file.quit': () => emitInternal('app-try-quit'),
+  'file.preferences': () => app.openSettings(),
+  'file.quit': () => app.quit(),
   'ov.hide': () => sendToFirstResponder('hide:'),
   'ov.hide-others': () => sendToFirstResponder('hideOtherApplications:'),
-  'view.dev-reload': whenDebugging((win) => emitInternal('window-reload-by-id', win.id)),
+  'view.dev-reload': whenDebugging((win) => app.windowManager.getEditor(win)?.reload()),
   'view.toggle-dev-tools': whenDebugging((win) => win.openDevTools()),
   'window.minimize': withWindow((win) => win.setState('minimized')),
-  'window.toggle-always-on-top': withWindow((win) => emitInternal('window-toggle-always-on-top', win)),
+  'window.toggle-always-on-top': withWindow((win) => app.windowManager.toggleAlwaysOnTop(win)),
   'window.toggle-full-screen': withWindow((win) => win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen')),
   'window.zoomIn': withWindow((win) => zoomWindow(win, 'in')),
   'window.zoomOut': withWindow((win) => zoomWindow(win, 'out')),

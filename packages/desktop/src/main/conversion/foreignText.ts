@@ -1,8 +1,8 @@
 /** Turns documents of other formats into such as are written here. */
 import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
+import { app } from '../application'
 import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
 import importFilter from './filters/import.lua?raw'
@@ -29,13 +29,6 @@ const MOST_WITHIN = 8_000_000
 /** How often a file can hold its own size in pictures, and the bytes that nobody minds. Photos hardly shrink in it. */
 const MOST_TIMES = 50
 const HARMLESS = 50_000_000
-
-let findPictureFolder = async (): Promise<string> => join(tmpdir(), 'folivane-images')
-
-/** Where the pictures go that are too large for the text. */
-export function setPictureFolder(find: () => Promise<string>): void {
-  findPictureFolder = find
-}
 
 /** Fails with pandoc's own words. */
 export async function readForeignText(path: string): Promise<string> {
@@ -113,7 +106,7 @@ async function findAddresses(folder: string, names: string[], fileSize: number):
   const size = sizes.reduce((sum, size) => sum + size, 0)
   if (size > Math.max(HARMLESS, MOST_TIMES * fileSize)) throw new Error('Its pictures would fill the disk.')
   const isLarge = size > MOST_WITHIN
-  const home = join(await findPictureFolder(), basename(folder))
+  const home = join(app.dataCenter.getItem('imageFolderPath'), basename(folder))
   if (isLarge) await mkdir(home, { recursive: true })
   const addresses = new Map<string, string>()
   for (const name of names) {

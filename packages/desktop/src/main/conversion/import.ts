@@ -2,10 +2,9 @@ import { basename } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
-import { openFileOrFolder, tellRefused } from '../documents/open'
+import { openFileOrFolder, openMarkdown, tellRefused } from '../documents/open'
 import { isMarkdownFile } from '../filesystem'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -40,7 +39,7 @@ export async function openPandocFile(win: Win, path: string): Promise<void> {
     })
   const patience = setTimeout(tellWork, PATIENCE)
   try {
-    emitInternal('app-open-markdown-by-id', win.id, await readForeignText(path))
+    openMarkdown(win, await readForeignText(path))
   } catch (error) {
     log.error('Error while converting file:', error)
     tellFailure(win, t('dialog.importWarning'), error)

@@ -3,10 +3,10 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
 import { findProgram, type Win } from 'runtime'
+import { app } from '../application'
 import { applicationFolder } from '../environment'
 import { isFile2, writeFile } from '../filesystem'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 
@@ -43,17 +43,12 @@ const IMPORT_GUARDS = [limitMemory('1g'), SANDBOX]
 /** A new file may hold many photos. */
 const EXPORT_GUARDS = [limitMemory('4g')]
 
-let getConfiguredPath = (): string => ''
-
-/** The preferences are made after this module, and their path may change at any time. */
-export function setPandocPathResolver(resolver: () => string): void {
-  getConfiguredPath = resolver
-}
-
 /** A path that somebody named for pandoc, if it still leads to a file. */
 function findNamedPandoc(): string | undefined {
   const shipped = join(applicationFolder, 'pandoc', process.platform === 'win32' ? 'pandoc.exe' : 'pandoc')
-  return [process.env.ORVELLA_PANDOC, getConfiguredPath(), shipped].find((path) => path && isFile2(path))
+  return [process.env.ORVELLA_PANDOC, app.preferences.getItem('pandocPath'), shipped].find(
+    (path) => path && isFile2(path),
+  )
 }
 
 /** Arguments reach the program as they are; no shell reads them. */
@@ -182,7 +177,7 @@ export async function locatePandoc(win: Win): Promise<string | null> {
   const [path] = await runtime.dialog.open(win, { filters })
   if (!path) return null
   if (await verifyPandocBinary(path)) {
-    emitInternal('set-user-preference', { pandocPath: path })
+    app.preferences.setItem('pandocPath', path)
     return path
   }
   await runtime.dialog.message(win, {

@@ -1,12 +1,29 @@
+import { app } from '../application'
 import { registerExportHandlers } from '../conversion/export'
+import { importFile, openDropped } from '../conversion/import'
+import { registerConversionSettings } from '../conversion/settings'
+import { onMessage } from '../ipc'
 import { registerClosedDocuments } from './closedDocuments'
-import { registerFileActions } from './fileActions'
+import { followLink } from './links'
+import { openFile, openFileOrFolder, openFolder, openProject } from './open'
+import { moveDocument, renameDocument } from './rename'
 import { registerSaveHandlers } from './save'
 
 /** The document channels: registered once, before any window exists. */
 export function registerDocumentHandlers(): void {
   registerSaveHandlers()
-  registerFileActions()
   registerClosedDocuments()
   registerExportHandlers()
+  registerConversionSettings()
+  onMessage('ov::cmd-open-file', openFile)
+  onMessage('ov::cmd-open-folder', openFolder)
+  onMessage('ov::cmd-new-editor-window', () => void app.openEditorWindow())
+  onMessage('ov::cmd-close-window', (win) => win.close())
+  onMessage('ov::cmd-import-file', importFile)
+  onMessage('ov::window::drop', openDropped)
+  onMessage('ov::rename', renameDocument)
+  onMessage('ov::response-file-move-to', moveDocument)
+  onMessage('ov::ask-for-open-project-in-sidebar', openProject)
+  onMessage('ov::format-link-click', followLink)
+  onMessage('ov::open-file-by-window-id', (win, _id, path) => openFileOrFolder(win, path))
 }

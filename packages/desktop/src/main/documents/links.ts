@@ -43,7 +43,7 @@ export async function followLink(win: Win, { data, dirname }: LinkClickRequest):
   const place = findPlace(target, dirname)
   if (!place) return
   const { path, anchor } = place
-  if (isMarkdownFile(path)) openFileOrFolder(win, path, anchor)
+  if (isMarkdownFile(path)) openFileOrFolder(win, path, { anchor })
   else if (isStream(path)) tellMissing(win, path)
   else if (await isAccepted(win, path)) {
     const failure = await runtime.shell.openPath(path)

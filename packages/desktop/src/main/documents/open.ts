@@ -1,22 +1,48 @@
+/** Opens what a menu, a link or a dialog names, in the window that asks or in one of its own. */
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { escape as escapeHtml, partition } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { hasMarkdownExtension, MARKDOWN_EXTENSIONS } from '../../common/filesystem'
-import { isDirectory, isFile, normalizeAndResolvePath } from '../filesystem'
+import type { TabOptions } from '../../common/records'
+import { app } from '../application'
+import { isDirectory, isFile, isMarkdownFile, normalizeAndResolvePath } from '../filesystem'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { runtime } from '../runtime'
+import type { EditorWindow } from '../windows/editor'
 
 /** A menu command may come when no window is left; then there is nothing to do. */
 type MaybeWin = Win | null | undefined
 
+/** What is a document opens in a new window when the user prefers that. */
+function openIn(win: Win, open: (editor: EditorWindow) => void): void {
+  const editor = app.windowManager.getEditor(win)
+  if (app.preferences.getItem('openFilesInNewWindow')) void app.openEditorWindow(open)
+  else if (editor) open(editor)
+}
+
+export const openMarkdown = (win: Win, markdown: string): void =>
+  openIn(win, (editor) => editor.openUntitledTab(true, markdown))
+
+export function openDocument(win: Win, path: string, options: TabOptions = {}): void {
+  if (!app.windowManager.showOpen(path, options)) openIn(win, (editor) => editor.openTab(path, options))
+}
+
+function openInSideBar(win: Win, path: string, isForThisWindow: boolean): void {
+  const editor = app.windowManager.getEditor(win)
+  if (editor && isForThisWindow) editor.openFolder(path)
+  else void app.openEditorWindow((opened) => opened.openFolder(path))
+}
+
 export async function openFile(win: MaybeWin): Promise<void> {
   if (!win) return
   const filters = [{ name: t('dialog.markdownDocument'), extensions: [...MARKDOWN_EXTENSIONS] }]
-  const paths = await runtime.dialog.open(win, { multiple: true, filters })
-  if (paths.length > 0) emitInternal('app-open-files-by-id', win.id, paths)
+  const chosen = await runtime.dialog.open(win, { multiple: true, filters })
+  const [documents, refused] = partition(chosen, isMarkdownFile)
+  if (refused.length > 0) tellRefused(win, refused)
+  const closed = documents.map(normalizeAndResolvePath).filter((path) => path && !app.windowManager.showOpen(path))
+  if (closed.length > 0) openIn(win, (editor) => editor.openTabsFromPaths(closed))
 }
 
 export async function openFolder(win: MaybeWin): Promise<void> {
@@ -41,11 +67,11 @@ export function tellRefused(win: Win, paths: string[]): void {
   })
 }
 
-export function openFileOrFolder(win: MaybeWin, path: string, anchor?: string): void {
+export function openFileOrFolder(win: MaybeWin, path: string, options?: TabOptions): void {
   if (!win) return
   const resolved = normalizeAndResolvePath(path)
-  if (isFile(resolved)) emitInternal('app-open-file-by-id', win.id, resolved, ...(anchor ? [anchor] : []))
-  else if (isDirectory(resolved)) emitInternal('app-open-directory-by-id', win.id, resolved)
+  if (isFile(resolved)) openDocument(win, resolved, options)
+  else if (isDirectory(resolved)) openInSideBar(win, resolved, !app.preferences.getItem('openFolderInNewWindow'))
   else {
     console.error(`[ERROR] Cannot open unknown file: "${path}"`)
     tellMissing(win, path)
@@ -61,9 +87,5 @@ export function tellMissing(win: Win, path: string): void {
 export async function openProject(win: Win): Promise<void> {
   const [path] = await runtime.dialog.open(win, { directories: true })
   const folder = path && normalizeAndResolvePath(path)
-  if (folder) emitInternal('app-open-directory-by-id', win.id, folder, true)
-}
-
-export function newEditorWindow(): void {
-  emitInternal('app-create-editor-window')
+  if (folder) openInSideBar(win, folder, true)
 }

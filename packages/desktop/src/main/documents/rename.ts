@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import type { Win } from 'runtime'
+import { app } from '../application'
 import { isDirectory2 } from '../filesystem'
 import { moveEntry } from '../filesystem/move'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { isSamePathSync } from '../services/files'
@@ -40,7 +40,7 @@ async function changePath(win: Win, id: string, from: string, to: string): Promi
       // Before the answer to any later save.
       push(win, 'ov::set-pathname', { id, pathname: to, filename: basename(to) })
     })
-    emitInternal('menu-add-recently-used', to)
+    app.menu.addRecentlyUsedDocument(to)
   } catch (error) {
     const stack = error instanceof Error ? error.stack : String(error)
     log.error(`ov::rename: Cannot rename "${from}" to "${to}".\n${stack}`)

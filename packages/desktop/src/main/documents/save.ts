@@ -6,17 +6,18 @@ import type { Win } from 'runtime'
 import { withColon } from '../../common/colon'
 import type { SaveArguments, SaveRequest } from '../../common/records'
 import { shownName } from '../../common/shownName'
+import { app } from '../application'
 import { toError } from '../exceptionHandler'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { proposeFileName } from '../filesystem/title'
 import { hasVolumeGone } from '../filesystem/volumes'
 import { getLanguage, t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { openFilesOf } from '../watcher'
+import { getRestoreBufferId } from '../windows/restoreBufferId'
 import { fileTurns } from './fileTurns'
 import { askForPath, confirmLoss, withExtension } from './targetPath'
 
@@ -130,7 +131,7 @@ function write(win: Win, request: AskedRequest, path: string, failure: string, i
       files?.moved(pathname, target, stamp)
     } else {
       files?.add(target, stamp)
-      emitInternal('menu-add-recently-used', target)
+      app.menu.addRecentlyUsedDocument(target)
     }
     push(win, 'ov::set-pathname', { id, pathname: target, filename: basename(target) })
     return { id, state: 'saved' }
@@ -219,8 +220,8 @@ async function confirmWindowClose(win: Win, documents: SaveRequest[]): Promise<v
   // A cancelled save dialog is a wish to stay, unless there is something worse to tell.
   const isFinished = failure ? await closesAfterFailure(win, failure.error) : outcomes.every(isSaved)
   if (!isFinished) return
-  emitInternal('window-texts-decided', win)
-  emitInternal('window-close-by-id', win.id)
+  app.editorBufferStore.discard(getRestoreBufferId(win))
+  app.windowManager.close(win)
 }
 
 const isSaved = ({ state }: SaveOutcome): boolean => state === 'saved'

@@ -2,11 +2,11 @@
 import { EventEmitter } from 'node:events'
 import { rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import type { KeyMap, LayoutRecord } from '../../shortcut/keyboardLayout'
-import { getPath } from '../environment'
 import { handleMessage, onMessage } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -102,7 +102,7 @@ export const keyboardLayoutMonitor = new KeyboardLayoutMonitor()
 export function registerKeyboardListeners(): void {
   handleMessage('ov::keybinding-get-keyboard-info', () => ({ ...getKeyboardInfo() }))
   onMessage('ov::keybinding-debug-dump-keyboard-info', async () => {
-    const file = join(getPath('temp'), 'orvella_keyboard_info.json')
+    const file = join(tmpdir(), 'orvella_keyboard_info.json')
     try {
       // Everybody may write into that folder: what stands there under the name could be a link to another file.
       await rm(file, { force: true })

@@ -3,9 +3,9 @@ import type { MenuItemTemplate, MenuTemplate } from 'runtime'
 import { COMMANDS, type CommandId } from '../../common/commands'
 import { inKeysOf } from '../../common/keyNames'
 import type { Preferences } from '../../common/preferences'
+import { app } from '../application'
 import { type Action, perform, runCommand, type Target, tell } from '../commands'
 import { getLanguage, t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 
 export interface MenuSources {
   getAccelerator(commandId: CommandId): string | null
@@ -38,7 +38,7 @@ export const item = (labelKey: string, action: Action, rest: MenuItemTemplate = 
 })
 
 const store = (preference: string, value: unknown, win: Target) =>
-  void perform(() => emitInternal('set-user-preference', { [preference]: value }), win)
+  void perform(() => app.preferences.setItem(preference, value), win)
 
 const TEXT_COMMAND = /^(?:format|paragraph|review)\.|^edit\.(?:duplicate|(?:create|delete)-paragraph)$/
 

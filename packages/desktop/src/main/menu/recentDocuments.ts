@@ -5,7 +5,6 @@ import { isDirectory2, isFile2 } from '../filesystem'
 import { readSmallFile, writeSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
 
-export const RECENTLY_USED_DOCUMENTS_FILE_NAME = 'recently-used-documents.json'
 const MAX_RECENTLY_USED_DOCUMENTS = 12
 
 /** Without those that have gone. */

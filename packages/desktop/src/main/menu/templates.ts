@@ -5,11 +5,11 @@ import { PAGE_WIDTHS } from '../../common/pageWidth'
 import { docsUrl, PRODUCT } from '../../common/product'
 import type { ExportType, LineEnding } from '../../common/records'
 import { shownName } from '../../common/shownName'
+import { app } from '../application'
 import { type Target, tell } from '../commands'
 import { sendToFirstResponder } from '../commands/macApplications'
 import { openFileOrFolder } from '../documents/open'
-import { processFlags } from '../environment'
-import { emitInternal } from '../internalChannels'
+import { flags } from '../environment'
 import { runtime } from '../runtime'
 import { computeIsUpdatable } from '../services/bootInfo'
 import { createItems, item, LINE, labelOf, type MenuSources } from './items'
@@ -151,7 +151,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
           click: (_item: unknown, win: Parameters<typeof openFileOrFolder>[0]) => openFileOrFolder(win, path),
         })),
         hasRecent && LINE,
-        item('menu.file.clearRecentlyUsed', () => emitInternal('menu-clear-recently-used'), { enabled: hasRecent }),
+        item('menu.file.clearRecentlyUsed', () => app.menu.clearRecentlyUsedDocuments(), { enabled: hasRecent }),
       ]),
       LINE,
       'file.save',
@@ -315,7 +315,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
       'view.toggle-tabbar',
       'view.toggle-toc',
       'view.reload-images',
-      ...(processFlags.ORVELLA_DEBUG ? ([LINE, 'view.toggle-dev-tools', 'view.dev-reload'] as const) : []),
+      ...(flags.debug ? ([LINE, 'view.toggle-dev-tools', 'view.dev-reload'] as const) : []),
     ]),
     helpMenu(make),
   ])

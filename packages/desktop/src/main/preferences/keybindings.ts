@@ -10,7 +10,7 @@ import { defaultKeys, isCommand } from '../../common/commands'
 import { isEqualAccelerator } from '../../common/keybinding'
 import { canBePressed, type KeyInput, localShortcut } from '../../shortcut'
 import { runCommand } from '../commands'
-import { processFlags } from '../environment'
+import { flags } from '../environment'
 import { isFile2 } from '../filesystem'
 import { writeSmallFile } from '../filesystem/smallFiles'
 import { t } from '../i18n'
@@ -187,7 +187,7 @@ export class Keybindings {
     }
     use(getKeyboardInfo())
     keyboardLayoutMonitor.addListener((info) => {
-      if (processFlags.ORVELLA_DEBUG && process.env.ORVELLA_DEBUG_KEYBOARD)
+      if (flags.debug && process.env.ORVELLA_DEBUG_KEYBOARD)
         console.log('[DEBUG] Keyboard layout changed:\n', info.layout)
       use(info)
     })
@@ -198,7 +198,7 @@ export class Keybindings {
     this.complaint = null
     if (!isFile2(this.configPath)) return
     this.isFileRefused = true
-    if (processFlags.ORVELLA_SAFE_MODE) return
+    if (flags.safeMode) return
     const stored = this._loadUserKeybindingsFromDisk()
     if (!stored) {
       log.warn('Invalid keybinding configuration: failed to load or parse file.')

@@ -3,11 +3,16 @@
  * the values that nobody can read any more; the file is kept beside then. The values are read from
  * disk once; what somebody edits in the file by hand while the application runs survives the next write.
  */
+import { EventEmitter } from 'node:events'
 import { accessSync, constants, copyFileSync, realpathSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { escape as escapeHtml } from 'es-toolkit'
+import type { Win } from 'runtime'
 import type { PreferenceEntry } from '../../common/preferences'
 import { replaceFileSync } from '../filesystem/replaceFile'
 import { readSmallFile } from '../filesystem/smallFiles'
+import { t } from '../i18n'
+import { push } from '../ipc'
 import { log } from '../logger'
 import { readDamagedJson } from './damagedJson'
 
@@ -33,12 +38,14 @@ function violation(value: unknown, entry: SettingsSchema[string]): string | null
 const isRecord = (value: unknown): value is Settings =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-export class SettingsFile {
-  readonly path: string
+/** Emits `changed` with the new values once they are stored. They are shared by all listeners: read only. */
+export class SettingsFile<Values extends object> extends EventEmitter<{ changed: [Readonly<Settings>] }> {
+  private readonly path: string
   /** Whether the file was there when this object was made. */
-  readonly existed: boolean
+  protected readonly existed: boolean
   /** Where the file lies as it was found, if not all of it could be read. */
-  readonly damaged: string | undefined
+  protected readonly damaged: string | undefined
+  private hasToldDamage = false
   /** Something else stands in the file's place and cannot be moved, so the values last as long as this run. */
   private isBlocked = false
   private values: Settings
@@ -52,6 +59,7 @@ export class SettingsFile {
     private readonly schema: SettingsSchema,
     migrate?: (values: Settings) => Settings,
   ) {
+    super()
     this.path = join(folder, `${name}.json`)
     this.damaged = this.clearPlace()
     this.stamp = this.readStamp()
@@ -104,22 +112,42 @@ export class SettingsFile {
     return isRecord(values) ? values : {}
   }
 
-  getAll(): Settings {
-    return structuredClone(this.values)
+  /** Its owner vouches for every key. */
+  getAll(): Values {
+    return structuredClone(this.values) as Values
   }
 
-  get(key: string): unknown {
-    return Object.hasOwn(this.values, key) ? structuredClone(this.values[key]) : undefined
+  getItem<Key extends keyof Values & string>(key: Key): Values[Key] {
+    return structuredClone(this.values[key]) as Values[Key]
   }
 
-  /** Throws when the result would break the schema; then nothing is stored. */
-  set(changes: Settings): void {
-    this.write({ ...this.current(), ...changes })
+  /** An invalid value throws: nothing is stored, nothing announced. A valid one is always announced. */
+  setItem(key: string, value: unknown): void {
+    this.write({ ...this.current(), [key]: value })
+    this.emit('changed', { [key]: value })
+  }
+
+  /** Each key is stored and announced by itself, in order; the first invalid one ends it. */
+  setItems(settings: Settings): void {
+    for (const [key, value] of Object.entries(settings)) this.setItem(key, value)
   }
 
   /** Leaves no other keys. */
-  replace(values: Settings): void {
+  protected replace(values: Settings): void {
     this.write({ ...values })
+  }
+
+  /** A page learns all values, and the first one that some of them were lost. */
+  sendTo(win: Win): void {
+    push(win, 'ov::user-preference', this.getAll() as Settings)
+    if (!this.damaged || this.hasToldDamage) return
+    this.hasToldDamage = true
+    push(win, 'ov::show-notification', {
+      title: t('error.settingsDamaged'),
+      type: 'warning',
+      message: t('error.settingsDamagedDetail', { path: escapeHtml(this.damaged) }),
+      time: 20_000,
+    })
   }
 
   private write(values: Settings): void {

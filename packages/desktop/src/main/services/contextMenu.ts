@@ -1,13 +1,13 @@
 /** The menu on a right click into the document. */
 import type { ContextMenuInfo, MenuItemTemplate, MenuTemplate, Win } from 'runtime'
+import { app } from '../application'
 import { tell } from '../commands'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { item, LINE } from '../menu/items'
 import { runtime } from '../runtime'
-import { getSpelling, type Misspelling } from '../spelling'
+import type { Misspelling } from '../spelling'
 
 /** Text with formats, which a field of a form has not. */
 const isInsideEditor = ({ isEditable, isFormField, hasImage }: ContextMenuInfo): boolean =>
@@ -17,7 +17,7 @@ const isInsideEditor = ({ isEditable, isFormField, hasImage }: ContextMenuInfo):
 async function findMisspelling(win: Win, { isSpellchecked, selectionText }: ContextMenuInfo) {
   if (!isSpellchecked || selectionText.trim() === '') return null
   try {
-    return (await getSpelling()?.examine(win, selectionText)) ?? null
+    return await app.spelling.examine(win, selectionText)
   } catch (error) {
     log.error('The spell checker does not answer:', error)
     return null
@@ -28,7 +28,7 @@ const replace = (win: Win, word: string, replacement: string): void =>
   push(win, 'ov::spelling-replace-misspelling', { word, replacement })
 
 async function addToDictionary(win: Win, word: string): Promise<void> {
-  if (await getSpelling()?.addToDictionary(word)) replace(win, word, word)
+  if (await app.spelling.addToDictionary(word)) replace(win, word, word)
   else log.error(`Error while adding "${word}" to dictionary.`)
 }
 
@@ -40,7 +40,7 @@ const spellingMenu = (win: Win, misspelling: Misspelling | null): MenuItemTempla
       : [item('contextMenu.changeLanguage', tell(['ov::spelling-show-switch-language']))]),
     ...(misspelling
       ? spellingItems(win, misspelling)
-      : [item('contextMenu.editDictionary', () => emitInternal('app-create-settings-window', 'spelling'))]),
+      : [item('contextMenu.editDictionary', () => app.openSettings('spelling'))]),
   ],
 })
 
@@ -51,12 +51,9 @@ const spellingItems = (win: Win, { word, suggestions }: Misspelling): MenuTempla
 ]
 
 /** Other places have menus of their own, which their page asks for. */
-export async function showEditorContextMenu(
-  win: Win,
-  request: ContextMenuInfo,
-  isSpellcheckerEnabled: boolean,
-): Promise<void> {
+export async function showEditorContextMenu(win: Win, request: ContextMenuInfo): Promise<void> {
   if (!isInsideEditor(request)) return
+  const isSpellcheckerEnabled = app.preferences.getItem('spellcheckerEnabled')
   const misspelling = isSpellcheckerEnabled ? await findMisspelling(win, request) : null
   const { x, y, selectionText, editFlags, classPath } = request
   // Cells that are selected have no selected text.

@@ -1,22 +1,23 @@
-import type { Menu } from 'runtime'
 import type { BootInfo } from '../../common/records'
 import { registerI18nHandlers } from '../i18n'
 import { registerBootInfo } from './bootInfo'
 import { registerFsHandlers, registerPathHandlers } from './files'
+import { registerImagePathHandlers } from './imagePaths'
 import { registerRipgrepHandlers } from './search'
 import { registerCmdHandlers, registerFontsHandlers, registerShellHandlers, registerWindowHandlers } from './shell'
 import { registerUploaderHandlers } from './uploader'
 
 /** Everything that pages ask of the machine; registered before any page exists. */
-export function registerSandboxIpcHandlers(bootInfo: BootInfo, getApplicationMenu: () => Menu | null): void {
+export function registerServices(bootInfo: BootInfo): void {
   registerBootInfo(bootInfo)
+  registerImagePathHandlers()
   registerFsHandlers()
   registerPathHandlers()
   registerRipgrepHandlers()
   registerUploaderHandlers()
   registerFontsHandlers()
   registerShellHandlers()
-  registerWindowHandlers(getApplicationMenu)
+  registerWindowHandlers()
   registerCmdHandlers()
   registerI18nHandlers()
 }

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { findProgram, type Menu, type MenuItemTemplate, type Win, type WindowState } from 'runtime'
 import type { PopupMenuItem } from '../../common/records'
+import { app } from '../application'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -42,8 +43,7 @@ export function registerShellHandlers(): void {
   )
 }
 
-/** `getApplicationMenu` gives the menu that the title bar's menu button opens. */
-export function registerWindowHandlers(getApplicationMenu: () => Menu | null): void {
+export function registerWindowHandlers(): void {
   const setState = (win: Win, state: WindowState) => attempt('window state', () => win.setState(state), undefined)
   const leave = (win: Win, state: WindowState) => (win.state === state ? setState(win, 'normal') : undefined)
   const toggle = (win: Win, state: WindowState) => leave(win, state) ?? setState(win, state)
@@ -66,7 +66,7 @@ export function registerWindowHandlers(getApplicationMenu: () => Menu | null): v
     }
   })
   onMessage('ov::menu::popup-application', (win, position) => {
-    const menu = getApplicationMenu()
+    const menu = app.menu.of(win)
     if (menu) win.popup(menu, position?.x, position?.y)
   })
 }

@@ -5,10 +5,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import { toLookup } from '../../common/toLookup'
-import type { Accessor } from '../app/accessor'
+import { app } from '../application'
+import { flags } from '../environment'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
-import { CustomWords } from './customWords'
+import type { CustomWords } from './customWords'
 import { findDictionaries } from './dictionaries'
 import { SpellerThread } from './spellerThread'
 
@@ -17,7 +18,6 @@ const FALLBACK = 'en-US'
 /** A menu opens without suggestions that take longer: some languages build words as long as sentences. */
 const PATIENCE = 1000
 
-type Source = Pick<Accessor, 'env' | 'paths' | 'preferences' | 'windowManager'>
 interface WindowChecker {
   isEnabled: boolean
   language: string
@@ -31,14 +31,13 @@ export interface Misspelling {
 }
 
 export class Spelling {
-  private readonly customWords: CustomWords
   private readonly checkers = new Map<Win, WindowChecker>()
   /** By language, while a window uses it. */
   private readonly threads = new Map<string, SpellerThread>()
   private found: ReturnType<typeof findDictionaries> | undefined
 
-  constructor(private readonly source: Source) {
-    this.customWords = new CustomWords(source.paths.userDataPath)
+  constructor(private readonly customWords: CustomWords) {
+    this.listen()
   }
 
   /** Read when first needed: the folders of the system are none of the start's business. */
@@ -50,9 +49,8 @@ export class Spelling {
   private checkerOf(win: Win): WindowChecker {
     const known = this.checkers.get(win)
     if (known) return known
-    const { env, preferences } = this.source
     const checker = {
-      isEnabled: preferences.getItem('spellcheckerEnabled') && !env.disableSpellcheck,
+      isEnabled: app.preferences.getItem('spellcheckerEnabled') && !flags.isSpellcheckerOff,
       language: this.closest(isOsx ? Intl.DateTimeFormat().resolvedOptions().locale : this.preferred),
       chosen: '',
     }
@@ -65,7 +63,7 @@ export class Spelling {
   }
 
   private get preferred(): string {
-    return this.source.preferences.getItem('spellcheckerLanguage') || FALLBACK
+    return app.preferences.getItem('spellcheckerLanguage') || FALLBACK
   }
 
   /** A dictionary of the same language serves where there is none for the country. */
@@ -98,7 +96,7 @@ export class Spelling {
   }
 
   private get editors(): Win[] {
-    return this.source.windowManager.getEditors().flatMap(({ nativeWindow }) => nativeWindow ?? [])
+    return app.windowManager.editorWindows
   }
 
   private changed(windows: Win[]): void {
@@ -107,7 +105,7 @@ export class Spelling {
   }
 
   /** The language that is checked, or "" where nothing is: the checker is off, or its dictionary is missing. */
-  getLanguage(win: Win): string {
+  private getLanguage(win: Win): string {
     const { isEnabled, language } = this.checkerOf(win)
     return isEnabled && this.dictionaries.has(language) ? language : ''
   }
@@ -117,10 +115,6 @@ export class Spelling {
     const unknown = words.filter((word) => !this.customWords.has(word))
     const language = this.getLanguage(win)
     return (language && (await this.threadFor(language)?.check(unknown))) || []
-  }
-
-  chooseWord(win: Win, word: string): void {
-    this.checkerOf(win).chosen = word
   }
 
   /** Null when the selected text is a right word, or no word at all. */
@@ -137,60 +131,52 @@ export class Spelling {
     if (isAdded) this.changed(this.editors)
     return isAdded
   }
-  async removeFromDictionary(word: string): Promise<boolean> {
+  private async removeFromDictionary(word: string): Promise<boolean> {
     const isRemoved = await this.customWords.remove(word)
     if (isRemoved) this.changed(this.editors)
     return isRemoved
   }
-  getCustomDictionaryWords(): string[] {
-    return this.customWords.list()
-  }
 
   /** Whether the checker has the wanted state now. */
-  setSpellCheckerEnabled(win: Win, isEnabled: boolean): boolean {
+  private setSpellCheckerEnabled(win: Win, isEnabled: boolean): boolean {
     const checker = this.checkerOf(win)
-    checker.isEnabled = isEnabled && !this.source.env.disableSpellcheck
+    checker.isEnabled = isEnabled && !flags.isSpellcheckerOff
     this.changed([win])
     return checker.isEnabled === isEnabled
   }
 
   /** The preferences window shows no documents: what is chosen there holds for those that do. */
-  switchLanguage(win: Win, language: string): void {
+  private switchLanguage(win: Win, language: string): void {
     const windows = this.editors.includes(win) ? [win] : this.editors
     for (const editor of windows) this.checkerOf(editor).language = this.closest(language)
     this.changed(windows)
   }
 
-  getAvailableDictionaries(win: Win): string[] {
+  private getAvailableDictionaries(win: Win): string[] {
     if (isOsx || (this.editors.includes(win) && !this.checkerOf(win).isEnabled)) return []
     // The system may have got another one meanwhile.
     this.found = findDictionaries()
     const languages = [...this.dictionaries.keys()]
     return languages.length > 0 ? languages : [FALLBACK]
   }
-}
 
-let spelling: Spelling | undefined
-
-/** A right click finds the checker here; there is none before the application has started. */
-export const getSpelling = (): Spelling | undefined => spelling
-
-export function registerSpellcheckerHandlers(source: Source): void {
-  const checker = new Spelling(source)
-  spelling = checker
-  handleMessage('ov::spellchecker-check-words', (win, words) => checker.check(win, words))
-  onMessage('ov::spellchecker-choose-word', (win, word) => checker.chooseWord(win, word))
-  handleMessage('ov::spellchecker-get-language', (win) => checker.getLanguage(win))
-  handleMessage('ov::spellchecker-remove-word', (_win, word) => checker.removeFromDictionary(word))
-  handleMessage('ov::spellchecker-get-custom-dictionary-words', () => checker.getCustomDictionaryWords())
-  handleMessage('ov::spellchecker-get-available-dictionaries', (win) => checker.getAvailableDictionaries(win))
-  handleMessage('ov::spellchecker-switch-language', (win, language) => {
-    checker.switchLanguage(win, String(language))
-    return null
-  })
-  handleMessage('ov::spellchecker-set-enabled', (win, isEnabled) => {
-    const isDone = checker.setSpellCheckerEnabled(win, isEnabled)
-    if (!isDone) log.warn(`Failed to (de-)activate spell checking on editor (id=${win.id}).`)
-    return isDone
-  })
+  private listen(): void {
+    handleMessage('ov::spellchecker-check-words', (win, words) => this.check(win, words))
+    onMessage('ov::spellchecker-choose-word', (win, word) => {
+      this.checkerOf(win).chosen = word
+    })
+    handleMessage('ov::spellchecker-get-language', (win) => this.getLanguage(win))
+    handleMessage('ov::spellchecker-remove-word', (_win, word) => this.removeFromDictionary(word))
+    handleMessage('ov::spellchecker-get-custom-dictionary-words', () => this.customWords.list())
+    handleMessage('ov::spellchecker-get-available-dictionaries', (win) => this.getAvailableDictionaries(win))
+    handleMessage('ov::spellchecker-switch-language', (win, language) => {
+      this.switchLanguage(win, language)
+      return null
+    })
+    handleMessage('ov::spellchecker-set-enabled', (win, isEnabled) => {
+      const isDone = this.setSpellCheckerEnabled(win, isEnabled)
+      if (!isDone) log.warn(`Failed to (de-)activate spell checking on editor (id=${win.id}).`)
+      return isDone
+    })
+  }
 }

@@ -3,9 +3,9 @@ import { spawn } from 'node:child_process'
 import { renameSync } from 'node:fs'
 import type { Win } from 'runtime'
 import { VERSION } from '../../common/product'
+import { app } from '../application'
 import { applicationFolder } from '../environment'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { type Release, UpdateService } from './service'
@@ -66,7 +66,7 @@ async function fetchOffered(): Promise<void> {
     report('ov::UPDATE_DOWNLOADED', t('update.downloadedDetail'))
     process.once('exit', () => install(file))
     // Its windows ask about unsaved texts first.
-    setImmediate(() => emitInternal('app-try-quit'))
+    setImmediate(() => app.quit())
   } catch (error) {
     reportError(error)
   }

@@ -2,7 +2,7 @@
 import type { Win } from 'runtime'
 import type { Preferences } from '../../common/preferences'
 import type { LineEnding, RawDocument } from '../../common/records'
-import { processFlags } from '../environment'
+import { flags } from '../environment'
 import { loadMarkdownFile } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
@@ -30,7 +30,7 @@ export const usesPolling = (preferences: WatcherPreferences): boolean =>
   process.platform === 'darwin' || preferences.getItem('watcherUsePolling')
 
 export const traceWatch = (event: string, path: string): void => {
-  if (processFlags.ORVELLA_DEBUG_VERBOSE >= 3) console.log('watcher: ', event, path)
+  if (flags.verbosity >= 3) console.log('watcher: ', event, path)
 }
 
 /** Says once that the system follows no more files. */

@@ -62,8 +62,8 @@ export class Watcher {
     for (const folder of this.folders) if (folder.win === win && folder.pathname === pathname) this.end(folder)
   }
 
-  unwatchByWindowId(windowId: number): void {
-    for (const folder of this.folders) if (folder.win.id === windowId) this.end(folder)
+  unwatchAll(win: Win): void {
+    for (const folder of this.folders) if (folder.win === win) this.end(folder)
   }
 
   close(): void {

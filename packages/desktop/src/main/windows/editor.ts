@@ -2,13 +2,13 @@
  * The main process's side of one editor window. What it is asked to open waits here until the page has
  * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
  */
-
+import { randomUUID } from 'node:crypto'
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { escape as escapeHtml } from 'es-toolkit'
-import type { Win, WindowOptions } from 'runtime'
+import type { Win } from 'runtime'
 import {
   type BufferedRestoreWarning,
   type BufferedState,
@@ -20,29 +20,26 @@ import {
   type WatcherChange,
 } from '../../common/records'
 import { applyChange } from '../../common/textChange'
+import { app } from '../application'
 import { unfollowedMoves } from '../documents/unfollowedMoves'
-import type { BufferStoreInfo } from '../editorBufferStore'
 import { isSymbolicLink } from '../filesystem'
-import type { FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { t } from '../i18n'
-import { emitInternal } from '../internalChannels'
-import { push } from '../ipc'
+import { ignoreClosed, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
 import { isChildOfDirectory, isSamePathSync } from '../services/files'
 import { tellFailure } from '../tellFailure'
 import { loadDocument, OpenFiles } from '../watcher'
-import { BaseWindow, editorWinOptions, ignoreClosed, WindowLifecycle, WindowType } from './base'
+import { lookOfWindow } from './look'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
-import { setRestoreBufferId } from './restoreBufferId'
+import { getRestoreBufferId, setRestoreBufferId } from './restoreBufferId'
 import { readableState, type StoredState } from './storedState'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
 
 type LoadedDocument = { doc: RawDocument; options: TabOptions; selected: boolean }
-type WindowBufferInfo = { id: string; filePath: string | null }
 
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
@@ -62,9 +59,10 @@ function realPath(path: string): string {
   }
 }
 
-export class EditorWindow extends BaseWindow {
-  override type = WindowType.EDITOR
-  bufferStoreInfo: WindowBufferInfo | null = null
+export class EditorWindow {
+  /** Null until it is there, and when it has gone. */
+  nativeWindow: Win | null = null
+  private lifecycle: 'loading' | 'ready' | 'closed' = 'loading'
   private _directoryToOpen: string | null = null
   private _filesToOpen: LoadedDocument[] = []
   private _markdownToOpen: string[] = []
@@ -79,8 +77,9 @@ export class EditorWindow extends BaseWindow {
   private closeAskedAt = Number.NEGATIVE_INFINITY
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
-  /** Nothing was asked for, so the page begins with an empty document. */
-  private opensBlank = true
+
+  /** `storedState` names what the page is to get back; what else is asked for comes after it. */
+  constructor(private storedState?: string) {}
 
   /** Exact paths, in the order in which they were opened. */
   private get _openedFiles(): string[] {
@@ -88,7 +87,7 @@ export class EditorWindow extends BaseWindow {
   }
 
   private get canOpen(): boolean {
-    return this.lifecycle === WindowLifecycle.READY && !this.isRestoring
+    return this.lifecycle === 'ready' && !this.isRestoring
   }
 
   /** Of the side bar, or about to be shown there. */
@@ -96,53 +95,40 @@ export class EditorWindow extends BaseWindow {
     return this._openedRootDirectory || this._directoryToOpen || ''
   }
 
-  /** With a stored state the window restores that; the other items are for windows without one. */
-  async createWindow(
-    rootDirectory: string | null = null,
-    fileList: string[] = [],
-    markdownList: string[] = [],
-    options: Partial<WindowOptions> = {},
-    bufferStoreInfo: BufferStoreInfo | null = null,
-  ): Promise<Win> {
-    const { env, preferences, menu, editorBufferStore } = this._accessor
-    const { userDataPath } = env.paths
-    this._markdownToOpen = [...markdownList]
-    this.opensBlank = !bufferStoreInfo && !rootDirectory && fileList.length === 0 && markdownList.length === 0
-
-    const buffer = bufferStoreInfo ?? { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null }
-    const { state, ...stored } = readWindowState(userDataPath, buffer.id)
+  async createWindow(): Promise<Win> {
+    const { preferences, menu, editorBufferStore } = app
+    const { userDataPath } = app.paths
+    const id = this.storedState ?? randomUUID()
+    const { state, ...stored } = readWindowState(userDataPath, id)
     // A stored place is hardly ever off the screens, and asking for them first would take longer than the page does.
     const hasPlace = stored.x !== undefined && stored.y !== undefined
     const others = runtime.windows.filter((win) => win.state === 'normal').map(({ bounds }) => bounds)
     const place = besideOthers(hasPlace ? stored : ensureWindowPosition(stored, await knownScreens()), others)
-    this.lifecycle = WindowLifecycle.LOADING
-    // The documents are read while the window opens; they wait here until its page is ready.
-    this._directoryToOpen = rootDirectory
-    this.openTabsFromPaths(fileList)
     const win = await runtime.openWindow({
       ...place,
       state,
-      ...editorWinOptions,
-      backgroundColor: this._getPreferredBackgroundColor(preferences.getItem('theme')),
+      minWidth: 550,
+      minHeight: 350,
       zoom: preferences.getItem('zoom'),
-      url: (id) => this._buildUrlString(id, this._accessor),
-      ...options,
+      ...lookOfWindow('editor'),
     })
     this.nativeWindow = win
-    this.id = win.id
     this.files = new OpenFiles(win, preferences)
-    if (!bufferStoreInfo) {
+    if (!this.storedState) {
       const notes = editorBufferStore.closedWindows.give(win, ({ pathname }) => !pathname)
       this._markdownToOpen.push(...notes.map(({ markdown }) => markdown))
-      if (notes.length > 0) this.opensBlank = false
     }
-    this.setBuffer(win, buffer)
-    keepWindowState(win, userDataPath, buffer.id)
-    menu.addEditorMenu(win, { sourceCodeModeEnabled: preferences.getItem('sourceCodeModeEnabled') })
+    setRestoreBufferId(win, id)
+    keepWindowState(win, userDataPath, id)
+    menu.addEditorMenu(win)
     this.followPage(win)
     this.followFrame(win)
     if (hasPlace) win.once('ready', () => setTimeout(() => this.bringOntoScreen(win, place), PAINTING_TIME).unref())
     return win
+  }
+
+  bringToFront(): void {
+    this.nativeWindow?.focus().catch(ignoreClosed)
   }
 
   /** The display that the window was on may have gone. */
@@ -150,11 +136,6 @@ export class EditorWindow extends BaseWindow {
     if (win.isDestroyed) return
     const place = ensureWindowPosition(stored, await knownScreens())
     if (place !== stored && win.state === 'normal') await win.setBounds(place).catch(ignoreClosed)
-  }
-
-  private setBuffer(win: Win, info: WindowBufferInfo): void {
-    this.bufferStoreInfo = info
-    setRestoreBufferId(win, info.id)
   }
 
   private followPage(win: Win): void {
@@ -167,7 +148,7 @@ export class EditorWindow extends BaseWindow {
       this.isHanging = true
       log.warn(`The page of window ${win.id} does not answer.`)
       // Somebody who has asked for the close already needs no second question.
-      if (performance.now() - this.closeAskedAt < SILENCE) emitInternal('window-close-by-id', win.id)
+      if (performance.now() - this.closeAskedAt < SILENCE) app.windowManager.close(win)
       else this.pageHangs(win).catch(ignoreClosed)
     })
     win.on('responsive', () => {
@@ -179,12 +160,10 @@ export class EditorWindow extends BaseWindow {
       this.pageCrashed(win).catch(ignoreClosed)
     })
     win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
-    const { preferences } = this._accessor
-    win.on('context-menu', (request) => showEditorContextMenu(win, request, preferences.getItem('spellcheckerEnabled')))
+    win.on('context-menu', (request) => showEditorContextMenu(win, request))
   }
 
   private followFrame(win: Win): void {
-    this.followFocus(win)
     let shown = win.state
     win.on('state', (state: Win['state']) => {
       if (shown === 'maximized') push(win, 'ov::window-unmaximize')
@@ -194,59 +173,52 @@ export class EditorWindow extends BaseWindow {
       shown = state
     })
     win.on('close-request', () => {
-      this.emit('window-close')
       // One window closes; when all are to go, the application says so afterwards.
-      this._accessor.editorBufferStore.isQuitting = false
+      app.editorBufferStore.isQuitting = false
       // A page that never loaded holds nothing, and one that is gone or hangs cannot answer; its stored state remains.
-      if (this.hasCrashed || this.isHanging || this.lifecycle !== WindowLifecycle.READY)
-        emitInternal('window-close-by-id', win.id)
+      if (this.hasCrashed || this.isHanging || this.lifecycle !== 'ready') app.windowManager.close(win)
       else {
         this.closeAskedAt = performance.now()
         push(win, 'ov::ask-for-close')
       }
     })
-    win.on('closed', () => {
-      this.lifecycle = WindowLifecycle.QUITTED
-      this.emit('window-closed')
-    })
   }
 
   private pageLoaded(win: Win): void {
-    const { menu, preferences } = this._accessor
-    this.lifecycle = WindowLifecycle.READY
-    this.emit('window-ready')
+    const { menu, preferences } = app
+    this.lifecycle = 'ready'
     this.bringToFront()
-    menu.updateLineEndingMenu(win.id, preferences.getPreferredEol())
+    menu.report(win, { lineEnding: preferences.getPreferredEol() })
     this.showContent(win)
   }
 
   private showContent(win: Win): void {
-    const stored = this.bufferStoreInfo?.filePath
-    if (stored) {
+    if (this.storedState) {
       this.isRestoring = true
-      this.sendBootstrap(win, [])
-      this._restoreAllState(stored).finally(() => {
+      this.sendBootstrap(win, false, [])
+      this._restoreAllState(this.storedState).finally(() => {
         this.isRestoring = false
-        if (this.lifecycle === WindowLifecycle.READY) this._doOpenFilesToOpen()
+        if (this.lifecycle === 'ready') this._doOpenFilesToOpen()
       })
     } else {
-      this.sendBootstrap(win, this._markdownToOpen.splice(0))
+      const hasFiles = this.loading.size > 0 || this._filesToOpen.length > 0
+      const isBlank = !hasFiles && !this._directoryToOpen && this._markdownToOpen.length === 0
+      this.sendBootstrap(win, isBlank, this._markdownToOpen.splice(0))
       this._doOpenFilesToOpen()
     }
   }
 
   private pageReloaded(win: Win): void {
     // The page can also reload without having been told to.
-    if (this.lifecycle === WindowLifecycle.READY) this.startAnew(win)
-    this.lifecycle = WindowLifecycle.READY
-    this.opensBlank = !this.bufferStoreInfo?.filePath && this._markdownToOpen.length === 0
+    if (this.lifecycle === 'ready') this.startAnew(win)
+    this.lifecycle = 'ready'
     this.showContent(win)
   }
 
-  private sendBootstrap(win: Win, markdownList: string[]): void {
-    const { preferences } = this._accessor
+  private sendBootstrap(win: Win, addBlankTab: boolean, markdownList: string[]): void {
+    const { preferences } = app
     push(win, 'ov::bootstrap-editor', {
-      addBlankTab: this.opensBlank,
+      addBlankTab,
       markdownList,
       lineEnding: preferences.getPreferredEol(),
       defaultEncoding: preferences.getItem('defaultEncoding'),
@@ -267,7 +239,7 @@ export class EditorWindow extends BaseWindow {
       cancelId: 2,
     })
     if (win.isDestroyed) return
-    if (response === 0) emitInternal('window-close-by-id', win.id)
+    if (response === 0) app.windowManager.close(win)
     if (response === 1) this.reloadCrashed(win)
   }
 
@@ -299,7 +271,7 @@ export class EditorWindow extends BaseWindow {
   }
 
   openTabs(requests: FileOpenRequest[]): void {
-    if (this.lifecycle === WindowLifecycle.QUITTED) return
+    if (this.lifecycle === 'closed') return
     for (const given of requests) {
       const request = { ...given, filePath: this.findOpened(given.filePath) }
       const { filePath, options, selected } = request
@@ -340,11 +312,11 @@ export class EditorWindow extends BaseWindow {
   }
 
   private load(path: string, own?: string): Promise<RawDocument> {
-    return loadDocument(path, this._accessor.preferences, own)
+    return loadDocument(path, app.preferences, own)
   }
 
   private documentLoaded(loaded: LoadedDocument): void {
-    if (this.lifecycle === WindowLifecycle.QUITTED) return
+    if (this.lifecycle === 'closed') return
     if (this.canOpen) this._doOpenTab(loaded.doc, loaded.options, loaded.selected)
     else this._filesToOpen.push(loaded)
   }
@@ -356,17 +328,17 @@ export class EditorWindow extends BaseWindow {
 
   openUntitledTab(selected = true, markdown = ''): void {
     if (this.canOpen) push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown)
-    else if (this.lifecycle !== WindowLifecycle.QUITTED) this._markdownToOpen.push(markdown)
+    else if (this.lifecycle !== 'closed') this._markdownToOpen.push(markdown)
   }
 
   openFolder(path: string, isRestored = false): void {
     const { nativeWindow: win } = this
-    if (!path || this.lifecycle === WindowLifecycle.QUITTED || isSamePathSync(path, this._openedRootDirectory)) return
-    if (this.lifecycle !== WindowLifecycle.READY || !win) {
+    if (!path || this.lifecycle === 'closed' || isSamePathSync(path, this._openedRootDirectory)) return
+    if (this.lifecycle !== 'ready' || !win) {
       this._directoryToOpen = path
       return
     }
-    const { preferences, menu, windowManager } = this._accessor
+    const { preferences, menu, windowManager } = app
     if (this._openedRootDirectory) windowManager.watcher.unwatch(win, this._openedRootDirectory)
     preferences.setItems({ lastOpenedFolder: path })
     menu.addRecentlyUsedDocument(path)
@@ -389,9 +361,9 @@ export class EditorWindow extends BaseWindow {
       this.switchTo(doc.pathname, options)
       return
     }
-    const { menu, editorBufferStore } = this._accessor
+    const { menu, editorBufferStore } = app
     menu.addRecentlyUsedDocument(doc.pathname)
-    this.addToOpenedFiles(doc.pathname, getReadStamp(doc))
+    this.files?.add(doc.pathname, getReadStamp(doc))
     const [kept] = win ? editorBufferStore.closedWindows.give(win, ({ pathname }) => pathname === doc.pathname) : []
     if (!kept) {
       push(win, 'ov::open-new-tab', doc, options, selected)
@@ -405,7 +377,7 @@ export class EditorWindow extends BaseWindow {
   }
 
   private _doOpenFilesToOpen(): void {
-    if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
+    if (this.lifecycle !== 'ready') throw new Error('Invalid state.')
     if (this._directoryToOpen) this.openFolder(this._directoryToOpen)
     this._directoryToOpen = null
     for (const { doc, options, selected } of this._filesToOpen.splice(0)) this._doOpenTab(doc, options, selected)
@@ -415,78 +387,66 @@ export class EditorWindow extends BaseWindow {
   // -------------------------------------------------------------------------------------------
   // What the page has open
 
-  addToOpenedFiles(filePath: string, read?: FileStamp): void {
-    this.files?.add(filePath, read)
-  }
-
-  changeOpenedFilePath(pathname: string, oldPathname: string): void {
-    this.files?.moved(oldPathname, pathname)
-  }
-
-  removeFromOpenedFiles(pathname: string): void {
-    this.files?.remove(pathname)
-  }
-
-  /** How well each file fits here; -1 when it is open here already. */
   holds(path: string): boolean {
     const name = this.findOpened(path)
     return this._openedFiles.includes(name) || this.findWaiting(name) !== undefined
   }
 
-  getCandidateScores(filePaths: string[]): Array<{ id: number | null; score: number }> {
-    return filePaths.map((path) => {
-      const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
-      const inFolder = isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0
-      return { id: this.id, score: this.holds(path) ? -1 : inFolder + neighbours }
-    })
+  /** How well a file fits here. */
+  nearness(path: string): number {
+    const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
+    return neighbours + (isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0)
   }
 
   // -------------------------------------------------------------------------------------------
   // Life
 
   /** The page starts anew with a blank tab. */
-  override reload(): void {
+  reload(): void {
     const { nativeWindow: win } = this
     if (!win) return
     this.startAnew(win)
-    this.lifecycle = WindowLifecycle.LOADING
-    super.reload()
+    this.reloadPage(win)
+  }
+
+  private reloadPage(win: Win): void {
+    this.lifecycle = 'loading'
+    win.reload().catch(ignoreClosed)
   }
 
   /** The new page gets the tabs of the old one back, as it last stored them. */
   private reloadCrashed(win: Win): void {
-    const { editorBufferStore } = this._accessor
-    const stored = this.bufferStoreInfo && editorBufferStore.getBufferStoreInfo(this.bufferStoreInfo.id)
-    if (!stored || !existsSync(stored.filePath)) {
+    const stored = getRestoreBufferId(win)
+    if (!existsSync(app.editorBufferStore.pathOf(stored))) {
       this.reload()
       return
     }
-    this._accessor.windowManager.watcher.unwatchByWindowId(win.id)
-    editorBufferStore.expectRestore(stored.filePath)
-    this.forgetAll()
-    this.bufferStoreInfo = stored
-    this.opensBlank = false
-    this.hasCrashed = false
-    this.isHanging = false
-    this.lifecycle = WindowLifecycle.LOADING
-    super.reload()
+    app.editorBufferStore.expectRestore(stored)
+    this.forgetPage(win)
+    this.storedState = stored
+    this.reloadPage(win)
   }
 
   private startAnew(win: Win): void {
-    this._accessor.windowManager.watcher.unwatchByWindowId(win.id)
     // Unsaved text of the page that goes stays stored for the next start, as that of a window that closes
     // beside another: the page that comes.
-    const { editorBufferStore } = this._accessor
-    editorBufferStore.handleClose(this.bufferStoreInfo?.id, [this, this])
-    this.setBuffer(win, { id: editorBufferStore.getUnUsedBufferUUID(), filePath: null })
+    app.editorBufferStore.handleClose(getRestoreBufferId(win), true)
+    setRestoreBufferId(win, randomUUID())
+    this.forgetPage(win)
+    this.storedState = undefined
+  }
+
+  private forgetPage(win: Win): void {
+    app.windowManager.watcher.unwatchAll(win)
     this.forgetAll()
-    this.opensBlank = true
     this.hasCrashed = false
     this.isHanging = false
   }
 
-  override destroy(): void {
-    super.destroy()
+  /** The object is of no use afterwards. */
+  closed(): void {
+    this.lifecycle = 'closed'
+    this.nativeWindow = null
     this.forgetAll()
   }
 
@@ -501,11 +461,11 @@ export class EditorWindow extends BaseWindow {
   // -------------------------------------------------------------------------------------------
   // The state of the last run
 
-  private async _restoreAllState(filePath: string): Promise<void> {
-    if (this.lifecycle !== WindowLifecycle.READY) throw new Error('Invalid state.')
+  private async _restoreAllState(id: string): Promise<void> {
     try {
-      const storedAt = statSync(filePath, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY
-      const stored = this.readStoredState(filePath)
+      const path = app.editorBufferStore.pathOf(id)
+      const storedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY
+      const stored = this.readStoredState(id)
       if (!stored) return
       const state = readableState(stored)
       if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory, true)
@@ -519,23 +479,17 @@ export class EditorWindow extends BaseWindow {
     }
   }
 
-  private readStoredState(filePath: string): StoredState | null {
-    const { editorBufferStore } = this._accessor
-    try {
-      return editorBufferStore.readBufferStoreFile(filePath)
-    } catch (error) {
-      log.error('Failed to read the whole editor state:', error)
-      // Else it would bring an empty window with every start.
-      const kept = editorBufferStore.keepUnreadable(filePath)
-      if (!kept) return null
+  private readStoredState(id: string): StoredState | null {
+    // What cannot be read would else bring an empty window with every start.
+    const { state, keptAs } = app.editorBufferStore.restore(id)
+    if (keptAs)
       push(this.nativeWindow, 'ov::show-notification', {
         title: t('error.textsUnreadable'),
         type: 'warning',
-        message: t('error.textsUnreadableDetail', { path: escapeHtml(kept.keptAs) }),
+        message: t('error.textsUnreadableDetail', { path: escapeHtml(keptAs) }),
         time: 0,
       })
-      return kept.state
-    }
+    return state
   }
 
   /**
@@ -555,8 +509,8 @@ export class EditorWindow extends BaseWindow {
         try {
           // What was stored by an earlier version may not say it.
           const doc = await this.load(tab.pathname, tab.encoding?.encoding)
-          if (!this._openedFiles.includes(tab.pathname)) this.addToOpenedFiles(tab.pathname, getReadStamp(doc))
-          this._accessor.menu.addRecentlyUsedDocument(tab.pathname)
+          if (!this._openedFiles.includes(tab.pathname)) this.files?.add(tab.pathname, getReadStamp(doc))
+          app.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)
           const { mtimeMs } = await stat(tab.pathname)
           // Programs that copy files often keep the old time.
@@ -567,7 +521,7 @@ export class EditorWindow extends BaseWindow {
         } catch (error) {
           log.error(`[ERROR] Cannot open file: ${describe(error)}`)
           const { pathname } = tab
-          if (!this._openedFiles.includes(pathname)) this.addToOpenedFiles(pathname)
+          if (!this._openedFiles.includes(pathname)) this.files?.add(pathname)
           // An automatic save does not bring it back; the question whether to write it stays with the tab.
           const isMissing = !existsSync(pathname)
           if (isMissing) changes.push({ type: 'unlink', change: { pathname } })

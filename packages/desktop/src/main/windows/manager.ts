@@ -1,147 +1,69 @@
-/** The open windows, which of them is active, and which one a file from outside fits best. */
-import { EventEmitter } from 'node:events'
+/** The open windows, and which of them is active. */
 import type { Win } from 'runtime'
 import type { TabOptions } from '../../common/records'
 import { quitApplication } from '../app/quit'
-import type { EditorBufferStore } from '../editorBufferStore'
+import { app } from '../application'
 import { t } from '../i18n'
-import { onInternalChannel } from '../internalChannels'
-import { onMessage, push } from '../ipc'
-import { log } from '../logger'
-import type { AppMenu } from '../menu'
+import { ignoreClosed, onMessage, push } from '../ipc'
 import type { Preference } from '../preferences'
-import { Watcher } from '../watcher'
-import { WindowActivityList } from './activityList'
-import { type BaseWindow, ignoreClosed, WindowType } from './base'
-import { EditorWindow } from './editor'
+import type { DataCenter } from '../preferences/dataCenter'
+import { runtime } from '../runtime'
+import { openFilesOf, Watcher } from '../watcher'
+import type { EditorWindow } from './editor'
 import { getRestoreBufferId } from './restoreBufferId'
 
-/** Files for one window; no id means a new window. */
-interface Assignment {
-  windowId: number | null
-  fileList: string[]
-}
-
-const isWindowType = (type: string): type is WindowType => Object.values<string>(WindowType).includes(type)
-
-export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: number | null] }> {
-  private _activeWindowId: number | null = null
-  private readonly _windows = new Map<number, BaseWindow>()
-  private readonly _windowActivity = new WindowActivityList()
+export class WindowManager {
   readonly watcher: Watcher
+  /** In the order in which they were opened. */
+  private readonly editors = new Map<Win, EditorWindow>()
+  /** Those of the preferences too, from the oldest to the newest activation. */
+  private byActivity: Win[] = []
   private readonly windowsOnTop = new WeakSet<Win>()
 
-  constructor(
-    private readonly _appMenu: AppMenu,
-    preferences: Preference,
-    readonly editorBufferStore: EditorBufferStore,
-  ) {
-    super()
+  constructor(preferences: Preference, dataCenter: DataCenter) {
     this.watcher = new Watcher(preferences)
-    this.listenToPages()
-    this.listenToComponents()
-  }
-
-  get windows(): ReadonlyMap<number, BaseWindow> {
-    return this._windows
-  }
-
-  get windowCount(): number {
-    return this._windows.size
-  }
-
-  /** The window has its native window by now. */
-  add(window: BaseWindow): void {
-    const { id } = window
-    if (id === null) throw new Error('A window is registered after it was created.')
-    this._windows.set(id, window)
-    if (!this._appMenu.has(id)) this._appMenu.addDefaultMenu(id)
-    if (this._windows.size === 1) this.setActiveWindow(id)
-    window.on('window-focus', () => this.setActiveWindow(id))
-    window.on('window-closed', () => {
-      this.remove(id)
-      this.watcher.unwatchByWindowId(id)
+    preferences.on('changed', ({ titleBarStyle, ...changes }) => {
+      if (Object.keys(changes).length > 0) this.tellAll(changes)
+      if ('treePathExcludePatterns' in changes) void this.watcher.applyExclusions()
     })
+    dataCenter.on('changed', (changes) => this.tellAll(changes))
+    this.listenToPages()
   }
 
-  get(id: number | null | undefined): BaseWindow | undefined {
-    return id === null || id === undefined ? undefined : this._windows.get(id)
+  private tellAll(changes: Readonly<Record<string, unknown>>): void {
+    for (const win of runtime.windows) push(win, 'ov::user-preference', changes)
   }
 
-  getEditor(id: number | null | undefined): EditorWindow | undefined {
-    const window = this.get(id)
-    return window instanceof EditorWindow ? window : undefined
+  add(win: Win, editor?: EditorWindow): void {
+    if (editor) this.editors.set(win, editor)
+    this.byActivity.unshift(win)
+    win.on('focus', () => {
+      this.byActivity = [...this.byActivity.filter((other) => other !== win), win]
+      push(win, 'ov::window-active-status', { status: true })
+    })
+    win.on('blur', () => push(win, 'ov::window-active-status', { status: false }))
+    win.on('closed', () => this.forget(win))
   }
 
-  getNativeWindow(id: number | null | undefined): Win | undefined {
-    return this.get(id)?.nativeWindow ?? undefined
+  get activeWindow(): Win | undefined {
+    return this.byActivity.at(-1)
   }
 
-  remove(id: number): BaseWindow | undefined {
-    const window = this._windows.get(id)
-    if (!window) return undefined
-    window.removeAllListeners('window-focus')
-    this._windowActivity.delete(id)
-    this._windows.delete(id)
-    this.setActiveWindow(this._windowActivity.getNewest())
-    return window
+  /** The one that was in front last while the preferences are there. */
+  get activeEditor(): EditorWindow | undefined {
+    return this.getEditor(this.byActivity.findLast((win) => this.editors.has(win)))
   }
 
-  setActiveWindow(id: number | null): void {
-    if (id === this._activeWindowId) return
-    this._activeWindowId = id
-    this._windowActivity.setNewest(id)
-    if (id !== null) this._appMenu.setActiveWindow(id)
-    this.emit('activeWindowChanged', id)
+  getEditor(win: Win | undefined): EditorWindow | undefined {
+    return win && this.editors.get(win)
   }
 
-  getActiveWindow(): BaseWindow | undefined {
-    return this.get(this._activeWindowId)
-  }
-
-  getActiveWindowId(): number | null {
-    return this._activeWindowId
-  }
-
-  /** The active window, or the one before it while the preferences are in front. */
-  getActiveEditor(): EditorWindow | undefined {
-    const active = this.getActiveWindow()
-    if (!active || active instanceof EditorWindow) return active
-    return this.getEditor(this._windowActivity.getSecondNewest())
-  }
-
-  getActiveEditorId(): number | null {
-    return this.getActiveEditor()?.id ?? null
-  }
-
-  getWindowsByType(type: string): Array<{ id: number; win: BaseWindow }> {
-    if (!isWindowType(type)) console.error(`"${type}" is not a valid window type.`)
-    return [...this._windows].filter(([, win]) => win.type === type).map(([id, win]) => ({ id, win }))
+  get editorWindows(): Win[] {
+    return [...this.editors.keys()]
   }
 
   getEditors(): EditorWindow[] {
-    return [...this._windows.values()].filter((window) => window instanceof EditorWindow)
-  }
-
-  /** A file that is open already belongs to the window that shows it. */
-  findBestWindowToOpenIn(fileList: string[]): Assignment[] {
-    if (fileList.length === 0) return []
-    const fallback = this.getActiveEditorId()
-    if (this._windows.size <= 1) return [{ windowId: fallback, fileList }]
-
-    const scores = this.getEditors().map((editor) => editor.getCandidateScores(fileList))
-    const assignments = new Map<number | null, string[]>()
-    fileList.forEach((path, at) => {
-      const candidates = scores.flatMap((ofWindow) => ofWindow[at] ?? [])
-      const best = Math.max(0, ...candidates.map(({ score }) => score))
-      const owner = candidates.find(({ score }) => score === -1)
-      const fitting = owner ?? (best > 0 ? candidates.find(({ score }) => score === best) : undefined)
-      const id = fitting?.id ?? fallback
-      const files = assignments.get(id)
-      if (files) files.push(path)
-      else assignments.set(id, [path])
-    })
-    return [...assignments].map(([windowId, files]) => ({ windowId, fileList: files }))
+    return [...this.editors.values()]
   }
 
   /**
@@ -151,55 +73,47 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
   showOpen(path: string, options: TabOptions = {}): boolean {
     const owner = this.getEditors().find((editor) => editor.holds(path))
     owner?.openTab(path, options)
-    if (owner && owner !== this.getActiveWindow()) owner.bringToFront()
+    if (owner?.nativeWindow !== this.activeWindow) owner?.bringToFront()
     return owner !== undefined
   }
 
-  closeWatcher(): void {
-    this.watcher.close()
+  showFolder(path: string): boolean {
+    const owner = this.getEditors().find((editor) => editor.openedRootDirectory === path)
+    owner?.bringToFront()
+    return owner !== undefined
   }
 
   /** Neither the page nor the user is asked. The last window takes the application with it. */
-  forceClose(win: Win | null | undefined): boolean {
-    if (!win) return false
-    this.drop(win)
-    if (this._windows.size === 0) quitApplication()
-    return true
+  close(win: Win): void {
+    this.forget(win)
+    win.destroy().catch(ignoreClosed)
+    if (this.byActivity.length === 0) quitApplication()
   }
 
   /** The browser has gone, and all windows with it. */
-  dropAll(): void {
-    for (const { nativeWindow } of [...this._windows.values()]) if (nativeWindow) this.drop(nativeWindow)
+  forgetAll(): void {
+    for (const win of this.byActivity) this.forget(win)
   }
 
-  private drop(win: Win): void {
-    const { id } = win
-    this.watcher.unwatchByWindowId(id)
-    this._appMenu.removeWindowMenu(id)
-    const window = this.remove(id)
-    if (window) window.destroy()
-    else {
-      log.error('Something went wrong: Cannot find associated application window!')
-      win.destroy().catch(ignoreClosed)
-    }
+  private forget(win: Win): void {
+    this.watcher.unwatchAll(win)
+    this.editors.get(win)?.closed()
+    this.editors.delete(win)
+    this.byActivity = this.byActivity.filter((other) => other !== win)
   }
 
-  forceCloseById(id: number): boolean {
-    return this.forceClose(this.getNativeWindow(id))
-  }
-
-  private async toggleAlwaysOnTop(win: Win): Promise<void> {
+  async toggleAlwaysOnTop(win: Win): Promise<void> {
     const isOnTop = !this.windowsOnTop.has(win)
     if (!(await win.setAlwaysOnTop(isOnTop))) {
       // The click has marked the item.
-      this._appMenu.updateAlwaysOnTopMenu(win.id, !isOnTop)
+      app.menu.report(win, { view: { isAlwaysOnTop: !isOnTop } })
       const [title, message] = [t('menu.window.alwaysOnTop'), t('dialog.notOnTop')]
       push(win, 'ov::show-notification', { title, type: 'warning', message })
       return
     }
     if (isOnTop) this.windowsOnTop.add(win)
     else this.windowsOnTop.delete(win)
-    this._appMenu.updateAlwaysOnTopMenu(win.id, isOnTop)
+    app.menu.report(win, { view: { isAlwaysOnTop: isOnTop } })
   }
 
   private listenToPages(): void {
@@ -207,38 +121,18 @@ export class WindowManager extends EventEmitter<{ activeWindowChanged: [id: numb
       // Nothing here waits for a page's first tab.
     })
     onMessage('ov::close-window', (win) => {
-      this.editorBufferStore.handleClose(getRestoreBufferId(win), this.getWindowsByType(WindowType.EDITOR))
-      this.forceClose(win)
+      app.editorBufferStore.handleClose(getRestoreBufferId(win), this.editors.size > 1)
+      this.close(win)
     })
     onMessage('ov::open-file', (win, path, options) => {
-      const editor = this.getEditor(win.id)
-      if (this.showOpen(path, options)) return
-      if (editor) editor.openTab(path, options, true)
-      else log.error(`Cannot find window id "${win.id}" to open file.`)
+      if (!this.showOpen(path, options)) this.getEditor(win)?.openTab(path, options)
     })
-    onMessage('ov::window-tab-closed', (win, path) => this.getEditor(win.id)?.removeFromOpenedFiles(path))
+    onMessage('ov::window-tab-closed', (win, path) => openFilesOf(win)?.remove(path))
     onMessage('ov::folder-unfolded', (win, path) => this.watcher.unfold(win, path))
     onMessage('ov::window-add-file-path', (win, path, oldPath) => {
-      const editor = this.getEditor(win.id)
-      if (oldPath === undefined) editor?.addToOpenedFiles(path)
-      else editor?.changeOpenedFilePath(path, oldPath)
+      if (oldPath === undefined) openFilesOf(win)?.add(path)
+      else openFilesOf(win)?.moved(oldPath, path)
     })
     onMessage('ov::window-toggle-always-on-top', (win) => this.toggleAlwaysOnTop(win))
-  }
-
-  private listenToComponents(): void {
-    onInternalChannel('window-texts-decided', (win) => this.editorBufferStore.discard(getRestoreBufferId(win)))
-    onInternalChannel('window-close-by-id', (id) => this.forceCloseById(id))
-    onInternalChannel('window-reload-by-id', (id) => this.get(id)?.reload())
-    onInternalChannel('window-toggle-always-on-top', (win) => void this.toggleAlwaysOnTop(win).catch(ignoreClosed))
-    onInternalChannel('broadcast-preferences-changed', ({ titleBarStyle, ...changes }) => {
-      if (Object.keys(changes).length > 0) this.tellAll(changes)
-      if ('treePathExcludePatterns' in changes) void this.watcher.applyExclusions()
-    })
-    onInternalChannel('broadcast-user-data-changed', (changes) => this.tellAll({ ...changes }))
-  }
-
-  private tellAll(changes: Record<string, unknown>): void {
-    for (const { nativeWindow } of this._windows.values()) push(nativeWindow, 'ov::user-preference', changes)
   }
 }

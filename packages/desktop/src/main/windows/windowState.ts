@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { isPlainObject } from 'es-toolkit'
 import type { Win, WindowState } from 'runtime'
 import { readSmallFile, writeSmallFile } from '../filesystem/smallFiles'
+import { ignoreClosed } from '../ipc'
 import { log } from '../logger'
-import { ignoreClosed } from './base'
 import type { StoredBounds } from './placement'
 
 interface StoredWindowState extends StoredBounds {
