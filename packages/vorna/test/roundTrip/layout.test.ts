@@ -266,14 +266,10 @@ test('where one of many edits does not fit the layout, those far from it keep th
   expect(after.text).toContain(text('two', 35).trimEnd())
 })
 
-test('an empty paragraph goes with its lines, whatever else has changed', () => {
+test('an empty paragraph leaves nothing in the text, whatever else has changed', () => {
   const empty = { name: 'paragraph', text: '' } as const
-  const written = write([empty, ...states('one'), empty, ...states('- two')])
-  const text = Layout.of(
-    written.replace('- two', '-  two'),
-    [empty, ...states('one'), empty, ...states('- two')],
-    dialect,
-  )
+  const text = given('one\n\n-  two\n').after([empty, ...states('one'), empty, ...states('- two'), empty, empty])
+  expect(text.text).toBe('one\n\n-  two\n')
   expect(text.after(states('one\n\n- two\n- three\n')).text).toBe('one\n\n-  two\n-  three\n')
 })
 

@@ -25,7 +25,7 @@ import {
 } from './lines'
 import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
 import { type IPair, pair } from './pairs'
-import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn } from './parts'
+import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -71,14 +71,19 @@ export class Arranger {
     const tail = Math.max(0, sharedEnd(states, next, Math.min(old.length, next.length) - head) - 1)
     const parts = [
       ...old.slice(0, head),
-      ...this.#arrangeSome(old.slice(head, old.length - tail), next.slice(head, next.length - tail), place),
+      ...this.#arrangeSome(
+        old.slice(head, old.length - tail),
+        next.slice(head, next.length - tail),
+        place,
+        next[head - 1],
+      ),
       ...old.slice(old.length - tail),
     ]
     if (this.isCareful) for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
     return parts
   }
 
-  #arrangeSome(old: readonly IPart[], next: readonly IBlockState[], place: IPlace): IPart[] {
+  #arrangeSome(old: readonly IPart[], next: readonly IBlockState[], place: IPlace, before?: IBlockState): IPart[] {
     const pairs = pair(
       old.map(({ state }) => state),
       next,
@@ -86,10 +91,15 @@ export class Arranger {
     const parts: IPart[] = []
     for (const [index, state] of next.entries()) {
       const known = pairs[index]
+      const above = next[index - 1] ?? before
+      // The same one as before, and just as it was.
+      const isBeside = ({ place }: IPair, step: number) => {
+        const other = pairs[index + step]
+        return other ? other.isSame && other.place === place + step : !next[index + step] && !old[place + step]
+      }
       const former = place.isOutermost && !known?.isSame ? this.former?.find(state) : undefined
       const part = former ?? (known && (old[known.place]!.own ?? old[known.place]!))
-      const isNear = known && (index === 0 ? known.place === 0 : pairs[index - 1]?.place === known.place - 1)
-      if (known?.isSame && isNear && (index === 0 || pairs[index - 1]?.isSame)) {
+      if (known?.isSame && isBeside(known, -1) && isBeside(known, 1)) {
         parts.push(old[known.place]!)
         continue
       }
@@ -100,9 +110,11 @@ export class Arranger {
       const gap =
         former?.gap ??
         (isFilled ? undefined : gapOf(old, known, pairs[index - 1], pairs)) ??
-        (index > 0 ? this.#gap(parts[index - 1]!.state, state, place) : undefined)
+        (above ? this.#gap(above, state, place) : undefined)
       const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
-      parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
+      const same = known?.isSame && old[known.place]!
+      if (same && same.lines === lines && same.gap === gap) parts.push(same)
+      else parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
     }
     return parts
   }
@@ -235,23 +247,26 @@ export class Arranger {
     return editedLines(lines, write(old).split('\n'), write(state).split('\n'))
   }
 
+  #new(states: readonly IBlockState[], place?: IPlace): readonly ILine[] {
+    const [first, ...others] = this.arrange([], told(states), place)
+    // What follows a marker begins there.
+    return first ? linesIn([{ ...first, lines: flush(first.lines) }, ...others]) : BLANK
+  }
+
   #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place?: IPlace) {
     // The line that waited for words is where they stand now.
-    if (content.every(isBlankLine)) return linesIn(this.arrange([], next, place))
+    if (content.every(isBlankLine)) return this.#new(next, place)
     const start = Math.max(
       content.findIndex((line) => !isBlankLine(line)),
       0,
     )
     const { parts, tail } = partsOf(content.slice(start), this.dialect)
-    const own = adopt(parts, old)
+    const own = adopt(parts, told(old))
     if (!own) return null
-    const { owned, rest } = withBlanksAtEnd(own, tail)
-    const arranged = this.arrange(owned, next, place)
-    const [first, ...others] = arranged
-    // What follows a marker begins there.
-    if (first && first !== owned[0])
-      arranged.splice(0, arranged.length, { ...first, lines: flush(first.lines) }, ...others)
-    return [...content.slice(0, start), ...linesIn(arranged), ...rest]
+    const [first, ...others] = this.arrange(own, told(next), place)
+    if (!first) return BLANK
+    const flushed = first.lines === own[0]?.lines ? first : { ...first, lines: flush(first.lines) }
+    return [...content.slice(0, start), ...linesIn([flushed, ...others]), ...tail]
   }
 
   #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | undefined {
@@ -334,26 +349,10 @@ export class Arranger {
     { before, place }: { before: ItemState | undefined; place: IPlace },
   ): readonly ILine[] | null {
     const next = withBox(item.children, box)
-    if (!own || !before) return linesIn(this.arrange([], next, place))
+    if (!own || !before) return this.#new(next, place)
     if (isEqual(before.children, item.children) && own.box === box) return own.content
     return this.#inside(own.content, withBox(before.children, own.box), next, place)
   }
-}
-
-/** Empty paragraphs at the end of a quote or item own the empty lines there, and take them along when they go. */
-function withBlanksAtEnd(parts: readonly IPart[], tail: readonly ILine[]) {
-  const last = parts.findLastIndex(({ state }) => !isBlank(state))
-  if (tail.length === 0 || last === parts.length - 1) return { owned: parts, rest: tail }
-  const owned = parts.map((part, index) => {
-    const at = (index - last - 1) * 2
-    if (at < 0) return part
-    return {
-      ...part,
-      gap: tail.slice(at, at + 1),
-      lines: tail.slice(at + 1, index < parts.length - 1 ? at + 2 : undefined),
-    }
-  })
-  return { owned, rest: [] }
 }
 
 /** What stood before a block. Where the one above it has gone, the space that was there may be the wider one. */

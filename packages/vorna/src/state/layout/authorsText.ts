@@ -6,12 +6,11 @@
 import type { IBlockState } from '../../types'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
 import { knownSources, readSources } from '../markdownToState'
-import { isBlank } from '../siblings'
 import { Arranger, isContainer } from './arranger'
 import { clustersOf, isRightAt } from './check'
 import { FormerParts } from './formerParts'
 import { type ILine, linesOf, sharedEnd, sharedStart, textOf } from './lines'
-import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn } from './parts'
+import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 
 /** The text of one document through all that is done to it. */
 export class AuthorsText {
@@ -61,7 +60,7 @@ export class AuthorsText {
 export class Layout {
   static of(given: string, states: readonly IBlockState[], dialect: IDialect, former = new FormerParts()): Layout {
     const { parts, tail } = partsOf(linesOf(given), dialect, knownSources(given, states))
-    const own = adopt(parts, states)
+    const own = adopt(parts, told(states))
     if (!own) return new Layout('', [], [], BLANK, dialect, former).after(states)
     const head = own[0]?.gap ?? []
     if (own[0]) own[0] = { ...own[0], gap: undefined }
@@ -69,7 +68,7 @@ export class Layout {
     const written = own.map((part) =>
       isContainer(part.state) ? { ...part, lines: linesOf(dialect.write([part.state]).replace(/\n$/, '')) } : part,
     )
-    const text = textOf([...head, ...linesIn(written), ...tailBehind(written, tail)])
+    const text = textOf([...head, ...linesIn(written), ...tail])
     return new Layout(text, written, head, tail, dialect, former)
   }
 
@@ -88,7 +87,7 @@ export class Layout {
 
   after(shown: readonly IBlockState[]): Layout {
     const { parts, head, tail, dialect, former } = this
-    const states = dialect.hide?.(shown) ?? shown
+    const states = told(dialect.hide?.(shown) ?? shown)
     if (parts.length === states.length && parts.every(({ state }, index) => state === states[index])) return this
     const place = { isOutermost: true }
     let next = new Arranger(dialect, false, former).arrange(parts, states, place)
@@ -96,7 +95,8 @@ export class Layout {
       next = new Arranger(dialect, true, former).arrange(parts, states, place)
     next = withoutFrontMatter(next, dialect)
     const start = sharedStart(parts, next)
-    const end = sharedEnd(parts, next, Math.min(parts.length, next.length) - start)
+    // What comes first now has no space above it.
+    const end = sharedEnd(parts, next, Math.max(0, Math.min(parts.length, next.length) - Math.max(start, 1)))
     const known = new Set(next.slice(start, next.length - end))
     for (const part of parts.slice(start, parts.length - end)) if (!known.has(part)) former.add(part.own ?? part)
     return new Layout(this.#textWith(next, start, end), next, head, tail, dialect, former)
@@ -105,13 +105,11 @@ export class Layout {
   /** What stands before and behind an edit is taken over whole: to put a book together takes longer than all the rest. */
   #textWith(next: readonly IPart[], start: number, end: number): string {
     const { parts, head, tail, text } = this
-    if (next.every(({ state }) => isBlank(state))) return ''
+    if (next.length === 0) return ''
     const first = Math.max(0, start - 1)
     const before = first > 0 ? text.slice(0, lengthOf(head) + lengthOf(linesIn(parts.slice(0, first)))) : ''
     const gap = first > 0 ? (next[first]!.gap ?? []) : head
-    // Empty paragraphs at the end have to do with the empty lines there.
-    if (end === 0 || isBlank(next.at(-1)!.state))
-      return before + textOf([...gap, ...linesIn(next.slice(first)), ...tailBehind(next, tail)])
+    if (end === 0) return before + textOf([...gap, ...linesIn(next.slice(first)), ...tail])
     const behind = next.slice(next.length - end)
     const length = lengthOf(behind[0]!.gap ?? []) + lengthOf(linesIn(behind)) + lengthOf(tail)
     return before + textOf([...gap, ...linesIn(next.slice(first, -end))]) + text.slice(text.length - length)
@@ -120,14 +118,6 @@ export class Layout {
 
 /** With the line breaks. */
 const lengthOf = (lines: readonly ILine[]) => lines.reduce((length, { text }) => length + text.length + 1, 0)
-
-/** Empty paragraphs at the end stand among the empty lines that are there. */
-function tailBehind(parts: readonly IPart[], tail: readonly ILine[]): readonly ILine[] {
-  let length = 0
-  for (let index = parts.length - 1; index > 0 && isBlank(parts[index]!.state); index--)
-    length += parts[index]!.lines.length + (parts[index]!.gap?.length ?? 0)
-  return length === 0 || tail.length === 0 ? tail : tail.slice(Math.min(length, tail.length - 1))
-}
 
 /** What begins a document is no front matter unless it was meant as such, however far away another line like it is. */
 function withoutFrontMatter(parts: IPart[], { read }: IDialect): IPart[] {

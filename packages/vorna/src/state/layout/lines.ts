@@ -86,11 +86,11 @@ export function editedLines(own: readonly ILine[], before: readonly string[], af
     if (place < own.length && own[place]!.text.trim() === before[place]!.trim()) return own[place]
     return fromEnd?.text.trim() === before[place]!.trim() ? fromEnd : undefined
   }
-  return after.map((text, index) => {
+  return after.flatMap((text, index) => {
     const isTail = index >= after.length - tail
     const place = isTail ? index - after.length + before.length : index
     const line = isTail || place < before.length - tail ? ownAt(place) : undefined
-    if (!line) return { text }
+    if (!line) return isTail || index < head ? [] : { text }
     return before[place] === text ? line : { ...line, text: editedLine(line.text, before[place]!, text) }
   })
 }

@@ -79,24 +79,11 @@ function partsByState(states: readonly IBlockState[], lines: readonly ILine[], g
   })
 }
 
+/** Markdown has no word for an empty paragraph among others: nothing is written for it. */
+export const told = (states: readonly IBlockState[]) => states.filter((state) => !isBlank(state))
+
 /** The same parts for states that say the same; null for others. */
 export function adopt(parts: readonly IPart[], states: readonly IBlockState[]): IPart[] | null {
-  const result: IPart[] = []
-  let at = 0
-  let gap: readonly ILine[] | undefined
-  for (const state of states) {
-    if (isBlank(state)) {
-      // It stands among the empty lines before the next block.
-      const [above, own, ...others] = gap ?? parts[at]?.gap ?? []
-      result.push(others.length > 0 ? { state, gap: [above!], lines: [own!] } : { state, lines: [] })
-      if (others.length > 0) gap = others
-      continue
-    }
-    while (parts[at] && isBlank(parts[at]!.state)) at += 1
-    const part = parts[at++]
-    if (!part || !isSameBlock(part.state, state)) return null
-    result.push(part.state === state && !gap ? part : { ...part, state, ...(gap && { gap }) })
-    gap = undefined
-  }
-  return parts.slice(at).every(({ state }) => isBlank(state)) ? result : null
+  if (parts.length !== states.length || !parts.every(({ state }, at) => isSameBlock(state, states[at]!))) return null
+  return parts.map((part, at) => (part.state === states[at] ? part : { ...part, state: states[at]! }))
 }

@@ -3,7 +3,7 @@ import { isEqual } from 'es-toolkit'
 import { FORMATTED_BLOCKS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { isBlank, isList } from '../siblings'
-import { trim } from '../trim'
+import { trim, trimEnd } from '../trim'
 
 /** Empty paragraphs are no more than empty lines. */
 export function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
@@ -39,7 +39,8 @@ const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
 function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
   if (name === 'thematic-break') return ''
   if (name === 'paragraph') return text.replace(/^[ \t]+/gm, '').replace(ESCAPED, '')
-  return FORMATTED_BLOCKS.has(name) ? trim(text) : text
+  // Only code that nothing closes is told from the empty lines behind it by where the document ends.
+  return FORMATTED_BLOCKS.has(name) ? trim(text) : trimEnd(text, '\n')
 }
 
 function meaningOf(state: IBlockState): unknown {
