@@ -1,7 +1,9 @@
 /** Deciding review marks and adding comments in one text. Pure. */
 
-import { changeText, type IReadText, piecesOf, spliced, typedOver } from '../block/base/changeText'
+import { changeText, spliced } from '../block/base/changeText'
 import { tokensAround } from '../block/base/formatText'
+import { type IReadText, piecesOf } from '../block/base/textPieces'
+import { typedOver } from '../block/base/typedText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
 import { body, collectCritics, criticTarget, inScope, isAttribution, newSide, type ReviewScope, span } from './marks'

@@ -3,9 +3,10 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { type IChangedText, type IReadText, isWhole, typedOver } from '../block/base/changeText'
 import { syntaxOf, tokensAround, touching } from '../block/base/formatText'
-import { keepLabel } from '../block/base/keepLabel'
+import { type IReadText, isWhole } from '../block/base/textPieces'
+import { typedOver } from '../block/base/typedText'
+import type { IChangedText } from '../block/base/writePieces'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange, ISelection, SuggestBlockedReason } from '../types'
@@ -102,7 +103,8 @@ export function suggestEdit(
   const isInMark =
     reachedMarks(reviewer.marks, range).length > 0 ||
     reviewer.marks.some((mark) => mark.range.end === range.start && attributionOf(mark))
-  const plain = isInMark ? null : plainEdit(old, region, read)
+  /** What the edit makes of the text without a mark. */
+  const plain = isInMark ? null : typedOver({ text: old, read }, range, inserted)
   const isKey = !isWord && charactersOf(removed).length < 2
   const isSound = ({ text }: ISuggestion) => !plain || isAcceptedAs(text, plain.text, old, range, read)
 
@@ -135,13 +137,6 @@ export function suggestEdit(
   }
   const isSeen = ({ text }: ISuggestion) => withoutDoubleBlanks(originalOf(text)) === withoutDoubleBlanks(original)
   return sound.find(isSeen) ?? { blocked: true, reason: 'structure' }
-}
-
-/** What the edit makes of the text without a mark. */
-function plainEdit(old: string, region: IEditRegion, read: ReadTokens): IChangedText {
-  const range = { start: region.at, end: region.at + region.removed.length }
-  const typed = typedOver({ text: old, read }, range, region.inserted)
-  return isSplice(old, range, typed) ? { ...typed, text: keepLabel(old, typed.text, region, read) } : typed
 }
 
 /** Where others have written marks between two blanks, one of them may go: nobody sees it. */

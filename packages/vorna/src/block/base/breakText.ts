@@ -5,12 +5,12 @@ import { isCritic, span } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
-import { isWhole } from './changeText'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
+import { isWhole } from './textPieces'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */

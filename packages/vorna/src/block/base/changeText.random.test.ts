@@ -5,7 +5,8 @@ import { choices } from '../../../test/support/choices'
 import { tagsInNode } from '../../../test/support/tagsInNode'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
 import type { IInlineToken } from '../../types'
-import { changeText, piecesOf } from './changeText'
+import { changeText } from './changeText'
+import { piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 
 tagsInNode()

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { tagsInNode } from '../../../test/support/tagsInNode'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { changeText, piecesOf, writePieces } from './changeText'
+import { changeText } from './changeText'
+import { piecesOf } from './textPieces'
+import { writePieces } from './writePieces'
 
 tagsInNode()
 

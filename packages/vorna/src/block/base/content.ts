@@ -24,10 +24,12 @@ import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
 import { type ITypedPair, pairInput } from './autoPair'
-import type { IChangedText, IChangeOptions, ITextPiece } from './changeText'
+import type { IChangeOptions } from './changeText'
 import type { Parent } from './parent'
+import type { ITextPiece } from './textPieces'
 import { type AttributeValues, TreeNode } from './treeNode'
 import { extractWord } from './words'
+import type { IChangedText } from './writePieces'
 
 /** The caret of one content: both ends lie in it. */
 export interface IContentCursor {

@@ -32,7 +32,6 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import { typedBesideEmphasis } from './besideEmphasis'
 import {
   closeOpenedLine,
   deleteBackward,
@@ -42,23 +41,15 @@ import {
   isImage,
   splitParagraph,
 } from './breakText'
-import {
-  changeText,
-  copyOf,
-  cutsFormat,
-  type IChangedText,
-  type IChangeOptions,
-  type IReadText,
-  type ITextPiece,
-  partOf,
-  piecesOf,
-} from './changeText'
+import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, tokensAround, touching } from './formatText'
-import { keepLabel } from './keepLabel'
+import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
+import { changesFormat, typedOver } from './typedText'
+import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
 
@@ -249,35 +240,20 @@ export abstract class Format extends Content {
       end.offset = suggested.caret
       return { text: suggested.text, needRender: true }
     }
-    const isBraceTyped = event instanceof InputEvent && event.data?.endsWith('}') === true
-    if (isBraceTyped && text.slice(0, start.offset).endsWith('<<}') && this._noteAround(start.offset - 1)) {
-      // It would end the note, and the rest of that would stand in the text.
-      const before = `${text.slice(0, start.offset - 1)} }`
-      const rest = text.slice(start.offset)
-      start.offset = before.length
-      end.offset = before.length
-      return { text: before + rest, needRender: true }
-    }
     const spaced =
       event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
     if (spaced) return { text: spaced.text, needRender: true }
-    const read = (text: string) => this.inlineRenderer.tokensOf(this, text)
-    const typed = typedBesideEmphasis(
-      this.text,
-      text,
-      { caret: start.offset, isJustWritten: this._markedText === this.text },
-      read,
-    )
-    if (typed) {
-      const { text, inner } = this.changed(typed.range, this.read(typed.letters), { isWritten: true })
-      start.offset = inner.end
-      end.offset = inner.end
-      return { text, needRender: true }
+    const source = this._source()
+    const { at, removed, inserted } = editRegion(this.text, text, start.offset)
+    const range = { start: at, end: at + removed.length }
+    if (changesFormat(source, range, inserted, this._markedText === this.text)) {
+      const typed = typedOver(source, range, inserted)
+      start.offset = typed.inner.end
+      end.offset = typed.inner.end
+      return { text: typed.text, needRender: true }
     }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
-    const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
-    const kept = keepLabel(this.text, paired.text, editRegion(this.text, paired.text, start.offset), read)
-    return kept === paired.text ? paired : { text: kept, needRender: true }
+    return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
   }
 
   override lineStart(offset: number, caret?: number): number {

@@ -1,8 +1,9 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
 import type { IInlineToken, IRange } from '../../types'
-import { type IReadText, type ITextFormat, type ITextPiece, newFormat, reformat } from './changeText'
+import { reformat } from './changeText'
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
+import { type IReadText, type ITextFormat, type ITextPiece, newFormat } from './textPieces'
 
 /** A text with a selection in it. */
 interface ISelectedText extends IRange {
