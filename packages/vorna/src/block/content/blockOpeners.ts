@@ -150,7 +150,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     }
     case 'table': {
       // Blanks beside the bars are layout: read again, the cells have none.
-      const header = parseTableHeader(opener).map((cell) => cell.trim())
+      const header = parseTableHeader(opener.trimEnd()).map((cell) => cell.trim())
       const state: IBlockState = { name: 'table', children: [row(header), row(header.map(() => ''))] }
       return { state, rest: lines.join('\n'), caret: atStart }
     }

@@ -155,7 +155,7 @@ describe('openers', () => {
   ])
   testKeys(
     [
-      ['^', '|a|b|{Enter}', '| a   | b   |\n| --- | --- |\n| ^    |     |'],
+      ['^', '|a|b| {Enter}', '| a   | b   |\n| --- | --- |\n| ^    |     |'],
       ['^', '|a|b{Enter}', '|a|b\n\n^'],
     ],
     { caret: '^' },
