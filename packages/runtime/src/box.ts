@@ -16,8 +16,8 @@ export async function showBox(win: PageWindow, options: BoxOptions, isAlone = fa
 }
 
 /** What it means that a box was closed without a button. */
-export function cancelled({ buttons, cancelId, checkboxChecked = false }: BoxOptions): BoxAnswer {
-  return { response: cancelId ?? Math.max(0, buttons.length - 1), checkboxChecked }
+export function cancelled({ buttons, cancelId }: BoxOptions): BoxAnswer {
+  return { response: cancelId ?? buttons.length - 1 }
 }
 
 const POWERSHELL =
@@ -47,8 +47,4 @@ export async function showNativeError(title: string, content: string): Promise<b
     if (code === 0 || code === 1) return true
   }
   return false
-}
-
-export function hasDisplay(): boolean {
-  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 }

@@ -55,8 +55,7 @@ export async function askDrawn(
   const id = ++lastId
   const [startFolder, name] = splitStart(resolve(start))
   let current = await readFolder(startFolder)
-  const buttonLabel = { open: texts.open, save: texts.save, folder: texts.select }[kind]
-  const options = { kind, title: title || buttonLabel, buttonLabel, multiple, filters, name, places: places(), texts }
+  const options = { kind, title, multiple, filters, name, places: places(), texts }
   const question: ToHost = { t: 'chooser', id, options, folder: current, isAlone }
 
   const go = async (path: string) => {

@@ -37,13 +37,6 @@ async function readFilePath(): Promise<string> {
 }
 
 export function createClipboard(runInPage: RunInPage): Clipboard {
-  const readType = async (type: string) => {
-    const text = await runInPage(`navigator.clipboard.read().then(async (items) => {
-      const item = items.find(({ types }) => types.includes('${type}'))
-      return item ? (await item.getType('${type}')).text() : ''
-    })`)
-    return typeof text === 'string' ? text : ''
-  }
   return {
     readText: async () => {
       const text = await runInPage('navigator.clipboard.readText()')
@@ -51,14 +44,6 @@ export function createClipboard(runInPage: RunInPage): Clipboard {
     },
     writeText: async (text) => {
       await runInPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
-    },
-    readHTML: () => readType('text/html'),
-    write: async ({ text, html }) => {
-      const parts = { 'text/plain': text, 'text/html': html }
-      const blobs = Object.entries(parts)
-        .filter(([, part]) => part !== undefined)
-        .map(([type, part]) => `'${type}': new Blob([${JSON.stringify(part)}], { type: '${type}' })`)
-      if (blobs.length > 0) await runInPage(`navigator.clipboard.write([new ClipboardItem({ ${blobs.join(', ')} })])`)
     },
     readFilePath,
   }

@@ -1,7 +1,8 @@
 import { dirname } from 'node:path'
-import { cancelled, hasDisplay, showBox, showNativeError } from './box'
+import { cancelled, showBox, showNativeError } from './box'
+import { hasDisplay } from './browsers.mjs'
 import { askDrawn } from './chooser'
-import { askNatively, type FileQuestion, findNativeDialogs, readQuestion } from './fileDialog'
+import { askNatively, type FileQuestion, findNativeDialogs } from './fileDialog'
 import { folder } from './folders'
 import { Gone } from './pipe'
 import type { BoxAnswer, BoxOptions, Dialogs, DialogTexts, OpenOptions, SaveOptions, Win } from './types'
@@ -53,31 +54,28 @@ export class DrawnDialogs implements Dialogs {
   texts = ENGLISH
   answer?: (kind: Kind, options: Options) => unknown
   /** The next file is mostly beside the last one. */
-  #lastFolder: string | null = null
+  #lastFolder = ''
 
   constructor(private readonly desk: Desk) {}
 
   async open(win: Win | null, o: OpenOptions): Promise<string[]> {
     const answer = await this.answer?.('open', o)
     if (answer !== undefined) return answer as string[]
-    return this.#chooseFiles(win, readQuestion('open', o, this.#lastFolder ?? folder('documents')))
+    return this.#chooseFiles(win, this.#question('open', o, this.#lastFolder))
   }
 
   async save(win: Win | null, o: SaveOptions): Promise<string> {
     const answer = await this.answer?.('save', o)
     if (answer !== undefined) return answer as string
-    const [path = ''] = await this.#chooseFiles(win, readQuestion('save', o, folder('documents')))
+    const [path = ''] = await this.#chooseFiles(win, this.#question('save', o))
     return path
   }
 
   async message(win: Win | null, o: BoxOptions): Promise<BoxAnswer> {
     const answer = await this.answer?.('message', o)
     if (answer !== undefined) return answer as BoxAnswer
-    const options = o.buttons.length > 0 ? o : { ...o, buttons: [this.texts.ok] }
-    const shown = await this.#draw(win, options.title ?? '', 460, 200, (page, isAlone) =>
-      showBox(page, options, isAlone),
-    )
-    return shown ?? cancelled(options)
+    const shown = await this.#draw(win, o.title ?? '', 460, 200, (page, isAlone) => showBox(page, o, isAlone))
+    return shown ?? cancelled(o)
   }
 
   async errorBox(title: string, content: string): Promise<void> {
@@ -86,6 +84,13 @@ export class DrawnDialogs implements Dialogs {
     // Nobody could close it.
     if (this.desk.isHeadless() || !hasDisplay() || (await showNativeError(title, content))) return
     await this.message(null, { type: 'error', title, message: title, detail: content, buttons: [this.texts.ok] })
+  }
+
+  #question(kind: 'open' | 'save', o: OpenOptions & SaveOptions, lastFolder?: string): FileQuestion {
+    const { filters = [], multiple = false, defaultPath } = o
+    const asked = o.directories ? 'folder' : kind
+    const title = this.texts[asked === 'folder' ? 'select' : asked]
+    return { kind: asked, title, start: defaultPath || lastFolder || folder('documents'), filters, multiple }
   }
 
   async #chooseFiles(win: Win | null, question: FileQuestion): Promise<string[]> {
@@ -101,8 +106,7 @@ export class DrawnDialogs implements Dialogs {
       const parent = owner ? await this.desk.systemId(owner) : undefined
       owner?.tellHost({ t: 'shield', on: true })
       try {
-        const title = question.title || this.texts[question.kind === 'folder' ? 'select' : question.kind]
-        const chosen = await askNatively({ ...question, title, parent })
+        const chosen = await askNatively({ ...question, parent })
         if (chosen) return chosen
       } finally {
         owner?.tellHost({ t: 'shield', on: false })

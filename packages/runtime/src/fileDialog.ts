@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { findProgram, type Outcome, run } from './programs'
-import type { FileFilter, OpenOptions, SaveOptions } from './types'
+import type { FileFilter } from './types'
 
 export interface FileQuestion {
   kind: 'open' | 'save' | 'folder'
@@ -18,11 +18,6 @@ export interface FileQuestion {
 
 /** The chosen paths, empty when cancelled; null when no dialog could be shown. */
 type Answer = string[] | null
-
-export function readQuestion(kind: 'open' | 'save', o: OpenOptions & SaveOptions, start: string): FileQuestion {
-  const { title = '', filters = [], directories = false, multiple = false } = o
-  return { kind: directories ? 'folder' : kind, title, start: o.defaultPath || start, filters, multiple }
-}
 
 export function isFolder(path: string): boolean {
   return existsSync(path) && statSync(path).isDirectory()

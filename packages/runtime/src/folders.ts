@@ -1,7 +1,7 @@
 /** Where the user keeps things, and the languages that the user reads. */
 import { execFileSync, execSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { FolderName } from './types'
 
@@ -45,10 +45,6 @@ function fromRegistry(name: string): string | undefined {
 export function folder(name: FolderName): string {
   const { platform } = process
   switch (name) {
-    case 'home':
-      return homedir()
-    case 'temp':
-      return tmpdir()
     case 'appData':
       if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
       if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')

@@ -50,8 +50,6 @@ interface GateKeeper {
   isOwnPage(url: string): boolean
   /** For the address of a long message for the page. */
   isMessageWritten(url: string): Promise<boolean> | undefined
-  /** The page wants to leave the application. */
-  refusedPage(url: string): void
   /** The page would not come to the end of it. */
   isEndlessDrawing(drawing: string): Promise<boolean>
   /** A synchronous question; the path tells the kinds apart. */
@@ -146,7 +144,6 @@ export function guard(session: Session, keeper: GateKeeper): void {
       allow(paused).catch(ignore)
     } else {
       refuse(paused)
-      if (paused.resourceType === 'Document' && isMainFrame) keeper.refusedPage(url)
     }
   })
   const patterns: { urlPattern: string; resourceType?: Paused['resourceType']; requestStage?: 'Response' }[] = [

@@ -27,10 +27,6 @@ export class Channels implements Ipc {
     this.#add(this.#sync, channel, f)
   }
 
-  channels(): { on: string[]; handle: string[]; sync: string[] } {
-    return { on: [...this.#on.keys()], handle: [...this.#handle.keys()], sync: [...this.#sync.keys()] }
-  }
-
   #add(table: Map<string, Handler>, channel: string, f: (win: Win, ...args: never[]) => unknown): void {
     if (table.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`)
     table.set(channel, f as Handler)

@@ -27,15 +27,12 @@ class LiveItem implements MenuItem {
   readonly key = ++lastKey
   readonly id: string
   readonly type: MenuItem['type']
-  readonly role: MenuItem['role']
-  readonly sublabel: string | undefined
   readonly accelerator: string | undefined
   readonly submenu: LiveMenu | undefined
   readonly click: MenuItem['click']
   #label: string
   #enabled: boolean
   #checked: boolean
-  #visible: boolean
 
   constructor(
     template: MenuItemTemplate,
@@ -44,15 +41,12 @@ class LiveItem implements MenuItem {
   ) {
     this.id = template.id ?? ''
     this.type = template.type ?? (template.submenu ? 'submenu' : 'normal')
-    this.role = template.role
-    this.sublabel = template.sublabel
     this.accelerator = template.accelerator
     this.submenu = template.submenu && new LiveMenu(template.submenu, tree)
     this.click = template.click
     this.#label = template.label ?? ''
     this.#enabled = template.enabled ?? true
     this.#checked = template.checked ?? false
-    this.#visible = template.visible ?? true
     tree.items.set(this.key, this)
   }
 
@@ -74,15 +68,6 @@ class LiveItem implements MenuItem {
     this.tree.changed({ key: this.key, enabled })
   }
 
-  get visible(): boolean {
-    return this.#visible
-  }
-  set visible(visible: boolean) {
-    if (visible === this.#visible) return
-    this.#visible = visible
-    this.tree.changed({ key: this.key, visible })
-  }
-
   get checked(): boolean {
     return this.#checked
   }
@@ -98,15 +83,13 @@ class LiveItem implements MenuItem {
   }
 
   entry(): MenuEntry {
-    const { key, type, label, sublabel, enabled, checked, visible } = this
+    const { key, type, label, enabled, checked } = this
     return {
       key,
       type,
       label,
       enabled,
       checked,
-      visible,
-      ...(sublabel && { sublabel }),
       ...(this.accelerator && { accelerator: acceleratorText(this.accelerator) }),
       ...(this.submenu && { submenu: this.submenu.entries() }),
     }
@@ -152,13 +135,12 @@ export class LiveMenu implements Menu {
   }
 
   /** The user chose an item: its mark changes first, so that `click` reads the new one. */
-  choose(key: number, win: Win | null): MenuItem | null {
+  choose(key: number, win: Win): void {
     const item = this.tree.items.get(key)
-    if (!item?.enabled || !item.visible || item.submenu) return null
+    if (!item?.enabled || item.submenu) return
     if (item.type === 'checkbox') item.checked = !item.checked
     if (item.type === 'radio') item.checked = true
     item.click?.(item, win)
-    return item
   }
 }
 

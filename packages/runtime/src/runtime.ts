@@ -128,7 +128,6 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
       bridgeScript: o.bridgeScript,
       boot: o.boot,
       channels: this.ipc,
-      runRole: (role, win) => this.#runRole(role, win),
       darkChanged: (dark) => {
         if (this.#isDarkened) return
         this.#isDarkKnown = true
@@ -179,34 +178,6 @@ export class DesktopRuntime extends EventEmitter implements Runtime {
     this.#spare = null
     for (const win of lost) win.lost()
     if (lost.length > 0 && !this.#isQuitting) this.emit('exit')
-  }
-
-  #runRole(role: string, win: PageWindow): void {
-    const ignore = () => {
-      // The window closed meanwhile.
-    }
-    switch (role) {
-      case 'minimize':
-        win.setState('minimized').catch(ignore)
-        break
-      case 'zoom':
-        win.setState(win.state === 'maximized' ? 'normal' : 'maximized').catch(ignore)
-        break
-      case 'togglefullscreen':
-        win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen').catch(ignore)
-        break
-      case 'close':
-        win.close()
-        break
-      case 'quit':
-        for (const open of this.#windows) open.close()
-        break
-      case 'reload':
-        win.reload().catch(ignore)
-        break
-      case 'toggleDevTools':
-        win.openDevTools().catch(ignore)
-    }
   }
 
   /** A window for one dialog, which counts as none of the application's. */

@@ -1,7 +1,7 @@
 /** The menu bar and the open pop-ups of one window, kept in step with what its page draws. */
 import type { MenuChange, MenuWords, ToHost } from './inject/contract'
 import { LiveMenu } from './menu'
-import type { Menu, MenuItem, Win } from './types'
+import type { Menu, Win } from './types'
 
 interface Popup {
   menu: LiveMenu
@@ -56,14 +56,11 @@ export class ShownMenus {
     for (const id of [...this.#popups.keys()]) this.popupClosed(id)
   }
 
-  choose(key: number, win: Win): MenuItem | null {
+  /** Only the menu that holds the item knows its key. */
+  choose(key: number, win: Win): void {
     const menus = [...this.#popups.values()].map(({ menu }) => menu)
     if (this.#bar) menus.push(this.#bar.menu)
-    for (const menu of menus) {
-      const item = menu.choose(key, win)
-      if (item) return item
-    }
-    return null
+    for (const menu of new Set(menus)) menu.choose(key, win)
   }
 
   end(): void {

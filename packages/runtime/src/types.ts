@@ -41,61 +41,30 @@ export interface KeyInput {
 // ---------------------------------------------------------------------------------------------
 // Menus
 
-/** Entries that the system provides: the layer does their work and needs no `click`. */
-type MenuRole =
-  | 'undo'
-  | 'redo'
-  | 'cut'
-  | 'copy'
-  | 'paste'
-  | 'pasteAndMatchStyle'
-  | 'delete'
-  | 'selectAll'
-  | 'minimize'
-  | 'zoom'
-  | 'close'
-  | 'quit'
-  | 'togglefullscreen'
-  | 'about'
-  | 'hide'
-  | 'hideOthers'
-  | 'unhide'
-  | 'front'
-  | 'services'
-  | 'window'
-  | 'help'
-  | 'toggleDevTools'
-  | 'reload'
-
 export interface MenuItemTemplate {
   id?: string
   /** An "&" marks the access key; "&&" is an ampersand. */
   label?: string
-  sublabel?: string
   type?: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
-  role?: MenuRole
   /** Shown beside the label; the key itself reaches its command through `Win.onKey`. */
   accelerator?: string
   enabled?: boolean
   checked?: boolean
-  visible?: boolean
   submenu?: MenuItemTemplate[]
   click?: (item: MenuItem, win: Win | null) => void
 }
 export type MenuTemplate = MenuItemTemplate[]
 
-/** A live entry: `checked`, `enabled`, `visible` and `label` change in place wherever the menu is shown. */
+/** A live entry: `checked`, `enabled` and `label` change in place wherever the menu is shown. */
 export interface MenuItem {
   readonly id: string
   readonly type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
-  readonly role?: MenuRole
   readonly accelerator?: string
   readonly submenu?: Menu
   readonly click?: (item: MenuItem, win: Win | null) => void
   label: string
   enabled: boolean
   checked: boolean
-  visible: boolean
 }
 
 export interface Menu {
@@ -108,8 +77,8 @@ export interface Menu {
 // Windows
 
 export interface WindowOptions {
-  /** Address of the page inside the application's folder, query and hash included; a function is told the window's id. */
-  url: string | ((id: number) => string)
+  /** Address of the page inside the application's folder, query and hash included, for the window of that id. */
+  url: (id: number) => string
   title: string
   /** Colour of the window until its page has drawn. */
   backgroundColor: string
@@ -124,12 +93,6 @@ export interface WindowOptions {
   zoom?: number
 }
 
-/**
- * Events: `close-request` (a close was asked for and held back), `closed`, `focus`, `blur`, `resize`,
- * `state` (WindowState), `ready` (a page begins; it hears what it is sent as soon as it listens), `load-failed`
- * (text), `crashed`, `unresponsive`, `responsive`, `navigate-request` (address), `new-window-request` (address),
- * `context-menu` (ContextMenuInfo), `zoom-gesture` ('in' or 'out').
- */
 /** By its address in the page. Null for what must not be seen. */
 export type FindPicture = (address: string) => Promise<{ data: Buffer; type: string } | null>
 
@@ -140,12 +103,15 @@ export interface PrintOptions {
   script?: string
 }
 
+/**
+ * Events: `close-request` (a close was asked for and held back), `closed`, `focus`, `blur`, `resize`,
+ * `state` (WindowState), `ready` (a page begins; it hears what it is sent as soon as it listens), `load-failed`
+ * (text), `crashed`, `unresponsive`, `responsive`, `context-menu` (ContextMenuInfo), `zoom-gesture` ('in' or 'out').
+ */
 export interface Win extends EventEmitter {
   readonly id: number
   readonly isDestroyed: boolean
   readonly isFocused: boolean
-  /** The title given at opening: for log lines. */
-  readonly title: string
   /** The last known values, kept by the layer: for callers that cannot wait. */
   readonly bounds: Bounds
   readonly state: WindowState
@@ -161,7 +127,7 @@ export interface Win extends EventEmitter {
   close(): void
   /** Does not ask. */
   destroy(): Promise<void>
-  reload(url?: string): Promise<void>
+  reload(): Promise<void>
   /**
    * Before the page: true stops the key. Asked only for keys with Control, Alt or Meta and for function
    * keys; AltGraph is told too, pressed and released, but cannot be stopped. Gives the remover.
@@ -176,7 +142,6 @@ export interface Win extends EventEmitter {
   setMenu(menu: Menu | null): void
   /** A click arrives before `closed` is called. Without a position the menu opens at the pointer. */
   popup(menu: Menu, x?: number, y?: number, closed?: () => void): void
-  setZoom(factor: number): Promise<void>
   getZoom(): Promise<number>
   /** Opens the system's dialog; resolves once it is closed. */
   print(): Promise<void>
@@ -199,14 +164,8 @@ export interface ContextMenuInfo {
   /** Class names from the clicked element outwards, for callers that show a menu only in some places. */
   classPath: string[]
   hasImage: boolean
-  editFlags: {
-    canUndo: boolean
-    canRedo: boolean
-    canCut: boolean
-    canCopy: boolean
-    canPaste: boolean
-    canSelectAll: boolean
-  }
+  canCut: boolean
+  canCopy: boolean
 }
 
 // ---------------------------------------------------------------------------------------------
@@ -217,20 +176,17 @@ export interface FileFilter {
   extensions: string[]
 }
 export interface OpenOptions {
-  title?: string
   defaultPath?: string
   filters?: FileFilter[]
   directories?: boolean
   multiple?: boolean
 }
 export interface SaveOptions {
-  title?: string
   defaultPath?: string
   filters?: FileFilter[]
-  buttonLabel?: string
 }
 export interface BoxOptions {
-  type: 'none' | 'info' | 'error' | 'question' | 'warning'
+  type: 'info' | 'error' | 'question' | 'warning'
   title?: string
   message: string
   detail?: string
@@ -238,12 +194,9 @@ export interface BoxOptions {
   /** Index of the button that Enter presses, and of the one that Escape or closing means. */
   defaultId?: number
   cancelId?: number
-  checkboxLabel?: string
-  checkboxChecked?: boolean
 }
 export interface BoxAnswer {
   response: number
-  checkboxChecked: boolean
 }
 
 /** Words on the dialogs that the layer draws itself. */
@@ -294,8 +247,6 @@ export interface Dialogs {
 export interface Clipboard {
   readText(): Promise<string>
   writeText(text: string): Promise<void>
-  readHTML(): Promise<string>
-  write(data: { text?: string; html?: string }): Promise<void>
   /** Path of a file copied in the file manager, or the empty text. */
   readFilePath(): Promise<string>
 }
@@ -316,7 +267,7 @@ export interface Theme extends EventEmitter {
   readonly shouldUseDarkColors: boolean
 }
 
-export type FolderName = 'home' | 'appData' | 'temp' | 'desktop' | 'documents' | 'downloads' | 'pictures'
+export type FolderName = 'appData' | 'desktop' | 'documents' | 'downloads' | 'pictures'
 
 /** Handlers take what their channel carries; `never` lets each name its own argument types. */
 export interface Ipc {
@@ -324,8 +275,6 @@ export interface Ipc {
   handle(channel: string, f: (win: Win, ...args: never[]) => unknown): void
   /** The page waits for the answer: be quick. */
   onSync(channel: string, f: (win: Win, ...args: never[]) => unknown): void
-  /** Names with a handler, for the check of the channel table. */
-  channels(): { on: string[]; handle: string[]; sync: string[] }
 }
 
 export interface StartOptions {

@@ -41,8 +41,6 @@ export interface Surroundings {
   bridgeScript: string
   boot: unknown
   channels: Channels
-  /** The window wants something of the whole application. */
-  runRole(role: string, win: PageWindow): void
   darkChanged(dark: boolean): void
   openTools(targetId: string): Promise<void>
   scheme(): 'system' | 'light' | 'dark'
@@ -56,9 +54,6 @@ const HANGS_AFTER = 10_000
 /** A page's wish to go elsewhere that led to nothing must not pass for the reason of a later question. */
 const WISH_LASTS = 1000
 
-/** Roles of menu items that are editing commands of the browser. */
-const EDIT_ROLES = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
-
 function ignoreGone(error: unknown): void {
   if (!(error instanceof Gone)) throw error
 }
@@ -70,7 +65,6 @@ export class PageWindow extends EventEmitter implements Win {
   isFocused = false
   isHanging = false
   isCrashed = false
-  title = ''
   readonly #frame: Frame
   readonly #menus = new ShownMenus(
     (message) => this.tellHost(message),
@@ -94,7 +88,7 @@ export class PageWindow extends EventEmitter implements Win {
   /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
   #loads = 0
   /** The page has just asked to be replaced; the question whether it may be left is about that, not about closing. */
-  #wish: { url: string; isReload: boolean; at: number } | null = null
+  #wish: { isReload: boolean; at: number } | null = null
   #zoom = 1
   #pinged = 0
   #pingTimer: NodeJS.Timeout | undefined
@@ -160,9 +154,8 @@ export class PageWindow extends EventEmitter implements Win {
     session.on('Page.javascriptDialogClosed', () => {
       this.#isBlocked = false
     })
-    session.on('Page.windowOpen', ({ url }) => this.emit('new-window-request', url))
-    session.on('Page.frameRequestedNavigation', ({ url, reason, frameId }) => {
-      if (frameId === session.targetId) this.#wish = { url, isReload: reason === 'reload', at: performance.now() }
+    session.on('Page.frameRequestedNavigation', ({ reason, frameId }) => {
+      if (frameId === session.targetId) this.#wish = { isReload: reason === 'reload', at: performance.now() }
     })
     session.on('Page.navigatedWithinDocument', () => {
       this.#wish = null
@@ -189,7 +182,6 @@ export class PageWindow extends EventEmitter implements Win {
       isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
       isMessageWritten: (url) => this.#longMessages.isWritten(pathOf(url)),
       isEndlessDrawing: (drawing) => this.isEndlessDrawing(drawing),
-      refusedPage: (url) => this.emit('navigate-request', url),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
         if (!isInApp(this.#address)) throw new Error('Only pages of the application may ask.')
@@ -223,8 +215,7 @@ export class PageWindow extends EventEmitter implements Win {
    * call misses nothing of the new page.
    */
   show(o: WindowOptions): void {
-    const { title, width, height, x, y, minWidth, minHeight, state = 'normal', zoom = 1 } = o
-    this.title = title
+    const { width, height, x, y, minWidth, minHeight, state = 'normal', zoom = 1 } = o
     // Whoever opens the window wants to hear of its focus, also when it had it before the page.
     this.isFocused = false
     this.#zoom = zoom
@@ -234,7 +225,7 @@ export class PageWindow extends EventEmitter implements Win {
       .catch(ignoreGone)
     this.paintGround(o.backgroundColor)
     const { givenAppUrl, appUrl } = this.surroundings
-    const url = typeof o.url === 'string' ? o.url : o.url(this.id)
+    const url = o.url(this.id)
     this.load(url.startsWith(givenAppUrl) ? appUrl + url.slice(givenAppUrl.length) : url)
   }
 
@@ -262,8 +253,8 @@ export class PageWindow extends EventEmitter implements Win {
     this.#menus.closePopups()
   }
 
-  async reload(url = this.#pageAddress): Promise<void> {
-    this.load(url)
+  async reload(): Promise<void> {
+    this.load(this.#pageAddress)
   }
 
   #pageSays(message: PageMessage, contextId: number): void {
@@ -393,7 +384,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.#askKey(message.input)
         break
       case 'menu-click':
-        this.#menuClicked(message.key)
+        this.#menus.choose(message.key, this)
         break
       case 'popup-closed':
         this.#menus.popupClosed(message.id)
@@ -454,13 +445,6 @@ export class PageWindow extends EventEmitter implements Win {
 
   popup(menu: Menu, x?: number, y?: number, closed?: () => void): void {
     this.#menus.popup(menu, x, y, closed)
-  }
-
-  #menuClicked(key: number): void {
-    const role = this.#menus.choose(key, this)?.role
-    if (!role) return
-    if (EDIT_ROLES.has(role)) this.editCommand(role).catch(ignoreGone)
-    else this.surroundings.runRole(role, this)
   }
 
   get bounds(): Bounds {
@@ -534,9 +518,7 @@ export class PageWindow extends EventEmitter implements Win {
     const accept = !this.#pageAddress || this.#loads > 0 || wish?.isReload === true
     this.session.send('Page.handleJavaScriptDialog', { accept }).then(() => {
       // Told only now: until the refusal has arrived, the browser ignores a second wish to close.
-      if (accept) return
-      if (wish) this.emit('navigate-request', wish.url)
-      else this.emit('close-request')
+      if (!accept && !wish) this.emit('close-request')
     }, ignoreGone)
   }
 
@@ -607,11 +589,6 @@ export class PageWindow extends EventEmitter implements Win {
     })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
-  }
-
-  async setZoom(factor: number): Promise<void> {
-    this.#zoom = factor
-    await this.evaluate(`document.documentElement.style.zoom = ${Number(factor)}`)
   }
 
   async getZoom(): Promise<number> {

@@ -35,18 +35,17 @@ test.each([
 ])('a box is answered by %s', async (_name, keys, response) => {
   const buttons = ['Save', 'Don’t save', 'Cancel']
   const asked = started.runtime.dialog.message(win, { type: 'warning', message: 'Save?', buttons, cancelId: 2 })
-  expect(await answer(asked, 'Save?', ...keys)).toEqual({ response, checkboxChecked: false })
+  expect(await answer(asked, 'Save?', ...keys)).toEqual({ response })
 })
 
 test('a box outlives a reload of its page, but not its window', async () => {
   const options = { type: 'info' as const, message: 'Still here', buttons: ['OK', 'No'] }
-  const asked = started.runtime.dialog.message(win, { ...options, checkboxLabel: 'Remember' })
+  const asked = started.runtime.dialog.message(win, options)
   const ready = loaded(win)
   await win.reload()
   await ready
-  await clickDrawn(win, 'Remember')
   await clickDrawn(win, 'OK')
-  expect(await asked).toEqual({ response: 0, checkboxChecked: true })
+  expect(await asked).toEqual({ response: 0 })
   const other = await started.open()
   const lost = started.runtime.dialog.message(other, options)
   await waitFor(async () => (await drawnText(other)).includes('Still here'))
@@ -118,10 +117,9 @@ test('a file meant for a folder that is gone is offered in the nearest one that 
 
 test('tests answer in place of the user', async () => {
   const { dialog } = started.runtime
-  dialog.answer = (kind) =>
-    ({ open: ['/x'], save: '', message: { response: 1, checkboxChecked: true }, error: null })[kind]
+  dialog.answer = (kind) => ({ open: ['/x'], save: '', message: { response: 1 }, error: null })[kind]
   expect(await dialog.open(win, {})).toEqual(['/x'])
   expect(await dialog.save(win, {})).toBe('')
-  expect(await dialog.message(win, { type: 'none', message: '', buttons: [] })).toMatchObject({ response: 1 })
+  expect(await dialog.message(win, { type: 'info', message: '', buttons: [] })).toMatchObject({ response: 1 })
   await dialog.errorBox('Title', 'Content')
 })

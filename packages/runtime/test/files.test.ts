@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { asPage, dropFiles, evaluate, waitFor } from '../src/testing'
-import { listen, makeFolder, type Started, start } from './harness'
+import { makeFolder, type Started, start } from './harness'
 
 let started: Started
 let win: Win
@@ -44,12 +44,10 @@ test('the page knows the paths of dropped files in its own handler', async () =>
 })
 
 test('a file dropped beside its target is not loaded as a page', async () => {
-  const refused = listen(win, 'navigate-request', 'new-window-request')
   await evaluate(win, 'window.dropped = null')
   await dropFiles(win, { x: 400, y: 500 }, paths.slice(1, 2))
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(await evaluate(win, 'document.title')).toBe('Fixture')
-  expect(refused.length).toBeLessThanOrEqual(1)
   expect(started.runtime.windows).toEqual([win])
 })
 

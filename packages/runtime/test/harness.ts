@@ -40,7 +40,7 @@ export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
   })
   const open = async (options: Partial<WindowOptions> = {}) => {
     const win = await runtime.openWindow({
-      url: pageUrl,
+      url: () => pageUrl,
       title: 'Fixture',
       backgroundColor: '#ffffff',
       width: 800,

@@ -132,7 +132,7 @@ test('a menu that is taller than the window scrolls, and chooses nothing by open
 })
 
 test('menus of an enlarged page open where they belong', async () => {
-  await win.setZoom(1.75)
+  await evaluate(win, `void (document.documentElement.style.zoom = '1.75')`)
   await clickDrawn(win, 'File')
   await clickDrawn(win, 'Recent')
   await clickDrawn(win, 'Two')
@@ -142,7 +142,7 @@ test('menus of an enlarged page open where they belong', async () => {
   await clickDrawn(win, 'Format')
   await clickDrawn(win, 'CRLF')
   await waitFor(() => chosen.length === 2)
-  await win.setZoom(1)
+  await evaluate(win, `void (document.documentElement.style.zoom = '')`)
 })
 
 test('a pop-up tells the click before it tells that it has closed', async () => {

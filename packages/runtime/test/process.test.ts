@@ -46,7 +46,7 @@ await runtime.start({
 runtime.on('exit', () => console.log('exit', runtime.windows.length))
 runtime.ipc.on('started', () => {})
 const win = await runtime.openWindow({
-  url: 'file://${fixture}/page.html', title: '', backgroundColor: '#fff', width: 600, height: 400,
+  url: () => 'file://${fixture}/page.html', title: '', backgroundColor: '#fff', width: 600, height: 400,
 })
 win.on('ready', () => console.log('ready'))
 win.on('closed', () => console.log('closed'))
@@ -88,7 +88,7 @@ test.runIf(process.platform === 'linux')(
     const { child, lines } = run(`${openWindow(userData)}
       runtime.on('exit', async () => {
         const again = await runtime.openWindow({
-          url: 'file://${fixture}/page.html', title: '', backgroundColor: '#fff', width: 600, height: 400,
+          url: () => 'file://${fixture}/page.html', title: '', backgroundColor: '#fff', width: 600, height: 400,
         })
         again.on('ready', async () => { console.log('again'); await runtime.quit(); console.log('quit') })
       })`)

@@ -123,7 +123,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     await ready
     expect(await evaluate(win, 'document.title')).toBe('Fixture')
     // Nothing lies behind the page that the "back" button of a mouse could lead to.
-    const asked = listen(win, 'close-request', 'navigate-request')
+    const asked = listen(win, 'close-request', 'ready')
     await evaluate(win, 'history.back()')
     await new Promise((resolve) => setTimeout(resolve, 300))
     expect(asked).toEqual([])

@@ -2,4 +2,4 @@
 export { getAcceleratorFromKeyboardEvent, isCompositionEvent } from './keyboardEvent'
 export { setKeyboardLayout } from './keyboardLayout'
 export { canBePressed, isValidAccelerator } from './keyEvent'
-export { type KeyInput, localShortcut } from './localShortcut'
+export { type KeyInput, type Shortcut, setShortcuts } from './localShortcut'

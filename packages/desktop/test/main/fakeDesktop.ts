@@ -48,7 +48,7 @@ export const runtime = {
     },
     message: async (_win: Win | null, options: BoxOptions) => {
       asked.push({ kind: 'message', options })
-      return { response: answers.message.shift() ?? options.cancelId ?? -1, checkboxChecked: false }
+      return { response: answers.message.shift() ?? options.cancelId ?? -1 }
     },
   },
   shell: {

@@ -104,7 +104,7 @@ export class FakeRuntime extends EventEmitter {
     texts: {},
     open: async () => ((await this.answer()) ?? []) as string[],
     save: async () => ((await this.answer()) ?? '') as string,
-    message: async () => ((await this.answer()) ?? { response: 0, checkboxChecked: false }) as never,
+    message: async () => ((await this.answer()) ?? { response: 0 }) as never,
     errorBox: async () => {},
   }
   readonly shell = { openPath: async () => '', openExternal: async () => true, trashItem: async () => {} }

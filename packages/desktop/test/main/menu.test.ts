@@ -104,7 +104,7 @@ describe('the menus of a window', () => {
 
   it('never show two lines in a row, nor one at an end', () => {
     const walk = (items: readonly MenuItem[]): void => {
-      const shown = items.filter(({ visible }) => visible).map(({ type }) => type === 'separator')
+      const shown = items.map(({ type }) => type === 'separator')
       expect([shown[0], shown.at(-1), shown.some((isLine, at) => isLine && shown[at + 1])]).toEqual([
         false,
         false,
@@ -322,7 +322,6 @@ describe('recent documents', () => {
 })
 
 describe('a right click', () => {
-  const flags = { canUndo: true, canRedo: true, canCut: true, canCopy: true, canPaste: true, canSelectAll: true }
   const info = {
     x: 1,
     y: 2,
@@ -332,16 +331,18 @@ describe('a right click', () => {
     selectionText: '',
     classPath: [],
     hasImage: false,
+    canCut: true,
+    canCopy: true,
   }
   const open = async (changes = {}, isSpellcheckerEnabled = false) => {
     win.menu = null
     preferences.setItem('spellcheckerEnabled', isSpellcheckerEnabled)
-    await showEditorContextMenu(win as never, { ...info, editFlags: flags, ...changes })
+    await showEditorContextMenu(win as never, { ...info, ...changes })
     return (win.menu as Menu | null)?.items ?? []
   }
 
   it('offers what the selection allows, and in plain text what works there', async () => {
-    const nothing = { editFlags: { ...flags, canCut: false, canCopy: false } }
+    const nothing = { canCut: false, canCopy: false }
     const usable = async (changes = {}) =>
       (await open(changes)).filter(({ type, enabled }) => enabled && type !== 'separator').map(({ label }) => label)
     expect(await usable(nothing)).toEqual([

@@ -262,7 +262,7 @@ describe('closing with unsaved documents', () => {
       const box = vi.spyOn(runtime.dialog, 'message').mockImplementationOnce(async () => {
         await delay(50)
         answeredAt = performance.now()
-        return { response: 0, checkboxChecked: false }
+        return { response: 0 }
       })
       const look = vi.spyOn(files.add(at('old.md')), 'changedMeanwhile')
       await receive(win, channel, [request({ pathname: at('old.md') })])

@@ -3,7 +3,6 @@ import type { BoxAnswer, BoxOptions } from '../types'
 import { controls, element, icon, type Surface } from './surface'
 
 const ICONS: Record<BoxOptions['type'], string> = {
-  none: '',
   info: 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18zM12 11v5M12 8v.01',
   question: 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18zM9.5 9.5a2.5 2.5 0 1 1 3.6 2.2c-.7.4-1.1.9-1.1 1.8M12 16.5v.01',
   warning: 'M12 4L2.8 19.5h18.4zM12 10v4.5M12 17v.01',
@@ -22,16 +21,14 @@ interface BoxUse {
 }
 
 export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
-  const labels = o.buttons.length > 0 ? o.buttons : ['OK']
-  const cancelId = o.cancelId ?? labels.length - 1
+  const cancelId = o.cancelId ?? o.buttons.length - 1
   const defaultId = o.defaultId ?? 0
-  const checkbox = element('input', { type: 'checkbox', checked: o.checkboxChecked ?? false })
   const finish = (response: number) => {
     dialog.close()
     dialog.remove()
-    use.answer({ response, checkboxChecked: checkbox.checked })
+    use.answer({ response })
   }
-  const buttons = labels.map((name, at) => {
+  const buttons = o.buttons.map((name, at) => {
     const button = element('button', { type: 'button', class: at === defaultId ? 'default' : '' }, name)
     button.addEventListener('click', (event) => {
       // The second half of a double click on a link must not accept what the first one asked for.
@@ -43,10 +40,7 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
   })
   const text = element('div', { class: 'text' }, element('p', { class: 'message', id: 'message' }, o.message))
   if (o.detail) text.append(element('p', { class: 'detail', id: 'detail' }, o.detail))
-  if (o.checkboxLabel) text.append(element('label', { class: 'check' }, checkbox, o.checkboxLabel))
-  const content = element('div', { class: 'content' })
-  if (o.type !== 'none') content.append(icon(`sign ${o.type}`, ICONS[o.type], 24))
-  content.append(text)
+  const content = element('div', { class: 'content' }, icon(`sign ${o.type}`, ICONS[o.type], 24), text)
   // The first button is the main one: it stands at the end of the row, except where people look first.
   const row = element('div', { class: 'buttons' }, ...(isWindows ? buttons : buttons.toReversed()))
   const dialog = element('dialog', { class: 'box surface', 'aria-labelledby': o.title ? 'title' : 'message' })
@@ -61,7 +55,7 @@ export function showBox(surface: Surface, o: BoxOptions, use: BoxUse): void {
     const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
     const focused = [...row.children].indexOf(surface.root.activeElement ?? row)
     if (!by || focused === -1) return
-    ;(row.children[(focused + by + labels.length) % labels.length] as HTMLElement).focus()
+    ;(row.children[(focused + by + o.buttons.length) % o.buttons.length] as HTMLElement).focus()
   })
   surface.root.append(dialog)
   dialog.showModal()

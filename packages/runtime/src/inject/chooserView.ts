@@ -64,13 +64,13 @@ export class Chooser {
     isAlone: boolean,
     private readonly tell: (message: FromHost) => void,
   ) {
-    const { kind, title, buttonLabel, filters, name, places, texts } = options
+    const { kind, title, filters, name, places, texts } = options
     const button = (text: string, action: () => void, className = '') => {
       const node = element('button', { type: 'button', class: className }, text)
       node.addEventListener('click', action)
       return node
     }
-    this.#accept = button(buttonLabel, () => this.#submit(), 'default')
+    this.#accept = button(title, () => this.#submit(), 'default')
     this.#name.value = name
     this.#list.ariaMultiSelectable = String(options.multiple)
     for (const { name } of filters) this.#filter.append(element('option', {}, name))

@@ -70,14 +70,12 @@ export interface MenuEntry {
   key: number
   type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
   label: string
-  sublabel?: string
   accelerator?: string
   enabled: boolean
   checked: boolean
-  visible: boolean
   submenu?: MenuEntry[]
 }
-export type MenuChange = Pick<MenuEntry, 'key'> & Partial<Pick<MenuEntry, 'label' | 'enabled' | 'checked' | 'visible'>>
+export type MenuChange = Pick<MenuEntry, 'key'> & Partial<Pick<MenuEntry, 'label' | 'enabled' | 'checked'>>
 
 /** A row of the file chooser. */
 export interface ChooserEntry {
@@ -92,8 +90,8 @@ export interface ChooserPlace {
 }
 export interface ChooserOptions {
   kind: 'open' | 'save' | 'folder'
+  /** Also stands on the button that chooses. */
   title: string
-  buttonLabel: string
   multiple: boolean
   filters: FileFilter[]
   /** Proposed name of a file to save. */

@@ -258,15 +258,9 @@ function reportContextMenu(event: MouseEvent, tell: (message: FromHost) => void)
     selectionText,
     classPath: path.flatMap((node) => [...node.classList]),
     hasImage: target instanceof HTMLImageElement,
-    editFlags: {
-      canUndo: document.queryCommandEnabled('undo'),
-      canRedo: document.queryCommandEnabled('redo'),
-      // A page can have more to copy than selected text: it says so when it is asked.
-      canCut: isEditable && (selectionText !== '' || document.queryCommandEnabled('cut')),
-      canCopy: selectionText !== '' || document.queryCommandEnabled('copy'),
-      canPaste: isEditable,
-      canSelectAll: true,
-    },
+    // A page can have more to copy than selected text: it says so when it is asked.
+    canCut: isEditable && (selectionText !== '' || document.queryCommandEnabled('cut')),
+    canCopy: selectionText !== '' || document.queryCommandEnabled('copy'),
   }
   tell({ t: 'context-menu', info })
 }

@@ -91,10 +91,7 @@ export class MenuBar {
   }
 
   #showStates(): void {
-    for (const { entry, node } of this.#titles) {
-      node.hidden = !entry.visible
-      node.classList.toggle('disabled', !entry.enabled)
-    }
+    for (const { entry, node } of this.#titles) node.classList.toggle('disabled', !entry.enabled)
   }
 
   #publishHeight(height = this.#bar.hidden ? 0 : HEIGHT): void {
@@ -104,7 +101,7 @@ export class MenuBar {
   // -------------------------------------------------------------------------------------------
 
   #usable(): Title[] {
-    return this.#titles.filter(({ entry }) => entry.visible && entry.enabled)
+    return this.#titles.filter(({ entry }) => entry.enabled)
   }
 
   #titleAt(x: number, y: number): Title | undefined {

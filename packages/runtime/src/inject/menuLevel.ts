@@ -27,14 +27,12 @@ function drawRow(entry: MenuEntry): HTMLElement {
 }
 
 function showState({ entry, node }: Row): void {
-  node.hidden = !entry.visible
   if (entry.type === 'separator') return
   node.classList.toggle('checked', entry.checked)
   node.classList.toggle('disabled', !entry.enabled)
   node.ariaDisabled = String(!entry.enabled)
   if (entry.type === 'checkbox' || entry.type === 'radio') node.ariaChecked = String(entry.checked)
-  const sublabel = entry.sublabel ? [element('span', { class: 'sublabel' }, entry.sublabel)] : []
-  node.querySelector('.label')?.replaceChildren(...labelNodes(entry.label), ...sublabel)
+  node.querySelector('.label')?.replaceChildren(...labelNodes(entry.label))
 }
 
 export class MenuLevel {
@@ -53,7 +51,6 @@ export class MenuLevel {
     this.node.append(...this.rows.map(({ node }) => node))
     const hasMarks = entries.some(({ type, checked }) => type === 'checkbox' || type === 'radio' || checked)
     this.node.classList.toggle('marked', hasMarks)
-    this.#tidyLines()
   }
 
   /** The entries themselves have changed already. */
@@ -61,25 +58,6 @@ export class MenuLevel {
     for (const { key } of changes) {
       const row = this.rows.find(({ entry }) => entry.key === key)
       if (row) showState(row)
-    }
-    this.#tidyLines()
-  }
-
-  /** A line divides two visible groups, or it is not there. */
-  #tidyLines(): void {
-    let line: Row | null = null
-    let isAfterItem = false
-    for (const row of this.rows) {
-      if (!row.entry.visible) continue
-      if (row.entry.type === 'separator') {
-        row.node.hidden = true
-        if (isAfterItem) line = row
-        isAfterItem = false
-      } else {
-        if (line) line.node.hidden = false
-        line = null
-        isAfterItem = true
-      }
     }
   }
 
@@ -97,7 +75,7 @@ export class MenuLevel {
   }
 
   #choosable(): Row[] {
-    return this.rows.filter(({ entry }) => entry.type !== 'separator' && entry.visible && entry.enabled)
+    return this.rows.filter(({ entry }) => entry.type !== 'separator' && entry.enabled)
   }
 
   /** By the keyboard: 1 is the next row, -1 the one before; past an end it goes on at the other. */

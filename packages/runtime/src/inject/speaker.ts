@@ -21,8 +21,8 @@ export class Speaker {
   /** The last one is where the keyboard stands, those before it lead there. Nothing is said of no entry. */
   say(...entries: MenuEntry[]): void {
     const names = entries.map(({ label }) => nameOf(label))
-    const { type, checked, sublabel, accelerator } = entries.at(-1) ?? {}
+    const { type, checked, accelerator } = entries.at(-1) ?? {}
     const state = type === 'checkbox' || type === 'radio' ? this.words[checked ? 'checked' : 'notChecked'] : ''
-    this.#region.textContent = [...names, sublabel, state, accelerator].filter(Boolean).join(', ')
+    this.#region.textContent = [...names, state, accelerator].filter(Boolean).join(', ')
   }
 }

@@ -28,7 +28,7 @@ export async function renameDocument(win: Win, { id, pathname, newPathname }: Re
 }
 
 export async function moveDocument(win: Win, { id, pathname }: { id: string; pathname: string }): Promise<void> {
-  const target = await askForPath(win, { defaultPath: pathname, buttonLabel: 'Move to' })
+  const target = await askForPath(win, pathname)
   if (target && target !== resolve(pathname)) await changePath(win, id, pathname, target)
 }
 

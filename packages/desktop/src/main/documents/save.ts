@@ -84,7 +84,7 @@ async function askAndWrite(
   defaultPath: string,
   failure: string,
 ): Promise<SaveOutcome> {
-  const path = await askForPath(win, { defaultPath })
+  const path = await askForPath(win, defaultPath)
   return path ? write(win, request, path, failure, true) : { id: request.id, state: 'cancelled' }
 }
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
-import type { SaveOptions, Win } from 'runtime'
+import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import type { ExportType } from '../../common/records'
 import { t } from '../i18n'
@@ -49,11 +49,11 @@ function inTurn<Answer>(win: Win, ask: () => Promise<Answer>): Promise<Answer> {
 }
 
 /** Shows a save dialog. The empty text when the user changes their mind. */
-export const askForPath = (win: Win, options: SaveOptions): Promise<string> =>
-  inTurn(win, () => choosePath(win, options))
+export const askForPath = (win: Win, defaultPath: string): Promise<string> =>
+  inTurn(win, () => choosePath(win, defaultPath))
 
-async function choosePath(win: Win, options: SaveOptions): Promise<string> {
-  const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, options)
+async function choosePath(win: Win, defaultPath: string): Promise<string> {
+  const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, { defaultPath })
   if (!chosen) return ''
   const path = completeName(chosen)
   const format = pandocFormats.exportTypes.find(({ extension }) => path.toLowerCase().endsWith(extension))

@@ -50,8 +50,6 @@ export class AppMenu {
   addEditorMenu(win: Win): void {
     this.build(win, configureMenu, { view: { sourceCode: this.preferences.getItem('sourceCodeModeEnabled') } })
     this.keybindings.registerEditorKeyHandlers(win)
-    // There the key would close the window before anybody has asked its page.
-    if (process.platform === 'win32') this.keybindings.registerAccelerator(win, 'Alt+F4', () => win.close())
     win.on('focus', () => {
       keyboardLayoutMonitor.check()
       // Recent documents may have gone while another program was in front.

@@ -54,13 +54,6 @@ export function createItems({ getAccelerator, preferences, clicked }: MenuSource
     return item(labelKey, run, { id, type, accelerator: COMMANDS[id].keys && shown(getAccelerator(id)) })
   }
 
-  /** What the system does by itself in the field with the focus. */
-  const role = (role: MenuItemTemplate['role'], id: CommandId): MenuItemTemplate => ({
-    ...command(id),
-    role,
-    click: undefined,
-  })
-
   const items = (entries: readonly Entry[]): MenuTemplate =>
     entries.flatMap((entry) => (typeof entry === 'string' ? command(entry) : entry || []))
 
@@ -98,5 +91,5 @@ export function createItems({ getAccelerator, preferences, clicked }: MenuSource
     },
   })
 
-  return { command, role, items, submenu, toggle, choice }
+  return { command, items, submenu, toggle, choice }
 }

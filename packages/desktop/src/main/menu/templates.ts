@@ -92,8 +92,6 @@ const applicationMenu = ({ command, submenu }: Items): MenuItemTemplate =>
     command('file.check-update', 'menu.orvella.checkUpdates'),
     command('file.preferences', 'menu.orvella.preferences'),
     LINE,
-    { label: labelOf('menu.orvella.services'), role: 'services' },
-    LINE,
     'ov.hide',
     'ov.hide-others',
     item('menu.orvella.showAll', () => sendToFirstResponder('unhideAllApplications:')),
@@ -102,25 +100,21 @@ const applicationMenu = ({ command, submenu }: Items): MenuItemTemplate =>
   ])
 
 const helpMenu = ({ submenu }: Items): MenuItemTemplate =>
-  submenu(
-    'menu.help.help',
-    [
-      item('menu.help.markdownReference', visit(docsUrl('markdown-syntax'))),
-      item('menu.help.changelog', visit(PRODUCT.releasesUrl)),
-      LINE,
-      item('menu.help.website', visit(PRODUCT.homepage)),
-      LINE,
-      item('menu.help.askQuestion', visit(PRODUCT.discussionsUrl)),
-      item('menu.help.reportBug', visit(PRODUCT.issuesUrl)),
-      item('menu.help.viewSource', visit(PRODUCT.repoUrl)),
-      LINE,
-      item('menu.help.license', visit(PRODUCT.licenseUrl)),
-      ...(computeIsUpdatable() ? ([LINE, 'file.check-update'] as const) : []),
-      !isMac && LINE,
-      !isMac && item('menu.help.about', about),
-    ],
-    { role: 'help' },
-  )
+  submenu('menu.help.help', [
+    item('menu.help.markdownReference', visit(docsUrl('markdown-syntax'))),
+    item('menu.help.changelog', visit(PRODUCT.releasesUrl)),
+    LINE,
+    item('menu.help.website', visit(PRODUCT.homepage)),
+    LINE,
+    item('menu.help.askQuestion', visit(PRODUCT.discussionsUrl)),
+    item('menu.help.reportBug', visit(PRODUCT.issuesUrl)),
+    item('menu.help.viewSource', visit(PRODUCT.repoUrl)),
+    LINE,
+    item('menu.help.license', visit(PRODUCT.licenseUrl)),
+    ...(computeIsUpdatable() ? ([LINE, 'file.check-update'] as const) : []),
+    !isMac && LINE,
+    !isMac && item('menu.help.about', about),
+  ])
 
 export function configureMenu({ recentDocuments, ...sources }: MenuContext): MenuTemplate {
   const make = createItems(sources)
@@ -275,20 +269,16 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
       LINE,
       'format.clear-format',
     ]),
-    submenu(
-      'menu.window.title',
-      [
-        'window.minimize',
-        'window.toggle-always-on-top',
-        LINE,
-        'window.zoomIn',
-        'window.zoomOut',
-        LINE,
-        'window.toggle-full-screen',
-        isMac && item('menu.window.bringAllToFront', () => sendToFirstResponder('arrangeInFront:')),
-      ],
-      { role: 'window' },
-    ),
+    submenu('menu.window.title', [
+      'window.minimize',
+      'window.toggle-always-on-top',
+      LINE,
+      'window.zoomIn',
+      'window.zoomOut',
+      LINE,
+      'window.toggle-full-screen',
+      isMac && item('menu.window.bringAllToFront', () => sendToFirstResponder('arrangeInFront:')),
+    ]),
     submenu('menu.theme.theme', [
       toggle('followSystemTheme', 'preferences.theme.followSystemTheme'),
       followSystemTheme && { label: labelOf('menu.theme.followThemDisabled'), enabled: false },
@@ -324,15 +314,16 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
 /** macOS alone shows a menu while the preferences are in front. */
 export function configSettingMenu(sources: MenuSources): MenuTemplate {
   const make = createItems(sources)
-  const { role, submenu } = make
+  const { submenu } = make
   return [
     applicationMenu(make),
     submenu('menu.edit.edit', [
-      role('cut', 'edit.cut'),
-      role('copy', 'edit.copy'),
-      role('paste', 'edit.paste'),
+      'edit.cut',
+      'edit.copy',
+      'edit.paste',
       LINE,
-      role('selectAll', 'edit.select-all'),
+      // Its command asks the page of a document.
+      { ...make.command('edit.select-all'), click: (_item, win) => void win?.editCommand('selectAll') },
     ]),
     helpMenu(make),
   ]

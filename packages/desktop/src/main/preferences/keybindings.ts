@@ -8,7 +8,7 @@ import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { defaultKeys, isCommand } from '../../common/commands'
 import { isEqualAccelerator } from '../../common/keybinding'
-import { canBePressed, type KeyInput, localShortcut } from '../../shortcut'
+import { canBePressed, type KeyInput, type Shortcut, setKeyboardLayout, setShortcuts } from '../../shortcut'
 import { runCommand } from '../commands'
 import { flags } from '../environment'
 import { isFile2 } from '../filesystem'
@@ -89,29 +89,28 @@ export class Keybindings {
     return this.userKeybindings
   }
 
-  /** The page does not see the key, unless the callback answers false. */
-  registerAccelerator(win: Win, accelerator: string, callback: (win: Win, input: KeyInput) => unknown): void {
-    if (!win || !accelerator || !callback)
-      throw new Error(`addKeyHandler: invalid arguments (accelerator="${accelerator}").`)
-    localShortcut.register(win, accelerator, (input) => callback(win, input) !== false)
-  }
-
-  unregisterAccelerator(win: Win, accelerator: string): void {
-    localShortcut.unregister(win, accelerator)
-  }
-
+  /** Each command's keys, in place of those that the window had. */
   registerEditorKeyHandlers(win: Win): void {
     this.complain(win)
+    const shortcuts: Shortcut[] = []
     for (const [id, accelerator] of this.keys) {
       if (!accelerator || !isCommand(id)) continue
-      this.registerAccelerator(win, accelerator, (_win, input) => {
+      const run: Shortcut[1] = (input) => {
         if (input.isAutoRepeat && !REPEATABLE.test(id)) return true
         if (isDoneByPage(id, input)) return false
         runCommand(id, win)
         return true
-      })
+      }
+      shortcuts.push([accelerator, run])
     }
-    for (const accelerator of this.browserKeys) this.registerAccelerator(win, accelerator, () => true)
+    for (const accelerator of this.browserKeys) shortcuts.push([accelerator, () => true])
+    // There the key would close the window before anybody has asked its page.
+    const close = () => {
+      win.close()
+      return true
+    }
+    if (process.platform === 'win32') shortcuts.push(['Alt+F4', close])
+    setShortcuts(win, shortcuts)
   }
 
   /** Stopped where no command has them: of two shortcuts with the same keys the first one works. */
@@ -130,11 +129,6 @@ export class Keybindings {
       message: escapeHtml(t(`preferences.keybindings.${about}Message`, { entries })),
       time: 20_000,
     })
-  }
-
-  private unregisterEditorKeyHandlers(win: Win, bindings: Bindings): void {
-    for (const accelerator of [...bindings.values(), ...this.browserKeys])
-      if (accelerator) this.unregisterAccelerator(win, accelerator)
   }
 
   openConfigInFileManager(): void {
@@ -170,20 +164,15 @@ export class Keybindings {
   }
 
   private _reloadKeybindings(editorWindows: Win[]): void {
-    const before = this.keys
     this.keys = this.getDefaultKeybindings()
     this._loadLocalKeybindings()
-    for (const win of editorWindows) {
-      if (win.isDestroyed) continue
-      this.unregisterEditorKeyHandlers(win, before)
-      this.registerEditorKeyHandlers(win)
-    }
+    for (const win of editorWindows) this.registerEditorKeyHandlers(win)
   }
 
   private _prepareKeyMapper(): void {
     const use = ({ layout, keymap }: KeyboardInfo) => {
       // Without a layout the US one stays in use.
-      if (Object.keys(keymap).length > 0) localShortcut.setKeyboardLayout(layout, keymap)
+      if (Object.keys(keymap).length > 0) setKeyboardLayout(layout, keymap)
     }
     use(getKeyboardInfo())
     keyboardLayoutMonitor.addListener((info) => {

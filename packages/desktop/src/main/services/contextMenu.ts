@@ -55,24 +55,31 @@ export async function showEditorContextMenu(win: Win, request: ContextMenuInfo):
   if (!isInsideEditor(request)) return
   const isSpellcheckerEnabled = app.preferences.getItem('spellcheckerEnabled')
   const misspelling = isSpellcheckerEnabled ? await findMisspelling(win, request) : null
-  const { x, y, selectionText, editFlags, classPath } = request
+  const { x, y, selectionText, canCut, canCopy, classPath } = request
   // Cells that are selected have no selected text.
-  const enabled = !/^\s+$/.test(selectionText) && editFlags.canCut && editFlags.canCopy
-  const menu: MenuTemplate = [
-    ...(isSpellcheckerEnabled ? [spellingMenu(win, misspelling), LINE] : []),
-    item('contextMenu.insertParagraphBefore', tell(['ov::cm-insert-paragraph', 'before'])),
-    item('contextMenu.insertParagraphAfter', tell(['ov::cm-insert-paragraph', 'after'])),
-    LINE,
-    { label: t('contextMenu.cut'), role: 'cut', enabled },
-    { label: t('contextMenu.copy'), role: 'copy', enabled },
-    { label: t('contextMenu.paste'), role: 'paste' },
-    LINE,
-    item('contextMenu.copyAsRich', tell(['ov::cm-copy-as-rich']), { enabled }),
-    item('contextMenu.copyAsHtml', tell(['ov::cm-copy-as-html']), { enabled }),
-    item('contextMenu.pasteAsPlainText', tell(['ov::cm-paste-as-plain-text'])),
-  ]
+  const enabled = !/^\s+$/.test(selectionText) && canCut && canCopy
   // Plain text knows only the system's own commands.
   const isPlainText = classPath.includes('cm-content')
-  const usable = menu.map((entry) => (isPlainText && !entry.role ? { ...entry, enabled: false } : entry))
-  win.popup(runtime.buildMenu(usable), x, y)
+  const forFormats = (entries: MenuTemplate): MenuTemplate =>
+    isPlainText ? entries.map((entry) => ({ ...entry, enabled: false })) : entries
+  const edit = (command: 'cut' | 'copy' | 'paste', rest?: MenuItemTemplate) =>
+    item(`contextMenu.${command}`, () => win.editCommand(command), rest)
+  const menu: MenuTemplate = [
+    ...forFormats([
+      ...(isSpellcheckerEnabled ? [spellingMenu(win, misspelling), LINE] : []),
+      item('contextMenu.insertParagraphBefore', tell(['ov::cm-insert-paragraph', 'before'])),
+      item('contextMenu.insertParagraphAfter', tell(['ov::cm-insert-paragraph', 'after'])),
+    ]),
+    LINE,
+    edit('cut', { enabled }),
+    edit('copy', { enabled }),
+    edit('paste'),
+    LINE,
+    ...forFormats([
+      item('contextMenu.copyAsRich', tell(['ov::cm-copy-as-rich']), { enabled }),
+      item('contextMenu.copyAsHtml', tell(['ov::cm-copy-as-html']), { enabled }),
+      item('contextMenu.pasteAsPlainText', tell(['ov::cm-paste-as-plain-text'])),
+    ]),
+  ]
+  win.popup(runtime.buildMenu(menu), x, y)
 }

@@ -1,6 +1,6 @@
 /** The preferences window: it holds no documents, so it closes at once, unless shortcuts were recorded in it. */
 import type { Win } from 'runtime'
-import { localShortcut } from '../../shortcut'
+import { setShortcuts } from '../../shortcut'
 import { settleRecordedKeys } from '../app/keybindings'
 import { app } from '../application'
 import { flags } from '../environment'
@@ -41,10 +41,9 @@ export async function openSettingsWindow(category?: string): Promise<void> {
     if (canClose) app.windowManager.close(win)
   })
   const accelerator = flags.debug && app.keybindings.getAccelerator('view.toggle-dev-tools')
-  if (!accelerator) return
-  try {
-    localShortcut.register(win, accelerator, () => void win.openDevTools().catch(ignoreClosed))
-  } catch (error) {
-    log.warn(`The keys "${accelerator}" are not used:`, error)
+  const openTools = () => {
+    win.openDevTools().catch(ignoreClosed)
+    return true
   }
+  if (accelerator) setShortcuts(win, [[accelerator, openTools]])
 }
