@@ -297,6 +297,24 @@ it('takes back a change of several blocks at once in source mode, also after a l
   await application.until(async () => !(await isMarkedUnsaved(application)))
 })
 
+it('takes back empty lines that were typed in source mode, also after a look at another tab', async () => {
+  const application = await open({ 'one.md': 'one\n\ntwo\n', 'two.md': 'other\n' })
+  const isShown = (text: string) => application.until(async () => (await application.shownText()) === text)
+  await application.click(tab(1))
+  await isShown('one\ntwo')
+  await application.press('Control+E')
+  await isInSource(application)
+  for (const keys of ['ArrowDown', 'Enter', 'Control+E']) await application.press(keys)
+  await hasFocus(application)
+  expect(await application.save(at('one.md'))).toBe('one\n\n\ntwo\n')
+  await application.click(tab(2))
+  await isShown('other')
+  await application.click(tab(1))
+  await isShown('one\ntwo')
+  await application.press('Control+Z')
+  expect(await application.save(at('one.md'))).toBe('one\n\ntwo\n')
+})
+
 it('selects all when asked while source mode is still loading', async () => {
   const application = await open({ 'one.md': 'one two\n' })
   for (const keys of ['Control+E', 'Control+A', 'Delete', 'x']) await application.press(keys)

@@ -5,6 +5,7 @@
 import type { JSONOp } from 'ot-json1'
 import type { Content } from './block/base/content'
 import type { Parent } from './block/base/parent'
+import type { KeptText } from './state/layout/authorsText'
 import type { IFloatTool } from './ui/ui'
 import type { Vorna } from './vorna'
 
@@ -215,16 +216,20 @@ export interface IHistoryEntry {
   selection: IHistorySelection | null
   /** Where its inverse leads back to. None is known where the text had no caret. */
   wayBack?: IHistorySelection | null
+  /** The text that it leads to, as its author has laid it out. */
+  text?: KeptText
   rebuild?: true
 }
 
-/** Survives JSON: no live blocks. The host keeps one per tab. */
+/** No live blocks. The host keeps one per tab. */
 export interface IHistorySnapshot {
   stack: { undo: IHistoryEntry[]; redo: IHistoryEntry[] }
   lastRecorded: number
   selectionStack: Array<IHistorySelection | null>
   /** The document that the steps lead back from. */
   state?: readonly IBlockState[]
+  /** How the text of that was laid out. */
+  text?: KeptText
   /** The values of the options by which its text was read. */
   readBy?: unknown[]
 }

@@ -116,7 +116,7 @@ describe('whole documents', () => {
   })
 })
 
-// Their text says less than the document did, so that what is read from it stands at other places.
+// Their text says less than the document did.
 it.each(['{Enter}{Enter}', '{Enter}```ja', '{Enter}<div', '{Enter}{Enter}x{ArrowDown}y'])(
   'a document that comes back after %s loses nothing to undo and redo',
   async (keys) => {
@@ -131,16 +131,15 @@ it.each(['{Enter}{Enter}', '{Enter}```ja', '{Enter}<div', '{Enter}{Enter}x{Arrow
       vorna.setContent(markdown)
       vorna.setHistory(history)
     }
-    const words = () => editor.markdown.replace(/\n+/g, '\n')
+    const edited = vorna.getState()
     comeBack()
-    const edited = words()
+    expect(vorna.getState()).toEqual(edited)
     while (vorna.editor.history.canUndo) vorna.undo()
-    expect(words()).toBe(`${original.replace('|', '').replace(/\n+/g, '\n')}\n`)
+    expect(editor.markdown).toBe(`${original.replace('|', '')}\n`)
     expect(editor.disagreement()).toBeNull()
     comeBack()
     while (vorna.editor.history.canRedo) vorna.redo()
-    expect(words()).toBe(edited)
-    expect(editor.disagreement()).toBeNull()
+    expect(vorna.getState()).toEqual(edited)
   },
 )
 

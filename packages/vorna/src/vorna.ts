@@ -22,11 +22,9 @@ import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourc
 import { comparePaths } from './selection/textSelection'
 import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
-import { changeOperation } from './state/changeOperation'
 import { giveData, holdData } from './state/heldData'
-import { withoutBlocks } from './state/history'
+import { plainHistory, withoutBlocks } from './state/history'
 import { replaceRun } from './state/historyTexts'
-import type { AuthorsText } from './state/layout/authorsText'
 import { sharedNames } from './state/notes'
 import { isEmptyOperation } from './state/operations'
 import { rewriteBlock } from './state/rewriteBlock'
@@ -116,6 +114,9 @@ export class Vorna {
   setOptions(options: Partial<IVornaOptions>, forceRender = false) {
     // What was typed before the change is read by the old rules.
     if (forceRender) this.flush()
+    const { jsonState, history } = this.editor
+    const isReadAgain = forceRender && PARSE_AFFECTING_OPTIONS.some((key) => key in options)
+    const before = isReadAgain ? { text: jsonState.getText(), history: history.getHistory() } : null
     Object.assign(this.options, options)
     const { domNode } = this
     const { spellcheckEnabled, spellcheckHideMarks, hideQuickInsertHint } = options
@@ -129,17 +130,11 @@ export class Vorna {
     // Another type size breaks all lines anew. For anything else a document that has just opened is not laid out.
     if (scrollPage && APPEARANCE.some((key) => key in options)) scrollPage.keepPlace(apply)
     else apply()
-    if (!forceRender) return
-
-    if (PARSE_AFFECTING_OPTIONS.some((key) => key in options)) {
-      const { jsonState, history } = this.editor
-      const before = jsonState.state
-      jsonState.setContent(jsonState.getMarkdown())
-      // The undo steps were made for the old structure, and lead past what is read in another way now.
-      const change = changeOperation(before, jsonState.state)
-      if (change) history.passBy(change, before)
+    if (before) {
+      jsonState.setContent(before.text)
+      history.setHistory(before.history)
     }
-    this._render()
+    if (forceRender) this._render()
   }
 
   setListIndentation(listIndentation: IVornaOptions['listIndentation']) {
@@ -189,12 +184,12 @@ export class Vorna {
     return giveData(this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown(true)))
   }
   /**
-   * The document as the author of that text has laid it out. It has names in place of the data of pictures: `giveData`
-   * makes the Markdown of it.
+   * The document as its author has laid it out. It has names in place of the data of pictures: `giveData` makes the
+   * Markdown of it.
    */
-  getTextIn(text: AuthorsText): string {
+  getText(): string {
     const { clipboard, jsonState } = this.editor
-    return holdData(clipboard.uploads.resolve(text.write(jsonState.state)))
+    return holdData(clipboard.uploads.resolve(jsonState.getText()))
   }
   getTOC(): ITocEntry[] {
     return this.editor.jsonState.getTOC()
@@ -236,30 +231,31 @@ export class Vorna {
     history.recordRebuild(op, prevState, live)
     const moved = live && movedSelection(live, prevState, nextState)
     history.suppressRecording(() => this.editor.rebuildContents(op, moved, 'api'))
+    if (typeof content === 'string') jsonState.authorsText.give(holdData(content), jsonState.state)
     return true
   }
 
   /**
    * What was done to a document as plain text, with every step that led there. `start` is the document as it was
-   * before; this one may have followed some of the steps since. Answers the blocks that undoing can bring back.
+   * before; this one may have followed some of the steps since.
    */
-  takeSteps(start: IPlainStart, steps: ITextSteps): ReadonlyArray<readonly IBlockState[]> {
+  takeSteps(start: IPlainStart, steps: ITextSteps) {
     this.flush()
     const { jsonState, history, selection } = this.editor
-    const { state, undo, redo, rows } = readSteps(start, steps, (markdown) => jsonState.markdownToState(markdown))
+    const { state, text, undo, redo } = readSteps(start, steps, (markdown) => jsonState.markdownToState(markdown))
     const live = selection.getPlace()
     const moved = live && movedSelection(live, jsonState.state, state)
     const change = replaceRun(jsonState.state, state, isEqual)
     if (!isEmptyOperation(change)) history.suppressRecording(() => this.editor.rebuildContents(change, moved, 'api'))
+    jsonState.authorsText.bringBack(text)
     history.takeSteps(start.history, undo, redo)
-    return rows
   }
   /** For `takeSteps`. */
   getStart(selection: IHistorySelection | null): IPlainStart {
     this.flush()
-    const { state } = this.editor.jsonState
-    const history = this.getHistory()
-    return { state: history.state ?? state, history, selection: withoutBlocks(selection) }
+    const { state, authorsText } = this.editor.jsonState
+    const history = this.putAside()
+    return { state: history.state ?? state, text: authorsText.keep(), history, selection: withoutBlocks(selection) }
   }
 
   /**
@@ -299,11 +295,19 @@ export class Vorna {
     this.ui.hideOffers()
     this.editor.history.redo()
   }
-  getHistory(): IHistorySnapshot {
+  /** For `bringBack`. */
+  putAside(): IHistorySnapshot {
     return this.editor.clipboard.uploads.getHistory()
   }
+  /** Plain data that survives JSON. */
+  getHistory(): IHistorySnapshot {
+    return plainHistory(this.putAside())
+  }
   setHistory(history: IHistorySnapshot) {
-    this.editor.history.setHistory(history)
+    const { jsonState } = this.editor
+    // The text does not say everything: an empty paragraph is gone, and a fence without an end has become code.
+    if (history.state && !isEqual(history.state, jsonState.state)) this.bringBack(jsonState.getText(), history)
+    else this.editor.history.setHistory(history)
   }
   clearHistory() {
     this.editor.history.clear()

@@ -1,7 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
-import { AuthorsText } from '../state/layout/authorsText'
 import { saysSame } from '../state/layout/sameBlocks'
 
 afterEach(unmountAll)
@@ -12,6 +11,7 @@ const DOCUMENTS = [
   '# A title #\n\nName | Value\n-----|------\na    | b\nc | d\n\n> quoted\nlazily\n\n***\n[a]: /b\n[c]: /d\n',
   '* [link](/a "b") *\n* $x^2$ and ![](missing.png)\n\n  more\n\n~~~ js\nlet a = {\n  b: 1,\n}\n~~~\nThe\nlast\nlines',
 ]
+const NOTES = 'one[^1]\n\n\n[^1]: note\n\n    goes on\n[^2]:\n    other\n\nend\n'
 const WORDS = ['word', ' and ', 'é', '漢字', '. ', 's']
 const KEYS = ['Enter', 'Enter', 'Backspace', 'Delete', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']
 
@@ -24,9 +24,6 @@ it.each([1, 2, 3])(
       const editor = mount(given, { caret: '‸' })
       const { vorna } = editor
       const { jsonState, history } = vorna.editor
-      const text = new AuthorsText(() => jsonState.dialect)
-      text.give(given)
-      vorna.on('json-change', ({ prevState }) => text.meet(prevState))
       const content = pick(
         vorna.editor.scrollPage?.drawnContents().filter((each) => each.autoPairType === 'format') ?? [],
       )
@@ -43,12 +40,84 @@ it.each([1, 2, 3])(
         await nextFrame()
         vorna.settle()
         vorna.flush()
-        const saved = vorna.getTextIn(text)
+        const saved = vorna.getText()
         if (!saysSame(jsonState.markdownToState(saved), jsonState.state))
           throw new Error(`${done.join(' · ')}\n${saved}`)
       }
       while (history.canUndo) vorna.undo()
-      expect(vorna.getTextIn(text), done.join(' · ')).toBe(given)
+      expect(vorna.getText(), done.join(' · ')).toBe(given)
+      unmountAll()
+    }
+  },
+)
+
+it.each([1, 2, 3])(
+  'undo leads through all texts that were there, also those of source mode, and redo back again (%i)',
+  async (seed) => {
+    const { below, pick } = choices(seed)
+    for (let round = 0; round < 6; round++) {
+      const given = pick([...DOCUMENTS, NOTES])
+      const editor = mount(given, { caret: '‸' })
+      const { vorna } = editor
+      const { history } = vorna.editor
+      const done: string[] = []
+      const texts = [given]
+      const note = () => {
+        vorna.settle()
+        const text = vorna.getText()
+        if (text !== texts.at(-1)) texts.push(text)
+      }
+      for (let step = 0; step < 12; step++) {
+        history.cutoff()
+        const kind = below(5)
+        if (kind === 0) {
+          const start = vorna.getStart(null)
+          const steps: string[] = []
+          for (let edit = 0; edit <= below(3); edit++) {
+            const lines = (steps.at(-1) ?? texts.at(-1) ?? '').split('\n')
+            lines.splice(below(lines.length), below(2), ...pick([[''], ['', ''], ['# words'], ['```'], []]))
+            const text = lines.join('\n')
+            if (text !== (steps.at(-1) ?? texts.at(-1))) steps.push(text)
+          }
+          vorna.takeSteps(start, { done: steps, undone: [] })
+          texts.push(...steps)
+          done.push(`source ${JSON.stringify(steps)}`)
+        } else if (kind === 1) {
+          const aside = vorna.putAside()
+          vorna.setContent('another one')
+          vorna.bringBack(texts.at(-1) ?? '', aside)
+          done.push('tab')
+        } else if (kind === 2) {
+          const footnote = !vorna.options.footnote
+          vorna.setOptions({ footnote }, true)
+          done.push(`notes ${footnote}`)
+        } else {
+          // A space would begin a step of its own.
+          const key = below(2) === 0 ? pick(WORDS).replaceAll(' ', '') : `{${pick(KEYS)}}`
+          await editor.press(key)
+          done.push(key)
+        }
+        note()
+      }
+      const walk = (isThere: () => boolean, go: () => void) => {
+        const passed = [vorna.getText()]
+        while (isThere()) {
+          go()
+          const text = vorna.getText()
+          if (text !== passed.at(-1)) passed.push(text)
+        }
+        return passed
+      }
+      const undone = walk(
+        () => history.canUndo,
+        () => vorna.undo(),
+      )
+      expect(undone.reverse(), done.join(' · ')).toEqual(texts)
+      const redone = walk(
+        () => history.canRedo,
+        () => vorna.redo(),
+      )
+      expect(redone, done.join(' · ')).toEqual(texts)
       unmountAll()
     }
   },

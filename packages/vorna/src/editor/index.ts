@@ -16,6 +16,7 @@ import { DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
 import { changeOperation } from '../state/changeOperation'
+import { holdData } from '../state/heldData'
 import { History } from '../state/history'
 import { JSONState } from '../state/jsonState'
 import {
@@ -343,13 +344,15 @@ export class Editor {
       changeOperation(read, before),
       'left',
     )
-    if (!change || !scrollPage) return
+    if (!scrollPage) return
     const live = selection.getPlace()
     const { anchorBlock, anchor } = selection
     const text = anchorBlock?.text ?? ''
     history.passBy(change, before)
+    if (!change) return jsonState.authorsText.give(holdData(markdown), before)
     scrollPage.keepPlace(() => {
       history.suppressRecording(() => jsonState.dispatch(change, 'api'))
+      jsonState.authorsText.give(holdData(markdown), jsonState.state)
       try {
         drop(pick(scrollPage, change), change, this.vorna)
       } catch (error) {
@@ -375,8 +378,8 @@ export class Editor {
    * would be gone, and the caret and the undo steps would mean other ones.
    */
   bringBack(markdown: string, history: IHistorySnapshot) {
-    const states = this.history.documentOf(history)
-    if (states) this.jsonState.reopen(states)
+    const { state, text = { text: holdData(markdown) } } = history
+    if (state && !this.history.isReadAnew(history)) this.jsonState.reopen(state, text)
     else this.jsonState.setContent(markdown)
     this._contentSet()
     this.history.setHistory(history)

@@ -12,11 +12,12 @@ import type {
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { changeOperation } from './changeOperation'
-import { copyOf } from './copy'
-import { replaceRun, replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
+import { replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
+import type { AuthorsText, KeptText } from './layout/authorsText'
 import { applyOperation, isEmptyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
+import { readSteps, writeSteps } from './textSteps'
 import { broughtBy, withTheirWords } from './theirWords'
 
 const debug = namespace('history:')
@@ -55,11 +56,8 @@ export class History {
   #isContinued = false
   /** Changes are not recorded, and the steps lead past them. */
   #isAside = false
-  #snapshots = new WeakMap<IHistoryEntry, IHistoryEntry>()
   /** What could be redone before the open step began: when that comes to nothing, it can be again. */
   #undone: IHistoryEntry[] = []
-  /** The document that a restored history was made for, until this one has been read to its end. */
-  #left: readonly IBlockState[] | null = null
 
   constructor(
     private readonly vorna: Vorna,
@@ -86,7 +84,7 @@ export class History {
   #record({ op, source, prevState }: IJsonChange) {
     if (this._ignoreChange || isEmptyOperation(op)) return
     if (this.#isAside || (this._options.userOnly && source !== 'user')) {
-      this.passBy(op, prevState)
+      this.#pass(op, prevState)
       return
     }
 
@@ -94,12 +92,14 @@ export class History {
     const previous = this.#readSelection(wayBack)
     let operation = JSONState.invert(op, prevState)
     let selection = previous
+    let text: KeptText | undefined = this.#authorsText.keep()
     const now = Date.now()
     const isOpen = this.#isContinued || Math.abs(now - this._lastRecorded) < this._options.delay
     const open = isOpen ? this._stack.undo.pop() : undefined
     if (open) {
       operation = JSONState.compose(operation, open.operation)
       selection = open.selection
+      text = open.text
     }
     if (!open || this.#isContinued) this._lastRecorded = now
     if (!open || this.canRedo) this.#undone = open ? [] : this._stack.redo
@@ -110,7 +110,11 @@ export class History {
       this.cutoff()
       this._stack.redo = this.#undone
       this.#undone = []
-    } else this.#push({ operation, selection, wayBack })
+    } else this.#push({ operation, selection, wayBack, text })
+  }
+
+  get #authorsText(): AuthorsText {
+    return this.vorna.editor.jsonState.authorsText
   }
 
   #push(entry: IHistoryEntry) {
@@ -154,17 +158,20 @@ export class History {
     this.#undone = []
     const entry = this._stack[from].pop()
     if (!entry) return
-    const { operation, selection, wayBack, rebuild } = entry
+    const { operation, selection, wayBack, rebuild, text } = entry
     try {
       if (isHollow(applyOperation(state, operation), state)) throw new Error('Nothing would be left of a block')
       const inverse = JSONState.invert(operation, state)
       const opposite = { operation: inverse, selection: wayBack ?? this.#currentSelection(), wayBack: selection }
-      this._stack[to].push({ ...opposite, ...(rebuild && { rebuild }) })
+      this._stack[to].push({ ...opposite, text: this.#authorsText.keep(), ...(rebuild && { rebuild }) })
       this._lastRecorded = 0
       this.suppressRecording(() => {
-        if (rebuild) editor.rebuildContents(operation, selection, 'user')
+        // Nothing but the layout of the text has changed.
+        if (isEmptyOperation(operation)) editor.jsonState.dispatch(operation)
+        else if (rebuild) editor.rebuildContents(operation, selection, 'user')
         else editor.updateContents(operation, selection, 'user')
       })
+      if (text) this.#authorsText.bringBack(text)
     } catch (error) {
       // The step was made for another text, and so were all below it.
       debug.error('the undo history does not fit the document:', error)
@@ -259,7 +266,8 @@ export class History {
     if (isEmptyOperation(inverse)) return
     this._stack.redo = []
     this.cutoff()
-    this.#push({ operation: inverse, selection: withoutBlocks(selection), rebuild: true })
+    const text = this.#authorsText.keep()
+    this.#push({ operation: inverse, selection: withoutBlocks(selection), text, rebuild: true })
   }
 
   /** Steps that were made elsewhere, on top of those that a document had before. They are what can be redone, too. */
@@ -286,6 +294,12 @@ export class History {
    * writer's own edits. `state` is the document before.
    */
   passBy(change: IStateOperation, state: readonly IBlockState[]) {
+    // The texts that the steps led to have nothing of it.
+    this._stack = withoutTexts(this._stack)
+    this.#pass(change, state)
+  }
+
+  #pass(change: IStateOperation, state: readonly IBlockState[]) {
     const { undo, redo } = this._stack
     this._stack = { undo: transformStack(undo, change, state), redo: transformStack(redo, change, state) }
     this.#undone = transformStack(this.#undone, change, null)
@@ -299,23 +313,22 @@ export class History {
     this._selectionStack = []
     this._lastRecorded = 0
     this._ignoreChange = false
-    this.#left = null
   }
 
-  /** Plain data that survives JSON. The host takes one after every change, so each entry is copied once. */
+  /** What leads back from the document that is here, and to it again. */
   getHistory(replacements: TextReplacements = new Map()): IHistorySnapshot {
     const { undo, redo } = this.#stackWith(replacements)
-    const hasSteps = this.canUndo || this.canRedo
-    const state = hasSteps ? (this.#left ?? this.vorna.editor.jsonState.state) : []
+    const { state } = this.vorna.editor.jsonState
     const rewrite: Rewrite = (text) => replaceTexts(text, replacements)
     return {
-      ...(hasSteps && {
+      ...((this.canUndo || this.canRedo) && {
         state: replacements.size > 0 ? state.map((block) => rewriteBlock(block, rewrite)) : state,
+        text: this.#authorsText.keep(),
         readBy: this.#readBy,
       }),
-      stack: { undo: undo.map(this.#snapshotOf), redo: redo.map(this.#snapshotOf) },
+      stack: { undo: [...undo], redo: [...redo] },
       lastRecorded: this._lastRecorded,
-      selectionStack: copyOf(this._selectionStack),
+      selectionStack: this._selectionStack,
     }
   }
 
@@ -323,15 +336,9 @@ export class History {
     return PARSE_AFFECTING_OPTIONS.map((key) => Reflect.get(this.vorna.options, key))
   }
 
-  /** The document of a history, unless its text would be read in another way today. */
-  documentOf({ state, readBy }: IHistorySnapshot): readonly IBlockState[] | undefined {
-    return isEqual(readBy, this.#readBy) ? state : undefined
-  }
-
-  #snapshotOf = (entry: IHistoryEntry): IHistoryEntry => {
-    const snapshot = this.#snapshots.get(entry) ?? copyOf(entry)
-    this.#snapshots.set(entry, snapshot)
-    return snapshot
+  /** Whether the document of a history would be read in another way today. */
+  isReadAnew({ readBy }: IHistorySnapshot): boolean {
+    return readBy !== undefined && !isEqual(readBy, this.#readBy)
   }
 
   /** As if the texts had never been others: no step leads back to them. The document is to follow at once, unrecorded. */
@@ -349,33 +356,31 @@ export class History {
     return rewriteStack(this._stack, this.vorna.editor.jsonState.state, (text) => replaceTexts(text, replacements))
   }
 
-  setHistory({ stack, lastRecorded = 0, selectionStack = [], state }: IHistorySnapshot) {
-    this._stack = { undo: copyOf(stack.undo), redo: copyOf(stack.redo) }
+  /** Of the document as it is now. What was read in another way then is read again, step by step. */
+  setHistory(history: IHistorySnapshot) {
+    const { stack, lastRecorded = 0, selectionStack = [] } = history
+    const { undo, redo } = this.isReadAnew(history) ? this.#readAgain(history) : stack
+    this._stack = { undo: [...undo], redo: [...redo] }
     this._lastRecorded = lastRecorded
-    this._selectionStack = copyOf(selectionStack)
-    this.#left = state ?? null
-    const { jsonState } = this.vorna.editor
-    if (jsonState.isRead) this.meetDocument(jsonState.state)
+    this._selectionStack = selectionStack
   }
 
-  /**
-   * A document that comes back is read from its text, which cannot say everything: an empty paragraph is gone, and a
-   * fence without an end has become code. The newest steps begin with what is between the two.
-   */
-  meetDocument(state: readonly IBlockState[]) {
-    const left = this.#left
-    this.#left = null
-    const between = left && replaceRun(state, left, isEqual)
-    if (isEmptyOperation(between)) return
-    this.cutoff()
-    const toState = JSONState.invert(between, state)
-    for (const steps of [this._stack.undo, this._stack.redo]) {
-      const newest = steps.pop()
-      if (!newest) continue
-      const operation = JSONState.compose(between, newest.operation)
-      steps.push({ ...newest, operation, wayBack: moveBehind(newest.wayBack, toState), rebuild: true })
-    }
+  #readAgain(history: IHistorySnapshot): IHistorySnapshot['stack'] {
+    const { jsonState } = this.vorna.editor
+    const toState = (markdown: string) => jsonState.markdownToState(markdown)
+    const { start, ...steps } = writeSteps(history, (states, text) => this.#authorsText.after(states, text).text)
+    return readSteps({ state: toState(start), text: { text: start }, selection: null }, steps, toState)
   }
+}
+
+function withoutTexts({ undo, redo }: IHistorySnapshot['stack']): IHistorySnapshot['stack'] {
+  const withoutText = ({ text, ...step }: IHistoryEntry): IHistoryEntry => step
+  return { undo: undo.map(withoutText), redo: redo.map(withoutText) }
+}
+
+/** What survives JSON of it. */
+export function plainHistory({ text, stack, ...history }: IHistorySnapshot): IHistorySnapshot {
+  return { ...history, stack: withoutTexts(stack) }
 }
 
 /** The steps of a document as if it had never had other texts. */
@@ -452,7 +457,7 @@ function transformStack(
       next = changeOperation(own, both)
     }
     running = next
-    if (!isEmptyOperation(operation))
+    if (!isEmptyOperation(operation) || entry.text)
       moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running), wayBack })
   }
   return moved

@@ -16,6 +16,7 @@ import type { Vorna } from '../vorna'
 import { closeComments, opensComment } from './comments'
 import { copyOf, copyStates } from './copy'
 import { holdData } from './heldData'
+import { AuthorsText, type KeptText } from './layout/authorsText'
 import type { IDialect } from './layout/parts'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
@@ -126,6 +127,8 @@ export class JSONState {
   #lastEdit: IKnownEdit | undefined
   _rafId: number | null = null
   _revision = 0
+  /** The document's text as its author has laid it out. */
+  readonly authorsText = new AuthorsText(() => this.dialect)
 
   constructor(
     private readonly vorna: Vorna,
@@ -158,8 +161,7 @@ export class JSONState {
     const states = reader.read(size)
     if (reader.isDone) this.#reader = null
     this.#become([...this._state, ...states])
-    const { scrollPage, inlineRenderer, history } = this.vorna.editor
-    if (reader.isDone) history.meetDocument(this._state)
+    const { scrollPage, inlineRenderer } = this.vorna.editor
     if (!scrollPage) return
     // First, since blocks that are drawn take the new labels for known.
     inlineRenderer.refreshLabelUses()
@@ -173,16 +175,19 @@ export class JSONState {
 
   /** Edits that still wait belong to the outgoing document and go with it. */
   setContent(content: string | IBlockState[]) {
-    if (typeof content === 'string')
+    if (typeof content === 'string') {
+      this.authorsText.give(holdData(content))
       this.#open(new MarkdownReader(content, (markdown) => this.markdownToState(markdown)))
-    else {
+    } else {
+      this.authorsText.give('', [])
       this.#open(null)
       this.#become(copyStates(content))
     }
   }
 
   /** A document that was here before: its blocks are shared, not copied. */
-  reopen(states: readonly IBlockState[]) {
+  reopen(states: readonly IBlockState[], text: KeptText) {
+    this.authorsText.bringBack(text)
     this.#open(new StateReader(states))
   }
 
@@ -344,12 +349,18 @@ export class JSONState {
   }
 
   #announce(op: IStateOperation, source: ChangeSource, prevState: readonly IBlockState[]) {
+    this.authorsText.meet(prevState)
     this.vorna.eventCenter.emit('json-change', new JsonChange(op, source, prevState, this._state))
   }
 
   /** A deep copy. For reading only, `state` costs nothing. */
   getState(): IBlockState[] {
     return copyStates(this.state)
+  }
+
+  /** As its author has laid it out. It has names in place of the data of pictures. */
+  getText(): string {
+    return this.authorsText.write(this.state)
   }
 
   getMarkdown(keepsNames = false): string {

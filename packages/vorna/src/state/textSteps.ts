@@ -1,4 +1,4 @@
-/** Undo steps for a document that was edited as plain text, where all that is known of a step is the text it led to. */
+/** Undo steps as texts: of a document that was edited as plain text, or is to be read in another way. */
 import { isEqual } from 'es-toolkit'
 import { changedPlace } from '../selection/changedPlace'
 import {
@@ -9,16 +9,21 @@ import {
   SelectionCaretType,
   SelectionDirection,
 } from '../types'
-import { sameEnds } from '../utils/ranges'
+import { holdData } from './heldData'
 import { replaceRun } from './historyTexts'
+import type { KeptText } from './layout/authorsText'
 import { MarkdownReader } from './markdownReader'
-import { isEmptyOperation } from './operations'
+import { applyOperation } from './operations'
 
 type States = readonly IBlockState[]
 
-/** A document as it was before it was edited as plain text. */
-export interface IPlainStart {
+interface IDocument {
   state: States
+  text: KeptText
+}
+
+/** A document as it was before it was edited as plain text. */
+export interface IPlainStart extends IDocument {
   history: IHistorySnapshot
   /** Where the caret was. */
   selection: IHistorySelection | null
@@ -52,33 +57,54 @@ function createReader(toState: (markdown: string) => IBlockState[]): (markdown: 
 }
 
 /** The document that the steps end with, and how they are taken back and done again. */
-export function readSteps(
-  { state: start, selection }: IPlainStart,
-  { done, undone }: ITextSteps,
-  toState: (markdown: string) => IBlockState[],
-): { state: States; undo: IHistoryEntry[]; redo: IHistoryEntry[]; rows: States[] } {
-  const read = createReader(toState)
-  const rows: States[] = []
-  const stepsBetween = (documents: readonly States[], isBack: boolean) =>
-    documents.slice(1).flatMap((next, index) => {
-      const before = documents[index]!
-      const [from, to] = isBack ? [next, before] : [before, next]
-      const operation = replaceRun(from, to, isEqual)
-      if (isEmptyOperation(operation)) return []
-      rows.push(...changedRows(before, next))
-      const [there, back] = [caretBehindChange(from, to), caretBehindChange(to, from)]
-      return { operation, selection: there ?? selection, wayBack: back ?? selection, rebuild: true as const }
-    })
-  const past = [start, ...done.map(read)]
-  const state = past.at(-1)!
-  const future = [state, ...undone.map(read)]
-  return { state, undo: stepsBetween(past, true), redo: stepsBetween(future, false).reverse(), rows }
+interface IReadSteps extends IDocument {
+  undo: IHistoryEntry[]
+  redo: IHistoryEntry[]
 }
 
-/** The blocks in which two documents differ, each time behind the one before them. */
-function changedRows(before: States, after: States): States[] {
-  const { start, end } = sameEnds(before, after, isEqual)
-  return [before, after].map((states) => states.slice(Math.max(start - 1, 0), states.length - end))
+/** Each step leads back to its text letter by letter, also where that says the same as the next one. */
+export function readSteps(
+  { state, text, selection }: Omit<IPlainStart, 'history'>,
+  { done, undone }: ITextSteps,
+  toState: (markdown: string) => IBlockState[],
+): IReadSteps {
+  const read = createReader(toState)
+  const documentOf = (markdown: string): IDocument => {
+    const states = read(markdown)
+    return { state: states, text: { text: holdData(markdown), states } }
+  }
+  const stepBetween = (from: IDocument, to: IDocument): IHistoryEntry => {
+    const operation = replaceRun(from.state, to.state, isEqual)
+    const [there, back] = [caretBehindChange(from.state, to.state), caretBehindChange(to.state, from.state)]
+    return { operation, selection: there ?? selection, wayBack: back ?? selection, text: to.text, rebuild: true }
+  }
+  const past = [{ state, text }, ...done.map(documentOf)]
+  const today = past.at(-1)!
+  const future = [today, ...undone.map(documentOf)]
+  return {
+    ...today,
+    undo: past.slice(1).map((document, index) => stepBetween(document, past[index]!)),
+    redo: future
+      .slice(1)
+      .map((document, index) => stepBetween(future[index]!, document))
+      .reverse(),
+  }
+}
+
+/** The texts that undoing and redoing lead to, the oldest apart. */
+export function writeSteps(
+  { stack, state: today = [], text }: IHistorySnapshot,
+  write: (states: States, kept?: KeptText) => string,
+): ITextSteps & { start: string } {
+  const textsBy = (steps: readonly IHistoryEntry[]) => {
+    let state = today
+    return steps.toReversed().map(({ operation, text }) => {
+      state = applyOperation(state, operation)
+      return write(state, text)
+    })
+  }
+  const [start = '', ...done] = [write(today, text), ...textsBy(stack.undo)].reverse()
+  return { start, done, undone: textsBy(stack.redo) }
 }
 
 /** None where more than one text has changed. */

@@ -3,20 +3,28 @@
  * lists with empty lines here and there. This carries the author's layout along while the document is edited. Where
  * the text would say something else than the document, the writer's form stands.
  */
+import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
-import { knownSources, readSources } from '../markdownToState'
+import { knownSources } from '../markdownToState'
 import { Arranger, isContainer } from './arranger'
 import { clustersOf, isRightAt } from './check'
 import { FormerParts } from './formerParts'
 import { type ILine, linesOf, sharedEnd, sharedStart, textOf } from './lines'
 import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 
+/** A text that nobody has edited since it was given, with its blocks as soon as they are known. */
+interface IGivenText {
+  readonly text: string
+  states?: readonly IBlockState[]
+}
+
+/** A text as an undo step keeps it, which leads back to it letter by letter. */
+export type KeptText = IGivenText | Layout
+
 /** The text of one document through all that is done to it. */
 export class AuthorsText {
-  /** Without states it has not been edited yet. */
-  #given: { text: string; states?: readonly IBlockState[] } = { text: '' }
-  #layout: Layout | null = null
+  #now: KeptText = { text: '' }
   /** Undoing leads to the old forms even when the text was changed elsewhere in between. */
   #former = new FormerParts()
 
@@ -24,37 +32,40 @@ export class AuthorsText {
 
   /** The document has this text now. It is read only when somebody edits it. */
   give(text: string, states?: readonly IBlockState[]): void {
-    this.#given = states ? { text, states } : { text }
-    this.#layout = null
+    this.#now = states ? { text, states } : { text }
   }
 
   /** Before an edit: what the document is then. */
   meet(states: readonly IBlockState[]): void {
-    this.#given.states ??= states
+    if (!(this.#now instanceof Layout)) this.#now.states ??= states
   }
 
-  /** Blocks that undoing can bring back, in rows that begin with the one before them. */
-  remember(rows: ReadonlyArray<readonly IBlockState[]>): void {
-    const dialect = this.dialect()
-    for (const row of rows) {
-      const blocks = readSources(row)
-      const lines = linesOf(blocks?.map(({ source }) => source).join('') ?? '')
-      const parts = blocks ? partsOf(lines, dialect, blocks).parts : []
-      for (const [index, state] of row.entries()) {
-        const part = this.#layout?.find(state) ?? parts[index]
-        if (part) this.#former.add(index > 0 ? part : { ...part, gap: undefined })
-      }
-    }
+  keep(): KeptText {
+    return this.#now
+  }
+  bringBack(kept: KeptText): void {
+    this.#now = kept
   }
 
   write(states: readonly IBlockState[]): string {
-    const { text, states: before } = this.#given
-    if (!before) return text
-    this.#layout ??= Layout.of(text, before, this.dialect(), this.#former)
-    this.#layout = this.#layout.after(states)
-    return this.#layout.text
+    const before = this.#now
+    this.#now = this.after(states)
+    // A history holds many, and a book each time would be too much.
+    if (before !== this.#now && before instanceof Layout) before.forgetText()
+    return this.#now.text
+  }
+
+  /** The text for other blocks than those that it was kept with. */
+  after(states: readonly IBlockState[], kept = this.#now): KeptText {
+    if (kept instanceof Layout) return kept.after(states)
+    const { text, states: before } = kept
+    if (!before || areSame(before, states)) return kept
+    return Layout.of(text, before, this.dialect(), this.#former).after(states)
   }
 }
+
+const areSame = (one: readonly IBlockState[], other: readonly IBlockState[]) =>
+  one.length === other.length && one.every((state, index) => isEqual(state, other[index]))
 
 /** A text with the blocks that it says. An edit makes another one (`after`). */
 export class Layout {
@@ -72,23 +83,37 @@ export class Layout {
     return new Layout(text, written, head, tail, dialect, former)
   }
 
+  #text: string | undefined
+
   private constructor(
-    readonly text: string,
+    text: string,
     private readonly parts: readonly IPart[],
     private readonly head: readonly ILine[],
     private readonly tail: readonly ILine[],
     private readonly dialect: IDialect,
     private readonly former: FormerParts,
-  ) {}
+  ) {
+    this.#text = text
+  }
 
-  find(state: IBlockState): IPart | undefined {
-    return this.parts.find((part) => part.state === state)
+  get text(): string {
+    this.#text ??= this.#textWith(this.parts)
+    return this.#text
+  }
+  /** It is put together again for whoever asks. */
+  forgetText(): void {
+    this.#text = undefined
   }
 
   after(shown: readonly IBlockState[]): Layout {
     const { parts, head, tail, dialect, former } = this
     const states = told(dialect.hide?.(shown) ?? shown)
     if (parts.length === states.length && parts.every(({ state }, index) => state === states[index])) return this
+    // What was taken back is the same, though not the same objects.
+    if (parts.length === states.length && parts.every(({ state }, index) => isEqual(state, states[index]))) {
+      const same = parts.map((part, index) => ({ ...part, state: states[index]! }))
+      return new Layout(this.text, same, head, tail, dialect, former)
+    }
     const place = { isOutermost: true }
     let next = new Arranger(dialect, false, former).arrange(parts, states, place)
     if (!clustersOf(parts, next).every((cluster) => isRightAt(next, cluster, dialect)))
@@ -103,16 +128,16 @@ export class Layout {
   }
 
   /** What stands before and behind an edit is taken over whole: to put a book together takes longer than all the rest. */
-  #textWith(next: readonly IPart[], start: number, end: number): string {
-    const { parts, head, tail, text } = this
+  #textWith(next: readonly IPart[], start = 0, end = 0): string {
+    const { parts, head, tail } = this
     if (next.length === 0) return ''
     const first = Math.max(0, start - 1)
-    const before = first > 0 ? text.slice(0, lengthOf(head) + lengthOf(linesIn(parts.slice(0, first)))) : ''
+    const before = first > 0 ? this.text.slice(0, lengthOf(head) + lengthOf(linesIn(parts.slice(0, first)))) : ''
     const gap = first > 0 ? (next[first]!.gap ?? []) : head
     if (end === 0) return before + textOf([...gap, ...linesIn(next.slice(first)), ...tail])
     const behind = next.slice(next.length - end)
     const length = lengthOf(behind[0]!.gap ?? []) + lengthOf(linesIn(behind)) + lengthOf(tail)
-    return before + textOf([...gap, ...linesIn(next.slice(first, -end))]) + text.slice(text.length - length)
+    return before + textOf([...gap, ...linesIn(next.slice(first, -end))]) + this.text.slice(-length)
   }
 }
 

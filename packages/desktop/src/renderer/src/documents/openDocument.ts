@@ -4,7 +4,7 @@
  * more than a short one.
  */
 import type { EditorState } from '@codemirror/state'
-import type { AuthorsText, IHistorySnapshot, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
+import type { IHistorySnapshot, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
 import { computed, shallowReactive } from 'vue'
 import type { IFileState, SaveOptions, TabCursor } from '../../../common/records'
 
@@ -56,8 +56,6 @@ export interface OpenDocument extends IFileState {
   isLeaving: boolean
   /** A long text as the main process keeps it for the case of a crash. */
   keptText?: string
-  /** How its author has laid it out: the editor writes all documents in one layout. */
-  authorsText?: AuthorsText
   left?: LeftDocument
   source?: PlainText
   /** Since plain text lies over it: how the rendered editor held it before it followed that. */

@@ -2,16 +2,7 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import {
-  AuthorsText,
-  giveData,
-  holdData,
-  type IHistorySelection,
-  type IJsonChange,
-  type IReadingPlace,
-  type IStoredImage,
-  type Vorna,
-} from 'vorna'
+import { giveData, type IHistorySelection, type IReadingPlace, type IStoredImage, type Vorna } from 'vorna'
 import type { FileChange, FileLoad } from '../bus'
 import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../components/carets'
 import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
@@ -52,21 +43,11 @@ export class ShownDocument {
     return this.#document?.id ?? ''
   }
 
-  /** The document's text, as its author has laid it out. */
-  get #authorsText(): AuthorsText {
-    const { jsonState } = this.engine.editor
-    const create = () => new AuthorsText(() => jsonState.dialect)
-    if (!this.#document) return create()
-    this.#document.authorsText ??= create()
-    return this.#document.authorsText
-  }
-
   // ---------------------------------------------------------------------------------------------
   // To the tab
 
   /** The engine has changed the document. */
-  changed({ prevState }: IJsonChange): void {
-    this.#authorsText.meet(prevState)
+  changed(): void {
     // The covering view has the newer text.
     if (this.isCovered) return
     // That there is something to save shows at once.
@@ -78,7 +59,7 @@ export class ShownDocument {
     const { engine, tabId: id } = this
     if (!id) return
     // What is compared and counted has none of the data of its pictures.
-    const text = engine.getTextIn(this.#authorsText)
+    const text = engine.getText()
     const markdown = giveData(text)
     this.#text = markdown
     this.editor.LISTEN_FOR_CONTENT_CHANGE({
@@ -108,7 +89,7 @@ export class ShownDocument {
     if (!document) return
     const { engine } = this
     this.#follow(document.markdown)
-    const history = engine.getHistory()
+    const history = engine.putAside()
     const ownPlace = this.notePlace()
     if (!this.isCovered) this.#placeCaret()
     const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
@@ -182,7 +163,7 @@ export class ShownDocument {
     else engine.followContent(markdown)
     if (this.isCovered) this.#coveredText = markdown
     if (this.#document) this.#document.plainStart = undefined
-    this.#replaced(markdown)
+    this.#replaced()
   }
 
   /** Plain text was shown and edited. */
@@ -191,7 +172,7 @@ export class ShownDocument {
     const { engine } = this
     const isEdited = this.#takeSteps(markdown)
     this.uncover()
-    if (isEdited) this.#replaced(markdown)
+    if (isEdited) this.#replaced()
     // An edit that was taken back there has left the tab unsaved.
     else this.#commit()
     const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
@@ -202,8 +183,7 @@ export class ShownDocument {
     if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
   }
 
-  #replaced(markdown: string): void {
-    this.#authorsText.give(holdData(markdown), this.engine.editor.jsonState.state)
+  #replaced(): void {
     this.#pending.cancel()
     this.#commit()
     this.#contentsChanged()
@@ -222,7 +202,6 @@ export class ShownDocument {
     else engine.setContent(text)
     this.#text = text
     this.#coveredText = text
-    this.#authorsText.give(holdData(text))
     this.#contentsChanged()
     const isWhereLeft = left !== undefined && cursor === left.cursor
     const ownCursor = (isWhereLeft && left.ownCursor) || cursor
@@ -247,7 +226,6 @@ export class ShownDocument {
     if (!tab) return
     this.#document = tab
     this.#text = tab.markdown
-    this.#authorsText.give(holdData(tab.markdown))
     this.#contentsChanged()
     this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.readingPlace, tab.scrollTop)
   }
@@ -323,7 +301,6 @@ export class ShownDocument {
   #follow(markdown: string): boolean {
     if (!this.isCovered || markdown === this.#coveredText) return false
     this.#takeSteps(markdown)
-    this.#authorsText.give(holdData(markdown), this.engine.editor.jsonState.state)
     return true
   }
 
@@ -337,7 +314,7 @@ export class ShownDocument {
     if (isWhole && markdown === this.#coveredText && done.length + undone.length === 0) return false
     tab.plainStart ??= { text, document: this.engine.getStart(this.#coveredSelection) }
     const steps = isWhole ? { done, undone } : { done: [...done, markdown], undone: [] }
-    this.#authorsText.remember(this.engine.takeSteps(tab.plainStart.document, steps))
+    this.engine.takeSteps(tab.plainStart.document, steps)
     this.#coveredText = markdown
     return true
   }

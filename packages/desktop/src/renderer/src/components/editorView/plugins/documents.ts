@@ -5,7 +5,7 @@ import type { ViewPlugin } from '../view'
 
 export const documents: ViewPlugin = ({ vorna, shown }) => {
   const editor = useEditorStore()
-  vorna.on('json-change', (change) => shown.changed(change))
+  vorna.on('json-change', () => shown.changed())
   const rememberScroll = () => {
     if (!shown.isCovered) editor.updateScrollPosition(shown.tabId, vorna.domNode.scrollTop)
   }
