@@ -28,7 +28,7 @@ const hasFocus = () => document.activeElement?.className
 test('initials that cannot be saved say why', async () => {
   const chosen: string[] = []
   bus.emit('review-initials-prompt', (initials: string) => chosen.push(initials))
-  await expect.poll(hasFocus).toBe('initials-input')
+  await expect.poll(hasFocus).toBe('field initials-input')
   const reasons: boolean[] = []
   for (const key of [' ', 'a', ' ', 'b', '{Backspace}']) {
     await userEvent.keyboard(key)
@@ -44,7 +44,7 @@ test('the menu bar is bright again after a dialog that opened twice in a moment'
   const isDimmed = () => getComputedStyle(menuBar).getPropertyValue('--rt-bar-filter') !== ''
   for (const _ of [1, 2]) {
     bus.emit('review-initials-prompt', undefined)
-    await expect.poll(hasFocus).toBe('initials-input')
+    await expect.poll(hasFocus).toBe('field initials-input')
     expect(isDimmed()).toBe(true)
     await userEvent.keyboard('{Escape}')
   }

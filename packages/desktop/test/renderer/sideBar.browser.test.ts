@@ -95,7 +95,7 @@ test('a name that is being changed outlives what happens around it, and a bad on
   await expect.poll(() => all('[role="treeitem"]').length).toBe(2)
   get('[role="tree"]').focus()
   await userEvent.keyboard('{Home}{F2}')
-  await expect.poll(() => document.activeElement?.className).toBe('rename')
+  await expect.poll(() => document.activeElement?.className).toBe('field rename')
   for (const name of ['   ', 'x/y', '..']) await userEvent.keyboard(`{Control>}a{/Control}${name}{Enter}`)
   expect(moves).toEqual([])
   await userEvent.keyboard('{Control>}a{/Control}new ')

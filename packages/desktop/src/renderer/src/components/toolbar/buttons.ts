@@ -43,8 +43,12 @@ export interface ButtonEntry {
   leaves?: Leaving
 }
 
-/** In this order. */
-export type Leaving = 'first' | 'second' | 'third' | 'fourth' | 'fifth' | 'last'
+/**
+ * One after the other, each before a name would be cut: up to which width of the toolbar, in pixels. They are those of
+ * the language with the longest words.
+ */
+export const LEAVING = { first: 850, second: 700, third: 640, fourth: 560, fifth: 400, last: 330 }
+export type Leaving = keyof typeof LEAVING
 
 const button = (id: string, icon: IconComponent, command: CommandId, rest: Partial<ButtonEntry> = {}): ButtonEntry => ({
   id,
