@@ -51,7 +51,7 @@ export interface MenuItemTemplate {
   enabled?: boolean
   checked?: boolean
   submenu?: MenuItemTemplate[]
-  click?: (item: MenuItem, win: Win | null) => void
+  click?: (item: MenuItem, win: Win) => void
 }
 export type MenuTemplate = MenuItemTemplate[]
 
@@ -61,7 +61,7 @@ export interface MenuItem {
   readonly type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
   readonly accelerator?: string
   readonly submenu?: Menu
-  readonly click?: (item: MenuItem, win: Win | null) => void
+  readonly click?: (item: MenuItem, win: Win) => void
   label: string
   enabled: boolean
   checked: boolean

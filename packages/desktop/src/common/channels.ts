@@ -120,6 +120,11 @@ export interface SendChannels {
   'ov::handle-renderer-error': [error: { message: string; name: string; stack: string }]
 }
 
+/** Those that carry nothing. */
+export type PlainRequest = {
+  [Channel in keyof SendChannels]: SendChannels[Channel] extends [] ? Channel : never
+}[keyof SendChannels]
+
 /** Page to main process and back: arguments and answer. */
 export interface InvokeChannels {
   'ov::boot-info-async': [args: [], answer: BootInfo]

@@ -20,12 +20,6 @@ interface ErrorReport {
 }
 
 let isReady = false
-let writeError: (text: string) => void = (text) => console.error(text)
-
-/** From here on the log takes the errors of the main process. */
-export function initExceptionLogger(): void {
-  writeError = (text) => log.error(text)
-}
 
 /** From here on errors can be shown in a dialog, and the process goes on after them. */
 export function setRuntimeReady(): void {
@@ -73,7 +67,7 @@ Operating system: ${getOSInformation()}`
 export async function handleError(title: string, error: ErrorReport, type: ErrorType): Promise<void> {
   const { message, stack = '' } = error
   try {
-    if (type === 'main') writeError(exceptionToString(error, type))
+    if (type === 'main') log.error(exceptionToString(error, type))
     if (EXIT_ON_ERROR) {
       console.log(t('error.terminatedDueToError'))
       process.exit(1)
@@ -112,6 +106,7 @@ export function setupExceptionHandler(): void {
   process.on('uncaughtException', (error) => {
     void handleError(ERROR_MSG_MAIN(), toError(error), 'main')
   })
+  process.on('unhandledRejection', (reason) => log.error('Main unhandledRejection:', reason))
   onMessage('ov::handle-renderer-error', (win, { message, name, stack }) => {
     windowLog(win.id).error(stack || `${name}: ${message}`)
     void handleError(ERROR_MSG_RENDERER(), { message, stack }, 'renderer')

@@ -11,7 +11,7 @@ import type { App } from './app'
 import { firstWindow } from './app/firstWindow'
 import { cli, write } from './cli'
 import { isDevelopmentBuild, pageFolder, setupEnvironment, staticFolder } from './environment'
-import { handleError, initExceptionLogger, setRuntimeReady, setupExceptionHandler, toError } from './exceptionHandler'
+import { handleError, setRuntimeReady, setupExceptionHandler, toError } from './exceptionHandler'
 import { t } from './i18n'
 import { initializeLogger, log } from './logger'
 import { runtime } from './runtime'
@@ -27,9 +27,6 @@ async function main(): Promise<void> {
   const args = cli()
   const paths = setupEnvironment(args)
   initializeLogger(paths)
-  initExceptionLogger()
-  process.on('uncaughtException', (error) => log.error('Main uncaughtException:', toError(error).stack))
-  process.on('unhandledRejection', (reason) => log.error('Main unhandledRejection:', reason))
 
   const { userDataPath } = paths
   const early: Launch[] = []

@@ -44,11 +44,4 @@ export function initializeLogger({ logPath }: Pick<Paths, 'logPath'>): void {
   log.transports.file.level = getLogLevel()
   // The last lines before a crash must reach the disk.
   log.transports.file.sync = true
-  log.errorHandler.startCatching({
-    showDialog: false,
-    onError: ({ error }) => {
-      log.error('Uncaught Exception:', error.stack)
-      return false
-    },
-  })
 }

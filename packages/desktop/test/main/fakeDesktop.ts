@@ -10,6 +10,8 @@ import type { BoxOptions, MenuTemplate, OpenOptions, SaveOptions, Win } from 'ru
 import type { App } from '../../src/main/app'
 import { setApplication } from '../../src/main/application'
 
+import defaults from '../../static/preference.json'
+
 type Handler = (win: Win, ...args: unknown[]) => unknown
 const handlers = new Map<string, Handler>()
 const register = (kind: string) => (channel: string, handler: Handler) => {
@@ -79,7 +81,11 @@ const note = (what: string) => (value: unknown) => void requests.push([what, val
 export const application = {
   editorBufferStore: { discard: () => {} },
   menu: { addRecentlyUsedDocument: note('recent') },
-  preferences: { getItem: (_key: string): unknown => '', setItem: (key: string, value: unknown) => note(key)(value) },
+  preferences: {
+    getPreferredEol: () => 'lf',
+    getItem: (key: string): unknown => defaults[key as keyof typeof defaults],
+    setItem: (key: string, value: unknown) => note(key)(value),
+  },
   dataCenter: { getItem: () => tmpdir() },
   windowManager: {
     close: ({ id }: Win) => note('close')(id),

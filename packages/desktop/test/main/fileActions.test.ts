@@ -95,7 +95,7 @@ describe('renaming and moving', () => {
 
   it('takes the saves along that were under way', async () => {
     const pathname = file('a.md')
-    const files = new OpenFiles(win, { getPreferredEol: () => 'lf', getItem: () => undefined as never })
+    const files = new OpenFiles(win)
     files.add(pathname)
     const options = { encoding: { encoding: 'utf8', isBom: false }, lineEnding: 'lf', adjustLineEndingOnSave: false }
     const save = (text: string, path = pathname) =>

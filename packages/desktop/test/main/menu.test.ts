@@ -62,7 +62,6 @@ beforeEach(async () => {
 describe('commands', () => {
   it('tell the page what the table says', () => {
     for (const id of ['file.new-tab', 'tabs.switchToTenth'] as const) runCommand(id, win as never)
-    runCommand('file.save', null)
     expect(win.sent).toEqual([
       ['ov::new-untitled-tab'],
       ['ov::set-view-layout', { showTabBar: true }],

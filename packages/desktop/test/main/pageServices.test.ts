@@ -38,8 +38,8 @@ describe('a page', () => {
       { label: 'More', enabled: false, submenu: [{ id: 'b', label: 'B', checked: true }] },
     ]
     await receive(win, 'ov::menu::popup', template, { x: 1, y: 2 })
-    const [[plain, separator, more]] = shown as [[MenuItemTemplate, MenuItemTemplate, MenuItemTemplate]]
-    expect([plain.enabled, plain.checked, separator.type, more.enabled]).toEqual([true, false, 'separator', false])
+    const [[, separator, more]] = shown as [[MenuItemTemplate, MenuItemTemplate, MenuItemTemplate]]
+    expect([separator.type, more.enabled]).toEqual(['separator', false])
     more.submenu?.[0]?.click?.({} as never, win)
     expect(win.sent).toEqual([['ov::menu::click', { windowId: win.id, id: 'b' }]])
   })

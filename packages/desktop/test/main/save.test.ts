@@ -13,14 +13,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Preferences } from '../../src/common/preferences'
 import type { SaveRequest } from '../../src/common/records'
 import { registerDocumentHandlers } from '../../src/main/documents'
 import { movePath } from '../../src/main/documents/fileTurns'
 import { unfollowedMoves } from '../../src/main/documents/unfollowedMoves'
 import { log } from '../../src/main/logger'
 import { OpenFiles } from '../../src/main/watcher'
-import defaults from '../../static/preference.json'
 import { answers, asked, type FakeWin, forget, openWindow, receive, requests, runtime } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
@@ -31,16 +29,12 @@ registerDocumentHandlers()
 let folder: string
 let win: FakeWin
 
-const preferences = {
-  getPreferredEol: () => 'lf' as const,
-  getItem: (key: keyof Preferences) => defaults[key] as never,
-}
 let files: OpenFiles
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'save-'))
   win = openWindow()
-  files = new OpenFiles(win, preferences)
+  files = new OpenFiles(win)
   forget()
 })
 afterEach(() => {
@@ -184,6 +178,7 @@ describe('a document with a path', () => {
 
   it('asks for its place when its folder has gone', async () => {
     const pathname = at('volume/a.md')
+    files.add(pathname)
     await send('ov::response-file-save', request({ pathname }))
     expect(asked).toMatchObject([{ kind: 'save', options: { defaultPath: pathname } }])
     expect(existsSync(at('volume'))).toBe(false)
@@ -193,6 +188,7 @@ describe('a document with a path', () => {
     const disk = mkdtempSync('/dev/shm/disk-')
     const pathname = at('drive/a.md')
     symlinkSync(disk, at('drive'))
+    files.add(pathname)
     await send('ov::response-file-save', request({ pathname }))
     expect(asked).toEqual([])
     rmSync(disk, { recursive: true })

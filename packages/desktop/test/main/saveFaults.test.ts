@@ -260,7 +260,7 @@ describe('writing', () => {
         writeFileSync(how === 'fills' ? path : `${path}.new`, 'theirs')
         if (how === 'replaces') renameSync(`${path}.new`, path)
       }
-      await expect(writeFile(path, 'mine', undefined, undefined, lastLook)).rejects.toThrow('changed')
+      await expect(writeFile(path, 'mine', lastLook)).rejects.toThrow('changed')
       expect(readFileSync(path, 'utf8')).toBe('theirs')
     }
     expect([...leftovers(folder), ...leftovers(tmpdir())].filter((name) => name.includes(`-${process.pid}-`))).toEqual(
@@ -277,7 +277,7 @@ describe('writing', () => {
       if (seconds > 1000) throw new Error('endless')
       utimesSync(path, seconds, seconds)
     }
-    await writeFile(path, 'mine', undefined, undefined, lastLook)
+    await writeFile(path, 'mine', lastLook)
     expect(readFileSync(path, 'utf8')).toBe('mine')
   })
 

@@ -13,7 +13,7 @@ import { getReadStamp } from '../../src/main/filesystem/markdown'
 import { OpenFiles, openFilesOf, Watcher } from '../../src/main/watcher'
 import { PACE } from '../../src/main/watcher/openFile'
 import defaults from '../../static/preference.json'
-import { type FakeWin, openWindow } from './fakeDesktop'
+import { application, type FakeWin, openWindow } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
@@ -37,16 +37,16 @@ const LONG_ENOUGH = 300
 let folder: string
 let preferences: Preferences
 let watcher: Watcher
-const watched = { getPreferredEol: () => 'lf' as const, getItem: (key: keyof Preferences) => preferences[key] as never }
 const windows: FakeWin[] = []
 const filesOf = (win: FakeWin): OpenFiles => {
   windows.push(win)
-  return openFilesOf(win) ?? new OpenFiles(win, watched)
+  return openFilesOf(win) ?? new OpenFiles(win)
 }
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'watched-'))
   preferences = { ...defaults } as Preferences
-  watcher = new Watcher(watched)
+  application.preferences.getItem = (key) => preferences[key as keyof Preferences]
+  watcher = new Watcher()
 })
 afterEach(() => {
   watcher.close()

@@ -40,7 +40,7 @@ beforeEach(() => {
     preferences,
     menu: new AppMenu(preferences, keybindings, folder),
     keybindings,
-    windowManager: { watcher: new Watcher(preferences), add: () => {}, close: ({ id }: Win) => closed.push(id) },
+    windowManager: { watcher: new Watcher(), add: () => {}, close: ({ id }: Win) => closed.push(id) },
     editorBufferStore: {
       isQuitting: false,
       handleClose: () => {},

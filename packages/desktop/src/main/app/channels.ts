@@ -1,5 +1,6 @@
 /** What pages ask of the application. */
 import { app } from '../application'
+import { registerCommands } from '../commands'
 import { moveToTrash } from '../documents/trash'
 import { getLanguage } from '../i18n'
 import { handleMessage, onMessage, push } from '../ipc'
@@ -8,18 +9,15 @@ import { runtime } from '../runtime'
 import { registerUpdateHandlers } from '../update'
 import { registerDefaultAppHandlers } from './defaultApp'
 import { registerKeybindings } from './keybindings'
-import { takeScreenshot } from './screenshot'
 
 export function registerAppChannels(): void {
+  registerCommands()
   registerKeyboardListeners()
   registerDefaultAppHandlers()
   registerUpdateHandlers()
   registerKeybindings()
 
   onMessage('ov::get-current-language', (win) => push(win, 'ov::current-language', getLanguage()))
-  onMessage('ov::app-try-quit', () => app.quit())
-  onMessage('ov::open-setting-window', () => app.openSettings())
-  onMessage('ov::make-screenshot', takeScreenshot)
   onMessage('ov::select-default-directory-to-open', async (win) => {
     const defaultPath = app.preferences.getItem('defaultDirectoryToOpen')
     const [folder] = await runtime.dialog.open(win, { directories: true, defaultPath })

@@ -1,34 +1,33 @@
 /** What each command does. Most tell the window's page; the others act here. Without a window nearly all do nothing. */
 import type { Win } from 'runtime'
+import type { PlainRequest } from '../../common/channels'
 import { COMMANDS, type CommandId, type MainCommandId, type PageMessage } from '../../common/commands'
 import { takeScreenshot } from '../app/screenshot'
 import { app } from '../application'
 import { importFile } from '../conversion/import'
 import { openFile, openFolder } from '../documents/open'
 import { flags } from '../environment'
+import { onMessage } from '../ipc'
 import { log } from '../logger'
 import { checkUpdates } from '../update'
 import { zoomWindow } from '../windows/zoom'
 import { sendToFirstResponder } from './macApplications'
 
-/** Null when no window has the focus. */
-export type Target = Win | null | undefined
-export type Action = (win: Target, ...args: unknown[]) => unknown
+/** `win` is the window in whose menu or by whose keys it was chosen. */
+export type Action = (win: Win) => unknown
 
-const withWindow =
-  (act: (win: Win) => unknown): Action =>
+const whenDebugging =
+  (act: Action): Action =>
   (win) =>
-    win && !win.isDestroyed ? act(win) : undefined
-
-const whenDebugging = (act: (win: Win) => unknown): Action => withWindow((win) => (flags.debug ? act(win) : undefined))
+    flags.debug && act(win)
 
 const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
-  'edit.copy': withWindow((win) => win.editCommand('copy')),
-  'edit.cut': withWindow((win) => win.editCommand('cut')),
-  'edit.paste': withWindow((win) => win.editCommand('paste')),
-  'edit.screenshot': withWindow(takeScreenshot),
-  'file.check-update': (win) => checkUpdates(win ?? null),
-  'file.close-window': withWindow((win) => win.close()),
+  'edit.copy': (win) => win.editCommand('copy'),
+  'edit.cut': (win) => win.editCommand('cut'),
+  'edit.paste': (win) => win.editCommand('paste'),
+  'edit.screenshot': takeScreenshot,
+  'file.check-update': checkUpdates,
+  'file.close-window': (win) => win.close(),
   'file.import-file': importFile,
   'file.new-window': () => app.openEditorWindow(),
   'file.open-file': openFile,
@@ -39,30 +38,51 @@ const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
   'ov.hide-others': () => sendToFirstResponder('hideOtherApplications:'),
   'view.dev-reload': whenDebugging((win) => app.windowManager.getEditor(win)?.reload()),
   'view.toggle-dev-tools': whenDebugging((win) => win.openDevTools()),
-  'window.minimize': withWindow((win) => win.setState('minimized')),
-  'window.toggle-always-on-top': withWindow((win) => app.windowManager.toggleAlwaysOnTop(win)),
-  'window.toggle-full-screen': withWindow((win) => win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen')),
-  'window.zoomIn': withWindow((win) => zoomWindow(win, 'in')),
-  'window.zoomOut': withWindow((win) => zoomWindow(win, 'out')),
+  'window.minimize': (win) => win.setState('minimized'),
+  'window.toggle-always-on-top': (win) => app.windowManager.toggleAlwaysOnTop(win),
+  'window.toggle-full-screen': (win) => win.setState(win.state === 'fullscreen' ? 'normal' : 'fullscreen'),
+  'window.zoomIn': (win) => zoomWindow(win, 'in'),
+  'window.zoomOut': (win) => zoomWindow(win, 'out'),
+}
+
+/** Those that a page asks for by a message of its own. */
+const CHANNELS: ReadonlyArray<[channel: PlainRequest, MainCommandId]> = [
+  ['ov::app-try-quit', 'file.quit'],
+  ['ov::check-for-update', 'file.check-update'],
+  ['ov::cmd-close-window', 'file.close-window'],
+  ['ov::cmd-import-file', 'file.import-file'],
+  ['ov::cmd-new-editor-window', 'file.new-window'],
+  ['ov::cmd-open-file', 'file.open-file'],
+  ['ov::cmd-open-folder', 'file.open-folder'],
+  ['ov::make-screenshot', 'edit.screenshot'],
+  ['ov::open-setting-window', 'file.preferences'],
+  ['ov::win::close', 'file.close-window'],
+  ['ov::win::minimize', 'window.minimize'],
+  ['ov::win::toggle-fullscreen', 'window.toggle-full-screen'],
+  ['ov::window-toggle-always-on-top', 'window.toggle-always-on-top'],
+]
+
+export function registerCommands(): void {
+  for (const [channel, id] of CHANNELS) onMessage(channel, (win) => runCommand(id, win))
 }
 
 export const tell =
   (...messages: readonly PageMessage[]): Action =>
   (win) => {
-    if (win && !win.isDestroyed) for (const [channel, ...args] of messages) win.send(channel, ...args)
+    for (const [channel, ...args] of messages) win.send(channel, ...args)
   }
 
 /** Menus and keys start actions without waiting for them: what fails is logged. */
-export async function perform(action: Action, win: Target): Promise<void> {
+export async function perform(action: Action, win: Win): Promise<void> {
   try {
     await action(win)
   } catch (error) {
     // A window can close while something is done in it.
-    if (!win?.isDestroyed) log.error('A command failed:', error)
+    if (!win.isDestroyed) log.error('A command failed:', error)
   }
 }
 
-export function runCommand(id: CommandId, win: Target): void {
+export function runCommand(id: CommandId, win: Win): void {
   const { tells } = COMMANDS[id]
   void perform(tells ? tell(...tells) : ACTIONS[id as MainCommandId], win)
 }

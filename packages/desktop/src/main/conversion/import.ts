@@ -16,8 +16,7 @@ const PANDOC_EXTENSIONS = pandocFormats.importExtensions
 /** Milliseconds after which a user wonders whether anything is happening. */
 const PATIENCE = 1000
 
-export async function importFile(win: Win | null | undefined): Promise<void> {
-  if (!win) return
+export async function importFile(win: Win): Promise<void> {
   if (!pandoc.exists()) {
     noticePandocNotFound(win)
     return

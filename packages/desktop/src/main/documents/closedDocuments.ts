@@ -3,18 +3,18 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Win } from 'runtime'
 import { hasMarkdownExtension } from '../../common/filesystem'
-import type { RawDocument, WantedDocuments } from '../../common/records'
+import type { WantedDocuments } from '../../common/records'
 import { isDirectory, isFile, writeMarkdownFile } from '../filesystem'
 import { describeState } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { handleMessage, onMessage } from '../ipc'
-import { openFilesOf } from '../watcher'
+import { loadDocument } from '../watcher'
 import { fileTurns } from './fileTurns'
 import { unfollowedMoves } from './unfollowedMoves'
 
 export function registerClosedDocuments(): void {
   handleMessage('ov::list-documents', (_win, path, wanted) => listDocuments(path, wanted))
-  handleMessage('ov::read-document', async (win, pathname) => (await read(win, pathname)).markdown)
+  handleMessage('ov::read-document', async (_win, pathname) => (await loadDocument(pathname)).markdown)
   handleMessage('ov::change-document', changeDocument)
   onMessage('ov::move-followed', (_win, { src, dest }) => unfollowedMoves.end(src, dest))
 }
@@ -48,16 +48,10 @@ async function listDocuments(path: string, { name, before }: WantedDocuments = {
   return found
 }
 
-async function read(win: Win, pathname: string): Promise<RawDocument> {
-  const files = openFilesOf(win)
-  if (!files) throw new Error('This window has no documents.')
-  return files.read(pathname)
-}
-
 /** Only while the file holds the text that the change was made for. */
-const changeDocument = (win: Win, pathname: string, before: string, after: string): Promise<void> =>
+const changeDocument = (_win: Win, pathname: string, before: string, after: string): Promise<void> =>
   fileTurns.take([pathname], async () => {
-    const doc = await read(win, pathname)
+    const doc = await loadDocument(pathname)
     const known = getReadStamp(doc)
     const lastLook = async () => {
       const isSame = known && describeState(known) === describeState(await stat(pathname))

@@ -1,11 +1,10 @@
-import { app } from '../application'
 import { registerExportHandlers } from '../conversion/export'
-import { importFile, openDropped } from '../conversion/import'
+import { openDropped } from '../conversion/import'
 import { registerConversionSettings } from '../conversion/settings'
 import { onMessage } from '../ipc'
 import { registerClosedDocuments } from './closedDocuments'
 import { followLink } from './links'
-import { openFile, openFileOrFolder, openFolder, openProject } from './open'
+import { openFileOrFolder, openProject } from './open'
 import { moveDocument, renameDocument } from './rename'
 import { registerSaveHandlers } from './save'
 
@@ -15,11 +14,6 @@ export function registerDocumentHandlers(): void {
   registerClosedDocuments()
   registerExportHandlers()
   registerConversionSettings()
-  onMessage('ov::cmd-open-file', openFile)
-  onMessage('ov::cmd-open-folder', openFolder)
-  onMessage('ov::cmd-new-editor-window', () => void app.openEditorWindow())
-  onMessage('ov::cmd-close-window', (win) => win.close())
-  onMessage('ov::cmd-import-file', importFile)
   onMessage('ov::window::drop', openDropped)
   onMessage('ov::rename', renameDocument)
   onMessage('ov::response-file-move-to', moveDocument)

@@ -12,9 +12,6 @@ import { push } from '../ipc'
 import { runtime } from '../runtime'
 import type { EditorWindow } from '../windows/editor'
 
-/** A menu command may come when no window is left; then there is nothing to do. */
-type MaybeWin = Win | null | undefined
-
 /** What is a document opens in a new window when the user prefers that. */
 function openIn(win: Win, open: (editor: EditorWindow) => void): void {
   const editor = app.windowManager.getEditor(win)
@@ -35,8 +32,7 @@ function openInSideBar(win: Win, path: string, isForThisWindow: boolean): void {
   else void app.openEditorWindow((opened) => opened.openFolder(path))
 }
 
-export async function openFile(win: MaybeWin): Promise<void> {
-  if (!win) return
+export async function openFile(win: Win): Promise<void> {
   const filters = [{ name: t('dialog.markdownDocument'), extensions: [...MARKDOWN_EXTENSIONS] }]
   const chosen = await runtime.dialog.open(win, { multiple: true, filters })
   const [documents, refused] = partition(chosen, isMarkdownFile)
@@ -45,8 +41,7 @@ export async function openFile(win: MaybeWin): Promise<void> {
   if (closed.length > 0) openIn(win, (editor) => editor.openTabsFromPaths(closed))
 }
 
-export async function openFolder(win: MaybeWin): Promise<void> {
-  if (!win) return
+export async function openFolder(win: Win): Promise<void> {
   const [path] = await runtime.dialog.open(win, { directories: true })
   if (path) openFileOrFolder(win, path)
 }
@@ -67,8 +62,7 @@ export function tellRefused(win: Win, paths: string[]): void {
   })
 }
 
-export function openFileOrFolder(win: MaybeWin, path: string, options?: TabOptions): void {
-  if (!win) return
+export function openFileOrFolder(win: Win, path: string, options?: TabOptions): void {
   const resolved = normalizeAndResolvePath(path)
   if (isFile(resolved)) openDocument(win, resolved, options)
   else if (isDirectory(resolved)) openInSideBar(win, resolved, !app.preferences.getItem('openFolderInNewWindow'))

@@ -11,7 +11,6 @@ import { toError } from '../exceptionHandler'
 import { MissingCharacter, writeMarkdownFile } from '../filesystem'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { proposeFileName } from '../filesystem/title'
-import { hasVolumeGone } from '../filesystem/volumes'
 import { getLanguage, t } from '../i18n'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
@@ -63,7 +62,7 @@ async function handleResponseForSave(win: Win, request: AskedRequest): Promise<S
       // This answer is about the file as it is now.
       request.askedAt = undefined
     }
-    return hasVolumeGone(openFilesOf(win)?.find(path)?.pathname ?? path) && !isAutomatic
+    return openFilesOf(win)?.find(path)?.hasVolumeGone && !isAutomatic
       ? askAndWrite(win, request, path, SAVING)
       : write(win, request, path, SAVING)
   }

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 
 /** Tells a file as it was read or written from any later state of it. */
 export interface FileStamp {
+  dev: number
   ino: number
   size: number
   mtimeMs: number
@@ -14,7 +15,8 @@ export interface FileStamp {
   encoding?: string
 }
 
-export const createStamp = ({ ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
+export const createStamp = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8Array): FileStamp => ({
+  dev,
   ino,
   size,
   mtimeMs,
@@ -23,5 +25,9 @@ export const createStamp = ({ ino, size, mtimeMs, ctimeMs }: Stats, bytes: Uint8
 })
 
 /** Two equal ones are the same state of a file. */
-export const describeState = ({ ino, size, mtimeMs, ctimeMs }: Omit<FileStamp, 'digest' | 'encoding'>): string =>
-  `${ino} ${size} ${mtimeMs} ${ctimeMs}`
+export const describeState = ({
+  ino,
+  size,
+  mtimeMs,
+  ctimeMs,
+}: Omit<FileStamp, 'dev' | 'digest' | 'encoding'>): string => `${ino} ${size} ${mtimeMs} ${ctimeMs}`

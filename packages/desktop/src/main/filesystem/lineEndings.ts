@@ -1,17 +1,10 @@
-import log from 'electron-log/node'
 import type { LineEnding, TrailingNewline } from '../../common/records'
 
-function getLineEnding(lineEnding: LineEnding): '\n' | '\r\n' | '\r' {
-  if (lineEnding === 'crlf') return '\r\n'
-  if (lineEnding === 'cr') return '\r'
-  if (lineEnding !== 'lf')
-    log.error(`Invalid end of line character: expected "lf" or "crlf" but got "${lineEnding as string}".`)
-  return '\n'
-}
+const ENDS: Readonly<Record<LineEnding, string>> = { lf: '\n', crlf: '\r\n', cr: '\r' }
 
 /** A lone carriage return is a character like any other, unless the text has no other breaks. */
 export function convertLineEndings(text: string, lineEnding: LineEnding): string {
-  const end = getLineEnding(lineEnding)
+  const end = ENDS[lineEnding]
   // Most texts have these already, and going through a long one line by line takes its time.
   if (end === '\n' && !text.includes('\r')) return text
   return hasOnlyReturns(text) ? text.replaceAll('\r', end) : text.replace(/\r?\n/g, end)

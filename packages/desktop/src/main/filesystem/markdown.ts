@@ -5,7 +5,6 @@ import { isBinary } from './binary'
 import { decodeText, encodeOver, encodeText, hasTwinCodes, wasReadWithLoss } from './charset'
 import { createStamp, type FileStamp } from './fileStamp'
 import { convertLineEndings, findLineEndings, findTrailingNewline } from './lineEndings'
-import { noteVolume } from './volumes'
 import { writeFile } from './writeFile'
 
 const readStamps = new WeakMap<RawDocument, FileStamp>()
@@ -46,7 +45,6 @@ export async function loadMarkdownFile(
     isMixedLineEndings: found.isMixed,
   }
   readStamps.set(doc, { ...createStamp(stats, bytes), encoding: encoding.encoding })
-  await noteVolume(pathname)
   return doc
 }
 
@@ -62,8 +60,7 @@ export async function writeMarkdownFile(
 ): Promise<FileStamp> {
   const path = extname(pathname) ? pathname : `${pathname}.md`
   const text = options.adjustLineEndingOnSave ? convertLineEndings(markdown, options.lineEnding) : markdown
-  const stamp = await writeFile(path, await encodeFor(path, text, options.encoding), undefined, undefined, lastLook)
-  await noteVolume(path)
+  const stamp = await writeFile(path, await encodeFor(path, text, options.encoding), lastLook)
   return { ...stamp, encoding: options.encoding.encoding }
 }
 

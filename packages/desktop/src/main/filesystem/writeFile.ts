@@ -12,12 +12,10 @@ const writes = new Turns()
 export async function writeFile(
   pathname: string,
   content: string | Uint8Array,
-  extension?: string,
-  encoding: BufferEncoding = 'utf-8',
   lastLook?: () => Promise<void>,
 ): Promise<FileStamp> {
   if (!pathname) throw new Error('[ERROR] Cannot save file without path.')
-  const path = resolve(!extension || pathname.endsWith(extension) ? pathname : pathname + extension)
-  const bytes = typeof content === 'string' ? Buffer.from(content, encoding) : content
+  const path = resolve(pathname)
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content
   return writes.take([path], () => replaceFile(path, bytes, lastLook))
 }

@@ -72,7 +72,7 @@ export class AppMenu {
       getAccelerator: (id) => this.keybindings.getAccelerator(id),
       preferences: this.preferences.getAll(),
       recentDocuments,
-      clicked: (clicked) => clicked && this.report(clicked, {}),
+      clicked: (clicked) => this.report(clicked, {}),
     }
     const template = configure(context)
     // Most documents that are opened change nothing here, and a menu that is replaced closes under the pointer.

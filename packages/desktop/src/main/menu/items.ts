@@ -1,17 +1,17 @@
 /** Makes the items of menus: for commands, for preferences, and for what only a menu does. */
-import type { MenuItemTemplate, MenuTemplate } from 'runtime'
+import type { MenuItemTemplate, MenuTemplate, Win } from 'runtime'
 import { COMMANDS, type CommandId } from '../../common/commands'
 import { inKeysOf } from '../../common/keyNames'
 import type { Preferences } from '../../common/preferences'
 import { app } from '../application'
-import { type Action, perform, runCommand, type Target, tell } from '../commands'
+import { type Action, perform, runCommand, tell } from '../commands'
 import { getLanguage, t } from '../i18n'
 
 export interface MenuSources {
   getAccelerator(commandId: CommandId): string | null
   preferences: Preferences
   /** A click changes the item's mark by itself, which the page may not follow. */
-  clicked?(win: Target): void
+  clicked?(win: Win): void
 }
 
 /** A command by its id. What is false is left out. */
@@ -37,7 +37,7 @@ export const item = (labelKey: string, action: Action, rest: MenuItemTemplate = 
   click: (_item, win) => void perform(action, win),
 })
 
-const store = (preference: string, value: unknown, win: Target) =>
+const store = (preference: string, value: unknown, win: Win) =>
   void perform(() => app.preferences.setItem(preference, value), win)
 
 const TEXT_COMMAND = /^(?:format|paragraph|review)\.|^edit\.(?:duplicate|(?:create|delete)-paragraph)$/

@@ -1,12 +1,12 @@
 /** The menus of the windows, for the present language, keys and preferences. */
 import { camelCase } from 'es-toolkit'
-import type { MenuItemTemplate, MenuTemplate } from 'runtime'
+import type { MenuItemTemplate, MenuTemplate, Win } from 'runtime'
 import { PAGE_WIDTHS } from '../../common/pageWidth'
 import { docsUrl, PRODUCT } from '../../common/product'
 import type { ExportType, LineEnding } from '../../common/records'
 import { shownName } from '../../common/shownName'
 import { app } from '../application'
-import { type Target, tell } from '../commands'
+import { tell } from '../commands'
 import { sendToFirstResponder } from '../commands/macApplications'
 import { openFileOrFolder } from '../documents/open'
 import { flags } from '../environment'
@@ -124,7 +124,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
   const theme = (id: string) =>
     choice('theme', id, `menu.theme.${THEME_LABELS[id] ?? camelCase(id)}`, { enabled: !followSystemTheme })
   const lineEnding = (value: LineEnding, labelKey: string) => {
-    const choose = (win: Target) => {
+    const choose = (win: Win) => {
       tell(['ov::set-line-ending', value])(win)
       sources.clicked?.(win)
     }
@@ -142,7 +142,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
       submenu('menu.file.openRecent', [
         ...recentDocuments.map((path) => ({
           label: asLabel(shownName(path)),
-          click: (_item: unknown, win: Parameters<typeof openFileOrFolder>[0]) => openFileOrFolder(win, path),
+          click: (_item: unknown, win: Win) => openFileOrFolder(win, path),
         })),
         hasRecent && LINE,
         item('menu.file.clearRecentlyUsed', () => app.menu.clearRecentlyUsedDocuments(), { enabled: hasRecent }),
@@ -323,7 +323,7 @@ export function configSettingMenu(sources: MenuSources): MenuTemplate {
       'edit.paste',
       LINE,
       // Its command asks the page of a document.
-      { ...make.command('edit.select-all'), click: (_item, win) => void win?.editCommand('selectAll') },
+      { ...make.command('edit.select-all'), click: (_item, win) => void win.editCommand('selectAll') },
     ]),
     helpMenu(make),
   ]

@@ -46,14 +46,10 @@ export function registerShellHandlers(): void {
 export function registerWindowHandlers(): void {
   const setState = (win: Win, state: WindowState) => attempt('window state', () => win.setState(state), undefined)
   const leave = (win: Win, state: WindowState) => (win.state === state ? setState(win, 'normal') : undefined)
-  const toggle = (win: Win, state: WindowState) => leave(win, state) ?? setState(win, state)
-  onMessage('ov::win::minimize', (win) => setState(win, 'minimized'))
   onMessage('ov::win::maximize', (win) => setState(win, 'maximized'))
   onMessage('ov::win::unmaximize', (win) => leave(win, 'maximized'))
-  onMessage('ov::win::toggle-maximize', (win) => toggle(win, 'maximized'))
+  onMessage('ov::win::toggle-maximize', (win) => leave(win, 'maximized') ?? setState(win, 'maximized'))
   onMessage('ov::win::set-fullscreen', (win, on) => (on ? setState(win, 'fullscreen') : leave(win, 'fullscreen')))
-  onMessage('ov::win::toggle-fullscreen', (win) => toggle(win, 'fullscreen'))
-  onMessage('ov::win::close', (win) => win.close())
   handleMessage('ov::win::is-maximized', (win) => !win.isDestroyed && win.state === 'maximized')
   handleMessage('ov::win::is-fullscreen', (win) => !win.isDestroyed && win.state === 'fullscreen')
 
@@ -72,21 +68,13 @@ export function registerWindowHandlers(): void {
 }
 
 /** A page describes its menu in plain data and hears which entry was chosen. */
-export function buildMenu(items: PopupMenuItem[] | undefined, win: Win): Menu {
-  const build = (item: PopupMenuItem): MenuItemTemplate => {
-    if (item.type === 'separator') return { type: 'separator' }
-    const { id = '', label, type, accelerator, enabled, checked, submenu } = item
-    return {
-      label,
-      type,
-      accelerator,
-      enabled: enabled !== false,
-      checked: checked === true,
-      submenu: submenu?.map(build),
-      click: () => push(win, 'ov::menu::click', { windowId: win.id, id }),
-    }
-  }
-  return runtime.buildMenu((items ?? []).map(build))
+function buildMenu(items: PopupMenuItem[], win: Win): Menu {
+  const build = (item: PopupMenuItem): MenuItemTemplate => ({
+    ...item,
+    submenu: item.submenu?.map(build),
+    click: () => push(win, 'ov::menu::click', { windowId: win.id, id: item.id ?? '' }),
+  })
+  return runtime.buildMenu(items.map(build))
 }
 
 /** Whether a shell would find the command. */

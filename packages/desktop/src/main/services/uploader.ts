@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, extname, join, resolve } from 'node:path'
+import { dirname, extname, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import type { UploadRequest } from '../../common/records'
 import { isImageFile } from '../filesystem'
@@ -12,20 +12,8 @@ import { parsePicgoOutput, resolvePicgoBinary } from './picgo'
 /** Enough for a large picture on a slow line; what takes longer waits for an answer that never comes. */
 const LONGEST_UPLOAD = 180_000
 
-const EXTRA_FOLDERS: Partial<Record<NodeJS.Platform, string[]>> = {
-  darwin: ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'],
-  linux: ['/usr/local/bin', '/usr/bin', '/bin'],
-}
-
-/** Programs that are started from a desktop get a short search path. */
-function buildPreferredPathEnv(): NodeJS.ProcessEnv {
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const extra = EXTRA_FOLDERS[process.platform] ?? []
-  return { ...process.env, PATH: [...new Set([...folders, ...extra])].filter(Boolean).join(delimiter) }
-}
-
 async function run(program: string, args: string[]): Promise<{ stdout: string; stderr: string }> {
-  const running = promisify(execFile)(program, args, { env: buildPreferredPathEnv(), timeout: LONGEST_UPLOAD })
+  const running = promisify(execFile)(program, args, { timeout: LONGEST_UPLOAD })
   // Nobody can answer what it asks.
   running.child.stdin?.end()
   try {

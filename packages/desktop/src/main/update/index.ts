@@ -33,7 +33,7 @@ function reportError(error: unknown): void {
 }
 
 /** One check at a time: a second request gets no answer. */
-export async function checkUpdates(win: Win | null): Promise<void> {
+export async function checkUpdates(win: Win): Promise<void> {
   if (runningUpdate) return
   runningUpdate = true
   asking = win
@@ -73,7 +73,6 @@ async function fetchOffered(): Promise<void> {
 }
 
 export function registerUpdateHandlers(): void {
-  onMessage('ov::check-for-update', checkUpdates)
   onMessage('ov::NEED_UPDATE', (_win, { needUpdate }) => {
     if (needUpdate) return fetchOffered()
     offered = null

@@ -2,9 +2,9 @@
  * All that the main process knows of a file that a window has open: what its page was told of it, what has been seen
  * since, and where it was before.
  */
-import { existsSync, type Stats } from 'node:fs'
+import { existsSync, type Stats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type FSWatcher, watch } from 'chokidar'
 import type { Win } from 'runtime'
@@ -17,7 +17,7 @@ import { push } from '../ipc'
 import { log } from '../logger'
 import { tellFailure } from '../tellFailure'
 import { createExclusions } from './exclusions'
-import { loadDocument, tellFailedWatch, traceWatch, usesPolling, type WatcherPreferences } from './preferences'
+import { findExclusions, loadDocument, tellFailedWatch, traceWatch, usesPolling } from './preferences'
 
 /** In milliseconds. Tests wait for shorter ones. */
 export const PACE = {
@@ -90,6 +90,8 @@ export class OpenFile {
   private isUnread = false
   private isClosed = false
   private encoding?: string
+  /** On which it was when it was last read or written. */
+  private disk?: number
   private watcher: FSWatcher
   private replaced?: NodeJS.Timeout
   private readonly failed: (error: unknown) => void
@@ -98,7 +100,6 @@ export class OpenFile {
   constructor(
     private readonly win: Win,
     public pathname: string,
-    private readonly preferences: WatcherPreferences,
     known?: FileStamp,
   ) {
     this.failed = tellFailedWatch(win)
@@ -141,6 +142,16 @@ export class OpenFile {
     this.seen = (await describeFile(this.pathname)) ?? this.seen
   }
 
+  /**
+   * Its folder is not there, or is the empty place of a disk that was taken out. What is written there would lie hidden
+   * under the disk once it is back.
+   */
+  get hasVolumeGone(): boolean {
+    if (existsSync(this.pathname)) return false
+    const folder = statSync(dirname(this.pathname), { throwIfNoEntry: false })
+    return !folder || (this.disk !== undefined && folder.dev !== this.disk)
+  }
+
   close(): void {
     this.isClosed = true
     openFiles.delete(this)
@@ -166,7 +177,7 @@ export class OpenFile {
       }
       if (this.seen === undefined || !stats?.isFile()) return false
       if (this.isUnread && describeState(stats) === this.seen) {
-        const isReadable = await loadDocument(pathname, this.preferences, this.encoding).then(
+        const isReadable = await loadDocument(pathname, this.encoding).then(
           () => true,
           () => false,
         )
@@ -240,7 +251,7 @@ export class OpenFile {
     this.seen = describeState(stats)
     if (this.isEcho(stats)) return
     try {
-      const data = await loadDocument(pathname, this.preferences, this.encoding)
+      const data = await loadDocument(pathname, this.encoding)
       this.isUnread = false
       this.told = getReadStamp(data)
       this.digest = this.told?.digest
@@ -261,7 +272,7 @@ export class OpenFile {
       const stats = await stat(pathname)
       if (this.isEcho(stats)) return false
       this.seen = describeState(stats)
-      const data = await loadDocument(pathname, this.preferences, this.encoding)
+      const data = await loadDocument(pathname, this.encoding)
       // The window has saved it meanwhile.
       if (this.isEcho(stats)) return false
       this.isUnread = false
@@ -303,13 +314,14 @@ export class OpenFile {
     this.digest = stamp?.digest
     this.told = stamp
     this.encoding = stamp?.encoding ?? this.encoding
+    this.disk = stamp?.dev ?? this.disk
   }
 
   private watch(known?: FileStamp): FSWatcher {
     this.know(known)
-    const { pathname, preferences } = this
+    const { pathname } = this
     const watcher = watch(pathname, {
-      ignored: createExclusions(pathname, () => preferences.getItem('treePathExcludePatterns')),
+      ignored: createExclusions(pathname, findExclusions),
       ignoreInitial: true,
       persistent: true,
       ignorePermissionErrors: true,
@@ -319,7 +331,7 @@ export class OpenFile {
         pollInterval: PACE.look,
       },
       // While a folder is held by a watch, Windows lets nobody rename those above it.
-      usePolling: process.platform === 'win32' || usesPolling(preferences),
+      usePolling: process.platform === 'win32' || usesPolling(),
     })
     watcher
       .on('add', () => this.report('add'))

@@ -1,8 +1,6 @@
 import type { Win } from 'runtime'
-import type { RawDocument } from '../../common/records'
 import type { FileStamp } from '../filesystem/fileStamp'
 import { OpenFile } from './openFile'
-import { loadDocument, type WatcherPreferences } from './preferences'
 
 const byWindow = new WeakMap<Win, OpenFiles>()
 
@@ -13,10 +11,7 @@ export const openFilesOf = (win: Win): OpenFiles | undefined => byWindow.get(win
 export class OpenFiles {
   private files: OpenFile[] = []
 
-  constructor(
-    private readonly win: Win,
-    private readonly preferences: WatcherPreferences,
-  ) {
+  constructor(private readonly win: Win) {
     byWindow.set(win, this)
   }
 
@@ -26,7 +21,7 @@ export class OpenFiles {
 
   /** For a moment two tabs can have the same one. */
   add(pathname: string, known?: FileStamp): OpenFile {
-    const file = new OpenFile(this.win, pathname, this.preferences, known)
+    const file = new OpenFile(this.win, pathname, known)
     this.files.push(file)
     return file
   }
@@ -46,11 +41,6 @@ export class OpenFiles {
     const file = this.files.find(({ pathname }) => pathname === from)
     if (file) file.moved(to, stamp)
     else if (!this.paths.includes(to)) this.add(to, stamp)
-  }
-
-  /** As its window reads documents. */
-  read(pathname: string): Promise<RawDocument> {
-    return loadDocument(pathname, this.preferences)
   }
 
   expectReturn(pathname: string): void {

@@ -1,20 +1,16 @@
 /** What following files and folders needs of the preferences, and of the library that does it. */
 import type { Win } from 'runtime'
-import type { Preferences } from '../../common/preferences'
-import type { LineEnding, RawDocument } from '../../common/records'
+import type { RawDocument } from '../../common/records'
+import { app } from '../application'
 import { flags } from '../environment'
 import { loadMarkdownFile } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
 
-export interface WatcherPreferences {
-  getPreferredEol(): LineEnding
-  getItem<Key extends keyof Preferences>(key: Key): Preferences[Key]
-}
-
 /** As the user wants documents to be read at this moment. `own` is the encoding that the document had so far. */
-export const loadDocument = (pathname: string, preferences: WatcherPreferences, own = 'utf8'): Promise<RawDocument> => {
+export function loadDocument(pathname: string, own = 'utf8'): Promise<RawDocument> {
+  const { preferences } = app
   const isKnown = own !== 'utf8'
   return loadMarkdownFile(
     pathname,
@@ -26,8 +22,10 @@ export const loadDocument = (pathname: string, preferences: WatcherPreferences, 
   )
 }
 
-export const usesPolling = (preferences: WatcherPreferences): boolean =>
-  process.platform === 'darwin' || preferences.getItem('watcherUsePolling')
+export const usesPolling = (): boolean => process.platform === 'darwin' || app.preferences.getItem('watcherUsePolling')
+
+/** What no tree shows and nobody follows, as globs. */
+export const findExclusions = (): string[] => app.preferences.getItem('treePathExcludePatterns')
 
 export const traceWatch = (event: string, path: string): void => {
   if (flags.verbosity >= 3) console.log('watcher: ', event, path)

@@ -9,7 +9,7 @@ import { log } from '../logger'
 import { createExclusions } from './exclusions'
 import { type FolderEvent, FolderWatch } from './folderWatch'
 import { openFilesOf } from './openFiles'
-import { loadDocument, tellFailedWatch, traceWatch, usesPolling, type WatcherPreferences } from './preferences'
+import { findExclusions, loadDocument, tellFailedWatch, traceWatch, usesPolling } from './preferences'
 import { TreeReports } from './treeReports'
 
 interface OpenFolder {
@@ -28,11 +28,8 @@ export class Watcher {
   /** Reports of one path keep the order of its changes, however long the file takes to read. */
   private readonly turns = new Turns()
 
-  constructor(private readonly preferences: WatcherPreferences) {}
-
   watch(win: Win, pathname: string): void {
-    const { preferences } = this
-    const isExcluded = createExclusions(pathname, () => preferences.getItem('treePathExcludePatterns'))
+    const isExcluded = createExclusions(pathname, findExclusions)
     const folder: OpenFolder = {
       win,
       pathname,
@@ -46,7 +43,7 @@ export class Watcher {
           void clearLeftover(path)
           return isExcluded(path, entry)
         },
-        usePolling: usesPolling(preferences),
+        usePolling: usesPolling(),
         report: (event, path) => this.report(folder, event, path),
         ready: () => {
           folder.isScanned = true
@@ -126,9 +123,7 @@ export class Watcher {
     if (!stats) return
     // The tree needs the text of new files only, and a folder may hold thousands of old ones.
     const isNew = isScanned || stats.ctimeMs >= started
-    const data: RawDocument | undefined = isNew
-      ? await loadDocument(pathname, this.preferences).catch(() => undefined)
-      : undefined
+    const data: RawDocument | undefined = isNew ? await loadDocument(pathname).catch(() => undefined) : undefined
     const entry = { pathname, name: basename(pathname), isFile: true, isDirectory: false, isMarkdown: true } as const
     const { birthtimeMs: birthTime, mtimeMs } = stats
     reports.add({ type: 'add', change: { ...entry, birthTime, mtimeMs, ...(data && { data }) } })

@@ -113,7 +113,7 @@ export class EditorWindow {
       ...lookOfWindow('editor'),
     })
     this.nativeWindow = win
-    this.files = new OpenFiles(win, preferences)
+    this.files = new OpenFiles(win)
     if (!this.storedState) {
       const notes = editorBufferStore.closedWindows.give(win, ({ pathname }) => !pathname)
       this._markdownToOpen.push(...notes.map(({ markdown }) => markdown))
@@ -283,7 +283,7 @@ export class EditorWindow {
         waiting.options = { ...waiting.options, ...options }
       } else {
         this.loading.set(filePath, request)
-        const loaded = this.load(filePath)
+        const loaded = loadDocument(filePath)
         this.lastOpening = Promise.allSettled([loaded, this.lastOpening])
           .finally(() => this.loading.delete(filePath))
           .then(() => loaded)
@@ -309,10 +309,6 @@ export class EditorWindow {
   /** A document that is being read, or that waits for the page. */
   private findWaiting(path: string): { options: TabOptions; selected: boolean } | undefined {
     return this.loading.get(path) ?? this._filesToOpen.find(({ doc }) => doc.pathname === path)
-  }
-
-  private load(path: string, own?: string): Promise<RawDocument> {
-    return loadDocument(path, app.preferences, own)
   }
 
   private documentLoaded(loaded: LoadedDocument): void {
@@ -508,7 +504,7 @@ export class EditorWindow {
         if (!tab.pathname) return tab
         try {
           // What was stored by an earlier version may not say it.
-          const doc = await this.load(tab.pathname, tab.encoding?.encoding)
+          const doc = await loadDocument(tab.pathname, tab.encoding?.encoding)
           if (!this._openedFiles.includes(tab.pathname)) this.files?.add(tab.pathname, getReadStamp(doc))
           app.menu.addRecentlyUsedDocument(tab.pathname)
           if (tab.isSaved) return fromDisk(tab, doc)

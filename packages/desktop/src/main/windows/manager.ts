@@ -13,7 +13,7 @@ import type { EditorWindow } from './editor'
 import { getRestoreBufferId } from './restoreBufferId'
 
 export class WindowManager {
-  readonly watcher: Watcher
+  readonly watcher = new Watcher()
   /** In the order in which they were opened. */
   private readonly editors = new Map<Win, EditorWindow>()
   /** Those of the preferences too, from the oldest to the newest activation. */
@@ -21,7 +21,6 @@ export class WindowManager {
   private readonly windowsOnTop = new WeakSet<Win>()
 
   constructor(preferences: Preference, dataCenter: DataCenter) {
-    this.watcher = new Watcher(preferences)
     preferences.on('changed', ({ titleBarStyle, ...changes }) => {
       if (Object.keys(changes).length > 0) this.tellAll(changes)
       if ('treePathExcludePatterns' in changes) void this.watcher.applyExclusions()
@@ -133,6 +132,5 @@ export class WindowManager {
       if (oldPath === undefined) openFilesOf(win)?.add(path)
       else openFilesOf(win)?.moved(oldPath, path)
     })
-    onMessage('ov::window-toggle-always-on-top', (win) => this.toggleAlwaysOnTop(win))
   }
 }

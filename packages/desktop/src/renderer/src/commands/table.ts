@@ -1,5 +1,5 @@
 /** The commands that the palette offers: what the menus do, and a few choices that have no menu of their own. */
-import type { SendChannels } from '../../../common/channels'
+import type { PlainRequest } from '../../../common/channels'
 import type { CommandId } from '../../../common/commands'
 import { docsUrl } from '../../../common/product'
 import { takesFormatCommand, takesParagraphCommand } from '../../../common/selectionRules'
@@ -44,9 +44,6 @@ const inDocument = (id: CommandId, isEnabled = isRendered): PaletteCommand =>
 const afterFocus = (id: CommandId, wait: number, isEnabled?: () => boolean): PaletteCommand =>
   command(id, () => setTimeout(() => runCommand(id), wait), isEnabled)
 
-type PlainRequest = {
-  [Channel in keyof SendChannels]: SendChannels[Channel] extends [] ? Channel : never
-}[keyof SendChannels]
 const inMainProcess = (id: string, channel: PlainRequest): PaletteCommand => command(id, () => ipc.send(channel))
 const onPage = (id: string, page: string): PaletteCommand =>
   command(id, () => void desktop.shell.openExternal(docsUrl(page)))
