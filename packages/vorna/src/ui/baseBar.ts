@@ -10,7 +10,7 @@ export interface IBarButton {
   /** Also its class. */
   type: string
   icon: IconNode
-  /** Its name for screen readers, which the pointer shows as well unless there is a `title`. */
+  /** Its name for screen readers, in English; the pointer shows it as well unless there is a `title`. */
   label: string
   title?: string
   /** Only for buttons that are on or off. */
@@ -41,10 +41,11 @@ export abstract class BaseBar extends BaseFloat {
 
   protected draw(buttons: readonly IBarButton[]) {
     const focused = this._indexOf(document.activeElement)
-    const items = buttons.map(({ type, icon, label, title = label, isActive }, index) => {
+    const items = buttons.map(({ type, icon, label, title, isActive }, index) => {
+      const name = this.vorna.i18n.t(label)
       const state = isActive === undefined ? {} : { 'aria-pressed': String(isActive) }
       const tabindex = index === Math.max(focused, 0) ? 0 : -1
-      const attributes = { role: 'button', 'aria-label': label, title, tabindex, ...state }
+      const attributes = { role: 'button', 'aria-label': name, title: title ?? name, tabindex, ...state }
       return h('li', ['item', type, isActive ? 'active' : ''], [drawIcon(icon)], attributes)
     })
     this._buttons = buttons

@@ -18,12 +18,7 @@ export type FloatReference = Element | IFloatReference
 
 export interface IFloatOptions {
   placement: Placement
-  offsetOptions: Exclude<OffsetOptions, number | ((...args: never[]) => unknown)>
-}
-
-const DEFAULT_FLOAT_OPTIONS: IFloatOptions = {
-  placement: 'bottom-start',
-  offsetOptions: { mainAxis: 10, crossAxis: 0, alignmentAxis: 0 },
+  offsetOptions: OffsetOptions
 }
 
 /** These report themselves as buttons: they go when all tools are hidden, and take no keys. */
@@ -62,8 +57,8 @@ export function whenLeft({ domNode }: Vorna, signal: AbortSignal, leave: () => v
 
 /**
  * A tool that floats beside the text: one box at the end of the page's body, kept beside its reference while it is
- * shown. A concrete tool calls `listen` as the last step of its constructor. Its elements enter the page when it is
- * first shown; until then it costs nothing.
+ * shown. Its elements enter the page when it is first shown; until then it costs nothing. What goes on in the text,
+ * such as its keys, reaches the tool through `Ui`.
  */
 export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUiPluginInstance {
   options: IFloatOptions
@@ -80,24 +75,17 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
   private _showing: AbortController | null = null
   private _resizeObserver: ResizeObserver | null = null
   private _passingTimer: ReturnType<typeof setTimeout> | undefined
+  private _changeTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     public vorna: Vorna,
     public name: string,
     options: Partial<IFloatOptions> = {},
   ) {
-    this.options = { ...DEFAULT_FLOAT_OPTIONS, ...options }
-    this.init()
-  }
-
-  init() {
+    this.options = { placement: 'bottom-start', offsetOptions: 10, ...options }
     this.floatBox.classList.add('vn-float-wrapper')
-    this.container.classList.add(this.name, 'vn-float-container')
+    this.container.classList.add(name, 'vn-float-container')
     this.floatBox.append(this.container)
-  }
-
-  /** What goes on in the text, such as its keys, reaches the tool through `Ui`. */
-  listen() {
     // A press would take the focus, and with it the caret, out of the text. Fields of the tool are meant to have it.
     this.floatBox.addEventListener('mousedown', (event) => {
       const isField = event.target instanceof Element && event.target.closest('input, textarea, select')
@@ -117,6 +105,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
 
   show(reference: FloatReference, cb: (...choice: Choice) => void = () => {}) {
     if (this.vorna.suggestInitials && !this.availableWhileSuggesting) return
+    clearTimeout(this._changeTimer)
     this._showing?.abort()
     this._enterPage()
     this.floatBox.inert = false
@@ -127,10 +116,8 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     whenLeft(this.vorna, signal, () => this.hide())
     const stop = autoUpdate(reference, this.floatBox, async () => {
       const { placement, offsetOptions } = this.options
-      // One that is given, be it 0, would take the place of `crossAxis`.
-      const alignmentAxis = offsetOptions.alignmentAxis || null
       const middleware = [
-        offset({ ...offsetOptions, alignmentAxis }),
+        offset(offsetOptions),
         this.staysInWindow && flip({ boundary }),
         this.staysInWindow && shift(EDGE),
         // Where a list has no room for its full height, it scrolls.
@@ -147,6 +134,18 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
     signal.addEventListener('abort', stop)
     this.status = true
     this._report(true)
+  }
+
+  /** Shows or hides it in a moment, unless something else is asked for until then. */
+  protected later(change: () => void, delay = 0) {
+    clearTimeout(this._changeTimer)
+    this._changeTimer = setTimeout(change, delay)
+  }
+
+  /** For a tool that the pointer calls: it stays while the pointer is on it, and no longer. */
+  protected stayUnderPointer() {
+    this.container.addEventListener('mouseover', () => clearTimeout(this._changeTimer))
+    this.container.addEventListener('mouseleave', () => this.hide())
   }
 
   /** For a tool that lies over the text, when the mouse has just called it. */
@@ -201,6 +200,7 @@ export class BaseFloat<Choice extends unknown[] = []> implements IFloatTool, IUi
 
   destroy() {
     clearTimeout(this._passingTimer)
+    clearTimeout(this._changeTimer)
     this._resizeObserver?.disconnect()
     this._showing?.abort()
     this.floatBox.remove()

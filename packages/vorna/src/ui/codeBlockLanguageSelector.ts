@@ -11,11 +11,6 @@ import type { Vorna } from '../vorna'
 import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom-start',
-  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
-}
-
 /** An opening fence with its language. Backticks behind it would make it a code span. */
 const FENCE = /^ {0,3}`{3,}(?<lang>[^`\s]+)(?<rest>[^`\n]*)(?=\n|$)/
 
@@ -26,12 +21,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   private _block: Content | null = null
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-list-picker', { ...DEFAULT_OPTIONS, ...options })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
+    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0, ...options })
     const { eventCenter } = this.vorna
     eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._offer(block, FENCE.exec(block.text)?.groups?.lang)

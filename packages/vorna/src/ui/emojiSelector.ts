@@ -3,14 +3,8 @@ import { Format } from '../block/base/format'
 import { h } from '../inlineRenderer/elements'
 import type { IEngineEvents } from '../types'
 import type { Vorna } from '../vorna'
-import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
 import type { Emoji, EmojisByCategory, IEmoji } from './emojis'
-
-const OPTIONS: IFloatOptions = {
-  placement: 'bottom',
-  offsetOptions: { mainAxis: 12, crossAxis: 0, alignmentAxis: 0 },
-}
 
 type Opening = IEngineEvents['vorna-emoji-picker'][0]
 
@@ -23,12 +17,7 @@ export class EmojiSelector extends BaseScrollFloat<IEmoji> {
   private _found: EmojisByCategory = {}
 
   constructor(vorna: Vorna) {
-    super(vorna, 'vn-emoji-picker', OPTIONS)
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
+    super(vorna, 'vn-emoji-picker', { placement: 'bottom', offsetOptions: 12 })
     this.vorna.eventCenter.subscribe('vorna-emoji-picker', (event) => {
       this._last = event
       const name = event.emojiText.trim()

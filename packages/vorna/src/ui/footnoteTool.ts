@@ -5,11 +5,6 @@ import { h } from '../inlineRenderer/elements'
 import type { Vorna } from '../vorna'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom',
-  offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
-}
-
 const PREVIEW_MAX_LENGTH = 100
 const HIDE_DELAY = 500
 
@@ -20,12 +15,11 @@ export class FootnoteTool extends BaseFloat {
   private _identifier = ''
   private _footnotes: ReadonlyMap<string, Parent> = new Map()
   private _block: Content | null = null
-  private _timer: ReturnType<typeof setTimeout> | undefined
   private _text = h('span', ['text'], [])
   private _button = h('button', ['btn'], [], { type: 'button' })
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-footnote-tool', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-footnote-tool', { placement: 'bottom', offsetOptions: 5, ...options })
     this.floatBox.classList.add('vn-footnote-tool-container')
     this.container.append(h('div', [], [this._text, this._button]))
     this._button.addEventListener('click', () => this._handleButtonClick())
@@ -34,23 +28,14 @@ export class FootnoteTool extends BaseFloat {
       this.hide()
       this.vorna.focus()
     })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-footnote-tool', (event) => {
-      clearTimeout(this._timer)
-      if (event.reference === null) {
-        this._timer = setTimeout(() => this.hide(), HIDE_DELAY)
-        return
-      }
+      if (event.reference === null) return this.later(() => this.hide(), HIDE_DELAY)
       const { reference, identifier, footnotes, block } = event
       this._identifier = identifier
       this._footnotes = footnotes
       this._block = block
       // The click that asks for the bar has yet to reach the page, and would close it.
-      this._timer = setTimeout(() => {
+      this.later(() => {
         this._render()
         this.show(reference)
       })
@@ -102,11 +87,6 @@ export class FootnoteTool extends BaseFloat {
     }
     this.hideOnEditingKey(event)
     return false
-  }
-
-  override destroy() {
-    clearTimeout(this._timer)
-    super.destroy()
   }
 }
 

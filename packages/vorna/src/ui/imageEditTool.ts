@@ -20,11 +20,6 @@ interface IImageEditOptions extends IFloatOptions {
   imagePathAutoComplete?: (src: string) => Promise<IImagePath[]>
 }
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom',
-  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
-}
-
 const TABS = [
   { label: 'Select', value: 'select' },
   { label: 'Embed link', value: 'link' },
@@ -64,15 +59,10 @@ export class ImageEditTool extends BaseFloat {
   private _written: { block: Content; rest: number } | null = null
 
   constructor(vorna: Vorna, options: Partial<IImageEditOptions> = {}) {
-    super(vorna, 'vn-image-selector', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-image-selector', { placement: 'bottom', offsetOptions: 0, ...options })
     this._host = options
     this.floatBox.classList.add('vn-image-selector-wrapper')
     this.container.append(this._panel)
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-image-selector', (event) => {
       if (event.reference === null) return this.hide()
       if (this.vorna.suggestInitials) return

@@ -6,23 +6,13 @@ import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
 import { drawIcon } from './icons'
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom-start',
-  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
-}
-
 /** Pictures and folders under the field in which a path is typed. The keys come from there. */
 export class ImagePathPicker extends BaseScrollFloat<IImagePath> {
   static pluginName = 'imagePathPicker'
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-list-picker', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0, ...options })
     this.floatBox.classList.add('vn-image-picker-wrapper')
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-image-picker', ({ reference, list, cb }) => {
       if (!reference || list.length === 0) return this.hide()
       this.show(reference, cb)

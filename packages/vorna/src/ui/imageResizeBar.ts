@@ -28,11 +28,7 @@ export class ImageResizeBar implements IFloatTool, IUiPluginInstance {
 
   constructor(private vorna: Vorna) {
     this._drag = new HoldDrag(vorna, this._container, (press) => this._startResizing(press), 0)
-    this._listen()
-  }
-
-  private _listen() {
-    this.vorna.eventCenter.subscribe('vorna-transformer', (event) => {
+    vorna.eventCenter.subscribe('vorna-transformer', (event) => {
       this._reference = event.reference instanceof Element ? event.reference : null
       if (event.reference === null) return this.hide()
       this._image = { ...event.imageInfo, block: event.block }

@@ -1,34 +1,19 @@
-import {
-  AlignCenterVertical,
-  AlignEndVertical,
-  AlignStartVertical,
-  type IconNode,
-  Pencil,
-  TextWrap,
-  Trash,
-} from 'lucide'
+import { AlignCenterVertical, AlignEndVertical, AlignStartVertical, Pencil, TextWrap, Trash } from 'lucide'
 import { Format } from '../block/base/format'
-import toolbar from '../data/image-toolbar.json'
 import { isInPlace } from '../selection/imageSelection'
 import type { IFloatReference, ISelectedImage } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import type { FloatReference, IFloatOptions } from './baseFloat'
 
-const ICONS: Readonly<Record<string, IconNode>> = {
-  edit: Pencil,
-  inline: TextWrap,
-  left: AlignStartVertical,
-  center: AlignCenterVertical,
-  right: AlignEndVertical,
-  delete: Trash,
-}
-const LAYOUTS = ['inline', 'left', 'center', 'right']
-
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'top',
-  offsetOptions: { mainAxis: 10, crossAxis: 0, alignmentAxis: 0 },
-}
+const BUTTONS: readonly IBarButton[] = [
+  { type: 'edit', icon: Pencil, label: 'Edit Image' },
+  { type: 'inline', icon: TextWrap, label: 'Inline Image', isActive: false },
+  { type: 'left', icon: AlignStartVertical, label: 'Align Left', isActive: false },
+  { type: 'center', icon: AlignCenterVertical, label: 'Align Center', isActive: false },
+  { type: 'right', icon: AlignEndVertical, label: 'Align Right', isActive: false },
+  { type: 'delete', icon: Trash, label: 'Remove Image' },
+]
 
 /** The bar over a picture that was clicked. */
 export class ImageToolBar extends BaseBar {
@@ -38,12 +23,7 @@ export class ImageToolBar extends BaseBar {
   private _image: ISelectedImage | null = null
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-image-toolbar', { ...DEFAULT_OPTIONS, ...options })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
+    super(vorna, 'vn-image-toolbar', { placement: 'top', offsetOptions: 10, ...options })
     this.vorna.eventCenter.subscribe('vorna-image-toolbar', (event) => {
       this._reference = event.reference
       if (event.reference === null) return this.hide()
@@ -56,12 +36,7 @@ export class ImageToolBar extends BaseBar {
   render() {
     const attributes: Record<string, string | undefined> = this._image?.token.attrs ?? {}
     const layout = attributes['data-align'] ?? 'inline'
-    const buttons = toolbar.flatMap(({ type, tooltip }) => {
-      const icon = ICONS[type]
-      const state = LAYOUTS.includes(type) ? { isActive: type === layout } : {}
-      return icon ? [{ type, icon, label: this.vorna.i18n.t(tooltip), ...state }] : []
-    })
-    this.draw(buttons)
+    this.draw(BUTTONS.map((button) => (button.type === layout ? { ...button, isActive: true } : button)))
   }
 
   /** Undo, or whatever else a key does, leaves another picture than the one that was clicked. */

@@ -34,11 +34,6 @@ const ICONS: Readonly<Record<string, IconNode>> = {
   clear: Eraser,
 }
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'top',
-  offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
-}
-
 /** The bar over selected words. */
 export class InlineFormatToolbar extends BaseBar {
   static pluginName = 'formatPicker'
@@ -53,14 +48,9 @@ export class InlineFormatToolbar extends BaseBar {
   private _shortcutOf: IShortcutOptions['shortcutOf']
 
   constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
-    super(vorna, 'vn-format-picker', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-format-picker', { placement: 'top', offsetOptions: 5, ...options })
     this._shortcutOf = shortcutOf
     vorna.ui.hasHostKeys = shortcutOf !== undefined
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-format-picker', (event) => {
       if (event.reference === null) return this.hide()
@@ -98,10 +88,9 @@ export class InlineFormatToolbar extends BaseBar {
     const { i18n } = this.vorna
     const buttons = toolbar.items.flatMap(({ type, tooltip, shortcut }) => {
       const icon = ICONS[type]
-      const label = i18n.t(tooltip)
       const own = [...(shortcut.shift ? ['⇧'] : []), isOsx ? '⌘' : i18n.t('Ctrl'), shortcut.key].join('+')
-      const title = `${label}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
-      return icon ? [{ type, icon, label, title, isActive: this._isActive(type) }] : []
+      const title = `${i18n.t(tooltip)}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
+      return icon ? [{ type, icon, label: tooltip, title, isActive: this._isActive(type) }] : []
     })
     this.draw(buttons)
   }

@@ -12,12 +12,10 @@ interface ILinkToolsOptions extends Partial<IFloatOptions> {
   jumpClick?: (link: ILinkInfo | null) => void
 }
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom',
-  offsetOptions: { mainAxis: 5, crossAxis: 0, alignmentAxis: 0 },
-}
-
 const SELECTED = `.${CLASS_NAMES.VN_INLINE_IMAGE_SELECTED}`
+
+const UNLINK: IBarButton = { type: 'unlink', icon: Unlink, label: 'Remove link', title: '' }
+const JUMP: IBarButton = { type: 'jump', icon: ExternalLink, label: 'Open link', title: '' }
 
 /** Milliseconds for the pointer to get from the link to the bar. */
 const HIDE_DELAY = 500
@@ -28,43 +26,27 @@ export class LinkTools extends BaseBar {
 
   private _linkInfo: ILinkInfo | null = null
   private _linkBlock: Content | null = null
-  private _showTimer: ReturnType<typeof setTimeout> | undefined
-  private _hideTimer: ReturnType<typeof setTimeout> | undefined
   private _jumpClick: ILinkToolsOptions['jumpClick']
 
   constructor(vorna: Vorna, { jumpClick, ...options }: ILinkToolsOptions = {}) {
-    super(vorna, 'vn-link-tools', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-link-tools', { placement: 'bottom', offsetOptions: 5, ...options })
     this._jumpClick = jumpClick
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-link-tools', (event) => {
-      clearTimeout(this._showTimer)
-      if (event.reference === null) {
-        clearTimeout(this._hideTimer)
-        this._hideTimer = setTimeout(() => this.hide(), HIDE_DELAY)
-        return
-      }
+      if (event.reference === null) return this.later(() => this.hide(), HIDE_DELAY)
       const { reference, linkInfo, block } = event
       const isNew = !this.status || block !== this._linkBlock || linkInfo.range?.start !== this._linkInfo?.range?.start
       this._linkInfo = linkInfo
       this._linkBlock = block
-      this._showTimer = setTimeout(() => {
+      this.later(() => {
         // A tap is a click too, after which the link is drawn anew. A picture that was clicked has tools of its own.
         const isGone = reference instanceof Element && (!reference.isConnected || reference.querySelector(SELECTED))
         if (isGone) return this.hide()
         this.show(reference)
-        const { i18n } = this.vorna
-        const unlink = { type: 'unlink', icon: Unlink, label: i18n.t('Remove link'), title: '' }
-        const jump = { type: 'jump', icon: ExternalLink, label: i18n.t('Open link'), title: '' }
-        this.draw(linkInfo.href ? [unlink, jump] : [unlink])
+        this.draw(linkInfo.href ? [UNLINK, JUMP] : [UNLINK])
         if (isNew) this.letMouseThrough()
       })
     })
-    this.container.addEventListener('mouseover', () => clearTimeout(this._hideTimer))
-    this.container.addEventListener('mouseleave', () => this.hide())
+    this.stayUnderPointer()
   }
 
   override selectItem(_event: Event, { type }: IBarButton) {
@@ -80,11 +62,5 @@ export class LinkTools extends BaseBar {
   keydownHandler(event: KeyboardEvent): boolean {
     this.hideOnEditingKey(event)
     return false
-  }
-
-  override destroy() {
-    clearTimeout(this._showTimer)
-    clearTimeout(this._hideTimer)
-    super.destroy()
   }
 }

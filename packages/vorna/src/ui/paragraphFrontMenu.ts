@@ -1,7 +1,6 @@
 import { Copy, type IconNode, Pilcrow, Trash2 } from 'lucide'
 import type { Parent } from '../block/base/parent'
 import { canTurnInto } from '../block/turnInto'
-import actions from '../data/front-menu.json'
 import { deleteBlock, duplicateBlock, insertParagraphBeside } from '../editor/commands/blocks'
 import { turnBlockInto } from '../editor/commands/paragraph'
 import { h } from '../inlineRenderer/elements'
@@ -13,17 +12,24 @@ import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
 import { ALL_MENU_CONFIG, type IBlockItem, type IShortcutOptions, shortcutText } from './quickInsertItems'
 
-const FRONT_MENU = actions
-
 interface IAction {
+  label: string
+  text: string
   icon: IconNode
+  shortCut: IBlockItem['shortCut']
   run(block: Parent): void
 }
-const ACTIONS: Readonly<Record<string, IAction>> = {
-  duplicate: { icon: Copy, run: duplicateBlock },
-  new: { icon: Pilcrow, run: (block) => insertParagraphBeside(block) },
-  delete: { icon: Trash2, run: deleteBlock },
-}
+const ACTIONS: readonly IAction[] = [
+  { label: 'duplicate', text: 'Duplicate', icon: Copy, shortCut: { mac: '⇧⌘P', others: '⇧⌃P' }, run: duplicateBlock },
+  {
+    label: 'new',
+    text: 'New Paragraph',
+    icon: Pilcrow,
+    shortCut: { mac: '⇧⌘N', others: '⇧⌃N' },
+    run: (block) => insertParagraphBeside(block),
+  },
+  { label: 'delete', text: 'Delete', icon: Trash2, shortCut: { mac: '⇧⌘D', others: '⇧⌃D' }, run: deleteBlock },
+]
 
 export const canTurnIntoMenu = (block: Parent): IBlockItem[] =>
   ALL_MENU_CONFIG.filter(({ label }) => canTurnInto(block, label))
@@ -34,24 +40,18 @@ export class ParagraphFrontMenu extends BaseMenu {
 
   private _block: Parent | null = null
   private _labels: readonly string[] = []
-  private _timer: ReturnType<typeof setTimeout> | null = null
 
   private _shortcutOf: IShortcutOptions['shortcutOf']
 
   constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
     super(vorna, 'vn-front-menu', options)
     this._shortcutOf = shortcutOf
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-front-menu', (event) => {
       if (event.reference === null) return this.hide()
       const { reference, block } = event
       // The click that asks for the menu closes all tools when it reaches the page.
-      this._timer = setTimeout(() => {
+      this.later(() => {
         this._block = block
         this.render()
         this.show(reference)
@@ -64,13 +64,13 @@ export class ParagraphFrontMenu extends BaseMenu {
     const { _block: block } = this
     if (!block) return
     const kinds = canTurnIntoMenu(block)
-    const offered = FRONT_MENU.filter(({ label }) => label !== 'duplicate' || !block.is('frontmatter'))
+    const offered = ACTIONS.filter(({ label }) => label !== 'duplicate' || !block.is('frontmatter'))
     this._labels = [...kinds, ...offered].map(({ label }) => label)
     const current = labelOf(block)
     const row = kinds.map((kind) => this._drawKind(kind, kind.label === current))
     const items = offered.map((item) => {
       const { label, text } = item
-      const icon = drawIcon(ACTIONS[label]?.icon ?? Pilcrow)
+      const icon = drawIcon(item.icon)
       const name = h('span', ['text'], [this.vorna.i18n.t(text)])
       const keys = h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(label) ?? shortcutText(item)])])
       return h('li', ['item', label], [icon, name, keys], { role: 'menuitem' })
@@ -100,7 +100,7 @@ export class ParagraphFrontMenu extends BaseMenu {
     // It may have gone since the menu was opened.
     if (!label || !block?.parent) return
     vorna.editor.history.asOneStep(() => {
-      const action = ACTIONS[label]
+      const action = ACTIONS.find((each) => each.label === label)
       if (action) action.run(block)
       else turnBlockInto(vorna, block, label)
     })
@@ -118,10 +118,5 @@ export class ParagraphFrontMenu extends BaseMenu {
   override hide() {
     super.hide()
     this._block = null
-  }
-
-  override destroy() {
-    if (this._timer !== null) clearTimeout(this._timer)
-    super.destroy()
   }
 }

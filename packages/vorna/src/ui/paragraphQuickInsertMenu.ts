@@ -32,11 +32,6 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
     super(vorna, 'vn-quick-insert')
     this._shortcutOf = shortcutOf
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._follow(block)
     })

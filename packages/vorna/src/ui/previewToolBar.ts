@@ -8,12 +8,6 @@ import { BaseBar, type IBarButton } from './baseBar'
 import type { IFloatOptions } from './baseFloat'
 import { findAt, isOverText } from './underPointer'
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'right-start',
-  // Inside the block's corner.
-  offsetOptions: { mainAxis: -95, crossAxis: 5, alignmentAxis: 0 },
-}
-
 const BUTTONS: readonly IBarButton[] = [
   { type: 'edit', icon: Pencil, label: 'edit' },
   { type: 'delete', icon: Trash2, label: 'delete block' },
@@ -32,12 +26,9 @@ export class PreviewToolBar extends BaseBar {
   private _follow = throttle((event: MouseEvent) => this._showAt(event), PACE)
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-preview-tools', { ...DEFAULT_OPTIONS, ...options })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
+    // Inside the block's corner.
+    const offsetOptions = { mainAxis: -95, crossAxis: 5 }
+    super(vorna, 'vn-preview-tools', { placement: 'right-start', offsetOptions, ...options })
     this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
   }
 

@@ -23,39 +23,20 @@ const COMMENT_BUTTONS: typeof CHANGE_BUTTONS = [['Resolve', 'accept']]
 /** Milliseconds that the pointer may take from a mark to its tool. */
 const HIDE_DELAY = 400
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'bottom',
-  offsetOptions: { mainAxis: 6, crossAxis: 0, alignmentAxis: 0 },
-}
-
 /** Who made the mark under the pointer, and the buttons that decide it. */
 export class ReviewTools extends BaseFloat {
   static pluginName = 'reviewTools'
 
   private _block: Content | null = null
   private _start = -1
-  private _hideTimer: ReturnType<typeof setTimeout> | undefined
   private _content = document.createElement('div')
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-review-tools', { ...DEFAULT_OPTIONS, ...options })
+    super(vorna, 'vn-review-tools', { placement: 'bottom', offsetOptions: 6, ...options })
     this.floatBox.classList.add('vn-review-tools-container')
     this.container.append(this._content)
-    this.listen()
-  }
-
-  override get availableWhileSuggesting(): boolean {
-    return true
-  }
-
-  override listen() {
-    super.listen()
-    this.vorna.eventCenter.subscribe('vorna-review-tools', (event) => {
-      clearTimeout(this._hideTimer)
-      if (event.reference === null) {
-        this._hideTimer = setTimeout(() => this.hide(), HIDE_DELAY)
-        return
-      }
+    vorna.eventCenter.subscribe('vorna-review-tools', (event) => {
+      if (event.reference === null) return this.later(() => this.hide(), HIDE_DELAY)
       const isNew = !this.status || event.block !== this._block || event.start !== this._start
       this._block = event.block
       this._start = event.start
@@ -63,23 +44,16 @@ export class ReviewTools extends BaseFloat {
       this.render()
       if (isNew) this.letMouseThrough()
     })
-    this.container.addEventListener('mouseover', () => clearTimeout(this._hideTimer))
-    this.container.addEventListener('mouseleave', () => this.hide())
+    this.stayUnderPointer()
+  }
+
+  override get availableWhileSuggesting(): boolean {
+    return true
   }
 
   keydownHandler(event: KeyboardEvent): boolean {
     this.hideOnEditingKey(event)
     return false
-  }
-
-  override hide() {
-    clearTimeout(this._hideTimer)
-    super.hide()
-  }
-
-  override destroy() {
-    clearTimeout(this._hideTimer)
-    super.destroy()
   }
 
   /** Null when the text has changed since. */

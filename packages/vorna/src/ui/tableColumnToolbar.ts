@@ -1,16 +1,7 @@
 import { throttle } from 'es-toolkit'
-import {
-  BetweenVerticalEnd,
-  BetweenVerticalStart,
-  type IconNode,
-  TextAlignCenter,
-  TextAlignEnd,
-  TextAlignStart,
-  Trash2,
-} from 'lucide'
+import { BetweenVerticalEnd, BetweenVerticalStart, TextAlignCenter, TextAlignEnd, TextAlignStart, Trash2 } from 'lucide'
 import type { TreeNode } from '../block/base/treeNode'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
-import tools from '../data/table-tools.json'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
@@ -23,19 +14,14 @@ const OFFSET = 27
 /** Milliseconds between two looks at what lies under the pointer. */
 const PAUSE = 300
 
-const DEFAULT_OPTIONS: IFloatOptions = {
-  placement: 'top',
-  offsetOptions: { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 },
-}
-
-const ICONS: Readonly<Record<string, IconNode>> = {
-  left: TextAlignStart,
-  center: TextAlignCenter,
-  right: TextAlignEnd,
-  'insert left': BetweenVerticalStart,
-  'insert right': BetweenVerticalEnd,
-  remove: Trash2,
-}
+const BUTTONS: readonly IBarButton[] = [
+  { type: 'left', icon: TextAlignStart, label: 'Align Left', isActive: false },
+  { type: 'center', icon: TextAlignCenter, label: 'Align Center', isActive: false },
+  { type: 'right', icon: TextAlignEnd, label: 'Align Right', isActive: false },
+  { type: 'insert left', icon: BetweenVerticalStart, label: 'Insert Column left' },
+  { type: 'insert right', icon: BetweenVerticalEnd, label: 'Insert Column right' },
+  { type: 'remove', icon: Trash2, label: 'Remove Column' },
+]
 
 export const isCell = (node: TreeNode): node is TableBodyCell => node.is('table.cell')
 
@@ -48,12 +34,7 @@ export class TableColumnToolbar extends BaseBar {
   private _follow = throttle((event: MouseEvent) => this._look(event), PAUSE)
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-table-column-tools', { ...DEFAULT_OPTIONS, ...options })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
+    super(vorna, 'vn-table-column-tools', { placement: 'top', offsetOptions: 0, ...options })
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
     let goOn: (event: KeyboardEvent) => void = () => {}
@@ -102,13 +83,7 @@ export class TableColumnToolbar extends BaseBar {
 
   render() {
     const align = this._block?.align
-    this.draw(
-      tools.columnToolbar.flatMap(({ type, tooltip }) => {
-        const icon = ICONS[type]
-        const state = type in { left: 1, center: 1, right: 1 } ? { isActive: type === align } : {}
-        return icon ? [{ type, icon, label: this.vorna.i18n.t(tooltip), ...state }] : []
-      }),
-    )
+    this.draw(BUTTONS.map((button) => (button.type === align ? { ...button, isActive: true } : button)))
   }
 
   override selectItem(_event: Event, { type }: IBarButton) {

@@ -10,12 +10,6 @@ import { findAt, isOverText } from './underPointer'
 /** Pixels between the pointer and the cell above it or to its left. */
 const OFFSET = 20
 
-const offsetOptions = { mainAxis: 0, crossAxis: 0, alignmentAxis: 0 }
-const OPTIONS: Readonly<Record<BarType, IFloatOptions>> = {
-  bottom: { placement: 'bottom', offsetOptions },
-  right: { placement: 'right', offsetOptions },
-}
-
 /** The grip below a column or beside a row, while the pointer is there: held, it moves the line. */
 export class TableDragBar extends BaseFloat {
   static pluginName = 'tableDragBar'
@@ -28,7 +22,7 @@ export class TableDragBar extends BaseFloat {
   private _hold: HoldDrag
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-table-drag-bar', { ...OPTIONS.bottom, ...options })
+    super(vorna, 'vn-table-drag-bar', { offsetOptions: 0, ...options })
     this.floatBox.classList.add('vn-table-drag-container')
     this.container.role = 'button'
     this._hold = new HoldDrag(vorna, this.container, (press) => {
@@ -36,11 +30,6 @@ export class TableDragBar extends BaseFloat {
       this._drag = new TableLineDrag(this._block, this._barType, press)
       return this._drag
     })
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     const { eventCenter } = this.vorna
     eventCenter.attachDOMEvent(document.body, 'mousemove', (event) => this._look(event))
     eventCenter.attachDOMEvent(this.container, 'click', () => this._openMenu())
@@ -63,7 +52,7 @@ export class TableDragBar extends BaseFloat {
     if (this.status && cell === this._block && barType === this._barType) return
     this._block = cell
     this._barType = barType
-    this.options = OPTIONS[barType]
+    this.options.placement = barType
     this.container.dataset.drag = barType
     this.container.ariaLabel = this.vorna.i18n.t(above ? 'Columns' : 'Rows')
     const { domNode } = above ? cell : cell.row

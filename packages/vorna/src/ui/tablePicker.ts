@@ -39,11 +39,6 @@ export class TablePicker extends BaseFloat<[row: number, column: number]> {
   constructor(vorna: Vorna) {
     super(vorna, 'vn-table-picker')
     this._hasMoved = watchPointer(vorna)
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-table-picker', (current, reference, choose) => {
       if (this.status || !reference) return this.hide()
       this._current = current

@@ -1,9 +1,14 @@
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
-import tools from '../data/table-tools.json'
 import { h } from '../inlineRenderer/elements'
 import type { Vorna } from '../vorna'
 import type { IFloatOptions } from './baseFloat'
 import { BaseMenu } from './baseMenu'
+
+const ITEMS = [
+  { label: 'Insert Row Above', action: 'insert', below: 0 },
+  { label: 'Insert Row Below', action: 'insert', below: 1 },
+  { label: 'Remove Row', action: 'remove', below: 0 },
+]
 
 /** The menu of a table's row, below its grip. */
 export class TableRowColumMenu extends BaseMenu {
@@ -13,11 +18,6 @@ export class TableRowColumMenu extends BaseMenu {
 
   constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
     super(vorna, 'vn-table-bar-tools', options)
-    this.listen()
-  }
-
-  override listen() {
-    super.listen()
     this.vorna.eventCenter.subscribe('vorna-table-bar', (event) => {
       if (event.reference === null || !event.block.is('table.cell')) return this.hide()
       this._block = event.block
@@ -27,7 +27,7 @@ export class TableRowColumMenu extends BaseMenu {
   }
 
   render() {
-    const items = tools.rowMenu.map(({ label, action }) =>
+    const items = ITEMS.map(({ label, action }) =>
       h('li', ['item'], [this.vorna.i18n.t(label)], { role: 'menuitem', 'data-label': action }),
     )
     this.container.replaceChildren(h('ul', [], items, { role: 'none' }))
@@ -35,15 +35,12 @@ export class TableRowColumMenu extends BaseMenu {
 
   protected override choose(index: number) {
     const { _block: cell, vorna } = this
-    const item = tools.rowMenu[index]
+    const item = ITEMS[index]
     this.hide()
     if (!item || !cell?.outMostBlock) return
     const { table, rowOffset } = cell
     vorna.editor.history.asOneStep(() => {
-      const content =
-        item.action === 'remove'
-          ? table.removeRow(rowOffset)
-          : table.insertRow(item.location === 'previous' ? rowOffset : rowOffset + 1)
+      const content = item.action === 'remove' ? table.removeRow(rowOffset) : table.insertRow(rowOffset + item.below)
       content?.enterWords()
     })
   }
