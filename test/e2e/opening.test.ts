@@ -72,8 +72,12 @@ test('a document opens that is let go as soon as the import dialog has come up u
   const data = { items: [], files: [at('chosen.md')], dragOperationsMask: 1 }
   const drag = (type: string) => application.askBrowser('Input.dispatchDragEvent', { type, x: 100, y: 300, data })
   await drag('dragEnter')
-  await drag('dragOver')
-  await application.until(() => application.evaluate("document.querySelector('.import-dialog') !== null"))
+  await application.until(async () => {
+    const isShown = await application.evaluate("document.querySelector('.import-dialog') !== null")
+    // The dialog goes again where nothing moves for a while.
+    if (!isShown) await drag('dragOver')
+    return isShown
+  })
   await drag('drop')
   await shows('a chosen document')
 })
