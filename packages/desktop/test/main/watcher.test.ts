@@ -295,6 +295,8 @@ it('a folder: first what it holds, then every change at once', async () => {
   }
   file('notes/secret-1.md')
   const win = openWindow()
+  // What was written in this very moment would be news.
+  await delay(5)
   watcher.watch(win, folder)
   await expect
     .poll(() => reports(win).sort())

@@ -4,6 +4,16 @@ import { drawPictures, redrawPicture } from './pictures'
 
 afterEach(unmountAll)
 
+async function load(address: string): Promise<HTMLImageElement> {
+  const image = new Image()
+  image.src = address
+  await new Promise((resolve, reject) => {
+    image.onload = resolve
+    image.onerror = reject
+  })
+  return image
+}
+
 test('each diagram that can be drawn has a picture of its own size, wherever it stands', async () => {
   const sources = {
     mermaid: 'graph LR\n  A[Ada] --> B',
@@ -18,9 +28,7 @@ test('each diagram that can be drawn has a picture of its own size, wherever it 
   expect(pictures.pop()).toMatchObject({ address: '', leftOut: ['mermaid: graph LR'] })
   expect(pictures.map(({ type, source }) => [type, source])).toEqual(Object.entries(sources))
   for (const { address, width = 0 } of pictures) {
-    const image = new Image()
-    image.src = address
-    await image.decode()
+    const image = await load(address)
     expect(width).toBeGreaterThan(20)
     expect(image.naturalWidth).toBeGreaterThanOrEqual(width * 2)
     const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
@@ -43,9 +51,7 @@ test('a vector picture is drawn finer than it is shown, and a broken one is refu
   const svg = (inside: string) =>
     `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg"${inside}`)}`
   const { address, width } = await redrawPicture(svg(' width="40" height="20"/>'))
-  const image = new Image()
-  image.src = address
-  await image.decode()
+  const image = await load(address)
   expect([width, image.naturalWidth, image.naturalHeight]).toEqual([40, 120, 60])
   await expect(redrawPicture(svg('><rect'))).rejects.toThrow()
 })
@@ -57,9 +63,7 @@ test('a formula is drawn with its letters, and tells how far it reaches below th
     ),
   )
   expect(fraction?.depth).toBeGreaterThan((plain?.depth ?? 0) + 4)
-  const image = new Image()
-  image.src = fraction?.address ?? ''
-  await image.decode()
+  const image = await load(fraction?.address ?? '')
   const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
   const context = canvas.getContext('2d')
   context?.drawImage(image, 0, 0)

@@ -106,7 +106,6 @@ export async function redrawPicture(address: string): Promise<IDrawnPicture> {
   const { naturalWidth: width, naturalHeight: height } = image
   const isVector = address.startsWith('data:image/svg')
   if (!isVector && width * height > MOST_UNPACKED) throw new Error('The picture is too large to be drawn.')
-  await image.decode()
   const fineness = isVector ? FINENESS : 1
   const scale = Math.min(fineness, Math.sqrt(MAX_PIXELS / (width * height)), MAX_SIDE / Math.max(width, height))
   const canvas = document.createElement('canvas')
