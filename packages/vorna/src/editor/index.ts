@@ -200,10 +200,7 @@ export class Editor {
 
   /** Over several contents the selection is nobody's but the page's, which tells of no change. */
   private _routeSpanning(event: Event, { anchor, focus }: ISelection) {
-    if (event.type === 'keyup') {
-      const isAtLine = isKeyboardEvent(event) && /^(?:Home|Arrow(?:Up|Down))$/.test(event.key)
-      this.selection.follow(anchor, isAtLine ? { ...focus, offset: focus.block.lineStart(focus.offset) } : focus)
-    }
+    if (event.type === 'keyup') this.selection.follow(anchor, focus)
     // A click into the selected text gives the selection up, but only afterwards.
     if (event.type === 'click')
       requestAnimationFrame(() => {

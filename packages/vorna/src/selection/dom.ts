@@ -236,9 +236,11 @@ export function isOnLine(content: HTMLElement, { start, end }: IRange, line: DOM
   const [from, to] = [getNodeAndOffset(content, start), getNodeAndOffset(content, end)]
   part.setStart(from.node, from.offset)
   part.setEnd(to.node, to.offset)
-  const seen = [...part.getClientRects()].filter(({ width, height }) => width > 1 && height > 1)
-  // A fraction reaches into the line above.
-  return seen.some(({ top, bottom }) => (top + bottom) / 2 < line.bottom && bottom > line.top)
+  // A fraction reaches into the line above, and a small number stands high in its own.
+  return [...part.getClientRects()].some(({ top, bottom, width, height }) => {
+    const common = Math.min(bottom, line.bottom) - Math.max(top, line.top)
+    return width > 1 && height > 1 && common > Math.min(height, line.height) / 2
+  })
 }
 
 /** What a floating tool is placed against: a rectangle of this moment that scrolls along with its text. */

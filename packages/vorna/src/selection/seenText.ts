@@ -4,19 +4,28 @@
  * (markers, addresses) is no place of its own. All keys and clicks that go by words ask here, and so does whoever wants
  * to know what can be read between two places.
  */
+import { deletedLength, isBreakTag, isImage } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { isWin } from '../config'
 import { characterOf } from '../inlineRenderer/rules'
 import { validEmoji } from '../inlineRenderer/validEmoji'
-import { body, isCriticComment, newSide } from '../review/marks'
-import type { IInlineToken, IRange } from '../types'
+import { body, criticTarget, isAuthorTag, isCritic, isCriticComment, newSide } from '../review/marks'
+import type { ICriticToken, IInlineToken, IRange } from '../types'
 
 /** Letters that stand together in the source, or one thing. */
 export interface ISeen extends IRange {
   /** As it is read. */
   text: string
+  /** A source that stands open at the caret, with its picture below it. */
+  isOpen?: boolean
 }
+
+/**
+ * Keys that go by words take a format or a thing beside the caret as it is read, those that go by letters as it stands
+ * there: open. To arrows a comment is something to pass, while no letter of it is deleted from outside.
+ */
+export type SeenBy = 'words' | 'letters' | 'arrows'
 
 /** What is read in place of a thing. */
 const THING = '\ufffc'
@@ -25,7 +34,8 @@ const THING = '\ufffc'
 const coverAll = ({ range }: IInlineToken, text: string): ISeen[] => [{ ...range, text }]
 const hide = (ranges: readonly IRange[]): ISeen[] => ranges.map((range) => ({ ...range, text: '' }))
 
-function coveredBy(token: IInlineToken, text: string): ISeen[] {
+/** What is seen of a token while the caret is elsewhere. */
+function coveredBy(token: IInlineToken, text: string, by: SeenBy): ISeen[] {
   const { start, end } = token.range
   switch (token.type) {
     case 'inline_math':
@@ -45,8 +55,11 @@ function coveredBy(token: IInlineToken, text: string): ISeen[] {
         : hide(syntaxOf(token))
     case 'hard_line_break':
       return coverAll(token, '\n')
-    case 'header':
-      return coverAll(token, '')
+    case 'header': {
+      // It opens for whoever comes back to it.
+      const blank = end - token.content.length
+      return [...hide([{ start, end: blank }]), { start: blank, end, text: by === 'arrows' ? THING : '' }]
+    }
     case 'backlash':
       // Together with the sign that it escapes.
       return [{ start, end: end + 1, text: text.charAt(end) }]
@@ -55,26 +68,59 @@ function coveredBy(token: IInlineToken, text: string): ISeen[] {
         { start, end: start + 1 },
         { start: end - 1, end },
       ])
-    case 'critic': {
-      if (isCriticComment(token)) return coverAll(token, '')
-      const [old, last] = [body(token), token.separator === undefined ? body(token) : newSide(token)]
-      return hide([
-        { start, end: old.start },
-        { start: old.end, end: last.start },
-        { start: last.end, end },
-      ])
-    }
     default:
       return hide(syntaxOf(token))
   }
 }
 
-/** What can be seen of a part of a text, in order. A source in which the caret stands is open: its letters are seen. */
-export function seenIn(text: string, tokens: readonly IInlineToken[], { start, end }: IRange, caret?: number): ISeen[] {
-  const isClosed = (range: IRange) => caret === undefined || caret <= range.start || range.end <= caret
+/** The braces of a review mark are never shown. */
+function coveredByMark(mark: ICriticToken, caret: number, by: SeenBy): ISeen[] {
+  const { start, end } = mark.range
+  const inner = body(mark)
+  if (isCriticComment(mark)) {
+    const isSignature = isAuthorTag(mark)
+    const isWrittenIn = start < caret && caret < end
+    const isClosed = by === 'words' || isSignature ? !isWrittenIn : caret < start || end < caret
+    if (isClosed && by !== 'arrows') return coverAll(mark, '')
+    // Behind a signature one writes beside the mark, and before it in the mark: nothing may come between the two.
+    if (isClosed && isSignature) return [{ start: start - criticTarget(mark).closeMarker.length, end, text: THING }]
+    // It opens for whoever comes to it.
+    if (isClosed) return [{ start, end: inner.start, text: THING }, ...hide([{ start: inner.start, end }])]
+  }
+  const last = mark.separator === undefined ? inner : newSide(mark)
+  return hide([
+    { start, end: inner.start },
+    { start: inner.end, end: last.start },
+    { start: last.end, end },
+  ])
+}
+
+/** Pictures and breaks stay what they are beside the caret. The "#" of a heading is not at the caret behind its blank. */
+function opensAt(token: IInlineToken, caret: number): boolean {
+  const { start, end } = token.range
+  if (isImage(token) || isBreakTag(token) || /^(?:reference_image|hard_line_break)$/.test(token.type)) return false
+  return start <= caret && caret <= (token.type === 'header' ? end - token.content.length : end)
+}
+
+const hasPictureBelow = (token: IInlineToken) =>
+  token.type === 'inline_math' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'ruby')
+
+/** What can be seen of a part of a text, in order, with the caret at a place. */
+export function seenIn(
+  text: string,
+  tokens: readonly IInlineToken[],
+  { start, end }: IRange,
+  caret = -1,
+  by: SeenBy = 'words',
+): ISeen[] {
   const covers = tokensAround(tokens, start, end)
-    .flatMap((token) => coveredBy(token, text))
-    .filter((cover) => cover.start < cover.end && cover.start < end && isClosed(cover))
+    .flatMap((token) => {
+      if (isCritic(token)) return coveredByMark(token, caret, by)
+      if (by === 'words' || !opensAt(token, caret))
+        return coveredBy(token, text, by).filter((cover) => caret <= cover.start || cover.end <= caret)
+      return hasPictureBelow(token) ? [{ ...token.range, text: token.raw, isOpen: true }] : []
+    })
+    .filter((cover) => cover.start < cover.end && cover.start < end)
     .sort((a, b) => a.start - b.start || b.end - a.end)
   const seen: ISeen[] = []
   const add = (piece: ISeen) => piece.text && seen.push(piece)
@@ -88,6 +134,58 @@ export function seenIn(text: string, tokens: readonly IInlineToken[], { start, e
   add({ start: place, end, text: text.slice(place, end) })
   return seen
 }
+
+/** A letter or a thing beside a place. */
+export interface ILetter extends ISeen {
+  isThing: boolean
+  /** It stands among others: there the page knows the way. */
+  isAmongLetters: boolean
+}
+
+/** What a key passes or deletes, without what is hidden before it. Null where nothing is seen on its way. */
+export function letterBeside(
+  content: Content,
+  offset: number,
+  isForward: boolean,
+  by: SeenBy = 'arrows',
+  caret = offset,
+): ILetter | null {
+  const { length } = content.text
+  for (let reach = REACH; ; reach *= 8) {
+    const start = Math.max(offset - (isForward ? 1 : reach), 0)
+    const end = Math.min(offset + (isForward ? reach : 1), length)
+    const seen = content.seenBetween(start, end, caret, by)
+    const piece = isForward ? seen.find((each) => each.end > offset) : seen.findLast((each) => each.start < offset)
+    if (piece) return letterOf(piece, offset, isForward, by)
+    if (isForward ? end === length : start === 0) return null
+  }
+}
+
+function letterOf(piece: ISeen, offset: number, isForward: boolean, by: SeenBy): ILetter {
+  const { start, end, text } = piece
+  if (text.length !== end - start) return { ...piece, isThing: true, isAmongLetters: false }
+  const from = isForward ? Math.max(start, offset) : Math.min(end, offset)
+  const [before, after] = [text.slice(0, from - start), text.slice(from - start)]
+  const letter = isForward
+    ? firstLetter(after)
+    : by === 'letters'
+      ? before.slice(-deletedLength(before))
+      : lastLetter(before)
+  return {
+    start: isForward ? from : from - letter.length,
+    end: isForward ? from + letter.length : from,
+    text: letter,
+    isThing: false,
+    isAmongLetters: start < offset && offset < end && !piece.isOpen && letter !== '\n',
+  }
+}
+
+const lettersOf = (text: string) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
+const firstLetter = (text: string) => lettersOf(text.slice(0, LONGEST_LETTER))[0] ?? ''
+const lastLetter = (text: string) => lettersOf(text.slice(-LONGEST_LETTER)).at(-1) ?? ''
+
+/** An emoji can have dozens of parts. */
+const LONGEST_LETTER = 64
 
 interface IUnit extends IRange {
   kind: 'word' | 'sign' | 'thing' | 'break'

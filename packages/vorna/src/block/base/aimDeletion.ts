@@ -1,10 +1,9 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
 import { authorOf, body, collectCritics, newSide, span, within } from '../../review/marks'
-import { passMarks } from '../../review/passMarks'
-import { wordBeside } from '../../selection/seenText'
+import { letterBeside, wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
-import { deletedLength, isBreakTag, isImage } from './breakText'
+import { isImage } from './breakText'
 import type { Format } from './format'
 import { tokensAround } from './formatText'
 
@@ -16,43 +15,40 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (isForward || isByWord) content.settle()
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return false
-  const tokens = content.inlineRenderer.tokensOf(content)
-  const from = cursor.start.offset
-  // Suggesting has its own way with them.
-  const isSuggesting = content.vorna.suggestInitials !== null
-  const offset = isSuggesting ? from : passMarks(tokens, from, { isForward, isDeletion: true }).offset
-  if (offset !== from) content.setCursor(offset, offset)
+  const { offset } = cursor.start
   const edge = isForward ? content.text.length : 0
   if (offset === edge) return false
 
+  const isSuggesting = content.vorna.suggestInitials !== null
   const wordsFrom = isByWord && isSuggesting ? beyondStruck(content, offset, isForward) : offset
-  const word = isByWord ? wordBeside(content, wordsFrom, isForward) : null
-  if (isByWord && isSuggesting && !word) {
+  const letter = isByWord ? null : letterBeside(content, offset, isForward, 'letters')
+  const range = letter ?? (isByWord ? wordBeside(content, wordsFrom, isForward) : null)
+  if (!range && isByWord && isSuggesting) {
     // The page would take the signature of a mark for a word.
     event.preventDefault()
     content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
     return true
   }
-  if (isByWord && !word) {
+  // Suggesting has its own way with letters in marks.
+  if (isSuggesting && !isByWord && !letter?.isThing) return false
+  if (!range) {
     // Only what is hidden lies between the caret and the edge, where the next text joins this one.
     content.setCursor(edge, edge)
     return false
   }
-  const thing = word ?? wholeBeside(tokens, offset, isForward)
-  const range = thing ?? letterBeside(content.text, offset, isForward)
+  const tokens = content.inlineRenderer.tokensOf(content)
+  const isPicture = (token: IInlineToken) => isImage(token) && token.range.start === letter?.start
+  if (!isForward && tokensAround(tokens, range.start).some(isPicture)) {
+    // The first press selects it.
+    content.setCursor(range.end, range.end)
+    return false
+  }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
-  if (!thing && whole === range) return false
+  const isBeside = offset === (isForward ? range.start : range.end)
+  if (letter && !letter.isThing && isBeside && whole === range) return false
   event.preventDefault()
   content.deleteRange(whole, isForward)
   return true
-}
-
-/** A break as a tag, or the picture before which the page would take what stands behind it. */
-function wholeBeside(tokens: readonly IInlineToken[], offset: number, isForward: boolean): IRange | undefined {
-  const isBeside = ({ range }: IInlineToken) => offset === (isForward ? range.start : range.end)
-  return tokensAround(tokens, offset).find(
-    (token) => isBeside(token) && (isBreakTag(token) || (isForward && isImage(token))),
-  )?.range
 }
 
 /** Past the words beside the caret that one has struck already. */
@@ -71,12 +67,6 @@ function beyondStruck(content: Format, offset: number, isForward: boolean): numb
     place = isForward ? end : start
   }
   return place
-}
-
-function letterBeside(text: string, offset: number, isForward: boolean): IRange {
-  if (!isForward) return { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  const letter = new Intl.Segmenter().segment(text.slice(offset, offset + 64)).containing(0)
-  return { start: offset, end: offset + (letter?.segment.length ?? 0) }
 }
 
 /** A mark of which nothing is left goes with its braces and its signature. */

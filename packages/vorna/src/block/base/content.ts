@@ -6,7 +6,7 @@ import type { Selection } from '../../selection'
 import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
-import type { ISeen } from '../../selection/seenText'
+import type { ISeen, SeenBy } from '../../selection/seenText'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
@@ -133,7 +133,7 @@ export abstract class Content extends TreeNode {
     return this.text.slice(start, end)
   }
   /** What people read between two places; a source that holds the caret is open, and read as it stands. */
-  seenBetween(start: number, end: number, _caret?: number): ISeen[] {
+  seenBetween(start: number, end: number, _caret?: number, _by?: SeenBy): ISeen[] {
     return start < end ? [{ start, end, text: this.text.slice(start, end) }] : []
   }
   /** Whether the page would leave half of a format behind when that part is replaced. */
@@ -145,11 +145,6 @@ export abstract class Content extends TreeNode {
     const source = pieces.map((piece) => piece.source).join('')
     const inner = { start, end: start + source.length }
     return { text: this.text.slice(0, start) + source + this.text.slice(end), ...inner, inner }
-  }
-
-  /** Before the things that begin the line: the page's own keys stop in or behind them. */
-  lineStart(offset: number, _caret?: number): number {
-    return offset
   }
 
   /** Where the document state keeps the text. */
@@ -356,42 +351,47 @@ export abstract class Content extends TreeNode {
     if (!isKeyboardEvent(event)) return
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed || event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return
-
-    const isVertical = event.key === 'ArrowUp' || event.key === 'ArrowDown'
-    if (isVertical) {
-      const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
-      if (event.key === 'ArrowUp' ? topOffset > 0 || isAtWrap(this, cursor.start.offset) : bottomOffset > 0) return
-    }
-    const backwardKey = this.isRTL ? 'ArrowRight' : 'ArrowLeft'
-    const { column } = this.selection
     const { offset } = cursor.start
-    const isBackward = event.key === 'ArrowUp' || (event.key === backwardKey && offset === 0)
-    const isForward =
-      event.key === 'ArrowDown' || (!isVertical && event.key !== backwardKey && offset === this.text.length)
-
-    if (isBackward) {
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') {
+      const isForward = (event.key === 'ArrowRight') !== this.isRTL
+      if (offset !== (isForward ? this.text.length : 0)) return
       event.preventDefault()
-      event.stopPropagation()
-      const target = textBeside(this, false, isVertical)
-      if (target) this._leaveFor(target, true, isVertical ? column.find(target, true) : null)
-      else if (isVertical && openAbove(this.previousContentInContext() ?? this)) return
-      else if (offset > 0) this.setCursor(0, 0, true)
-    } else if (isForward) {
-      event.preventDefault()
-      event.stopPropagation()
-      const target = textBeside(this, true) ?? (this.text === '' ? null : this.appendParagraph())
-      if (target) this._leaveFor(target, false, isVertical ? column.find(target, false) : null)
+      return this.leave(isForward)
     }
+
+    const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
+    const isUp = event.key === 'ArrowUp'
+    if (isUp ? topOffset > 0 || isAtWrap(this, offset) : bottomOffset > 0) return
+    event.preventDefault()
+    const target = textBeside(this, !isUp, isUp) ?? (isUp || !this.text ? null : this.appendParagraph())
+    if (target) {
+      const place = this.selection.column.find(target, isUp)
+      this.update()
+      if (place === null) target.enterWords(isUp)
+      else target.setCursor(place, place, true)
+    } else if (isUp && !openAbove(this.previousContentInContext() ?? this) && offset > 0) {
+      this.setCursor(0, 0, true)
+    }
+  }
+
+  /** Sideways, to the next text. Where there is none, the caret passes what is hidden at the end of this one. */
+  protected leave(isForward: boolean) {
+    const edge = isForward ? this.text.length : 0
+    const beside = textBeside(this, isForward)
+    if (!beside && !this._isCaretAt(edge)) return this.setCursor(edge, edge, true)
+    const target = beside ?? (isForward && this.text ? this.appendParagraph() : null)
+    if (!target) return
+    this.update()
+    target.enterWords(!isForward)
+  }
+
+  protected _isCaretAt(offset: number): boolean {
+    const cursor = this.getCursor()
+    return cursor?.isCollapsed === true && cursor.start.offset === offset
   }
 
   get isRTL(): boolean {
     return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
-  }
-
-  private _leaveFor(target: Content, isAtEnd: boolean, offset: number | null) {
-    this.update()
-    if (offset === null) target.enterWords(isAtEnd)
-    else target.setCursor(offset, offset, true)
   }
 
   /** An empty paragraph at the end of the document. */

@@ -1,21 +1,13 @@
 import { CLASS_NAMES, isOsx } from '../../config'
 import { movePlaces, placeOf } from '../../longText/places'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
-import { passMarks } from '../../review/passMarks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import {
-  getCursorCoords,
-  getOffsetOfParagraph,
-  getTextContent,
-  isBehindLine,
-  isOnLine,
-  PREVIEW_CLASSES,
-} from '../../selection/dom'
-import { textBeside } from '../../selection/enterText'
+import { clickedPlace } from '../../selection/clickedPlace'
+import { getCursorCoords, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import { lineEdge } from '../../selection/lineEdge'
 import { revealCaret } from '../../selection/revealCaret'
 import { isRun } from '../../selection/runTexts'
-import { type ISeen, seenIn, wordBeside } from '../../selection/seenText'
-import { selectInPage } from '../../selection/textSelection'
+import { type ISeen, letterBeside, type SeenBy, seenIn, wordBeside } from '../../selection/seenText'
 import type {
   ICaretOffset,
   IHighlight,
@@ -32,15 +24,7 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import {
-  closeOpenedLine,
-  deleteBackward,
-  deleteForward,
-  insertLineBreak,
-  isBreakTag,
-  isImage,
-  splitParagraph,
-} from './breakText'
+import { closeOpenedLine, deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, tokensAround, touching } from './formatText'
@@ -53,11 +37,7 @@ import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
 
-/** Each has its picture behind it. */
-const SOURCES = `.${CLASS_NAMES.VN_MATH_TEXT}, .${CLASS_NAMES.VN_RUBY_TEXT}`
-
-/** Between two letters of a line. */
-const LONGEST_SYNTAX = 300
+const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
@@ -96,11 +76,6 @@ export abstract class Format extends Content {
 
   override update(cursor?: IRenderCursor, highlights: IHighlight[] = []) {
     this.inlineRenderer.patch(this, cursor, highlights)
-  }
-
-  protected _isCaretAt(offset: number): boolean {
-    const cursor = this.getCursor()
-    return cursor?.isCollapsed === true && cursor.start.offset === offset
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -212,7 +187,7 @@ export abstract class Format extends Content {
     // Beside an image the page types where it likes, such as behind one that begins a line. A very long text it would
     // lay out twice: once before the syntax at the caret follows.
     const { offset } = cursor.start
-    const isImageBeside = this._imageAt(offset, 'start') || this._imageAt(offset, 'end')
+    const isImageBeside = tokensAround(this.inlineRenderer.tokensOf(this), offset).some(isImage)
     if (!isImageBeside && !isRun(this.domNode.firstChild)) return
     event.preventDefault()
     this._type(data, offset)
@@ -256,152 +231,62 @@ export abstract class Format extends Content {
     return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
   }
 
-  override lineStart(offset: number, caret?: number): number {
-    const hidden = this._hiddenAround(offset, caret)
-    let start = hidden?.start ?? offset
-    for (let image = this._imageAt(start, 'end'); image; image = this._imageAt(start, 'end')) start = image.range.start
-    return hidden || start === 0 || this.text.charAt(start - 1) === '\n' ? start : offset
-  }
-
-  /** The thing, or the break, in whose source the page has put the caret though nobody sees it: a caret beside it opens it. */
-  private _hiddenAround(offset: number, caret?: number): ISeen | null {
-    const [thing] = this.seenBetween(offset, offset)
-    if (!thing) return null
-    const isOpen = caret !== undefined && thing.start <= caret && caret <= thing.end
-    return isOpen && this.text.charAt(thing.end - 1) !== '\n' ? null : thing
-  }
-
-  private _imageAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
-    const tokens = tokensAround(this.inlineRenderer.tokensOf(this), offset)
-    return tokens.find((token) => isImage(token) && token.range[edge] === offset)
-  }
-
-  private _breakAt(offset: number, edge: 'start' | 'end'): IInlineToken | undefined {
-    const tokens = tokensAround(this.inlineRenderer.tokensOf(this), offset)
-    return tokens.find((token) => isBreakTag(token) && token.range[edge] === offset)
-  }
-
   override keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     super.keydownHandler(event)
-    const isLineKey = /^(?:Home|End)$/.test(event.key) && !event.ctrlKey && !event.altKey && !isOsx
-    if (isLineKey && !event.defaultPrevented && !this.isComposed) this._goToLineEdge(event)
+    const isLineKey = isOsx ? event.metaKey && isSideways(event) : /^(?:Home|End)$/.test(event.key) && !event.ctrlKey
+    if (isLineKey && !event.altKey && !event.defaultPrevented && !this.isComposed) this._goToLineEdge(event)
   }
 
-  /** The page would stop in a source that nobody sees, or behind an image that begins the line. */
+  /** Only the page can put the caret at the end of a line that wraps, but it knows nothing of what is hidden. */
   private _goToLineEdge(event: KeyboardEvent) {
-    const isEnd = event.key === 'End'
+    const isEnd = event.key === 'End' || (isSideways(event) && this._isForward(event))
     const start = this.getCursor()
-    const line = getCursorCoords(isEnd)
+    const line = getCursorCoords(start?.isCollapsed ? isEnd : start?.direction === 'forward')
     if (!start || !line) return
     event.preventDefault()
-    const from = start.focus.offset
-    const anchorFor = (offset: number) => (event.shiftKey ? start.anchor.offset : offset)
-    const image = isEnd ? this._imageAt(from, 'start') : undefined
-    if (image && isOnLine(this.domNode, image.range, line))
-      this.setCursor(anchorFor(image.range.end), image.range.end, true)
     document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', isEnd ? 'forward' : 'backward', 'lineboundary')
-    const cursor = this.getCursor()
-    if (!cursor) return
-    const { offset } = cursor.focus
-    const edge = isEnd ? this._behindRuby(this._lineEnd(offset, from, line), line) : this.lineStart(offset, from)
-    if (edge !== offset || cursor.anchor.offset !== anchorFor(offset)) this.setCursor(anchorFor(edge), edge, true)
+    const found = this.getCursor()
+    if (!found) return
+    const edge = lineEdge(this, found.focus.offset, { from: start.focus.offset, line, isEnd })
+    const anchor = event.shiftKey ? start.anchor.offset : edge
+    if (edge !== found.focus.offset || anchor !== found.anchor.offset) this.setCursor(anchor, edge, true)
     revealCaret(this.vorna.domNode)
   }
 
-  /** To the page a line ends with its last ruby, whatever stands behind that. */
-  private _behindRuby(offset: number, line: DOMRect): number {
-    if (!/<\/ruby>$/i.test(this.text.slice(Math.max(offset - 7, 0), offset))) return offset
-    const [rest = ''] = this.text.slice(offset).split('\n', 1)
-    let end = offset
-    for (let at = offset; at < offset + rest.length && at < end + LONGEST_SYNTAX; at++)
-      if (isOnLine(this.domNode, { start: at, end: at + 1 }, line)) end = at + 1
-    return end
+  private _isForward({ key }: KeyboardEvent): boolean {
+    return (key === 'ArrowRight') !== this.isRTL
   }
 
-  /** Of what begins the next line, and of a break, the hidden source can begin on this one. */
-  private _lineEnd(offset: number, caret: number, line: DOMRect): number {
-    const last = this.seenBetween(Math.min(caret, offset), offset).at(-1)
-    const hidden = last?.text === '\n' ? last : this._hiddenAround(offset, caret)
-    if (!hidden) return offset
-    return hidden.text !== '\n' && isOnLine(this.domNode, hidden, line) ? hidden.end : hidden.start
-  }
-
-  /** True when that is all that the key does. */
-  private _passMarks(event: KeyboardEvent): boolean {
-    const cursor = this.getCursor()
-    if (!cursor || !(cursor.isCollapsed || event.shiftKey)) return false
-    const isForward = (event.key === 'ArrowRight') !== this.isRTL
-    const tokens = this.inlineRenderer.tokensOf(this)
-    const { offset, isStep } = passMarks(tokens, cursor.focus.offset, { isForward, isDeletion: false })
-    if (offset === cursor.focus.offset) return false
-    if (isStep) event.preventDefault()
-    this.setCursor(event.shiftKey ? cursor.anchor.offset : offset, offset, isStep)
-    return isStep
-  }
-
-  /** The page's steps by words end at an image, and at syntax. */
+  /** Among letters the page moves the caret. It would stop at what is hidden, in pictures and in previews. */
   override arrowHandler(event: Event) {
-    const isSideways = isKeyboardEvent(event) && /Left|Right/.test(event.key)
-    if (isSideways && !event.metaKey && (this._passMarks(event) || this._passWhole(event))) return
-    if (!isSideways || !(isOsx ? event.altKey : event.ctrlKey)) {
-      this._passPreview(event)
-      return super.arrowHandler(event)
-    }
-    const cursor = this.getCursor()
-    if (!cursor) return
-    const isForward = (event.key === 'ArrowRight') !== this.isRTL
-    const word = wordBeside(this, cursor.focus.offset, isForward)
+    const cursor = isKeyboardEvent(event) && isSideways(event) && !event.metaKey ? this.getCursor() : null
+    if (!cursor || !isKeyboardEvent(event)) return super.arrowHandler(event)
+    const isForward = this._isForward(event)
+    const next = this._besideCaret(cursor, isForward, event)
+    if (next === 'page') return
     event.preventDefault()
-    if (!word) {
-      // With Shift the selection has gone on by itself.
-      if (event.shiftKey) return
-      const edge = isForward ? this.text.length : this.wordsOffset
-      const beside = textBeside(this, isForward)
-      if (!beside) return this.setCursor(edge, edge, true)
-      this.update()
-      return beside.enterWords(!isForward)
+    if (next) {
+      const place = { ...cursor.focus, offset: isForward ? next.end : next.start }
+      this._follow({ ...cursor, anchor: event.shiftKey ? cursor.anchor : place, focus: place }, true)
+    } else if (!event.shiftKey) {
+      this.leave(isForward)
     }
-    // As if the page had moved it: the text follows when the key is released.
-    const focus = { ...cursor.focus, block: this, path: this.path, offset: isForward ? word.end : word.start }
-    selectInPage(event.shiftKey ? { ...focus, offset: cursor.anchor.offset } : focus, focus)
   }
 
-  /** To the page the picture below a formula's source is a step of its own, and the key would seem to do nothing. */
-  private _passPreview(event: Event) {
-    if (!isKeyboardEvent(event) || event.key !== (this.isRTL ? 'ArrowLeft' : 'ArrowRight')) return
-    const selection = document.getSelection()
+  /** What an arrow passes. */
+  private _besideCaret(
+    { isCollapsed, start, end, focus }: IContentCursor,
+    isForward: boolean,
+    { shiftKey, altKey, ctrlKey }: KeyboardEvent,
+  ): IRange | null | 'page' {
+    if (isOsx ? altKey : ctrlKey) return wordBeside(this, focus.offset, isForward)
     // What is selected only ends.
-    if (!selection || !(selection.isCollapsed || event.shiftKey)) return
-    const preview = selection.focusNode?.parentElement?.closest(SOURCES)?.nextElementSibling
-    const offset = preview ? getOffsetOfParagraph(preview, this.domNode) : this.text.length
-    if (offset === this.text.length || offset !== this.getCursor()?.focus.offset) return
-    selection.modify(event.shiftKey ? 'extend' : 'move', 'forward', 'character')
-  }
-
-  /** An image, and a break as a tag, which to the page is no step or several. */
-  private _passWhole(event: KeyboardEvent): boolean {
-    const cursor = this.getCursor()
-    const hasOther = isOsx ? event.ctrlKey : event.altKey
-    if (hasOther || !cursor || !(cursor.isCollapsed || event.shiftKey)) return false
-    const [from, to] =
-      (event.key === 'ArrowRight') !== this.isRTL ? (['start', 'end'] as const) : (['end', 'start'] as const)
-    const { offset } = cursor.focus
-    const whole = this._imageAt(offset, from) ?? this._breakAt(offset, from)
-    const place = whole?.range[to] ?? this._overLineFeed(offset, from === 'start')
-    if (place === undefined) return false
-    event.preventDefault()
-    this.setCursor(event.shiftKey ? cursor.anchor.offset : place, place, true)
-    return true
-  }
-
-  /** Before an image that begins a line the page has no place of its own. */
-  private _overLineFeed(offset: number, isForward: boolean): number | undefined {
-    const end = isForward ? offset + 1 : offset
-    if (this.text.charAt(end - 1) !== '\n' || !this._imageAt(end, 'start')) return
-    return isForward ? end : end - 1
+    if (!isCollapsed && !shiftKey) return { start: start.offset, end: end.offset }
+    const letter = letterBeside(this, focus.offset, isForward)
+    return letter?.isAmongLetters ? 'page' : letter
   }
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
@@ -448,8 +333,8 @@ export abstract class Format extends Content {
     return copyOf(this._source(), { start, end }) || super.copyBetween(start, end)
   }
 
-  override seenBetween(start: number, end: number, caret?: number): ISeen[] {
-    return seenIn(this.text, this.inlineRenderer.tokensOf(this), { start, end }, caret)
+  override seenBetween(start: number, end: number, caret?: number, by?: SeenBy): ISeen[] {
+    return seenIn(this.text, this.inlineRenderer.tokensOf(this), { start, end }, caret, by)
   }
 
   override cutsFormat(range: IRange): boolean {
@@ -533,34 +418,10 @@ export abstract class Format extends Content {
       const live = this.getCursor()
       if (!live) return
       const caret = anchorBlock === this ? this.selection.focus?.offset : undefined
-      const beside = (end: ISelectionEndpoint) => ({ ...end, offset: this._besideHidden(event, end.offset, caret) })
-      const cursor = { ...live, anchor: beside(live.anchor), focus: beside(live.focus) }
-      const offset = cursor.isCollapsed ? this._endOfClickedLine(event, cursor.focus.offset) : null
-      if (offset === null) {
-        this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
-      } else {
-        const place = { ...cursor.anchor, offset }
-        this._follow({ ...cursor, anchor: place, focus: place }, true)
-      }
+      const meant = (end: ISelectionEndpoint) => ({ ...end, offset: clickedPlace(this, end.offset, event, caret) })
+      const cursor = { ...live, anchor: meant(live.anchor), focus: meant(live.focus) }
+      this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
     })
-  }
-
-  /** On the side of a thing that was clicked. Behind a break the next line begins. */
-  private _besideHidden({ target, clientX }: MouseEvent, offset: number, caret?: number): number {
-    const hidden = this._hiddenAround(offset, caret)
-    if (!hidden || !isElement(target)) return offset
-    const { left, width } = target.getBoundingClientRect()
-    const isBehind = clientX > left + width / 2 !== this.isRTL
-    return isBehind && hidden.text !== '\n' ? hidden.end : hidden.start
-  }
-
-  /** The page puts the caret behind the last letter that shows, which may lie in a link: what is typed is to follow it. */
-  private _endOfClickedLine(event: MouseEvent, offset: number): number | null {
-    const tokens = this.inlineRenderer.tokensOf(this)
-    const token = tokens.find(({ range }) => range.start <= offset && offset < range.end)
-    const isSyntax = token && token.type !== 'text' && !token.type.endsWith('_line_break')
-    const isLast = isSyntax && /^[ \\]*(?:\n|$)/.test(this.text.slice(token.range.end))
-    return isLast && isBehindLine(this.domNode, token.range.end, event) ? token.range.end : null
   }
 
   override keyupHandler(_event: Event) {
