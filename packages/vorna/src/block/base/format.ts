@@ -444,7 +444,7 @@ export abstract class Format extends Content {
       gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,
     ) as [number, number]
     this.setCursor(anchor, focus, needRender || gone !== null)
-    if (!cursor.isCollapsed) offerFormats(this)
+    if (anchor !== focus) offerFormats(this)
   }
 
   /** A click on a typeset preview selects its source. */
