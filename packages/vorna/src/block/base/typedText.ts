@@ -56,13 +56,15 @@ const LETTERS = /^[\p{L}\p{M}\p{N}]+$/u
 
 /** "the**(first)**" is full of stars. */
 function isBesideEmphasis(
-  { text }: IReadText,
+  { text, read }: IReadText,
   tokens: readonly IInlineToken[],
   offset: number,
   isBegun: boolean,
 ): boolean {
   const isPlain = (place: number) =>
-    tokens.some(({ type, range }) => type === 'text' && range.start <= place && place < range.end)
+    tokensAround(read(text), place).some(
+      ({ type, range }) => type === 'text' && range.start <= place && place < range.end,
+    )
   // Whoever has taken one star off a bold word is not done.
   const isHalf = ({ raw, range }: IInlineToken) =>
     [range.start - 1, range.end].some((place) => text.charAt(place) === raw.charAt(0) && isPlain(place))
