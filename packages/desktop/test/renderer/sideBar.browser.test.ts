@@ -50,7 +50,6 @@ beforeEach(() => {
   setActivePinia(pinia)
   const project = useProjectStore()
   project.LISTEN_FOR_UPDATE_PROJECT()
-  project.LISTEN_FOR_SIDEBAR_CONTEXT_MENU()
   project.OPEN_PROJECT(ROOT)
   app = createApp(SideBar).use(pinia).use(i18n)
   app.mount('#host')

@@ -292,7 +292,7 @@ describe('the open folder', () => {
       main.invoke['ov::fs::path-exists'] = () => exists
       main.invoke['ov::fs::output-file'] = vi.fn()
       project.CHANGE_ACTIVE_ITEM(project.projectTree!)
-      bus.emit('SIDEBAR::new', 'file')
+      project.NAME_NEW_ENTRY('file')
       await project.CREATE_FILE_DIRECTORY(name)
       return vi.mocked(main.invoke['ov::fs::output-file']).mock.calls
     }
@@ -315,7 +315,7 @@ describe('the open folder', () => {
       main.invoke['ov::fs::path-exists'] = () => exists
       project.CHANGE_ACTIVE_ITEM(project.projectTree!)
       project.CHANGE_CLIPBOARD({ type: 'copy', src: '/elsewhere/a.md' })
-      bus.emit('SIDEBAR::paste')
+      void project.PASTE()
       await vi.waitFor(() => expect(exists ? notification.notify : copied).toHaveBeenCalled())
       expect(copied).toHaveBeenCalledTimes(exists ? 0 : 1)
     }

@@ -90,7 +90,7 @@ it('carries a caret to the same empty cell', () => {
 
 it('shows menus of plain entries, and runs what was chosen', () => {
   const chosen: unknown[] = []
-  const choose = (name: string) => (payload: unknown) => chosen.push([name, payload])
+  const choose = (name: string) => () => chosen.push(name)
   popupContextMenu(
     [
       { id: 'open', label: 'Open', click: choose('open') },
@@ -117,7 +117,7 @@ it('shows menus of plain entries, and runs what was chosen', () => {
   popupContextMenu([{ label: 'Fails', click: fail }], { x: 0, y: 0 })
   main.push('ov::menu::click', { windowId: 1, id: `mi-${number + 2}` })
   main.push('ov::menu::click', { windowId: 1, id: `mi-${number + 3}` })
-  expect(chosen).toEqual([['inner', {}]])
+  expect(chosen).toEqual(['inner'])
   expect(error).toHaveBeenCalledOnce()
   main.push('ov::menu::closed', { windowId: 1 })
   main.push('ov::menu::click', { windowId: 1, id: `open-mi-${number}` })

@@ -126,8 +126,6 @@ export type BusEvents = EditActionEvents & {
   /** Something has happened that is only to be seen, away from the focus: a screen reader says this. */
   announce: string
   'editor-blur': Nothing
-  'insert-image': string
-  'image-uploaded': { url: string; deletionUrl: string }
   'screenshot-captured': string
   'invalidate-image-cache': Nothing
   'scroll-to-header': string
@@ -170,12 +168,6 @@ export type BusEvents = EditActionEvents & {
 
   // Side bar and tab bar
   'sidebar-focus-search': Nothing
-  'SIDEBAR::show-in-folder': Nothing
-  'SIDEBAR::new': 'file' | 'directory'
-  'SIDEBAR::remove': Nothing
-  'SIDEBAR::copy-cut': 'copy' | 'cut'
-  'SIDEBAR::paste': Nothing
-  'SIDEBAR::rename': Nothing
   'SIDEBAR::show-new-input': Nothing
   'SIDEBAR::show-rename-input': Nothing
   /** A file that the side bar made, and that is to be shown. */
@@ -183,13 +175,6 @@ export type BusEvents = EditActionEvents & {
   'project:file-removed': { pathname: string }
   /** A file, or a folder with all that is in it. */
   'project:renamed': { src: string; dest: string }
-  'TABS::close-this': string
-  'TABS::close-others': string
-  'TABS::close-saved': Nothing
-  'TABS::close-all': Nothing
-  'TABS::rename': string
-  'TABS::copy-path': string
-  'TABS::show-in-folder': string
 
   // Window
   'language-changed': string

@@ -12,11 +12,12 @@ export const forgetFile = (): void => {
   isFileLast = false
 }
 
+export const noteFileAction = (): void => {
+  isFileLast = true
+}
+
 export function followFileActions(): void {
-  for (const action of ['SIDEBAR::remove', 'project:renamed'] as const)
-    bus.on(action, () => {
-      isFileLast = true
-    })
+  bus.on('project:renamed', noteFileAction)
   const goOn = (event: Event) => {
     // A modifier can begin the keys of a command, which do not arrive here themselves.
     if (!(event instanceof KeyboardEvent && /^(?:Control|Meta|Shift|Alt)$/.test(event.key))) forgetFile()

@@ -24,7 +24,6 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   listenForCommands()
   project.LISTEN_FOR_UPDATE_PROJECT()
   project.LISTEN_FOR_LOAD_PROJECT()
-  project.LISTEN_FOR_SIDEBAR_CONTEXT_MENU()
   listenForLayoutAndProject()
   useAutoUpdatesStore().LISTEN_FOR_UPDATE()
   preferences.ASK_FOR_USER_PREFERENCE()

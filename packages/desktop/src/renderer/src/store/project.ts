@@ -9,6 +9,7 @@ import type { BufferedState, WatcherChange } from '../../../common/records'
 import { bus } from '../bus'
 import { t } from '../i18n'
 import { desktop, fileUtils, ipc, path } from '../services/bridge'
+import { noteFileAction } from '../services/fileActions'
 import { notification } from '../services/notification'
 import { keepExtension } from '../util/documentName'
 import {
@@ -210,6 +211,7 @@ export const useProjectStore = defineStore('project', () => {
   }
 
   async function removeActiveItem(): Promise<void> {
+    noteFileAction()
     try {
       await ipc.invoke('ov::fs-trash-item', activeItem.value.pathname ?? '')
     } catch (error) {
@@ -327,21 +329,20 @@ export const useProjectStore = defineStore('project', () => {
         takeReports()
       })
     },
-    LISTEN_FOR_SIDEBAR_CONTEXT_MENU() {
-      bus.on('SIDEBAR::show-in-folder', () => desktop.shell.showItemInFolder(activeItem.value.pathname ?? ''))
-      bus.on('SIDEBAR::new', (type) => {
-        createCache.value = { dirname: targetFolder(), type }
-        bus.emit('SIDEBAR::show-new-input')
-      })
-      bus.on('SIDEBAR::remove', removeActiveItem)
-      bus.on('SIDEBAR::copy-cut', (type) => {
-        clipboard.value = { type, src: activeItem.value.pathname ?? '' }
-      })
-      bus.on('SIDEBAR::paste', pasteClipboard)
-      bus.on('SIDEBAR::rename', () => {
-        renameCache.value = activeItem.value.pathname ?? null
-        bus.emit('SIDEBAR::show-rename-input')
-      })
+    // What the menu of the tree offers for the active item.
+    SHOW_IN_FOLDER: () => desktop.shell.showItemInFolder(activeItem.value.pathname ?? ''),
+    NAME_NEW_ENTRY(type: EntryType) {
+      createCache.value = { dirname: targetFolder(), type }
+      bus.emit('SIDEBAR::show-new-input')
+    },
+    REMOVE: removeActiveItem,
+    COPY_OR_CUT(type: Clipboard['type']) {
+      clipboard.value = { type, src: activeItem.value.pathname ?? '' }
+    },
+    PASTE: pasteClipboard,
+    CHANGE_NAME() {
+      renameCache.value = activeItem.value.pathname ?? null
+      bus.emit('SIDEBAR::show-rename-input')
     },
   }
 })

@@ -5,8 +5,7 @@
 import type { PopupMenuItem as TemplateItem } from '../../../../common/records'
 import { desktop, ipc } from '../../services/bridge'
 
-type MenuPayload = Record<string, unknown>
-type Click = (payload: MenuPayload, window?: null) => void
+type Click = () => unknown
 
 export interface PopupMenuItem extends Omit<TemplateItem, 'submenu'> {
   submenu?: MenuItems
@@ -40,17 +39,13 @@ export function serialize(items: MenuItems, handlers: Handlers): TemplateItem[] 
   })
 }
 
-export function popupContextMenu(
-  items: MenuItems,
-  position: { x: number; y: number },
-  payload: MenuPayload = {},
-): void {
+export function popupContextMenu(items: MenuItems, position: { x: number; y: number }): void {
   const handlers: Handlers = new Map()
   const template = serialize(items, handlers)
   // Before the request goes out: no answer can be missed.
   const stopClicks = ipc.on('ov::menu::click', (_event, choice) => {
     try {
-      handlers.get(choice?.id ?? '')?.(payload)
+      handlers.get(choice?.id ?? '')?.()
     } catch (error) {
       console.error('A menu entry failed:', error)
     }
@@ -61,11 +56,4 @@ export function popupContextMenu(
     handlers.clear()
   })
   desktop.windowControl.popupMenu(template, position)
-}
-
-/** The entry with a tab bound to its action. */
-export function wrapClick<Item extends PopupMenuItem | null | undefined>(item: Item, tabId: string): Item {
-  if (!item || item.type === 'separator') return item
-  const { click } = item
-  return { ...item, click: click && (() => click({ _tabId: tabId }, null)) }
 }

@@ -1,29 +1,28 @@
-import type { IFileState } from '../../../../common/records'
-import { bus } from '../../bus'
+import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
-import { type PopupMenuItem, popupContextMenu, wrapClick } from './popup'
+import { desktop } from '../../services/bridge'
+import { useEditorStore } from '../../store/editor'
+import { type PopupMenuItem, popupContextMenu } from './popup'
 
-type TabEvent = 'TABS::close-this' | 'TABS::close-others' | 'TABS::rename' | 'TABS::copy-path' | 'TABS::show-in-folder'
-
-const forTab =
-  (event: TabEvent): PopupMenuItem['click'] =>
-  ({ _tabId }) =>
-    bus.emit(event, String(_tabId))
-
-export function showContextMenu({ clientX, clientY }: MouseEvent, { id, pathname }: IFileState): void {
-  const enabled = Boolean(pathname)
+export function showContextMenu({ clientX, clientY }: MouseEvent, tab: OpenDocument): void {
+  const editor = useEditorStore()
+  const enabled = Boolean(tab.pathname)
+  const label = (name: string) => t(`contextMenu.tabs.${name}`)
+  /** It may have been closed while the menu was open. */
+  const forTab = (act: () => void) => () => {
+    if (editor.tabs.includes(tab)) act()
+  }
+  const copyPath = () => desktop.clipboard.writeText(tab.pathname)
+  const showInFolder = () => desktop.shell.showItemInFolder(tab.pathname)
   const items: PopupMenuItem[] = [
-    { id: 'closeThisTab', label: t('contextMenu.tabs.close'), click: forTab('TABS::close-this') },
-    { id: 'closeOtherTabs', label: t('contextMenu.tabs.closeOthers'), click: forTab('TABS::close-others') },
-    { id: 'closeSavedTabs', label: t('contextMenu.tabs.closeSavedTabs'), click: () => bus.emit('TABS::close-saved') },
-    { id: 'closeAllTabs', label: t('contextMenu.tabs.closeAllTabs'), click: () => bus.emit('TABS::close-all') },
+    { id: 'closeThisTab', label: label('close'), click: forTab(() => editor.CLOSE_TAB(tab)) },
+    { id: 'closeOtherTabs', label: label('closeOthers'), click: forTab(() => editor.CLOSE_OTHER_TABS(tab)) },
+    { id: 'closeSavedTabs', label: label('closeSavedTabs'), click: () => editor.CLOSE_SAVED_TABS() },
+    { id: 'closeAllTabs', label: label('closeAllTabs'), click: () => editor.CLOSE_ALL_TABS() },
     { type: 'separator' },
-    { id: 'renameFile', label: t('contextMenu.tabs.rename'), enabled, click: forTab('TABS::rename') },
-    { id: 'copyPath', label: t('contextMenu.tabs.copyPath'), enabled, click: forTab('TABS::copy-path') },
-    { id: 'showInFolder', label: t('contextMenu.tabs.showInFolder'), enabled, click: forTab('TABS::show-in-folder') },
+    { id: 'renameFile', label: label('rename'), enabled, click: forTab(() => editor.RENAME_FILE(tab)) },
+    { id: 'copyPath', label: label('copyPath'), enabled, click: forTab(copyPath) },
+    { id: 'showInFolder', label: label('showInFolder'), enabled, click: forTab(showInFolder) },
   ]
-  popupContextMenu(
-    items.map((item) => wrapClick(item, id)),
-    { x: clientX, y: clientY },
-  )
+  popupContextMenu(items, { x: clientX, y: clientY })
 }
