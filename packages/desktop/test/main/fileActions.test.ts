@@ -18,9 +18,10 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { finishOfficeFile } from '../../src/main/conversion/officeFile'
 import {
+  hasPandoc,
   locatePandoc,
-  pandoc,
   pandocMarkdownToFile,
+  pandocToMarkdown,
   pandocWriteDefaultReferenceDocx,
   promptForPandoc,
   verifyPandocBinary,
@@ -234,7 +235,7 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', paths)
     expect(requests).toEqual([
       ['tab', at('a.md')],
-      ['text', expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown|`)],
+      ['text', expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown-smart`)],
     ])
     requests.length = 0
     const refusal = 'case "$*" in *--lua-filter*) echo "Lua filters are not supported." >&2; exit 1;; esac'
@@ -248,7 +249,7 @@ describe('pandoc', () => {
     expect(win.sent).toEqual([['ov::show-notification', toast]])
   })
 
-  it.runIf(pandoc.exists())('imports a document as it would have been written here', async () => {
+  it.runIf(hasPandoc())('imports a document as it would have been written here', async () => {
     const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs='
     const paragraph = `A “long” paragraph — ${'with many words … '.repeat(10)}![dot](${picture}) and H<sub>2</sub>O.`
     const text = ['# Report', paragraph, '$$\na + b = c\n$$', '-   one\n-   two'].join('\n\n')
@@ -264,7 +265,7 @@ describe('pandoc', () => {
     expect(requests.pop()).toEqual(['text', table])
   })
 
-  it.runIf(pandoc.exists())('imports the notes, tasks and broken lines of a page', async () => {
+  it.runIf(hasPandoc())('imports the notes, tasks and broken lines of a page', async () => {
     const reference = '<sup class="footnote-ref"><a href="#fn-1" id="fnref-1">1</a></sup>'
     const back = '<a href="#fnref-1" class="footnote-backref">↩</a>'
     const notes = (id: string) =>
@@ -276,7 +277,7 @@ describe('pandoc', () => {
     expect(requests.pop()).toEqual(['text', text])
   })
 
-  describe.runIf(pandoc.exists())('brings back from', () => {
+  describe.runIf(hasPandoc())('brings back from', () => {
     const table = '| a   |  b  |   c |\n|-----|:---:|----:|\n| 1   |  2  |   3 |\n'
     it.each<[type: string, what: string, source: string, text?: string]>([
       ['docx', 'columns', table],
@@ -298,7 +299,7 @@ describe('pandoc', () => {
     writeFileSync(path, finishOfficeFile(format, readFileSync(path)))
   }
 
-  it.runIf(pandoc.exists())('reads code, formulas and tables of lists back from its own OpenDocument', async () => {
+  it.runIf(hasPandoc())('reads code, formulas and tables of lists back from its own OpenDocument', async () => {
     const text =
       '``` js\na = 1\n```\n\n``` py\nb\n```\n\nin $[0,1)$ and $\\hat{x} \\leq 2$\n\n1.  a\n2.  b\n\n| c   | d   |\n|-----|-----|\n| e   | f   |\n\n3.  g\n'
     await exportWord(text.replace(/\n(\|.*)/g, '\n    $1'), at('own.odt'), 'odt')
@@ -306,13 +307,13 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(text)
   })
 
-  it.runIf(pandoc.exists())('reads a formula with an open bracket back from Word', async () => {
+  it.runIf(hasPandoc())('reads a formula with an open bracket back from Word', async () => {
     await exportWord('$$\nx = \\begin{cases} 1 \\\\ 2 \\end{cases} \\tag{3}\n$$\n', at('cases.docx'))
     await receive(win, 'ov::window::drop', [at('cases.docx')])
     expect(requests.pop()?.[1]).toMatch(/^\$\$\nx = \\left\\\{ [\s\S]*\\right\.(?:\\ )? \\tag\{3\}\n\$\$\n$/)
   })
 
-  it.runIf(pandoc.exists())('reads code that Word has a style of its own for', async () => {
+  it.runIf(hasPandoc())('reads code that Word has a style of its own for', async () => {
     await pandocMarkdownToFile('```\nif\n  a\n```\n', 'docx', at('plain.docx'))
     const parts = unzipSync(readFileSync(at('plain.docx')))
     const styles = strFromU8(parts['word/styles.xml'] ?? new Uint8Array()).replace(
@@ -324,7 +325,7 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe('    if\n      a\n')
   })
 
-  it.runIf(pandoc.exists())(
+  it.runIf(hasPandoc())(
     'reads the languages of code and the lines between scenes back from its own exports',
     async () => {
       const text = '```js\na = 1\n\nb\n```\n\n```\nplain\n```\n\n------------\n\nEnd\n'
@@ -334,26 +335,23 @@ describe('pandoc', () => {
     },
   )
 
-  it.runIf(pandoc.exists())(
-    'reads items of several paragraphs and marked words back from a Word document',
-    async () => {
-      const code = '    ```js\n    a\n    ```\n\n    ```\n    b\n    ```\n\n'
-      const nested = '    1.  one\n\n        more\n\n    2.  two\n\n    > quoted\n\n'
-      const text = `-   a\n\n    **more**\n\n${code}${nested}-   <mark>b **c**</mark> d\n\n1.  e\n2.  f\n`
-      await exportWord(text, at('items.docx'))
-      await receive(win, 'ov::window::drop', [at('items.docx')])
-      expect(requests.pop()?.[1]).toBe(text)
+  it.runIf(hasPandoc())('reads items of several paragraphs and marked words back from a Word document', async () => {
+    const code = '    ```js\n    a\n    ```\n\n    ```\n    b\n    ```\n\n'
+    const nested = '    1.  one\n\n        more\n\n    2.  two\n\n    > quoted\n\n'
+    const text = `-   a\n\n    **more**\n\n${code}${nested}-   <mark>b **c**</mark> d\n\n1.  e\n2.  f\n`
+    await exportWord(text, at('items.docx'))
+    await receive(win, 'ov::window::drop', [at('items.docx')])
+    expect(requests.pop()?.[1]).toBe(text)
 
-      // As another program saves it.
-      const parts = unzipSync(readFileSync(at('items.docx')))
-      const numbering = strFromU8(parts['word/numbering.xml'] ?? new Uint8Array()).replaceAll('val=" "', 'val="\uF020"')
-      writeFileSync(at('saved.docx'), zipSync({ ...parts, 'word/numbering.xml': strToU8(numbering) }))
-      await receive(win, 'ov::window::drop', [at('saved.docx')])
-      expect(requests.pop()?.[1]).toBe(text)
-    },
-  )
+    // As another program saves it.
+    const parts = unzipSync(readFileSync(at('items.docx')))
+    const numbering = strFromU8(parts['word/numbering.xml'] ?? new Uint8Array()).replaceAll('val=" "', 'val="\uF020"')
+    writeFileSync(at('saved.docx'), zipSync({ ...parts, 'word/numbering.xml': strToU8(numbering) }))
+    await receive(win, 'ov::window::drop', [at('saved.docx')])
+    expect(requests.pop()?.[1]).toBe(text)
+  })
 
-  it.runIf(pandoc.exists())('reads the titles of links and the keys back from a Word document', async () => {
+  it.runIf(hasPandoc())('reads the titles of links and the keys back from a Word document', async () => {
     const text =
       '[a **b**](https://a.org "It\'s <a> & b") [c](#d "e") <kbd>Ctrl</kbd>+<kbd>C</kbd> <mark>F</mark>\n\n# d\n'
     await exportWord(text, at('keys.docx'))
@@ -363,13 +361,13 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(text)
   })
 
-  it.runIf(pandoc.exists())('writes a suggested link as Word reads it', async () => {
+  it.runIf(hasPandoc())('writes a suggested link as Word reads it', async () => {
     await exportWord('a [b [c](http://d.e "t") f]{.insertion author="AB"} g\n', at('links.docx'))
     await receive(win, 'ov::window::drop', [at('links.docx')])
     expect(requests.pop()?.[1]).toBe('a b [c](http://d.e "t") f g\n')
   })
 
-  it.runIf(pandoc.exists())('tells the sign of a note from the words that lead to it', async () => {
+  it.runIf(hasPandoc())('tells the sign of a note from the words that lead to it', async () => {
     const signs = ['12', '[a]', '†', '**', 'iv', 'XII', '3b']
     const words = ['Ada', 'us', 'für', 'mix', 'ill', 'all', '注释', 'Li']
     const links = [...signs, ...words].map((sign) => `<a href="#x">${sign}</a>`).join(' ')
@@ -379,7 +377,7 @@ describe('pandoc', () => {
     expect(line).toBe([...signs.map(() => '[^1]'), ...words.map((word) => `${word}[^1]`)].join(' '))
   })
 
-  it.runIf(pandoc.exists())('reads the words around a line between scenes, and those that were code once', async () => {
+  it.runIf(hasPandoc())('reads the words around a line between scenes, and those that were code once', async () => {
     await pandocMarkdownToFile('One\n\nTwo\n', 'docx', at('words.docx'))
     const parts = unzipSync(readFileSync(at('words.docx')))
     const line = '<w:r><w:pict><v:rect style="width:0" o:hr="t"/></w:pict></w:r>'
@@ -394,7 +392,7 @@ describe('pandoc', () => {
     expect(String(requests.pop()?.[1]).replace(/-{3,}/, '---')).toBe('---\n\n**One**\n\nTwo\n')
   })
 
-  it.runIf(pandoc.exists())('writes a note of a page once, however often it is cited', async () => {
+  it.runIf(hasPandoc())('writes a note of a page once, however often it is cited', async () => {
     const cite = (note: string) => `<sup><a href="#${note}">1</a></sup>`
     const notes = '<section class="footnotes"><ol><li id="x"><p>X</p></li><li id="y"><p>Y</p></li></ol></section>'
     const table = `<table><tr><td>c${cite('x')}</td></tr></table>`
@@ -407,7 +405,7 @@ describe('pandoc', () => {
     expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', 'd[^1]', '[^1]: X', '[^2]: Y'])
   })
 
-  it.runIf(pandoc.exists())('reads neither the words above a table nor its head twice', async () => {
+  it.runIf(hasPandoc())('reads neither the words above a table nor its head twice', async () => {
     const table = '|   a |\n|----:|\n|   1 |\n\nWords\n'
     for (const [name, type] of [
       ['table.docx', 'docx'],
@@ -419,7 +417,7 @@ describe('pandoc', () => {
     }
   })
 
-  it.runIf(pandoc.exists())('loses neither the first row of a table without a head nor any sign in code', async () => {
+  it.runIf(hasPandoc())('loses neither the first row of a table without a head nor any sign in code', async () => {
     file('plain.tex', '\\begin{tabular}{ll}\na & b \\\\\nc & d \\\\\n\\end{tabular}\n')
     await receive(win, 'ov::window::drop', [at('plain.tex')])
     expect(requests.pop()?.[1]).toMatch(/\| a +\| b +\|\n\| c +\| d +\|\n$/)
@@ -428,7 +426,7 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe('    a\u0001b\n')
   })
 
-  it.runIf(pandoc.exists())('reads formulas, lines and front matter of pages', async () => {
+  it.runIf(hasPandoc())('reads formulas, lines and front matter of pages', async () => {
     const drawn = '<span class="katex-html" aria-hidden="true">x2</span>'
     const math = '<math><semantics><mi>y</mi><annotation encoding="application/x-tex">y</annotation></semantics></math>'
     const formulas = [
@@ -446,7 +444,7 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(text)
   })
 
-  it.runIf(pandoc.exists())(
+  it.runIf(hasPandoc())(
     'writes a note once that is cited twice, and equal notes as often as they are there',
     async () => {
       const text = 'a[^x] b[^y] c[^x] d[^z]\n\n[^x]: Ibid. 1\n\n[^y]: Ibid.\n\n[^z]: Ibid.\n'
@@ -464,7 +462,7 @@ describe('pandoc', () => {
     },
   )
 
-  it.runIf(pandoc.exists())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
+  it.runIf(hasPandoc())('imports pictures beside a page, and code in tables that only HTML can hold', async () => {
     mkdirSync(at('50% dönè à'))
     file(
       '50% dönè à/page.html',
@@ -477,7 +475,7 @@ describe('pandoc', () => {
     expect(markdown).not.toContain('width')
   })
 
-  it.runIf(pandoc.exists())('reads code, lists in cells and the widths of pictures in an OpenDocument', async () => {
+  it.runIf(hasPandoc())('reads code, lists in cells and the widths of pictures in an OpenDocument', async () => {
     writeFileSync(at('dot.png'), PNG)
     const cells = '+---+-----+\n| a | b   |\n+===+=====+\n| c | - d |\n|   | - e |\n+---+-----+\n'
     const code = '```\nif a:\n    b\n\n  c\n```\n'
@@ -490,7 +488,7 @@ describe('pandoc', () => {
     expect(markdown).toMatch(/<img alt="" src="data:[^"]*" width="192" \/>/)
   })
 
-  it.runIf(pandoc.exists())('imports photos as files when the text would become too long', async () => {
+  it.runIf(hasPandoc())('imports photos as files when the text would become too long', async () => {
     application.dataCenter.getItem = () => at('my pictures')
     writeFileSync(at('photo.png'), Buffer.concat([PNG, randomBytes(9_000_000)]))
     await pandocMarkdownToFile('![](photo.png)', 'docx', at('album.docx'), { resourcePath: folder })
@@ -501,7 +499,7 @@ describe('pandoc', () => {
     expect(readFileSync(decodeURI(address)).equals(readFileSync(at('photo.png')))).toBe(true)
   })
 
-  it.runIf(pandoc.exists())('fills no disk with the pictures of a small file', async () => {
+  it.runIf(hasPandoc())('fills no disk with the pictures of a small file', async () => {
     application.dataCenter.getItem = () => at('my pictures')
     writeFileSync(at('photo.png'), Buffer.concat([PNG, Buffer.alloc(60_000_000)]))
     await pandocMarkdownToFile('![](photo.png)', 'docx', at('bomb.docx'), { resourcePath: folder })
@@ -510,44 +508,35 @@ describe('pandoc', () => {
     expect(existsSync(at('my pictures'))).toBe(false)
   })
 
-  it.runIf(pandoc.exists())(
-    'brings no other file into a document, nor what a server of this machine says',
-    async () => {
-      const heard: string[] = []
-      const server = createServer(({ url = '' }, response) => {
-        heard.push(url)
-        response.end('secret')
-      })
-      await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-      const { port } = server.address() as AddressInfo
-      file('secret.txt', 'secret')
-      file(
-        'a.rst',
-        `Text\n\n.. include:: ${at('secret.txt')}\n\n.. csv-table::\n   :url: http://127.0.0.1:${port}/rst\n`,
-      )
-      file('a.org', `Text\n#+INCLUDE: "${at('secret.txt')}"\n`)
-      file(
-        'a.html',
-        `<p>Text</p><iframe src="${at('secret.txt')}"></iframe><iframe src="http://127.0.0.1:${port}/html">`,
-      )
-      for (const name of ['a.rst', 'a.org', 'a.html']) await receive(win, 'ov::window::drop', [at(name)])
-      expect(JSON.stringify([requests, win.sent])).not.toMatch(/\bsecret\b(?!\.txt)/)
-      server.close()
-      expect(heard).toEqual([])
-    },
-  )
+  it.runIf(hasPandoc())('brings no other file into a document, nor what a server of this machine says', async () => {
+    const heard: string[] = []
+    const server = createServer(({ url = '' }, response) => {
+      heard.push(url)
+      response.end('secret')
+    })
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    const { port } = server.address() as AddressInfo
+    file('secret.txt', 'secret')
+    file('a.rst', `Text\n\n.. include:: ${at('secret.txt')}\n\n.. csv-table::\n   :url: http://127.0.0.1:${port}/rst\n`)
+    file('a.org', `Text\n#+INCLUDE: "${at('secret.txt')}"\n`)
+    file('a.html', `<p>Text</p><iframe src="${at('secret.txt')}"></iframe><iframe src="http://127.0.0.1:${port}/html">`)
+    for (const name of ['a.rst', 'a.org', 'a.html']) await receive(win, 'ov::window::drop', [at(name)])
+    expect(JSON.stringify([requests, win.sent])).not.toMatch(/\bsecret\b(?!\.txt)/)
+    server.close()
+    expect(heard).toEqual([])
+  })
 
   it('works without the options that an old one does not know', async () => {
     const refuse = 'case "$*" in *--sandbox*) echo "Unknown option --sandbox." >&2; exit 6;; esac'
     vi.stubEnv('ORVELLA_PANDOC', script(`${refuse}; printf "%s|" "$@"`))
-    expect(await pandoc('a', 'b')()).toBe('+RTS|-M1g|-RTS|-s|a|-t|b|')
+    expect(await pandocToMarkdown('a')).toBe('+RTS|-M1g|-RTS|-s|a|')
   })
 
   it('does not outlive the application', async () => {
     vi.stubEnv('ORVELLA_PANDOC', script('exec sleep 60'))
     const before = process.listeners('exit')
     const added = () => process.listeners('exit').filter((listener) => !before.includes(listener))
-    const ended = expect(pandoc('a', 'b')()).rejects.toThrow('SIGTERM')
+    const ended = expect(pandocToMarkdown('a')).rejects.toThrow('SIGTERM')
     for (const end of added()) end(0)
     await ended
     expect(added()).toEqual([])
@@ -556,16 +545,16 @@ describe('pandoc', () => {
   it('is looked for in four places', async () => {
     vi.stubEnv('PATH', folder)
     const say = (name: string) => script(`echo ${name}`, name)
-    expect(pandoc.exists()).toBe(false)
+    expect(hasPandoc()).toBe(false)
     say('pandoc')
-    expect(await pandoc('a', 'b')()).toBe('pandoc\n')
+    expect(await pandocToMarkdown('a')).toBe('pandoc\n')
     application.preferences.getItem = () => at('configured')
-    expect(await pandoc('a', 'b')()).toBe('pandoc\n')
+    expect(await pandocToMarkdown('a')).toBe('pandoc\n')
     say('configured')
-    expect(await pandoc('a', 'b')()).toBe('configured\n')
+    expect(await pandocToMarkdown('a')).toBe('configured\n')
     vi.stubEnv('ORVELLA_PANDOC', say('named'))
-    expect(await pandoc('a', 'b')()).toBe('named\n')
-    expect(pandoc.exists()).toBe(true)
+    expect(await pandocToMarkdown('a')).toBe('named\n')
+    expect(hasPandoc()).toBe(true)
     application.preferences.getItem = () => ''
   })
 

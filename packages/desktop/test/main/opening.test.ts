@@ -11,7 +11,6 @@ vi.mock('../../src/main/watcher/watcher', () => ({
   Watcher: class {
     watch() {}
     unwatch() {}
-    unwatchAll() {}
     close() {}
   },
 }))

@@ -239,7 +239,8 @@ describe('an editor window', () => {
 
     const { editor, win } = await openEditor()
     win.emit('ready')
-    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: ['note'] }]])
+    expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: [] }]])
+    expect(win.received('ov::new-untitled-tab')).toEqual([[true, 'note']])
     editor.openTab(at('a.md'))
     await expect.poll(() => win.received('ov::open-new-tab')).toHaveLength(1)
     expect(win.received('ov::open-new-tab')).toMatchObject([[{ markdown: '# a\n' }, { keptText: 'mine' }, true]])

@@ -21,7 +21,7 @@ import { openFilesOf } from '../watcher'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { ExportPictures, type PlacedPicture } from './exportPictures'
 import { finishOfficeFile } from './officeFile'
-import { noticePandocNotFound, pandoc, pandocMarkdownToFile, pandocMarkdownToJson } from './pandoc'
+import { hasPandoc, noticePandocNotFound, pandocMarkdownToFile, pandocMarkdownToJson } from './pandoc'
 import { markSharedNotes, pandocFilter } from './pandocFilter'
 import paperScript from './paperScript.ts?script'
 import { addressOf, type Picture, PictureFinder } from './pictures'
@@ -65,7 +65,7 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   const { type, referenceDocx, review } = request
   let { content } = request
   if (format.pandocWriter) {
-    if (!pandoc.exists()) {
+    if (!hasPandoc()) {
       noticePandocNotFound(win, 'export')
       return
     }

@@ -7,7 +7,7 @@ import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
 import importFilter from './filters/import.lua?raw'
 import { readableArchive } from './foreignArchive'
-import { pandoc } from './pandoc'
+import { pandocToMarkdown } from './pandoc'
 import { quote } from './pandocFilter'
 import { sizeOfPicture } from './sizeOfPicture'
 import { makeWorkFolder } from './workFolder'
@@ -39,11 +39,11 @@ export async function readForeignText(path: string): Promise<string> {
     const input = await prepare(path, folder)
     const reader = READERS[extname(path)]
     const args = ['-t', DIALECT, '--wrap=none', '--preserve-tabs', ...(reader ? ['-f', reader] : [])]
-    const markdown = await pandoc(input, 'markdown', ...args, '--lua-filter', filter)().catch((error) => {
+    const markdown = await pandocToMarkdown(input, ...args, '--lua-filter', filter).catch((error) => {
       // Some are built without the language of filters.
       if (!/\bfilter/i.test(String(error))) throw error
       log.warn('Imported without the filter:', error)
-      return pandoc(path, 'markdown', ...args)()
+      return pandocToMarkdown(path, ...args)
     })
     return await insertPictures(convertLineEndings(markdown, 'lf'), folder, (await stat(path)).size)
   } finally {

@@ -10,14 +10,14 @@ import { log } from '../logger'
 import { runtime } from '../runtime'
 import { tellFailure } from '../tellFailure'
 import { readForeignText } from './foreignText'
-import { noticePandocNotFound, pandoc } from './pandoc'
+import { hasPandoc, noticePandocNotFound } from './pandoc'
 
 const PANDOC_EXTENSIONS = pandocFormats.importExtensions
 /** Milliseconds after which a user wonders whether anything is happening. */
 const PATIENCE = 1000
 
 export async function importFile(win: Win): Promise<void> {
-  if (!pandoc.exists()) {
+  if (!hasPandoc()) {
     noticePandocNotFound(win)
     return
   }
@@ -55,7 +55,7 @@ export async function openDropped(win: Win, paths: string[]): Promise<void> {
   for (const path of paths) {
     if (isMarkdownFile(path)) openFileOrFolder(win, path)
     else if (PANDOC_EXTENSIONS.some((extension) => path.endsWith(extension))) {
-      if (pandoc.exists()) await openPandocFile(win, path)
+      if (hasPandoc()) await openPandocFile(win, path)
       else noticePandocNotFound(win)
       return
     }

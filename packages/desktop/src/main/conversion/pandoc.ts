@@ -1,5 +1,5 @@
 /** Pandoc converts other formats to Markdown and back. It is a program of its own that users install. */
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
 import { findProgram, type Win } from 'runtime'
@@ -43,58 +43,48 @@ const IMPORT_GUARDS = [limitMemory('1g'), SANDBOX]
 /** A new file may hold many photos. */
 const EXPORT_GUARDS = [limitMemory('4g')]
 
-/** A path that somebody named for pandoc, if it still leads to a file. */
-function findNamedPandoc(): string | undefined {
-  const shipped = join(applicationFolder, 'pandoc', process.platform === 'win32' ? 'pandoc.exe' : 'pandoc')
-  return [process.env.ORVELLA_PANDOC, app.preferences.getItem('pandocPath'), shipped].find(
-    (path) => path && isFile2(path),
-  )
+/** A path that somebody named for pandoc, if it still leads to a file, else the program of the system. */
+function findPandoc(): string | null {
+  const shipped = join(applicationFolder, 'pandoc', pandocCommand)
+  const named = [process.env.ORVELLA_PANDOC, app.preferences.getItem('pandocPath'), shipped]
+  return named.find((path) => path && isFile2(path)) ?? findProgram(pandocCommand)
 }
 
-/** Arguments reach the program as they are; no shell reads them. */
-function start(
-  args: string[],
-  options: { program?: string; cwd?: string; timeout?: number } = {},
-): ChildProcessWithoutNullStreams {
-  const {
-    program = findNamedPandoc() ?? findProgram(pandocCommand) ?? join(applicationFolder, pandocCommand),
-    ...others
-  } = options
-  const child = spawn(program, args, { ...others, killSignal: KILL, windowsHide: true })
+export const hasPandoc = (): boolean => findPandoc() !== null
+
+interface RunOptions {
+  program?: string
+  cwd?: string
+  timeout?: number
+}
+
+/** Arguments reach the program as they are; no shell reads them. What it complains of is the reason when it fails. */
+async function run(args: string[], input = '', { program, ...options }: RunOptions = {}): Promise<Buffer> {
+  const path = program ?? findPandoc() ?? join(applicationFolder, pandocCommand)
+  const child = spawn(path, args, { ...options, killSignal: KILL, windowsHide: true })
   // A program that ends before it has read everything says why by itself.
-  child.stdin.on('error', () => {})
+  child.stdin.on('error', () => {}).end(input)
   // Some files keep it at work for ever, and after our end nobody would stop it.
   const end = () => child.kill()
   process.once('exit', end)
-  child.once('close', () => process.off('exit', end))
-  return child
-}
-
-/** What the program said, which is the reason when it fails. Its output has to be read by somebody, else it never ends. */
-async function finish(child: ChildProcessWithoutNullStreams): Promise<string> {
-  const [code, complaint] = await Promise.all([
-    new Promise<number | string | null>((resolve, reject) =>
-      child.once('error', reject).once('close', (code, signal) => resolve(code ?? signal)),
-    ),
-    text(child.stderr),
-  ])
+  const closed = new Promise<number | string | null>((resolve, reject) =>
+    child.once('error', reject).once('close', (code, signal) => resolve(code ?? signal)),
+  ).finally(() => process.off('exit', end))
+  const [code, output, complaint] = await Promise.all([closed, buffer(child.stdout), text(child.stderr)])
   if (code === KILL) throw new Error(t('dialog.conversionTooLong'))
   if (code !== 0) throw new Error(complaint.trim() || `Pandoc exited with code ${code}`)
-  return complaint
+  return output
 }
 
 /**
- * The conversion of a file to a format. Calling it runs pandoc once and yields what it wrote. The file may be a
- * stranger's: it brings neither other files nor the answers of servers along, and ends what it takes too much of.
+ * A file of another format as Markdown. It may be a stranger's: it brings neither other files nor the answers of servers
+ * along, and ends what it takes too much of.
  */
-export function pandoc(input: string, format: string, ...args: string[]): () => Promise<string> {
-  return () =>
-    withGuards(IMPORT_GUARDS, async (options) => {
-      const child = start([...options, '-s', input, '-t', format, ...args], { timeout: TIMEOUT })
-      child.stdin.end()
-      const [output] = await Promise.all([text(child.stdout), finish(child)])
-      return output
-    })
+export async function pandocToMarkdown(input: string, ...args: string[]): Promise<string> {
+  const output = await withGuards(IMPORT_GUARDS, (options) =>
+    run([...options, '-s', input, ...args], '', { timeout: TIMEOUT }),
+  )
+  return output.toString()
 }
 
 async function withGuards<Result>(
@@ -114,17 +104,12 @@ async function withGuards<Result>(
  * What pandoc reads in a text, as data of its own. A text may be a stranger's: here it can name whatever it wants. When
  * the text itself becomes a Word document, all that it calls a picture is fetched before a filter sees it.
  */
-export function pandocMarkdownToJson(markdown: string, ...args: string[]): Promise<string> {
-  return withGuards([...EXPORT_GUARDS, SANDBOX], async (options) => {
-    const child = start([...options, '-s', '-t', 'json', ...args], { timeout: timeoutFor(markdown) })
-    child.stdin.end(markdown)
-    const [output] = await Promise.all([text(child.stdout), finish(child)])
-    return output
-  })
+export async function pandocMarkdownToJson(markdown: string, ...args: string[]): Promise<string> {
+  const output = await withGuards([...EXPORT_GUARDS, SANDBOX], (options) =>
+    run([...options, '-s', '-t', 'json', ...args], markdown, { timeout: timeoutFor(markdown) }),
+  )
+  return output.toString()
 }
-
-/** Whether some pandoc can be run. */
-pandoc.exists = (): boolean => findNamedPandoc() !== undefined || findProgram(pandocCommand) !== null
 
 interface PandocOutput {
   resourcePath?: string
@@ -140,32 +125,24 @@ export async function pandocMarkdownToFile(
 ): Promise<void> {
   const resources = resourcePath ? [`--resource-path=${resourcePath}`] : []
   const args = ['-s', '-f', 'markdown', '-t', writer, '-o', outputPath, ...resources, ...extraArgs]
-  await withGuards(EXPORT_GUARDS, async (options) => {
-    const child = start([...options, ...args], {
+  await withGuards(EXPORT_GUARDS, (options) =>
+    run([...options, ...args], markdown, {
       cwd: resourcePath || undefined,
       timeout: timeoutFor(markdown, pictureBytes),
-    })
-    child.stdin.end(markdown)
-    child.stdout.resume()
-    await finish(child)
-  })
+    }),
+  )
 }
 
+/** The user may have chosen a document of their own, which a failure must not take away. */
 export async function pandocWriteDefaultReferenceDocx(outputPath: string): Promise<void> {
-  const child = start(['--print-default-data-file', 'reference.docx'])
-  child.stdin.end()
-  const [document] = await Promise.all([buffer(child.stdout), finish(child)])
-  // The user may have chosen a document of their own, which a failure must not take away.
-  await writeFile(outputPath, document)
+  await writeFile(outputPath, await run(['--print-default-data-file', 'reference.docx']))
 }
 
 export async function verifyPandocBinary(path: string): Promise<boolean> {
   try {
     // Any program may have been picked, also one that opens a window and stays.
-    const child = start(['--version'], { program: path, timeout: 5000 })
-    child.stdin.end()
-    const [output] = await Promise.all([text(child.stdout), finish(child)])
-    return /^pandoc[\s.]/i.test(output.trim())
+    const output = await run(['--version'], '', { program: path, timeout: 5000 })
+    return /^pandoc[\s.]/i.test(output.toString().trim())
   } catch {
     return false
   }

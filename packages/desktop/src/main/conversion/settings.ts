@@ -7,7 +7,7 @@ import { onMessage } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { tellFailure } from '../tellFailure'
-import { locatePandoc, pandoc, pandocWriteDefaultReferenceDocx, promptForPandoc } from './pandoc'
+import { hasPandoc, locatePandoc, pandocWriteDefaultReferenceDocx, promptForPandoc } from './pandoc'
 
 const wordDocument = () => ({ name: t('dialog.wordDocument'), extensions: ['docx'] })
 
@@ -24,7 +24,7 @@ export function registerConversionSettings(): void {
 }
 
 async function createReferenceDocx(win: Win): Promise<void> {
-  if (!pandoc.exists()) {
+  if (!hasPandoc()) {
     await promptForPandoc(win, 'export')
     return
   }

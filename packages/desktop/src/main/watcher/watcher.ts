@@ -24,11 +24,13 @@ interface OpenFolder {
 }
 
 export class Watcher {
-  private readonly folders = new Set<OpenFolder>()
+  /** Each window shows one. */
+  private readonly folders = new Map<Win, OpenFolder>()
   /** Reports of one path keep the order of its changes, however long the file takes to read. */
   private readonly turns = new Turns()
 
   watch(win: Win, pathname: string): void {
+    this.unwatch(win)
     const isExcluded = createExclusions(pathname, findExclusions)
     const folder: OpenFolder = {
       win,
@@ -52,37 +54,31 @@ export class Watcher {
         noticed: traceWatch,
       }),
     }
-    this.folders.add(folder)
+    this.folders.set(win, folder)
   }
 
-  unwatch(win: Win, pathname: string): void {
-    for (const folder of this.folders) if (folder.win === win && folder.pathname === pathname) this.end(folder)
-  }
-
-  unwatchAll(win: Win): void {
-    for (const folder of this.folders) if (folder.win === win) this.end(folder)
-  }
-
-  close(): void {
-    for (const folder of this.folders) this.end(folder)
-  }
-
-  private end(folder: OpenFolder): void {
+  unwatch(win: Win): void {
+    const folder = this.folders.get(win)
+    if (!folder) return
     folder.isClosed = true
     folder.reports.stop()
     folder.watch.close()
-    this.folders.delete(folder)
+    this.folders.delete(win)
+  }
+
+  close(): void {
+    for (const win of this.folders.keys()) this.unwatch(win)
   }
 
   /** The patterns of what the trees leave out are others now. */
   async applyExclusions(): Promise<void> {
-    await Promise.all([...this.folders].map((folder) => this.look(folder, () => folder.watch.refresh())))
+    await Promise.all([...this.folders.values()].map((folder) => this.look(folder, () => folder.watch.refresh())))
   }
 
   /** What lies behind a link is read when a window looks into it. */
   async unfold(win: Win, path: string): Promise<void> {
-    const folders = [...this.folders].filter((folder) => folder.win === win)
-    await Promise.all(folders.map((folder) => this.look(folder, () => folder.watch.unfold(path))))
+    const folder = this.folders.get(win)
+    if (folder) await this.look(folder, () => folder.watch.unfold(path))
   }
 
   /** What comes to light is no news, as little as what was there at the start. */

@@ -4,21 +4,11 @@
  */
 import { randomUUID } from 'node:crypto'
 import { existsSync, realpathSync, statSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
-import {
-  type BufferedRestoreWarning,
-  type BufferedState,
-  type BufferedTabState,
-  FILE_CHANGED,
-  type FileOpenRequest,
-  type RawDocument,
-  type TabOptions,
-  type WatcherChange,
-} from '../../common/records'
+import type { FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
 import { applyChange } from '../../common/textChange'
 import { app } from '../application'
 import { unfollowedMoves } from '../documents/unfollowedMoves'
@@ -35,11 +25,10 @@ import { loadDocument, OpenFiles } from '../watcher'
 import { lookOfWindow } from './look'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { getRestoreBufferId, setRestoreBufferId } from './restoreBufferId'
+import { refreshTabs } from './restoredTabs'
 import { readableState, type StoredState } from './storedState'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
-
-type LoadedDocument = { doc: RawDocument; options: TabOptions; selected: boolean }
 
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
@@ -49,8 +38,6 @@ const PATIENCE = 20_000
 /** A page has been silent for up to so long when it counts as hanging. */
 const SILENCE = 20_000
 
-const describe = (error: unknown): string =>
-  error instanceof Error ? `${error.message}\n\n${error.stack}` : `${error}`
 function realPath(path: string): string {
   try {
     return realpathSync.native(path)
@@ -63,12 +50,12 @@ export class EditorWindow {
   /** Null until it is there, and when it has gone. */
   nativeWindow: Win | null = null
   private lifecycle: 'loading' | 'ready' | 'closed' = 'loading'
-  private _directoryToOpen: string | null = null
-  private _filesToOpen: LoadedDocument[] = []
-  private _markdownToOpen: string[] = []
-  private _openedRootDirectory = ''
+  /** Of the side bar, or about to be shown there. */
+  openedRootDirectory = ''
+  /** What the page is to show as soon as it is there and has its stored state. */
+  private waiting: Array<() => void> = []
   private files: OpenFiles | null = null
-  /** Documents being read, so that a second request for one joins the first. */
+  /** Documents that have no tab yet, so that a second request for one joins the first. */
   private readonly loading = new Map<string, FileOpenRequest>()
   /** Tabs stand in the order in which they were asked for, whichever document is read first. */
   private lastOpening: Promise<unknown> = Promise.resolve()
@@ -84,15 +71,6 @@ export class EditorWindow {
   /** Exact paths, in the order in which they were opened. */
   private get _openedFiles(): string[] {
     return this.files?.paths ?? []
-  }
-
-  private get canOpen(): boolean {
-    return this.lifecycle === 'ready' && !this.isRestoring
-  }
-
-  /** Of the side bar, or about to be shown there. */
-  get openedRootDirectory(): string {
-    return this._openedRootDirectory || this._directoryToOpen || ''
   }
 
   async createWindow(): Promise<Win> {
@@ -116,7 +94,7 @@ export class EditorWindow {
     this.files = new OpenFiles(win)
     if (!this.storedState) {
       const notes = editorBufferStore.closedWindows.give(win, ({ pathname }) => !pathname)
-      this._markdownToOpen.push(...notes.map(({ markdown }) => markdown))
+      for (const [at, { markdown }] of notes.entries()) this.openUntitledTab(at === 0, markdown)
     }
     setRestoreBufferId(win, id)
     keepWindowState(win, userDataPath, id)
@@ -192,20 +170,20 @@ export class EditorWindow {
     this.showContent(win)
   }
 
-  private showContent(win: Win): void {
-    if (this.storedState) {
+  private async showContent(win: Win): Promise<void> {
+    const { storedState } = this
+    this.sendBootstrap(win, !storedState && this.waiting.length === 0 && this.loading.size === 0)
+    if (storedState) {
       this.isRestoring = true
-      this.sendBootstrap(win, false, [])
-      this._restoreAllState(this.storedState).finally(() => {
-        this.isRestoring = false
-        if (this.lifecycle === 'ready') this._doOpenFilesToOpen()
-      })
-    } else {
-      const hasFiles = this.loading.size > 0 || this._filesToOpen.length > 0
-      const isBlank = !hasFiles && !this._directoryToOpen && this._markdownToOpen.length === 0
-      this.sendBootstrap(win, isBlank, this._markdownToOpen.splice(0))
-      this._doOpenFilesToOpen()
+      await this.restore(win, storedState)
+      this.isRestoring = false
     }
+    if (this.lifecycle === 'ready') for (const show of this.waiting.splice(0)) show()
+  }
+
+  private whenReady(show: () => void): void {
+    if (this.lifecycle === 'ready' && !this.isRestoring) show()
+    else if (this.lifecycle !== 'closed') this.waiting.push(show)
   }
 
   private pageReloaded(win: Win): void {
@@ -215,11 +193,11 @@ export class EditorWindow {
     this.showContent(win)
   }
 
-  private sendBootstrap(win: Win, addBlankTab: boolean, markdownList: string[]): void {
+  private sendBootstrap(win: Win, addBlankTab: boolean): void {
     const { preferences } = app
     push(win, 'ov::bootstrap-editor', {
       addBlankTab,
-      markdownList,
+      markdownList: [],
       lineEnding: preferences.getPreferredEol(),
       defaultEncoding: preferences.getItem('defaultEncoding'),
       sideBarVisibility: preferences.getItem('restoreLayoutState') && preferences.getItem('sideBarVisibility'),
@@ -271,24 +249,24 @@ export class EditorWindow {
   }
 
   openTabs(requests: FileOpenRequest[]): void {
-    if (this.lifecycle === 'closed') return
     for (const given of requests) {
       const request = { ...given, filePath: this.findOpened(given.filePath) }
       const { filePath, options, selected } = request
       const isShown = !this.isRestoring && this._openedFiles.includes(filePath)
-      const waiting = this.findWaiting(filePath)
+      const waiting = this.loading.get(filePath)
       if (isShown) this.switchTo(filePath, options)
       else if (waiting) {
         waiting.selected ||= selected
         waiting.options = { ...waiting.options, ...options }
       } else {
         this.loading.set(filePath, request)
-        const loaded = loadDocument(filePath)
-        this.lastOpening = Promise.allSettled([loaded, this.lastOpening])
-          .finally(() => this.loading.delete(filePath))
-          .then(() => loaded)
-          .then((doc) => this.documentLoaded({ doc, options: request.options, selected: request.selected }))
-          .catch((error) => this.loadFailed(error))
+        this.lastOpening = Promise.allSettled([loadDocument(filePath), this.lastOpening]).then(([read]) =>
+          this.whenReady(() => {
+            this.loading.delete(filePath)
+            if (read.status === 'fulfilled') this.showDocument(read.value, request)
+            else this.loadFailed(read.reason)
+          }),
+        )
       }
     }
   }
@@ -306,51 +284,41 @@ export class EditorWindow {
     return names.find((name) => mayBe(name) && realPath(name) === file) ?? path
   }
 
-  /** A document that is being read, or that waits for the page. */
-  private findWaiting(path: string): { options: TabOptions; selected: boolean } | undefined {
-    return this.loading.get(path) ?? this._filesToOpen.find(({ doc }) => doc.pathname === path)
-  }
-
-  private documentLoaded(loaded: LoadedDocument): void {
-    if (this.lifecycle === 'closed') return
-    if (this.canOpen) this._doOpenTab(loaded.doc, loaded.options, loaded.selected)
-    else this._filesToOpen.push(loaded)
-  }
-
   private loadFailed(error: unknown): void {
-    log.error(`[ERROR] Cannot open file or directory: ${describe(error)}`)
+    log.error('Cannot open a document:', error)
     tellFailure(this.nativeWindow, t('dialog.cannotOpenTab'), error)
   }
 
   openUntitledTab(selected = true, markdown = ''): void {
-    if (this.canOpen) push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown)
-    else if (this.lifecycle !== 'closed') this._markdownToOpen.push(markdown)
+    this.whenReady(() => push(this.nativeWindow, 'ov::new-untitled-tab', selected, markdown))
   }
 
-  openFolder(path: string, isRestored = false): void {
+  openFolder(path: string): void {
+    if (!path || isSamePathSync(path, this.openedRootDirectory)) return
+    this.openedRootDirectory = path
+    this.whenReady(() => {
+      this.showFolder(path)
+      this.finishMoves()
+    })
+  }
+
+  private showFolder(path: string): void {
     const { nativeWindow: win } = this
-    if (!path || this.lifecycle === 'closed' || isSamePathSync(path, this._openedRootDirectory)) return
-    if (this.lifecycle !== 'ready' || !win) {
-      this._directoryToOpen = path
-      return
-    }
-    const { preferences, menu, windowManager } = app
-    if (this._openedRootDirectory) windowManager.watcher.unwatch(win, this._openedRootDirectory)
-    preferences.setItems({ lastOpenedFolder: path })
-    menu.addRecentlyUsedDocument(path)
-    this._openedRootDirectory = path
-    windowManager.watcher.watch(win, path)
+    if (!win) return
+    this.openedRootDirectory = path
+    app.preferences.setItem('lastOpenedFolder', path)
+    app.menu.addRecentlyUsedDocument(path)
+    app.windowManager.watcher.watch(win, path)
     push(win, 'ov::open-directory', path)
-    if (!isRestored) this.finishMoves()
   }
 
   /** When the tabs are there, whose texts take part. */
   private finishMoves(): void {
-    for (const move of unfollowedMoves.takeWithin(this._openedRootDirectory))
+    for (const move of unfollowedMoves.takeWithin(this.openedRootDirectory))
       push(this.nativeWindow, 'ov::follow-move', move)
   }
 
-  private _doOpenTab(doc: RawDocument, options: TabOptions, selected: boolean): void {
+  private showDocument(doc: RawDocument, { options, selected }: FileOpenRequest): void {
     const { nativeWindow: win } = this
     // The page may have saved another document to this path while it was read.
     if (this._openedFiles.includes(doc.pathname)) {
@@ -372,20 +340,12 @@ export class EditorWindow {
       push(win, 'ov::update-file', { type: 'change', change: { pathname: doc.pathname, mtimeMs: 0, data: doc } })
   }
 
-  private _doOpenFilesToOpen(): void {
-    if (this.lifecycle !== 'ready') throw new Error('Invalid state.')
-    if (this._directoryToOpen) this.openFolder(this._directoryToOpen)
-    this._directoryToOpen = null
-    for (const { doc, options, selected } of this._filesToOpen.splice(0)) this._doOpenTab(doc, options, selected)
-    for (const markdown of this._markdownToOpen.splice(0)) this.openUntitledTab(true, markdown)
-  }
-
   // -------------------------------------------------------------------------------------------
   // What the page has open
 
   holds(path: string): boolean {
     const name = this.findOpened(path)
-    return this._openedFiles.includes(name) || this.findWaiting(name) !== undefined
+    return this._openedFiles.includes(name) || this.loading.has(name)
   }
 
   /** How well a file fits here. */
@@ -433,7 +393,7 @@ export class EditorWindow {
   }
 
   private forgetPage(win: Win): void {
-    app.windowManager.watcher.unwatchAll(win)
+    app.windowManager.watcher.unwatch(win)
     this.forgetAll()
     this.hasCrashed = false
     this.isHanging = false
@@ -447,28 +407,27 @@ export class EditorWindow {
   }
 
   private forgetAll(): void {
-    this._directoryToOpen = null
-    this._filesToOpen = []
-    this._markdownToOpen = []
-    this._openedRootDirectory = ''
+    this.waiting = []
+    this.loading.clear()
+    this.openedRootDirectory = ''
     this.files?.close()
   }
 
   // -------------------------------------------------------------------------------------------
   // The state of the last run
 
-  private async _restoreAllState(id: string): Promise<void> {
+  private async restore(win: Win, id: string): Promise<void> {
     try {
       const path = app.editorBufferStore.pathOf(id)
       const storedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY
       const stored = this.readStoredState(id)
       if (!stored) return
       const state = readableState(stored)
-      if (state.project?.rootDirectory) this.openFolder(state.project.rootDirectory, true)
+      if (state.project?.rootDirectory) this.showFolder(state.project.rootDirectory)
       for (const tab of state.tabs) tab.pathname = unfollowedMoves.placeOf(tab.pathname)
-      const changes = await this.refreshTabs(state, storedAt)
-      push(this.nativeWindow, 'ov::load-state', state)
-      for (const change of changes) push(this.nativeWindow, 'ov::update-file', change)
+      const changes = await refreshTabs(win, state, storedAt)
+      push(win, 'ov::load-state', state)
+      for (const change of changes) push(win, 'ov::update-file', change)
       this.finishMoves()
     } catch (error) {
       log.error('Failed to restore editor state:', error)
@@ -487,52 +446,4 @@ export class EditorWindow {
       })
     return state
   }
-
-  /**
-   * Saved tabs show what is on disk now; unsaved ones keep their own text. Answers what their files hold that were
-   * written since the state was stored, or about which the user had not decided then: saving the tab must not take
-   * away another program's text unasked.
-   */
-  private async refreshTabs(state: BufferedState, storedAt: number): Promise<WatcherChange[]> {
-    const changes: WatcherChange[] = []
-    // The change itself, told anew, brings a notice that can reload the tab.
-    const isOpenQuestion = ({ exclusiveType }: BufferedRestoreWarning) => exclusiveType === FILE_CHANGED
-    const undecided = new Set(state.restoreWarnings.filter(isOpenQuestion).map(({ tabId }) => tabId))
-    state.restoreWarnings = state.restoreWarnings.filter((warning) => !isOpenQuestion(warning))
-    state.tabs = await Promise.all(
-      state.tabs.map(async (tab) => {
-        if (!tab.pathname) return tab
-        try {
-          // What was stored by an earlier version may not say it.
-          const doc = await loadDocument(tab.pathname, tab.encoding?.encoding)
-          if (!this._openedFiles.includes(tab.pathname)) this.files?.add(tab.pathname, getReadStamp(doc))
-          app.menu.addRecentlyUsedDocument(tab.pathname)
-          if (tab.isSaved) return fromDisk(tab, doc)
-          const { mtimeMs } = await stat(tab.pathname)
-          // Programs that copy files often keep the old time.
-          const isNews = tab.toDisk ? doc.markdown !== applyChange(tab.markdown, tab.toDisk) : mtimeMs > storedAt
-          if (isNews || undecided.has(tab.id))
-            changes.push({ type: 'change', change: { pathname: tab.pathname, mtimeMs, data: doc } })
-          return tab
-        } catch (error) {
-          log.error(`[ERROR] Cannot open file: ${describe(error)}`)
-          const { pathname } = tab
-          if (!this._openedFiles.includes(pathname)) this.files?.add(pathname)
-          // An automatic save does not bring it back; the question whether to write it stays with the tab.
-          const isMissing = !existsSync(pathname)
-          if (isMissing) changes.push({ type: 'unlink', change: { pathname } })
-          else await this.files?.find(pathname)?.unreadable()
-          const title = isMissing ? 'dialog.fileMissing' : 'dialog.cannotOpenTab'
-          tellFailure(this.nativeWindow, t(title, { name: escapeHtml(tab.filename) }), error)
-          return { ...tab, isSaved: false }
-        }
-      }),
-    )
-    return changes
-  }
-}
-
-function fromDisk(tab: BufferedTabState, doc: RawDocument): BufferedTabState {
-  const { markdown, encoding, lineEnding, trimTrailingNewline, adjustLineEndingOnSave } = doc
-  return { ...tab, markdown, encoding, lineEnding, trimTrailingNewline, adjustLineEndingOnSave }
 }

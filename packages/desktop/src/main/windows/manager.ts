@@ -95,7 +95,7 @@ export class WindowManager {
   }
 
   private forget(win: Win): void {
-    this.watcher.unwatchAll(win)
+    this.watcher.unwatch(win)
     this.editors.get(win)?.closed()
     this.editors.delete(win)
     this.byActivity = this.byActivity.filter((other) => other !== win)
