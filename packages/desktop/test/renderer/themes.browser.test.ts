@@ -2,11 +2,9 @@ import './fakeBridge'
 import '../../src/renderer/src/styles/index.css'
 import { beforeEach, expect, it } from 'vitest'
 import { DEFAULT_CODE_FONT_FAMILY } from '../../src/renderer/src/config'
-import base from '../../src/renderer/src/themes/data/base-variables.json'
 import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
 import classic from '../../src/renderer/src/themes/data/classic.json'
 import darkPalettes from '../../src/renderer/src/themes/data/dark-palettes.json'
-import engine from '../../src/renderer/src/themes/data/engine-variables.json'
 import house from '../../src/renderer/src/themes/data/house.json'
 import lightPalettes from '../../src/renderer/src/themes/data/light-palettes.json'
 import {
@@ -43,10 +41,6 @@ function findOthers(values: Readonly<Record<string, string>>): string[] {
   return others.map(([name]) => name)
 }
 
-it('has the base values of its tables while no theme is there', () => {
-  expect(findOthers({ ...base.root, ...engine.root })).toEqual([])
-})
-
 it('wears every theme with the values of its tables, and nothing of the one before', async () => {
   const classics = Object.entries(classic).map(([id, { properties }]) => [id, properties])
   const tables: Record<string, Readonly<Record<string, string>>> = {
@@ -54,7 +48,7 @@ it('wears every theme with the values of its tables, and nothing of the one befo
     ...darkPalettes,
     ...lightPalettes,
     ...Object.fromEntries(classics),
-    light: base.root,
+    light: Object.fromEntries(Object.keys(house['folivane-day']).map((name) => [name, variable(name) || 'inherit'])),
   }
   for (const { id } of [...catalogue, ...catalogue.toReversed()]) {
     await addThemeStyle(id)

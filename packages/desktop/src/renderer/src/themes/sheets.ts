@@ -1,14 +1,20 @@
 /** Writes the text of each theme from the tables in `data`. Runs while the pages are built, never in them. */
-import base from './data/base-variables.json' with { type: 'json' }
+// biome-ignore lint/style/noRestrictedImports: no page runs this
+import { readFileSync } from 'node:fs'
 import catalogue from './data/catalogue.json' with { type: 'json' }
 import classic from './data/classic.json' with { type: 'json' }
 import code from './data/code-colours.json' with { type: 'json' }
 import darkPalettes from './data/dark-palettes.json' with { type: 'json' }
-import engine from './data/engine-variables.json' with { type: 'json' }
 import house from './data/house.json' with { type: 'json' }
 import lightPalettes from './data/light-palettes.json' with { type: 'json' }
 import template from './data/template.json' with { type: 'json' }
 import { findLegible } from './legible'
+
+/** What a style sheet sets on the root. */
+function readValues(sheet: string): Values {
+  const text = readFileSync(new URL(sheet, import.meta.url), 'utf8')
+  return Object.fromEntries([...text.matchAll(/--([\w-]+):\s*([^;]+);/g)].map(([, name, value]) => [name, value]))
+}
 
 type Variant = 'dark' | 'light'
 type Values = Readonly<Record<string, string>>
@@ -128,12 +134,17 @@ export function editorSheet(id: string): string {
   return [root(properties), ...rules.map((rule) => writeRule(rule, literals))].join('\n')
 }
 
+const BASE_VALUES: Values = {
+  ...readValues('../styles/baseValues.css'),
+  ...readValues('../../../../../vorna/src/style/variables.css'),
+}
+
 /** What the window's own text needs to be readable; "light" has no sheet but the application's own values. */
 const legibleSheet = (id: string): string =>
   id in house
     ? ''
     : root(
-        findLegible({ ...base.root, ...engine.root, ...(id === 'light' ? {} : findTheme(id).properties) }),
+        findLegible({ ...BASE_VALUES, ...(id === 'light' ? {} : findTheme(id).properties) }),
         ':root:where(:not([data-own-colours]))',
       )
 
