@@ -86,11 +86,11 @@ describe('the palette', () => {
     }
   })
 
-  it('does what the menu does, in a document that has its focus back', async () => {
+  it('does what the menu does', async () => {
     const heading = commands.find(({ id }) => id === 'paragraph.heading-3')
     const fromMenu = await consequencesOf(() => main.push('ov::editor-paragraph-action', { type: 'heading 3' }))
     expect(fromMenu).toEqual([['paragraph', 'heading 3']])
-    expect(await consequencesOf(() => heading?.execute?.())).toEqual([['editor-focus', undefined], ...fromMenu])
+    expect(await consequencesOf(() => heading?.execute?.())).toEqual(fromMenu)
   })
 
   it.for([

@@ -28,7 +28,7 @@ async function build(markdown: string, stored = {}): Promise<Document> {
 
 afterEach(() => {
   globalThis.DIRNAME = ''
-  Object.assign(globalThis.orvella, { paths: undefined })
+  Object.assign(globalThis.orvella, { userDataPath: undefined })
   localStorage.clear()
 })
 
@@ -126,7 +126,7 @@ it.each([
   ['open blocks', '@media all { h1 { content: "}"; color: red'],
   ['a brace too many', 'h2 { color: blue } } h1 { color: red }'],
 ])('keeps the rules of and around a theme with %s', async (_name, css) => {
-  Object.assign(globalThis.orvella, { paths: { userDataPath: '/data' } })
+  Object.assign(globalThis.orvella, { userDataPath: '/data' })
   Object.assign(fileUtils, { isFile: async () => true, readFile: async () => css })
   const style = document.body.appendChild(document.createElement('style'))
   const options = optionsOf({ theme: 'own.css', fontSettingsOverwrite: true, fontSize: 31 }, 'styledHtml')

@@ -22,12 +22,6 @@ function isTaken(id: string): boolean {
   return isRendered() && (!id.startsWith('paragraph.') || takesParagraphCommand(id, selection))
 }
 
-/** The document has the focus and its selection back when the action arrives. */
-function focusEditorAndExecute(action: () => void): void {
-  setTimeout(() => bus.emit('editor-focus'), 10)
-  setTimeout(action, 150)
-}
-
 const command = (id: string, action: () => void, isEnabled?: () => boolean): PaletteCommand => ({
   id,
   isEnabled,
@@ -35,21 +29,16 @@ const command = (id: string, action: () => void, isEnabled?: () => boolean): Pal
     action()
   },
 })
-const inWindow = (id: CommandId): PaletteCommand => command(id, () => runCommand(id))
-const onFile = (id: CommandId): PaletteCommand => command(id, () => runCommand(id), hasDocument)
-const inDocument = (id: CommandId, isEnabled = isRendered): PaletteCommand =>
-  command(id, () => focusEditorAndExecute(() => runCommand(id)), isEnabled)
-
-/** Dialogs and bars take the focus, which must have arrived in the document before. */
-const afterFocus = (id: CommandId, wait: number, isEnabled?: () => boolean): PaletteCommand =>
-  command(id, () => setTimeout(() => runCommand(id), wait), isEnabled)
+/** They do what their items in the menus do. The palette has given the focus back to the text by then. */
+const asInMenus = (ids: readonly CommandId[], isEnabled?: (id: CommandId) => boolean): PaletteCommand[] =>
+  ids.map((id) => command(id, () => runCommand(id), isEnabled && (() => isEnabled(id))))
 
 const inMainProcess = (id: string, channel: PlainRequest): PaletteCommand => command(id, () => ipc.send(channel))
 const onPage = (id: string, page: string): PaletteCommand =>
   command(id, () => void desktop.shell.openExternal(docsUrl(page)))
 
 const exportAs = (type: 'styledHtml' | 'pdf' | 'docx' | 'rtf' | 'odt', name: string, label: string) => ({
-  ...command(`file.export-file-${name}`, () => setTimeout(() => bus.emit('showExportDialog', type), 50), hasDocument),
+  ...command(`file.export-file-${name}`, () => bus.emit('showExportDialog', type), hasDocument),
   description: label,
 })
 
@@ -65,27 +54,34 @@ const preference = (id: string, key: 'theme' | 'textDirection', choices: Record<
 const ZOOM_FACTORS = Array.from({ length: 12 }, (_, step) => 0.625 + step * 0.125)
 
 export const commands: PaletteCommand[] = [
-  inWindow('file.new-tab'),
-  onFile('file.save'),
-  onFile('file.save-as'),
-  onFile('file.close-tab'),
-  onFile('file.move-file'),
-  afterFocus('file.rename-file', 50, hasDocument),
-  afterFocus('file.print', 50, hasDocument),
-  inWindow('tabs.cycleForward'),
-  inWindow('tabs.cycleBackward'),
-  inWindow('view.source-code-mode'),
-  inDocument('view.typewriter-mode'),
-  inDocument('view.focus-mode'),
-  inWindow('view.toggle-sidebar'),
-  inWindow('view.toggle-tabbar'),
-  afterFocus('edit.find', 150, hasDocument),
-  afterFocus('edit.replace', 150, hasDocument),
-  afterFocus('edit.find-in-folder', 150),
-  inDocument('edit.undo', hasDocument),
-  inDocument('edit.redo', hasDocument),
-  ...(
+  ...asInMenus([
+    'file.new-tab',
+    'tabs.cycleForward',
+    'tabs.cycleBackward',
+    'view.source-code-mode',
+    'view.toggle-sidebar',
+    'view.toggle-tabbar',
+    'edit.find-in-folder',
+  ]),
+  ...asInMenus(
     [
+      'file.save',
+      'file.save-as',
+      'file.close-tab',
+      'file.move-file',
+      'file.rename-file',
+      'file.print',
+      'edit.find',
+      'edit.replace',
+      'edit.undo',
+      'edit.redo',
+    ],
+    hasDocument,
+  ),
+  ...asInMenus(
+    [
+      'view.typewriter-mode',
+      'view.focus-mode',
       'edit.duplicate',
       'edit.create-paragraph',
       'edit.delete-paragraph',
@@ -129,13 +125,10 @@ export const commands: PaletteCommand[] = [
       'review.reject-all',
       'review.delete-comments',
       'review.finalize',
-    ] as const
-  ).map((id) => inDocument(id, () => isTaken(id))),
-  command(
-    'paragraph.reset-paragraph',
-    () => focusEditorAndExecute(() => bus.emit('paragraph', 'reset-to-paragraph')),
-    isRendered,
+    ],
+    isTaken,
   ),
+  command('paragraph.reset-paragraph', () => bus.emit('paragraph', 'reset-to-paragraph'), isRendered),
   inMainProcess('file.new-window', 'ov::cmd-new-editor-window'),
   inMainProcess('file.open-file', 'ov::cmd-open-file'),
   inMainProcess('file.open-folder', 'ov::cmd-open-folder'),

@@ -1,68 +1,23 @@
-/** The start-up values of a page, read from its address, and where its user data lies. */
-import { desktop, path } from './bridge'
-
-/** Style values that hold until the preferences arrive. Missing ones are null. */
-interface InitialState {
-  codeFontFamily: string | null
-  /** Pixels, as text. */
-  codeFontSize: string | null
-  hideScrollbar: boolean
-  theme: string | null
-  titleBarStyle: string | null
-}
-
-interface UrlArguments {
-  type: string | null
-  debug: boolean
-  userDataPath: string | null
-  windowId: number
-  initialState: InitialState
-}
-
+/** The start-up values of a page, which stand in its address. */
 export interface PageEnvironment {
-  initialState: InitialState
-  env: { debug: boolean; paths: RendererPaths; windowId: number; type: string | null }
-  paths: RendererPaths
-}
-
-/** The page's copy of the layout of the user-data folder. */
-export class EnvPaths {
-  readonly userDataPath: string
-  readonly runtimeUserDataPath: string
-  readonly logPath: string
-  readonly preferencesPath: string
-  readonly dataCenterPath: string
-  readonly preferencesFilePath: string
-  readonly editorBufferStorePath: string
-
-  constructor(userDataPath: string | null) {
-    if (!userDataPath) throw new Error('No user data path is given.')
-    const now = new Date()
-    this.userDataPath = userDataPath
-    this.runtimeUserDataPath = userDataPath
-    this.logPath = path.join(userDataPath, 'logs', `${now.getFullYear()}${now.getMonth() + 1}`)
-    this.preferencesPath = userDataPath
-    this.dataCenterPath = userDataPath
-    this.preferencesFilePath = path.join(userDataPath, 'preferences.json')
-    this.editorBufferStorePath = path.join(userDataPath, 'editorStates')
+  /** Style values that hold until the preferences arrive. Missing ones are null. */
+  initialState: {
+    codeFontFamily: string | null
+    /** Pixels, as text. */
+    codeFontSize: string | null
+    hideScrollbar: boolean
+    theme: string | null
+    titleBarStyle: string | null
   }
+  env: { debug: boolean; windowId: number; type: string | null }
+  userDataPath: string | null
 }
 
-const ripgrepBinaryPath = desktop.process.env.ORVELLA_RIPGREP_PATH || desktop.paths.ripgrepBinary || ''
-
-export class RendererPaths extends EnvPaths {
-  readonly ripgrepBinaryPath = ripgrepBinaryPath
-}
-
-export function parseUrlArgs(search: string = globalThis.location.search): UrlArguments {
+export function parseUrlArgs(search: string = globalThis.location.search): PageEnvironment {
   const args = new URLSearchParams(search)
   const windowId = Number(args.get('wid'))
   if (Number.isNaN(windowId)) throw new Error('Error while parsing URL arguments: windowId!')
   return {
-    type: args.get('type'),
-    debug: args.get('debug') === '1',
-    userDataPath: args.get('udp'),
-    windowId,
     initialState: {
       codeFontFamily: args.get('cff'),
       codeFontSize: args.get('cfs'),
@@ -70,6 +25,8 @@ export function parseUrlArgs(search: string = globalThis.location.search): UrlAr
       theme: args.get('theme'),
       titleBarStyle: args.get('tbs'),
     },
+    env: { debug: args.get('debug') === '1', windowId, type: args.get('type') },
+    userDataPath: args.get('udp'),
   }
 }
 

@@ -1,6 +1,6 @@
 /** What runs first in every page: the last resort for errors, and the page's environment. */
 import { ipc } from './bridge'
-import { parseUrlArgs, RendererPaths } from './environment'
+import { parseUrlArgs } from './environment'
 
 /** The main process writes the report into the window's log. A rejected promise is only printed. */
 function handleRendererError(event: ErrorEvent | PromiseRejectionEvent): void {
@@ -18,7 +18,5 @@ function handleRendererError(event: ErrorEvent | PromiseRejectionEvent): void {
 export function bootstrapRenderer(): void {
   window.addEventListener('error', handleRendererError)
   window.addEventListener('unhandledrejection', handleRendererError)
-  const { type, debug, userDataPath, windowId, initialState } = parseUrlArgs()
-  const paths = new RendererPaths(userDataPath)
-  window.orvella = { initialState, env: { debug, paths, windowId, type }, paths }
+  window.orvella = parseUrlArgs()
 }

@@ -3,7 +3,7 @@ import type { Choice } from './settings'
 
 /** The style sheets in the user's folder for them, one after the other as they are read. */
 export async function loadThemesFromDisk(add: (theme: Choice<string>) => void): Promise<void> {
-  const userDataPath = globalThis.orvella?.paths?.userDataPath
+  const userDataPath = globalThis.orvella?.userDataPath
   if (!userDataPath) return
   const folder = path.join(userDataPath, 'themes/export')
   if (!(await fileUtils.isDirectory(folder))) return

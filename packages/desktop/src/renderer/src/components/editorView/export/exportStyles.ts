@@ -39,7 +39,7 @@ function closeSheet(css: string): string {
 /** A theme whose file has gone, or cannot be read, leaves the usual look. */
 async function readTheme(theme: string): Promise<string> {
   if (theme === 'academic' || theme === 'liber') return toCss(exportThemes[theme])
-  const userDataPath = globalThis.orvella?.paths?.userDataPath
+  const userDataPath = globalThis.orvella?.userDataPath
   if (!userDataPath || theme === 'default') return ''
   const file = path.join(userDataPath, 'themes/export', theme)
   try {
