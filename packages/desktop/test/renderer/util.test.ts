@@ -14,7 +14,6 @@ import {
   unlinkDirectory,
   updateFileMtime,
 } from '../../src/renderer/src/util/projectTree'
-import { adjustCursor, getNearestAvailableCursor, isInCode } from '../../src/renderer/src/util/sourceCaret'
 import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src/renderer/src/util/tocTree'
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
 
@@ -40,36 +39,6 @@ describe('trailing newlines', () => {
     [3, 'a', 'a'],
   ] as const)('rule %i makes of %j', ([rule, text, expected]) => {
     expect(adjustTrailingNewlines(text, rule)).toBe(expected)
-  })
-})
-
-describe('a source caret finds its place in the rendered document', () => {
-  const place = (lines: string[], line: number, ch: number) =>
-    adjustCursor({ line, ch }, lines[line - 1], lines[line], lines[line + 1], (at) => lines[at], lines.length)
-
-  test.for<[string, string[], number, number, number, number]>([
-    ['from a blank line to the end of the line above', ['above', '', 'below'], 1, 0, 0, 5],
-    ['from a blank first line to the start of the next text', ['', '', 'text'], 0, 0, 2, 0],
-    ['from a delimiter row into the first cell below', ['| a | b |', '| --- | :-: |', '| c | d |'], 1, 0, 2, 1],
-    ['into the first cell of a row', ['| a | b |'], 0, 0, 0, 1],
-    ['into the last cell of a row', ['| a | b |'], 0, 9, 0, 8],
-    ['from an opening fence into the code', ['```js', 'code', '```'], 0, 3, 1, 0],
-    ['from a closing fence at the end into the code', ['```js', 'code', '```'], 2, 1, 1, 4],
-    ['behind a list marker', ['- item'], 0, 0, 0, 2],
-    ['nowhere else in plain text', ['plain'], 0, 3, 0, 3],
-    ['nor before a dash between words', ['one - two'], 0, 0, 0, 0],
-  ])('%s', ([, lines, line, ch, expectedLine, expectedCh]) => {
-    expect(place(lines, line, ch)).toEqual({ line: expectedLine, ch: expectedCh })
-  })
-
-  test('lines of code are told from their fences and from what stands around them', () => {
-    const lines = ['text', '```js', '- a', '~~~', '', '```', 'text', '> ~~~~', '> ~~~', '> ~~~~', 'text']
-    const code = lines.flatMap((_, line) => (isInCode(line, (at) => lines[at]) ? line : []))
-    expect(code).toEqual([2, 3, 4, 8])
-  })
-
-  test('a caret behind the last line counts as on it', () => {
-    expect(getNearestAvailableCursor({ line: 9, ch: 9 }, () => 'text', 1)).toEqual({ line: 0, ch: 4 })
   })
 })
 

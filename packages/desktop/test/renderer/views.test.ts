@@ -3,7 +3,6 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { popupContextMenu } from '../../src/renderer/src/components/contextMenu/popup'
 import { charactersWithSpaces, countOf, estimateTokens } from '../../src/renderer/src/components/documentStats'
 import { relativeEdited } from '../../src/renderer/src/components/editorView/plugins/documentMeta'
-import { sameLetter } from '../../src/renderer/src/components/sameLetter'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { createWindowTitle } from '../../src/renderer/src/components/titleBar/windowTitle'
 import { countText } from '../../src/renderer/src/components/wordCounter'
@@ -40,52 +39,6 @@ it('finds the line of a heading by its place in the table of contents', () => {
   expect(lines(document)).toEqual([-1, 0, 4, 6, 9, -1])
   expect(lines('```\n# no heading\ntext\n---\n~~~\n```\n# One')).toEqual([-1, 6, -1, -1, -1, -1])
   expect(lines('---\ntitle: no heading\n---\n\n# One\n\n---\n\nTwo\n===')).toEqual([-1, 4, 8, -1, -1, -1])
-})
-
-it('carries a caret to the same letter in another form of a text', () => {
-  const given = '|a|long|\n|-|-|\n|1|2|\nlast row\n\n\n\n>quote\n>- in it\n\n* item  two\nend'
-  const written =
-    '| a   | long |\n| --- | ---- |\n| 1   | 2    |\n| last row | |\n\n> quote\n>\n> - in it\n\n* item  two\nend\n'
-  const before = (text: string, letters: string) => {
-    const lines = text.slice(0, text.indexOf(letters)).split('\n')
-    const place = { line: lines.length - 1, ch: lines.at(-1)?.length ?? 0 }
-    return { anchor: place, focus: place }
-  }
-  for (const letters of [
-    'a',
-    'long',
-    'ng',
-    '1',
-    '2',
-    'last',
-    'row',
-    'uote',
-    'in it',
-    '* item',
-    'tem',
-    ' two',
-    'two',
-    'end',
-    'nd',
-  ]) {
-    expect(sameLetter(before(given, letters), given, written), letters).toEqual(before(written, letters))
-    expect(sameLetter(before(written, letters), written, given), letters).toEqual(before(given, letters))
-  }
-})
-
-it('carries a caret to the same empty line of code', () => {
-  const [given, written] = ['* a\n\n\n```\nb\n\n\n c\n```', '* a\n\n```\nb\n\n\n c\n```\n']
-  const at = (line: number) => ({ anchor: { line, ch: 0 }, focus: { line, ch: 0 } })
-  expect([5, 6, 7].map((line) => sameLetter(at(line), given, written))).toEqual([4, 5, 6].map(at))
-  expect([4, 5, 6].map((line) => sameLetter(at(line), written, given))).toEqual([5, 6, 7].map(at))
-})
-
-it('carries a caret to the same empty cell', () => {
-  const [given, written] = ['| c |  |  |', '| c   |     |     |']
-  const at = (ch: number) => ({ anchor: { line: 0, ch }, focus: { line: 0, ch } })
-  expect(sameLetter(at(6), given, written)).toEqual(at(8))
-  expect(sameLetter(at(9), given, written)).toEqual(at(14))
-  expect(sameLetter(at(15), written, given)).toEqual(at(9))
 })
 
 it('shows menus of plain entries, and runs what was chosen', () => {

@@ -20,6 +20,15 @@ describe('the caret between source mode and the live document', () => {
     ['code', '```js\nxy\n```', 1, 1, [0, 'text'], 1],
     ['past the end of a line', 'short\n\nnext', 0, 500, [0, 'text'], 5],
     ['before its start', 'short', 0, -3, [0, 'text'], 0],
+    ['an empty line', 'above\n\n\nbelow', 1, 0, [0, 'text'], 5],
+    ['an empty first line', '\n\ntext', 0, 0, [0, 'text'], 0],
+    ['an empty line in a list', '- one\n\n- two', 1, 0, [0, 'children', 0, 'children', 0, 'text'], 3],
+    ['the rule of a table', '|a|b|\n|-|:-:|\n|c|d|', 1, 0, [0, 'children', 1, 'children', 0, 'text'], 0],
+    ['before a row', '| a | b |\n|-|-|', 0, 0, [0, 'children', 0, 'children', 0, 'text'], 0],
+    ['behind a row', '| a | b |\n|-|-|', 0, 9, [0, 'children', 0, 'children', 1, 'text'], 1],
+    ['a closing fence', '```js\ncode\n```', 2, 1, [0, 'text'], 4],
+    ['a formula', '$$\nx\n$$', 0, 1, [0, 'text'], 0],
+    ['an empty item', '- one\n- ', 1, 2, [0, 'children', 1, 'children', 0, 'text'], 0],
   ])('%s', (_name, text, line, ch, path, offset) => {
     const editor = mount(text, { caret: '‸' })
     expect(editor.vorna.setCursorByOffset({ anchor: { line, ch }, focus: { line, ch } })).toBe(true)
@@ -34,16 +43,18 @@ describe('the caret between source mode and the live document', () => {
     expect(editor.marked()).toBe('one\n\ntwo|')
   })
 
-  it('keeps the letter on the way there and back', () => {
-    const text =
-      'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [ ] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n'
+  it.each([
+    'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [ ] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n',
+    // As no writer but its author lays it out.
+    '|a|long|\n|-|-|\n|1|2|\nlast row|x\n\n\n\n>quote\n>- in it\n\n* item  two\nend\n\n\n~~~ js\nb\n\n\n c\n~~~\nTitle\n===',
+  ])('keeps the letter on the way there and back', (text) => {
     const editor = mount(text, { caret: '‸' })
     const letters = placesIn(text).filter(({ line, ch }) => /\w/.test(text.split('\n')[line]?.[ch] ?? ''))
     for (const place of letters) {
       editor.vorna.setCursorByOffset({ anchor: place, focus: place })
       expect(editor.vorna.getCursorOffset()).toEqual({ anchor: place, focus: place })
     }
-    expect(editor.markdown).toBe(text)
+    expect(editor.vorna.getText()).toBe(text)
   })
 
   it.each([

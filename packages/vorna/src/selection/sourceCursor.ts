@@ -1,12 +1,13 @@
 /**
- * The caret to and from a line and column of the document's Markdown text, which is how source mode holds it.
- * Blocks do not know which lines they came from, so a marker is written at the caret, and where it turns up
- * after reading or writing the Markdown is the answer. Only a copy of the text or of the state ever holds it:
- * the live tree, the document and the undo history are not touched.
+ * The caret to and from a line and column of the document's text, which is how source mode holds it. A marker is
+ * written at the caret, and where it turns up after reading or writing is the answer. Only a copy of the text or of
+ * the state ever holds it: the live tree, the document and the undo history are not touched.
  */
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
+import { giveData, holdData } from '../state/heldData'
 import type { JSONState } from '../state/jsonState'
+import { told } from '../state/layout/parts'
 import type {
   IBlockState,
   ICaretOffset,
@@ -17,6 +18,7 @@ import type {
   JSONPath,
 } from '../types'
 import type { Vorna } from '../vorna'
+import { textAt } from './movedPlace'
 
 /** Letters and digits alone: Markdown reads and writes them as they are. */
 const SENTINEL = 'VoRnAcUrSoRzZqAnChOr9x7kPvWb'
@@ -45,15 +47,17 @@ const endpoint = (block: Content, { offset }: ICaretOffset): ISelectionEndpoint 
 export function setCursorByOffset(vorna: Vorna, { anchor, focus }: IIndexCursor): boolean {
   if (!vorna.editor.scrollPage || !anchor || !focus) return false
   vorna.flush()
-  const lines = vorna.getMarkdown().split('\n')
-  const from = findInTree(vorna, lines, anchor)
-  const isCollapsed = anchor.line === focus.line && anchor.ch === focus.ch
-  const to = isCollapsed ? from : findInTree(vorna, lines, focus)
-  if (from === 'outside' || to === 'outside') return false
-
-  // An end that stands in no text (on the rule under a table's header) follows the other one.
-  const first = from ?? to
-  const second = to ?? from
+  const text = giveData(vorna.getText())
+  const lines = text.split('\n')
+  const [from, to] = [anchor, focus].map(({ line, ch }) => {
+    const own = Number.isInteger(line) ? lines[line] : undefined
+    if (own === undefined) return null
+    const start = lines.slice(0, line).reduce((length, before) => length + before.length + 1, 0)
+    return holdData(text.slice(0, start + _clampOffset(ch, own.length))).length
+  })
+  if (from === null || from === undefined || to === null || to === undefined) return false
+  const first = findInTree(vorna, from)
+  const second = from === to ? first : findInTree(vorna, to)
   if (!first || !second) return false
   setCursor(vorna, { anchor: first, anchorBlock: first.block, focus: second, focusBlock: second.block })
   return true
@@ -64,8 +68,8 @@ export function getCursorOffset(vorna: Vorna): IIndexCursor | null {
   vorna.flush()
   const selection = vorna.getSelection()
   if (!selection) return null
-  const anchor = findInMarkdown(vorna, selection.anchor)
-  const focus = selection.isCollapsed ? anchor : findInMarkdown(vorna, selection.focus)
+  const anchor = findInText(vorna, selection.anchor)
+  const focus = selection.isCollapsed ? anchor : findInText(vorna, selection.focus)
   const first = anchor ?? focus
   const second = focus ?? anchor
   return first && second && { anchor: first, focus: second }
@@ -78,55 +82,44 @@ interface IFoundCaret extends ICaretOffset {
   block: Content
 }
 
-/** What opens a block in front of its text: a marker there would turn the line into something else. */
-const BLOCK_OPENERS = /^(?:\s*>)*\s*(?:(?:[-+*]|\d{1,9}[.)])\s+)*(?:\[[ x]\]\s+)?/i
-
-function findInTree(vorna: Vorna, lines: readonly string[], { line, ch }: ILineColumn): IFoundCaret | null | 'outside' {
-  const text = Number.isInteger(line) ? lines[line] : undefined
-  if (text === undefined) return 'outside'
-  const column = _clampOffset(ch, text.length)
-  const { jsonState, scrollPage } = vorna.editor
-  const start = lines.slice(0, line).reduce((length, before) => length + before.length + 1, 0)
-  const outermost = outermostBlockAt(jsonState, start)
-  const { index, written } = outermost
-
-  const tryAt = (at: number) => {
-    const place = Math.max(start + at - outermost.start, 0)
-    const hit = placeWhenRead(jsonState, written, place)
+function findInTree({ editor }: Vorna, place: number): IFoundCaret | null {
+  const { jsonState, scrollPage } = editor
+  const states = jsonState.state
+  const found = jsonState.authorsText.layoutOf(states).sourceAt(place)
+  const first = scrollPage?.firstContentInDescendant()
+  if (!found) return first ? { block: first, offset: 0 } : null
+  const { start, source } = found
+  const index = states.indexOf(told(states)[found.index]!)
+  let nearest: IFoundCaret | null = null
+  for (const at of placesFrom(source, _clampOffset(place - start, source.length))) {
+    const hit = placeWhenRead(jsonState, source, at)
     const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
-    if (!hit || !node) return null
-    const isExact = node.isContent() && node.text === hit.text.replace(SENTINEL, '')
-    return { node, isExact, offset: hit.offset }
+    const block = node?.isContent() ? node : node?.isParent() ? node.firstContentInDescendant() : null
+    if (!hit || !block) continue
+    const caret = { block, offset: node?.isContent() ? Math.min(hit.offset, block.text.length) : 0 }
+    // A marker in what makes a block of the line would have made it another one.
+    if (node === block && block.text === hit.text.replace(SENTINEL, '')) return caret
+    nearest ??= caret
   }
-
-  let found = tryAt(column)
-  const opened = BLOCK_OPENERS.exec(text)?.[0].length ?? 0
-  if (!found?.isExact && column < opened) found = tryAt(opened) ?? found
-  if (!found) return null
-  const { node, offset } = found
-  if (node.isContent()) return { block: node, offset: Math.min(offset, node.text.length) }
-  const block = node.isParent() ? node.firstContentInDescendant() : null
-  return block && { block, offset: 0 }
+  return nearest
 }
 
-/**
- * The block that is written at this place of the document's Markdown, and its text without the empty lines before it:
- * reading a whole book for one caret takes a second.
- */
-function outermostBlockAt(jsonState: JSONState, place: number): { index: number; start: number; written: string } {
-  const { state } = jsonState
-  // What is written of a block depends on those before it only, and most texts are kept.
-  const write = (count: number): string => jsonState.getMarkdownFromState(state.slice(0, count))
-  let index = 0
-  for (let end = state.length; end - index > 1; ) {
-    const middle = (index + end) >> 1
-    if (write(middle).length <= place) index = middle
-    else end = middle
-  }
-  const before = write(index).length
-  const written = write(index + 1).slice(before)
-  const start = /^\n*/.exec(written)?.[0].length ?? 0
-  return { index, start: before + start, written: written.slice(start) }
+/** A place and those after it where a caret may stand in its stead: in its line first, then behind it and before it. */
+function* placesFrom(source: string, place: number): Generator<number, void> {
+  yield place
+  const borders = Array.from(source.matchAll(/\b|(?<=\s)(?=\S)|(?<=\S)(?=\s)|$/g), ({ index }) => index)
+  const before = borders.filter((at) => at < place).reverse()
+  const behind = borders.filter((at) => at > place)
+  const lineStart = source.lastIndexOf('\n', place - 1) + 1
+  const lineEnd = source.indexOf('\n', place)
+  const isInLine = (at: number) => at >= lineStart && (lineEnd < 0 || at <= lineEnd)
+  const isOutside = (at: number) => !isInLine(at)
+  yield* behind.filter(isInLine)
+  yield* before.filter(isInLine)
+  // An empty line belongs to what stands above it.
+  const isEmpty = lineStart === lineEnd
+  yield* (isEmpty ? before : behind).filter(isOutside)
+  yield* (isEmpty ? behind : before).filter(isOutside)
 }
 
 /** Where a place of a Markdown text stands once that is read: in which text of its blocks, and where there. */
@@ -173,19 +166,27 @@ function hitIn(text: string, path: JSONPath): IHit | null {
 /** A heading's "#" is written anew and drops what stands before or in it. */
 const HEADING_MARK = /^[ \t]*#{1,6}[ \t]*/
 
-function findInMarkdown(vorna: Vorna, { path, offset }: Omit<ISelectionEndpoint, 'block'>): ILineColumn | null {
-  const { jsonState } = vorna.editor
-  // What follows the block has no say in where it is written, and the end of a long text may still wait to be read.
-  const state = jsonState.stateSoFar.slice(0, Number(path[0]) + 1)
-  const text = path.reduce<unknown>((value, key) => Reflect.get(Object(value), key), state)
-  const opened = typeof text === 'string' ? (HEADING_MARK.exec(text)?.[0].length ?? 0) : 0
+function findInText({ editor }: Vorna, end: Omit<ISelectionEndpoint, 'block'>): ILineColumn | null {
+  const { state, authorsText } = editor.jsonState
+  const layout = authorsText.layoutOf(state)
+  return placeWhenWritten(state, end, (states) => giveData(layout.after(states).text))
+}
+
+/** Where a place in one of its texts stands once a document is written. */
+export function placeWhenWritten(
+  state: readonly IBlockState[],
+  { path, offset }: Omit<ISelectionEndpoint, 'block'>,
+  write: (states: readonly IBlockState[]) => string,
+): ILineColumn | null {
+  const opened = HEADING_MARK.exec(textAt(state, path))?.[0].length ?? 0
   const marked = _injectSentinelAtPath(state, path, Math.max(offset, opened))
-  if (!marked) return null
-  const markdown = jsonState.getMarkdownFromState(marked)
-  const index = markdown.indexOf(SENTINEL)
-  if (index < 0) return null
-  const { line, ch } = _lineColAt(markdown, index)
-  return { line, ch: Math.max(ch - Math.max(opened - offset, 0), 0) }
+  const lines = marked ? write(marked).split('\n') : []
+  const line = lines.findIndex((text) => text.includes(SENTINEL))
+  if (line < 0) return null
+  const ch = lines[line]!.indexOf(SENTINEL) - Math.max(opened - offset, 0)
+  // Above an empty item can stand a line that goes when it has words.
+  const gone = Math.max(write(state).split('\n').length - lines.length, 0)
+  return { line: line + gone, ch: Math.max(ch, 0) }
 }
 
 /** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */
@@ -203,9 +204,4 @@ function _injectSentinelAtPath<T>(value: T, [key, ...rest]: JSONPath, offset: nu
 
 function _clampOffset(offset: number, length: number): number {
   return Number.isInteger(offset) ? Math.min(Math.max(offset, 0), length) : 0
-}
-
-function _lineColAt(markdown: string, index: number): ILineColumn {
-  const before = markdown.slice(0, index)
-  return { line: before.split('\n').length - 1, ch: index - (before.lastIndexOf('\n') + 1) }
 }

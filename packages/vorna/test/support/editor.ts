@@ -12,9 +12,10 @@ import { onTestFinished } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
 import { RUN_LENGTH } from '../../src/longText/runs'
+import { placeWhenWritten } from '../../src/selection/sourceCursor'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
-import type { ILineColumn, IVornaOptions } from '../../src/types'
+import type { IBlockState, ILineColumn, IVornaOptions } from '../../src/types'
 import { disagreement } from './agree'
 
 /** What a test types without a pause is one undo step, however long a busy machine takes over it. */
@@ -111,10 +112,16 @@ export class TestEditor {
 
   /** The Markdown without its last line feed, the caret or the selection marked in it. */
   marked(): string {
-    const cursor = this.vorna.getCursorOffset()
     const text = this.markdown
-    const offsets = cursor ? [offsetOf(text, cursor.anchor), offsetOf(text, cursor.focus)] : []
-    const unique = [...new Set(offsets)].sort((a, b) => b - a)
+    const { jsonState } = this.vorna.editor
+    const selection = this.vorna.getSelection()
+    const write = (states: readonly IBlockState[]) => jsonState.getMarkdownFromState(states)
+    const ends = selection ? [selection.anchor, selection.focus] : []
+    const places = ends.flatMap((end) => {
+      const place = placeWhenWritten(jsonState.state, end, write)
+      return place ? offsetOf(text, place) : []
+    })
+    const unique = [...new Set(places)].sort((a, b) => b - a)
     return unique.reduce((marked, at) => marked.slice(0, at) + this.caret + marked.slice(at), text).replace(/\n$/, '')
   }
 

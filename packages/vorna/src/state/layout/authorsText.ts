@@ -55,6 +55,12 @@ export class AuthorsText {
     return this.#now.text
   }
 
+  /** The text taken apart, for whoever looks for a place in it. */
+  layoutOf(states: readonly IBlockState[]): Layout {
+    const now = this.after(states)
+    return now instanceof Layout ? now : Layout.of(now.text, states, { ...this.dialect(), ownsLists: false })
+  }
+
   /** The text for other blocks than those that it was kept with. */
   after(states: readonly IBlockState[], kept = this.#now): KeptText {
     if (kept instanceof Layout) return kept.after(states)
@@ -62,6 +68,14 @@ export class AuthorsText {
     if (!before || areSame(before, states)) return kept
     return Layout.of(text, before, this.dialect(), this.#former).after(states)
   }
+}
+
+/** Some of a text, and where it begins there. */
+export interface IPlacedSource {
+  /** Of its block among those that have a text. */
+  index: number
+  start: number
+  source: string
 }
 
 const areSame = (one: readonly IBlockState[], other: readonly IBlockState[]) =>
@@ -125,6 +139,20 @@ export class Layout {
     const known = new Set(next.slice(start, next.length - end))
     for (const part of parts.slice(start, parts.length - end)) if (!known.has(part)) former.add(part.own ?? part)
     return new Layout(this.#textWith(next, start, end), next, head, tail, dialect, former)
+  }
+
+  /** What is written at a place of the text, or nearest to it. */
+  sourceAt(place: number): IPlacedSource | null {
+    let start = lengthOf(this.head)
+    let nearest: IPlacedSource | null = null
+    for (const [index, { gap = [], lines }] of this.parts.entries()) {
+      if (index > 0) start += lengthOf(gap)
+      const above = nearest && nearest.start + nearest.source.length
+      if (above !== null && place - above <= start - place) break
+      nearest = { index, start, source: textOf(lines) }
+      start += lengthOf(lines)
+    }
+    return nearest
   }
 
   /** What stands before and behind an edit is taken over whole: to put a book together takes longer than all the rest. */

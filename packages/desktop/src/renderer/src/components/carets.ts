@@ -10,7 +10,6 @@ import type {
   Vorna,
 } from 'vorna'
 import type { TabCursor } from '../../../common/records'
-import { sameLetter } from './sameLetter'
 
 const isLineColumn = (place: unknown): place is ILineColumn =>
   typeof place === 'object' &&
@@ -28,9 +27,8 @@ export const isIndexCursor = (cursor: unknown): cursor is IIndexCursor =>
   isLineColumn(cursor.anchor) &&
   isLineColumn(cursor.focus)
 
-/** Lines and columns count in the given text, of which the engine may write another form. */
-export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined, text: string): void {
-  if (isIndexCursor(cursor)) engine.setCursorByOffset(sameLetter(cursor, text, engine.getMarkdown()))
+export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined): void {
+  if (isIndexCursor(cursor)) engine.setCursorByOffset(cursor)
   else if (cursor) engine.setCursor(cursor)
 }
 

@@ -7,7 +7,6 @@ import type { FileChange, FileLoad } from '../bus'
 import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../components/carets'
 import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
 import { PendingCommit } from '../components/pendingCommit'
-import { sameLetter } from '../components/sameLetter'
 import { WordCounter } from '../components/wordCounter'
 import type { useEditorStore } from '../store/editor'
 import type { useReviewStore } from '../store/review'
@@ -141,13 +140,13 @@ export class ShownDocument {
   handleFileChange(change: FileChange): void {
     const { id, markdown, cursor, isUntouched, isReload } = change
     const { engine } = this
-    if (markdown === undefined) applyCursor(engine, cursor, this.#text)
+    if (markdown === undefined) applyCursor(engine, cursor)
     else if (isUntouched !== undefined) this.#takeBack(change)
     else if (isReload && id === this.tabId) this.#takeOver(change)
     else if (id === this.tabId && this.isCovered) {
       // A place to go to, in the plain text that lies over this one.
     } else if (id === this.tabId && markdown === this.#text) {
-      applyCursor(engine, cursor, this.#text)
+      applyCursor(engine, cursor)
       scrollToCursor(engine, 0)
       engine.editor.selection.showFoundImage()
     } else this.#load(change)
@@ -177,7 +176,7 @@ export class ShownDocument {
     else this.#commit()
     const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
     this.#coveredSelection = null
-    applyCursor(engine, own ?? vornaIndexCursor, markdown)
+    applyCursor(engine, own ?? vornaIndexCursor)
     // The caret stood where the rendered document has no text.
     if (!engine.hasFocus()) engine.focus()
     if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
@@ -206,7 +205,7 @@ export class ShownDocument {
     const isWhereLeft = left !== undefined && cursor === left.cursor
     const ownCursor = (isWhereLeft && left.ownCursor) || cursor
     if (this.isCovered) {
-      applyCursor(engine, ownCursor ?? vornaIndexCursor, text)
+      applyCursor(engine, ownCursor ?? vornaIndexCursor)
       this.#keepCoveredCaret(!ownCursor)
     } else this.#goTo(ownCursor ?? vornaIndexCursor, left ? left.ownPlace : this.#document?.readingPlace, scrollTop)
     // Meanwhile another program has changed it.
@@ -216,7 +215,7 @@ export class ShownDocument {
   /** A new tab. The "file-changed" before has shown its text already. */
   handleFileLoad({ cursor }: FileLoad): void {
     if (this.isCovered) return
-    applyCursor(this.engine, cursor, this.#text)
+    applyCursor(this.engine, cursor)
     if (isIndexCursor(cursor)) scrollToCursor(this.engine)
   }
 
@@ -236,7 +235,7 @@ export class ShownDocument {
     engine.domNode.scrollTop = 0
     // A caret whose place is gone leaves the focus to the start of the document.
     engine.focus()
-    applyCursor(engine, cursor, this.#text)
+    applyCursor(engine, cursor)
     if (place) page?.showPlace(place)
     else if (scrollTop > 0) {
       // What is shown there is not as high as it was estimated.
@@ -276,19 +275,8 @@ export class ShownDocument {
 
   #keepCoveredCaret(isKnownInText = false): void {
     const tab = this.editor.currentFile
-    if (tab && !isKnownInText) {
-      const cursor = this.engine.getCursorOffset()
-      tab.vornaIndexCursor = cursor && sameLetter(cursor, this.#textToCaret(), tab.markdown)
-    }
+    if (tab && !isKnownInText) tab.vornaIndexCursor = this.engine.getCursorOffset()
     this.#coveredSelection = this.engine.getSelection()
-  }
-
-  /** A long text may still wait to be read to its end. */
-  #textToCaret(): string {
-    const { jsonState } = this.engine.editor
-    const selection = this.engine.getSelection()
-    const last = Math.max(Number(selection?.anchor.path[0]), Number(selection?.focus.path[0]))
-    return jsonState.getMarkdownFromState(jsonState.stateSoFar.slice(0, last + 1))
   }
 
   /** Before the engine is asked for the document: it gets what was typed into the plain text over it. */

@@ -13,7 +13,6 @@ import {
 import type { IIndexCursor, ILineColumn, ITextSteps } from 'vorna'
 import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
 import { commonEnds } from '../../util/commonEnds'
-import { adjustCursor, isInCode } from '../../util/sourceCaret'
 import { indentationKeys } from './indentation'
 import { classHighlighter, markdownMath } from './markdownMath'
 import { searchMarks } from './searchMarks'
@@ -115,29 +114,17 @@ export function stepsSince(state: EditorState, start: string): ITextSteps {
   return { done: past.slice(past.indexOf(start) + 1), undone: textsBy(redo) }
 }
 
-/** The whole text, and the caret at a place that the rendered document has too. */
-export function getMarkdownAndCursor({ state }: EditorView): { markdown: string; cursor: IIndexCursor } {
-  const { doc, selection } = state
-  const lineAt = (line: number) => (line >= 0 && line < doc.lines ? doc.line(line + 1).text : null)
+/** The whole text and the caret in it, the earlier end first. */
+export function getMarkdownAndCursor({ state: { doc, selection } }: EditorView): {
+  markdown: string
+  cursor: IIndexCursor
+} {
   const placeOf = (position: number): ILineColumn => {
     const { number, from } = doc.lineAt(position)
-    const line = number - 1
-    if (isInCode(line, lineAt)) return { line, ch: position - from }
-    return adjustCursor(
-      { line, ch: position - from },
-      lineAt(line - 1),
-      lineAt(line),
-      lineAt(line + 1),
-      lineAt,
-      doc.lines,
-    )
+    return { line: number - 1, ch: position - from }
   }
-  const anchor = placeOf(selection.main.anchor)
-  const focus = placeOf(selection.main.head)
-  return {
-    markdown: textOf(doc),
-    cursor: anchor.line > focus.line ? { anchor: focus, focus: anchor } : { anchor, focus },
-  }
+  const { from, to } = selection.main
+  return { markdown: textOf(doc), cursor: { anchor: placeOf(from), focus: placeOf(to) } }
 }
 
 /**
