@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import catalogue from '../../packages/desktop/src/renderer/src/themes/data/catalogue.json'
+import { THEMES } from '../../packages/desktop/src/common/theme'
 import house from '../../packages/desktop/src/renderer/src/themes/data/house.json'
 import { type Application, endApplications, removeFolder, startApplication } from './application'
 import { findFaintText } from './contrast'
@@ -87,7 +87,7 @@ describe('the window', () => {
       await application.until(async () => !(await application.evaluate(isSeen)))
     }
     const readInEveryTheme = async (view: string, settings?: number) => {
-      for (const { id, windowBackground } of catalogue) {
+      for (const { id, background: windowBackground } of THEMES) {
         await application.evaluate(`desktop.ipc.send('ov::set-user-preference', { theme: '${id}' })`)
         const isWorn = `getComputedStyle(document.documentElement).backgroundColor === '${toRgb(windowBackground)}'`
         await application.until(() => application.evaluate(isWorn))

@@ -1,15 +1,13 @@
-import backgrounds from './data/theme-backgrounds.json'
+import themes from './data/themes.json' with { type: 'json' }
 
-/** Dark themes by the style that the source editor takes from them; every other theme is light. */
-export const railscastsThemes: readonly string[] = backgrounds.darkThemes.railscastsThemes
-export const oneDarkThemes: readonly string[] = backgrounds.darkThemes.oneDarkThemes
+/** One row for each theme, in the order of the menus. */
+export const THEMES = themes
 
-const colours = new Map(Object.entries(backgrounds.colours))
+/** In which the source editor shows it: "default" is a light one. */
+export const sourceStyleOf = (theme: unknown): string => themes.find(({ id }) => id === theme)?.sourceStyle ?? 'default'
 
-export const isDarkThemeId = (theme: unknown): boolean =>
-  typeof theme === 'string' && (railscastsThemes.includes(theme) || oneDarkThemes.includes(theme))
+export const isDarkThemeId = (theme: unknown): boolean => sourceStyleOf(theme) !== 'default'
 
 /** The colour of a window until its page has drawn. */
 export const getThemeBackgroundColor = (theme: unknown): string =>
-  (typeof theme === 'string' ? colours.get(theme) : undefined) ??
-  (isDarkThemeId(theme) ? backgrounds.darkFallback : backgrounds.lightFallback)
+  themes.find(({ id }) => id === theme)?.background ?? '#ffffff'

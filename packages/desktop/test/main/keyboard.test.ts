@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getKeyboardInfo, keyboardLayoutMonitor } from '../../src/main/keyboard'
+import { checkKeyboardLayout, followKeyboardLayout, getKeyboardInfo } from '../../src/main/keyboard'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
@@ -32,7 +32,7 @@ afterEach(() => void vi.useRealTimers())
 it('reads the layout once it has settled, and looks for changes that nobody told', () => {
   expect(getKeyboardInfo()).toBe(getKeyboardInfo())
   const heard: unknown[] = []
-  keyboardLayoutMonitor.addListener(({ layout }) => heard.push(layout?.layout))
+  followKeyboardLayout(({ layout }) => heard.push(layout?.layout))
 
   system.layout = 'de'
   for (const pause of [50, 50, 149]) {
@@ -43,10 +43,10 @@ it('reads the layout once it has settled, and looks for changes that nobody told
   vi.advanceTimersByTime(1)
   expect([heard, system.readings]).toEqual([['de'], 2])
 
-  keyboardLayoutMonitor.check()
+  checkKeyboardLayout()
   vi.advanceTimersByTime(200)
   system.layout = 'ru'
-  keyboardLayoutMonitor.check()
+  checkKeyboardLayout()
   vi.advanceTimersByTime(200)
   expect([heard, system.readings]).toEqual([['de', 'ru'], 3])
 })

@@ -5,6 +5,7 @@ import type { Menu, MenuItem } from 'runtime'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { COMMANDS, defaultKeys } from '../../src/common/commands'
 import { isEqualAccelerator } from '../../src/common/keybinding'
+import { THEMES } from '../../src/common/theme'
 import type { App } from '../../src/main/app'
 import { app, setApplication } from '../../src/main/application'
 import { runCommand } from '../../src/main/commands'
@@ -15,7 +16,6 @@ import { Preference } from '../../src/main/preferences'
 import { Keybindings } from '../../src/main/preferences/keybindings'
 import { runtime } from '../../src/main/runtime'
 import { showEditorContextMenu } from '../../src/main/services/contextMenu'
-import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
 import type { FakeRuntime, FakeWin } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
@@ -89,8 +89,8 @@ describe('the menus of a window', () => {
       ...submenu(menuOf(win), '&Theme', '— Light Themes —'),
       ...submenu(menuOf(win), '&Theme', '— Dark Themes —'),
     ]
-    expect(themeItems.map(({ id }) => id)).toHaveLength(catalogue.length)
-    for (const { id } of catalogue) expect(item(win, id).label, id).not.toMatch(/\w\.\w/)
+    expect(themeItems.map(({ id }) => id)).toHaveLength(THEMES.length)
+    for (const { id } of THEMES) expect(item(win, id).label, id).not.toMatch(/\w\.\w/)
     expect(checked(themeItems)).toEqual(['nord'])
     const file = submenu(menuOf(win), 'File')
     const keys = (label: string) => file.find((entry) => entry.label === label)?.accelerator

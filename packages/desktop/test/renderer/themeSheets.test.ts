@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
+import { THEMES } from '../../src/common/theme'
 import { codeSheet, editorSheet } from '../../src/renderer/src/themes/sheets'
 
-const themes = catalogue.flatMap(({ id, codeColours }) => (codeColours ? [{ id, codeColours }] : []))
+const themes = THEMES.flatMap(({ id, codeColours }) => (codeColours ? [{ id, codeColours }] : []))
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 
 it('writes a sheet for every theme but the one without', () => {

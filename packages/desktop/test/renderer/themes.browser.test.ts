@@ -1,8 +1,8 @@
 import './fakeBridge'
 import '../../src/renderer/src/styles/index.css'
 import { beforeEach, expect, it } from 'vitest'
+import { THEMES } from '../../src/common/theme'
 import { DEFAULT_CODE_FONT_FAMILY } from '../../src/renderer/src/config'
-import catalogue from '../../src/renderer/src/themes/data/catalogue.json'
 import classic from '../../src/renderer/src/themes/data/classic.json'
 import darkPalettes from '../../src/renderer/src/themes/data/dark-palettes.json'
 import house from '../../src/renderer/src/themes/data/house.json'
@@ -50,7 +50,7 @@ it('wears every theme with the values of its tables, and nothing of the one befo
     ...Object.fromEntries(classics),
     light: Object.fromEntries(Object.keys(house['folivane-day']).map((name) => [name, variable(name) || 'inherit'])),
   }
-  for (const { id } of [...catalogue, ...catalogue.toReversed()]) {
+  for (const { id } of [...THEMES, ...THEMES.toReversed()]) {
     await addThemeStyle(id)
     const { chromeBorder: _drawnByRules, ...values } = tables[id] ?? {}
     expect(Object.keys(values).length, id).toBeGreaterThan(30)
@@ -64,7 +64,7 @@ it('lets nobody see through a dialog', async () => {
   // The kit lays the dialog into it.
   document.body.append(mask)
   const seenThrough: string[] = []
-  for (const { id } of catalogue) {
+  for (const { id } of THEMES) {
     await addThemeStyle(id)
     if (getComputedStyle(mask).opacity !== '1') seenThrough.push(id)
   }

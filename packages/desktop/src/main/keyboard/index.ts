@@ -1,5 +1,4 @@
 /** The keyboard layout of the system, read when it is first needed and after each change. */
-import { EventEmitter } from 'node:events'
 import { rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -55,49 +54,35 @@ function loadKeyboardInfo(): KeyboardInfo {
 
 export const getKeyboardInfo = (): KeyboardInfo => currentKeyboardInfo ?? loadKeyboardInfo()
 
-const KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID = 'onDidChangeKeyboardLayout'
-
 /** One switch of the layout can be reported several times. */
 const SETTLE_TIME = 150
 
-class KeyboardLayoutMonitor {
-  private readonly emitter = new EventEmitter()
-  private _isSubscribed = false
-  private _emitTimer: NodeJS.Timeout | null = null
+let follow: ((info: KeyboardInfo) => void) | undefined
+let settling: NodeJS.Timeout | undefined
 
-  /** The callback gets each new layout once it has settled. */
-  addListener(callback: (info: KeyboardInfo) => void): this {
-    this._ensureNativeListener()
-    this.emitter.on(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, callback)
-    return this
-  }
-
-  /**
-   * Looks for changes that the system does not report: on X11 only a switch between the layouts of one map
-   * is told, not a new map. Call when a window gets the focus.
-   */
-  check(): void {
-    if (!this._isSubscribed || this._emitTimer) return
-    const layout = layoutService()?.getCurrentKeyboardLayout() ?? null
-    if (!isDeepStrictEqual(layout, getKeyboardInfo().layout)) this.layoutChanged()
-  }
-
-  private _ensureNativeListener(): void {
-    if (this._isSubscribed) return
-    this._isSubscribed = true
-    followLayoutService(() => this.layoutChanged())
-  }
-
-  private layoutChanged(): void {
-    if (this._emitTimer) clearTimeout(this._emitTimer)
-    this._emitTimer = setTimeout(() => {
-      this._emitTimer = null
-      this.emitter.emit(KEYBOARD_LAYOUT_MONITOR_CHANNEL_ID, loadKeyboardInfo())
-    }, SETTLE_TIME)
-  }
+function layoutChanged(): void {
+  clearTimeout(settling)
+  settling = setTimeout(() => {
+    settling = undefined
+    follow?.(loadKeyboardInfo())
+  }, SETTLE_TIME)
 }
 
-export const keyboardLayoutMonitor = new KeyboardLayoutMonitor()
+/** The callback gets each new layout once it has settled. */
+export function followKeyboardLayout(changed: (info: KeyboardInfo) => void): void {
+  if (!follow) followLayoutService(layoutChanged)
+  follow = changed
+}
+
+/**
+ * Looks for changes that the system does not report: on X11 only a switch between the layouts of one map
+ * is told, not a new map. Call when a window gets the focus.
+ */
+export function checkKeyboardLayout(): void {
+  if (!follow || settling) return
+  const layout = layoutService()?.getCurrentKeyboardLayout() ?? null
+  if (!isDeepStrictEqual(layout, getKeyboardInfo().layout)) layoutChanged()
+}
 
 export function registerKeyboardListeners(): void {
   handleMessage('ov::keybinding-get-keyboard-info', () => ({ ...getKeyboardInfo() }))

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Menu, Win } from 'runtime'
 import { setLanguage } from '../i18n'
 import { onMessage } from '../ipc'
-import { keyboardLayoutMonitor } from '../keyboard'
+import { checkKeyboardLayout } from '../keyboard'
 import type { Preference } from '../preferences'
 import type { Keybindings } from '../preferences/keybindings'
 import { runtime } from '../runtime'
@@ -51,7 +51,7 @@ export class AppMenu {
     this.build(win, configureMenu, { view: { sourceCode: this.preferences.getItem('sourceCodeModeEnabled') } })
     this.keybindings.registerEditorKeyHandlers(win)
     win.on('focus', () => {
-      keyboardLayoutMonitor.check()
+      checkKeyboardLayout()
       // Recent documents may have gone while another program was in front.
       this.update()
     })

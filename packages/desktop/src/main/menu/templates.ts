@@ -1,10 +1,10 @@
 /** The menus of the windows, for the present language, keys and preferences. */
-import { camelCase } from 'es-toolkit'
 import type { MenuItemTemplate, MenuTemplate, Win } from 'runtime'
 import { PAGE_WIDTHS } from '../../common/pageWidth'
 import { docsUrl, PRODUCT } from '../../common/product'
 import type { ExportType, LineEnding } from '../../common/records'
 import { shownName } from '../../common/shownName'
+import { isDarkThemeId, THEMES } from '../../common/theme'
 import { app } from '../application'
 import { tell } from '../commands'
 import { sendToFirstResponder } from '../commands/macApplications'
@@ -19,53 +19,6 @@ export interface MenuContext extends MenuSources {
 }
 
 const isMac = process.platform === 'darwin'
-
-const LIGHT_THEMES = [
-  'ayu-light',
-  'folivane-day',
-  'light',
-  'catppuccin-latte',
-  'everforest-light',
-  'graphite',
-  'gruvbox-light',
-  'rose-pine-dawn',
-  'solarized-light',
-  'tokyo-night-light',
-  'ulysses',
-]
-const DARK_THEMES = [
-  'ayu-dark',
-  'folivane-night',
-  'ayu-mirage',
-  'dark',
-  'catppuccin-mocha',
-  'cyberdream',
-  'dracula',
-  'everforest-dark',
-  'gruvbox-dark',
-  'horizon-dark',
-  'kanagawa',
-  'material-dark',
-  'monokai-pro',
-  'nightfox',
-  'nord',
-  'one-dark',
-  'oxocarbon-dark',
-  'palenight',
-  'rose-pine',
-  'rose-pine-moon',
-  'solarized-dark',
-  'synthwave-84',
-  'tokyo-night',
-  'tokyo-night-storm',
-]
-/** Texts that are not called as their theme is. */
-const THEME_LABELS: Readonly<Record<string, string>> = {
-  light: 'rarezazLight',
-  dark: 'rarezazDark',
-  graphite: 'graphiteLight',
-  ulysses: 'ulyssesLight',
-}
 
 const EXPORTS: ReadonlyArray<[ExportType, labelKey: string]> = [
   ['styledHtml', 'menu.file.exportHtml'],
@@ -121,8 +74,10 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
   const { command, items, submenu, toggle, choice } = make
   const { followSystemTheme } = sources.preferences
   const hasRecent = recentDocuments.length > 0
-  const theme = (id: string) =>
-    choice('theme', id, `menu.theme.${THEME_LABELS[id] ?? camelCase(id)}`, { enabled: !followSystemTheme })
+  const themes = (isDark: boolean) =>
+    THEMES.filter(({ id }) => isDarkThemeId(id) === isDark).map(({ id, labelKey }) =>
+      choice('theme', id, labelKey, { enabled: !followSystemTheme }),
+    )
   const lineEnding = (value: LineEnding, labelKey: string) => {
     const choose = (win: Win) => {
       tell(['ov::set-line-ending', value])(win)
@@ -283,8 +238,8 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
       toggle('followSystemTheme', 'preferences.theme.followSystemTheme'),
       followSystemTheme && { label: labelOf('menu.theme.followThemDisabled'), enabled: false },
       LINE,
-      submenu('menu.theme.lightThemes', LIGHT_THEMES.map(theme)),
-      submenu('menu.theme.darkThemes', DARK_THEMES.map(theme)),
+      submenu('menu.theme.lightThemes', themes(false)),
+      submenu('menu.theme.darkThemes', themes(true)),
     ]),
     submenu('menu.view.view', [
       'view.command-palette',

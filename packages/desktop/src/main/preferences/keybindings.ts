@@ -15,7 +15,7 @@ import { isFile2 } from '../filesystem'
 import { writeSmallFile } from '../filesystem/smallFiles'
 import { t } from '../i18n'
 import { push } from '../ipc'
-import { getKeyboardInfo, type KeyboardInfo, keyboardLayoutMonitor } from '../keyboard'
+import { followKeyboardLayout, getKeyboardInfo, type KeyboardInfo } from '../keyboard'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 
@@ -175,7 +175,7 @@ export class Keybindings {
       if (Object.keys(keymap).length > 0) setKeyboardLayout(layout, keymap)
     }
     use(getKeyboardInfo())
-    keyboardLayoutMonitor.addListener((info) => {
+    followKeyboardLayout((info) => {
       if (flags.debug && process.env.ORVELLA_DEBUG_KEYBOARD)
         console.log('[DEBUG] Keyboard layout changed:\n', info.layout)
       use(info)

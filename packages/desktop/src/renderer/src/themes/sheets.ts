@@ -1,7 +1,7 @@
 /** Writes the text of each theme from the tables in `data`. Runs while the pages are built, never in them. */
 // biome-ignore lint/style/noRestrictedImports: no page runs this
 import { readFileSync } from 'node:fs'
-import catalogue from './data/catalogue.json' with { type: 'json' }
+import { THEMES } from '../../../common/theme'
 import classic from './data/classic.json' with { type: 'json' }
 import code from './data/code-colours.json' with { type: 'json' }
 import darkPalettes from './data/dark-palettes.json' with { type: 'json' }
@@ -184,21 +184,19 @@ const sheetOf = ({ id, codeColours = '' }: { id: string; codeColours?: string })
 
 /** The source of a module with the sheet of one theme. */
 export function writeThemeModule(id: string): string {
-  const theme = catalogue.find((candidate) => candidate.id === id)
+  const theme = THEMES.find((candidate) => candidate.id === id)
   if (!theme) throw new Error(`There is no theme "${id}".`)
   return `export default ${JSON.stringify(sheetOf(theme))}`
 }
 
 /** The source of a module with a getter for each theme. Only those of the house are in it: all would be long to read. */
 export function writeThemesModule(prefix: string): string {
-  const getters = catalogue
-    .filter(({ getter }) => getter)
-    .map((theme) => {
-      const [id, source] = [JSON.stringify(theme.id), JSON.stringify(`${prefix}/${theme.id}`)]
-      return theme.id in house
-        ? `${id}: () => ${JSON.stringify(sheetOf(theme))}`
-        : `${id}: () => import(${source}).then((theme) => theme.default)`
-    })
+  const getters = THEMES.filter(({ codeColours }) => codeColours).map((theme) => {
+    const [id, source] = [JSON.stringify(theme.id), JSON.stringify(`${prefix}/${theme.id}`)]
+    return theme.id in house
+      ? `${id}: () => ${JSON.stringify(sheetOf(theme))}`
+      : `${id}: () => import(${source}).then((theme) => theme.default)`
+  })
   return [
     `export const themeGetters = { ${getters.join(', ')} }`,
     `export const lightLegible = ${JSON.stringify(legibleSheet('light'))}`,

@@ -11,7 +11,7 @@ import {
   type ViewUpdate,
 } from '@codemirror/view'
 import type { IIndexCursor, ILineColumn, ITextSteps } from 'vorna'
-import { oneDarkThemes, railscastsThemes } from '../../../../common/theme'
+import { sourceStyleOf } from '../../../../common/theme'
 import { commonEnds } from '../../util/commonEnds'
 import { indentationKeys } from './indentation'
 import { classHighlighter, markdownMath } from './markdownMath'
@@ -30,7 +30,7 @@ const LABELLED_LINES = 10
 const look = new Compartment()
 
 function extensionsFor({ theme, textDirection, name }: SourceEditorLook): Extension {
-  const style = oneDarkThemes.includes(theme) ? 'one-dark' : railscastsThemes.includes(theme) ? 'railscasts' : 'default'
+  const style = sourceStyleOf(theme)
   return [
     EditorView.editorAttributes.of({ class: `cm-s-${style}`, dir: textDirection }),
     EditorView.contentAttributes.of({ 'aria-label': name, tabindex: '0' }),
