@@ -278,15 +278,6 @@ interface ITokenBase {
   /** The list that holds the token. */
   parent: IInlineToken[]
   highlights?: IHighlight[]
-  /** Of a format around very many pieces, which is drawn as several. */
-  part?: ITokenPart
-}
-export interface ITokenPart {
-  whole: INestingToken
-  isFirst: boolean
-  isLast: boolean
-  /** How many pieces it is drawn with. */
-  weight: number
 }
 interface IBacklashes {
   first: string
@@ -447,8 +438,6 @@ export interface ITailHeaderToken extends ITokenBase {
   marker: string
 }
 
-/** What can stand around other formats. */
-export type INestingToken = IEmphasisToken | ILinkToken | IReferenceLinkToken | ICriticToken | IHtmlTagToken
 export type IInlineToken =
   | ITextToken
   | IBeginToken

@@ -97,12 +97,3 @@ test('the menu knows the word although the click has just shown the syntax aroun
   expect(choose).toHaveBeenLastCalledWith('txo')
   expect(String(document.getSelection())).toBe('txo')
 })
-
-test('of a very long paragraph only what is near the window is looked through', async () => {
-  const words = 'some more words '.repeat(1500)
-  await open(`xnear ${words}xfar ${words}\n`)
-  await expect.poll(marked, { timeout: 5000 }).toBe('xnear')
-  const runs = [...vorna.domNode.querySelectorAll('.vn-run')]
-  runs.find(({ textContent }) => textContent.includes('xfar'))?.scrollIntoView()
-  await expect.poll(marked, { timeout: 5000 }).toContain('xfar')
-})

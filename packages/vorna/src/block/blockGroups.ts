@@ -1,7 +1,4 @@
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
-import { revealRun, revealWindow } from '../longText/farRuns'
-import { fillWindow, isBeginning } from '../longText/opening'
-import { getNodeAndOffset } from '../selection/dom'
 import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { JSONPath } from '../types'
 import { findScrollContainer, getBlock } from '../utils/dom'
@@ -317,22 +314,12 @@ export class BlockGroups {
     }
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     this.#frame = null
-    // The caret that is still to come would have a very long text laid out once more.
-    if (isBeginning()) this.#frame = requestAnimationFrame(() => this.#fill())
-    else this.#fill()
+    // The estimates may be too high, and then more fits into the window.
+    for (let pass = 0; pass < 4 && this.settle(0); pass++);
     this.#timer ??= setTimeout(() => {
       this.#timer = null
       this.settle()
     }, MARGIN_DELAY)
-  }
-
-  /** The estimates may be too high, and then more fits into the window. */
-  #fill() {
-    this.#frame = null
-    for (let pass = 0, isChanged = true; pass < 4 && isChanged; pass++) {
-      fillWindow(innerHeight)
-      isChanged = this.settle(0)
-    }
   }
 
   /** Shows what is near the window and empties what is far. Answers whether anything had to be shown. */
@@ -359,7 +346,7 @@ export class BlockGroups {
     this.#drawNumbers()
     // After a jump there was nothing to read there before.
     this.#place ??= this.#placeAt(top)
-    return missing.length > 0
+    return this.page.vorna.editor.inlineRenderer.longTexts.settle() || missing.length > 0
   }
 
   /**
@@ -561,13 +548,10 @@ export class BlockGroups {
     if (!window || !this.#place || !outer) return
     const { block, share, letter } = this.#place
     this.page.reveal(letter?.content ?? block)
-    if (letter) revealRun(getNodeAndOffset(letter.content.domNode, letter.offset).node)
     const box = block.domNode.getBoundingClientRect()
     const scroller = findScrollContainer(this.page.domNode)
     const distance = letter ? topNow(block, letter) - letter.top : box.top + share * box.height
     scroller.scrollTop += (distance - window.top) / scroller.currentCSSZoom
-    // More of a long text may fit into the window now.
-    revealWindow(this.page.domNode)
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -1,5 +1,4 @@
 import { minBy } from 'es-toolkit'
-import { finishTexts } from '../longText/opening'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
 import { findScrollContainer, getBlock, isElement } from '../utils/dom'
@@ -162,7 +161,6 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Shows what is near the window and empties what is far: done by itself on scroll, resize and edits. */
   settle() {
-    finishTexts()
     this.#groups.settle()
   }
 
@@ -183,7 +181,6 @@ export class ScrollPage extends Parent<Parent> {
 
   /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
   keepPlace(change: () => void) {
-    finishTexts()
     this.#groups.keepPlace(change)
   }
 
@@ -192,7 +189,6 @@ export class ScrollPage extends Parent<Parent> {
     return this.#groups.readPlace()
   }
   showPlace(place: IReadingPlace) {
-    finishTexts()
     if (this.find(place.offset)) this.#groups.showPlace(place)
   }
 

@@ -337,22 +337,15 @@ describe('HTML', () => {
     expect(mount(source).marked()).toBe(marked)
   })
 
-  test('opens with the beginning of a long one, and follows its source once that is left', async () => {
-    const lines = Array.from({ length: 4000 }, (_, index) => `<p>${index}</p>`)
-    const editor = mount(`a\n\n<div>\n${lines.join('\n')}\n</div>\n\nb`)
+  test('follows its source once that is left', async () => {
+    const editor = mount('a\n\n<div>\n<p>old</p>\n</div>\n\nb')
     const preview = previewOf(editor)
-    const count = () => preview.querySelectorAll('div > p').length
-    expect(preview.getBoundingClientRect().bottom).toBeGreaterThan(innerHeight)
-    expect(count()).toBeLessThan(2000)
-    await expect.poll(count).toBe(4000)
-
     preview.click()
     await editor.press('<p>new</p>{Enter}')
     const added = () => preview.querySelector(':scope > p')?.textContent
     expect(added()).toBeUndefined()
     editor.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(0, 0, true)
     await expect.poll(added).toBe('new')
-    expect(count()).toBe(4001)
   })
 
   test('what answers a click itself still does', () => {

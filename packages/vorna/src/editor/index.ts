@@ -6,7 +6,6 @@ import { ScrollPage } from '../block/scrollPage'
 import { Clipboard } from '../clipboard'
 import { isFirefox } from '../config'
 import { InlineRenderer } from '../inlineRenderer'
-import { whileOpening } from '../longText/opening'
 import { attachCriticMouseHandlers } from '../review/mouse'
 import { Search } from '../search'
 import { Selection } from '../selection'
@@ -85,9 +84,7 @@ export class Editor {
 
   init() {
     registerBlocks()
-    whileOpening(() => {
-      this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.stateSoFar)
-    })
+    this.scrollPage = ScrollPage.create(this.vorna, this.jsonState.stateSoFar)
     this._readOnSoon()
     this._routeEvents()
     attachLinkMouseHandlers(this.vorna)
@@ -383,7 +380,7 @@ export class Editor {
   }
 
   private _contentSet() {
-    whileOpening(() => this._rebuild())
+    this._rebuild()
     this.history.clear()
     this.searchModule.reset()
   }

@@ -5,7 +5,6 @@
 import { isFormat, replaceSelection } from '../block/base/breakText'
 import { pastePlainText } from '../clipboard/paste'
 import { layOutLinesAround } from '../code/codeView'
-import { layOutSyntaxNear, layOutSyntaxUnder } from '../longText/syntaxNear'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
 import { extendSelection } from '../selection/extend'
@@ -27,15 +26,13 @@ export function listenToKeyboard(vorna: Vorna) {
   const tabOut = watchTabOut(vorna)
   eventCenter.attachDOMEvent(document, 'keydown', (event) => {
     if (!isMeantHere(vorna, event.target) || tabOut.isForControl(event)) return
-    const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {}
-    layOutSyntaxNear(focusNode, isCollapsed && isWritten(event))
+    const { anchorNode, focusNode } = document.getSelection() ?? {}
     layOutLinesAround(anchorNode)
     layOutLinesAround(focusNode)
     // Whatever it is called, it belongs to the input method.
     if (event.isComposing || vorna.ui.handleKeydown(event) || tabOut.leavesText(event)) return
     handleKeydown(vorna, event)
   })
-  eventCenter.attachDOMEvent(domNode, 'mousedown', layOutSyntaxUnder)
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
   // Before the text hears of it.
   eventCenter.attachDOMEvent(domNode, 'compositionstart', () => {
@@ -43,10 +40,6 @@ export function listenToKeyboard(vorna: Vorna) {
     composeBesideSyntax(vorna)
   })
 }
-
-/** What is typed or deleted beside the caret: it moves no further than that. */
-const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
-  (key.length === 1 || key === 'Enter' || key === 'Backspace' || key === 'Delete') && !ctrlKey && !altKey && !metaKey
 
 /** Not at a field of the host or of a floating tool. With a picture selected nothing may have the focus. */
 function isMeantHere({ domNode, editor }: Vorna, target: EventTarget | null): boolean {

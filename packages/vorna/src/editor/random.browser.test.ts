@@ -1,7 +1,7 @@
 import { afterEach, it } from 'vitest'
 import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, setRunLength, unmountAll } from '../../test/support/editor'
+import { drawInParts, mount, nextFrame, unmountAll } from '../../test/support/editor'
 import type { IBlockState, IHistorySnapshot } from '../types'
 
 afterEach(unmountAll)
@@ -72,15 +72,14 @@ async function play(seed: number, documents: readonly string[], steps: number) {
   }
 }
 
-// The second time each piece of a text has an element of its own, as some hundreds of them do in very long ones.
 it.each([
-  [1, 100, DOCUMENTS],
-  [2, 1, DOCUMENTS],
-  [3, 1, NESTED],
+  ['whole', 1, DOCUMENTS],
+  ['in parts', 2, DOCUMENTS],
+  ['in parts', 3, NESTED],
 ])(
-  'tree, state, Markdown and page agree whatever is done (%i, in runs of %i)',
-  async (seed, tokens, documents) => {
-    setRunLength(tokens === 1 ? { tokens, characters: 0, letters: 4 } : { tokens })
+  'tree, state, Markdown and page agree whatever is done (drawn %s, %i)',
+  async (drawn, seed, documents) => {
+    if (drawn === 'in parts') drawInParts()
     await play(seed, documents, 100)
   },
   120_000,

@@ -222,7 +222,7 @@ export function withDefinition(token: IReferenceImageToken, labels: Map<string, 
  * while its address is written, and around the match that a search has come to.
  */
 export function image(token: IImageToken | IHtmlTagToken, context: IRenderContext): Piece[] {
-  const { renderer, block, isBrief } = context
+  const { renderer, block } = context
   // Whoever replaces a word in it, or still writes its address, must see where.
   if (token.highlights?.some(({ active }) => active) || renderer.isBeingAddressed(context, token)) {
     return [h('span', [CLASS_NAMES.VN_GRAY, CLASS_NAMES.VN_REMOVE], renderer.highlight(context, token))]
@@ -259,9 +259,7 @@ export function image(token: IImageToken | IHtmlTagToken, context: IRenderContex
         isSelected ? CLASS_NAMES.VN_INLINE_IMAGE_SELECTED : undefined,
       ],
       [
-        ...(isBrief && isLoaded ? [] : Object.entries(ICONS)).map(([name, icon]) =>
-          h('span', [`vn-image-icon-${name}`], isBrief ? [] : [iconOf(icon)]),
-        ),
+        ...Object.entries(ICONS).map(([name, icon]) => h('span', [`vn-image-icon-${name}`], [iconOf(icon)])),
         h('span', [VN_IMAGE_CONTAINER], isLoaded ? [picture(url, withSize(attrs, { ...load, url }))] : [], {
           'data-title': title || undefined,
           'aria-hidden': 'true',

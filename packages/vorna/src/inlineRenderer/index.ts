@@ -1,12 +1,12 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
-import { LongTexts } from '../longText'
 import { keepSelectionEnd } from '../selection/textSelection'
 import { Equations, equationsAfter } from '../state/equations'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
+import { LongTexts } from './longTexts'
 import { Renderer } from './renderer'
 import { type ITokenizerSettings, labelKey, noteKey, readDefinition, tokenizer } from './tokenizer'
 
@@ -34,7 +34,7 @@ const MAX_READINGS = 4
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
-  readonly longTexts: LongTexts
+  readonly longTexts = new LongTexts()
   /** By `labelKey`, the footnotes by `noteKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   /** Their numbers are read where formulas refer to them. */
@@ -45,7 +45,6 @@ export class InlineRenderer {
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
-    this.longTexts = new LongTexts(this.renderer)
     vorna.eventCenter.subscribe('json-change', () => this.refreshLabelUses())
   }
 
@@ -64,9 +63,8 @@ export class InlineRenderer {
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
     const shown = place ?? (cursor?.block === block ? cursor : {})
-    const show = () => {
-      if (!this.longTexts.show(block, tokens, shown)) block.show(this.renderer.output(tokens, block, shown, false))
-    }
+    const near = this.longTexts.select(block, tokens, shown)
+    const show = () => block.show(this.renderer.output(near, block, shown))
     // Whoever names both ends sets them next, and to ask for them would lay out a text that is about to change.
     if (cursor?.anchor && cursor.focus) show()
     else keepSelectionEnd(block, show)

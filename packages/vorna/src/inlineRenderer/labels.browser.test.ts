@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { mount, nextFrame, setRunLength, type TestEditor, unmountAll } from '../../test/support/editor'
+import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -37,23 +37,5 @@ test('a label may be as long as a book', async () => {
   const editor = mount(`[${label}]\n\n[${label}]: /b|`)
   await editor.press('x')
   await nextFrame()
-  // Drawn in several parts.
-  expect(new Set(links(editor))).toEqual(new Set(['/bx']))
-})
-
-test('half of a long text that comes back shows the definition as it is then', async () => {
-  setRunLength({ tokens: 5, characters: 0 })
-  const text = '[a] '.repeat(60).trim()
-  const editor = mount(`${text}\n\n[a]: /b|`)
-  const content = editor.vorna.editor.scrollPage?.firstContentInDescendant()
-  if (!content) throw new Error('The text is missing.')
-  const show = (length: number) => {
-    content.text = text.slice(0, length)
-    content.update()
-  }
-  show(100)
-  await editor.press('x')
-  await nextFrame()
-  show(text.length)
-  expect(new Set(links(editor))).toEqual(new Set(['/bx']))
+  expect(links(editor)).toEqual(['/bx'])
 })

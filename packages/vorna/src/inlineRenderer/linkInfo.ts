@@ -1,5 +1,4 @@
 import { CLASS_NAMES } from '../config'
-import { placeOf } from '../longText/places'
 import type { ILinkInfo, IRange } from '../types'
 
 /** The rendered links that carry their source. */
@@ -34,7 +33,7 @@ export function getLinkInfo(element: HTMLElement): ILinkInfo | null {
 }
 
 function readRange(element: HTMLElement): IRange | null {
-  const start = placeOf(element, 'start')
-  const end = placeOf(element, 'end')
+  const start = Number.parseInt(element.dataset.start ?? '', 10)
+  const end = Number.parseInt(element.dataset.end ?? '', 10)
   return Number.isFinite(start) && Number.isFinite(end) ? { start, end } : null
 }

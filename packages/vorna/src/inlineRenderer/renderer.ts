@@ -1,7 +1,5 @@
 import type { Content, IRenderCursor } from '../block/base/content'
 import { CLASS_NAMES } from '../config'
-import { formatPart } from '../longText/formatPart'
-import { MANY_MARKS, MARKS } from '../longText/runs'
 import type { IHtmlTagToken, IImageToken, IInlineToken } from '../types'
 import { conflict, union } from '../utils'
 import type { Vorna } from '../vorna'
@@ -31,15 +29,6 @@ export interface IRenderContext {
   renderer: Renderer
   block: Content
   cursor: IRenderCursor
-  /** In a very long text the browser's work at each key grows with the elements: those that nothing needs are left out. */
-  isBrief: boolean
-}
-
-/** Marks of which thousands stand on one letter, each some hundred in an element of their own: see `runs.ts`. */
-function letters(text: string): Piece[] {
-  if (text.length < 1000 || !MANY_MARKS.test(text)) return [text]
-  const pieces = text.match(new RegExp(`[^]{1,${MARKS}}`, 'gu')) ?? []
-  return pieces.map((piece) => h('span', ['vn-marks'], [piece]))
 }
 
 function hasEndWhere({ block, cursor }: IRenderContext, isThere: (offset: number) => boolean): boolean {
@@ -68,10 +57,10 @@ export class Renderer {
     public parent: InlineRenderer,
   ) {}
 
-  output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor, isBrief: boolean): DocumentFragment {
+  output(tokens: readonly IInlineToken[], block: Content, cursor: IRenderCursor): DocumentFragment {
     const fragment = document.createDocumentFragment()
     // One by one: a text can have more pieces than a call takes arguments.
-    for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor, isBrief })) fragment.append(piece)
+    for (const piece of this.dispatchAll(tokens, { renderer: this, block, cursor })) fragment.append(piece)
     // What nobody sees, nobody hears.
     for (const unseen of fragment.querySelectorAll(UNSEEN)) unseen.setAttribute('aria-hidden', 'true')
     return fragment
@@ -82,12 +71,9 @@ export class Renderer {
   }
 
   dispatch(token: IInlineToken, context: IRenderContext): Piece[] {
-    if (token.part) return formatPart(token, token.part, context)
     switch (token.type) {
       case 'text':
-        return context.isBrief
-          ? this.highlight(context, token)
-          : [h('span', ['vn-plain-text'], this.highlight(context, token))]
+        return [h('span', ['vn-plain-text'], this.highlight(context, token))]
       case 'header':
         return header(token, context)
       case 'hr':
@@ -170,12 +156,12 @@ export class Renderer {
     for (const highlight of token.highlights ?? []) {
       const part = union({ start, end }, highlight)
       if (!part) continue
-      if (part.start > index) pieces.push(...letters(block.text.slice(index, part.start)))
-      const marked = letters(block.text.slice(part.start, part.end))
-      pieces.push(h('span', [this.getHighlightClassName(part.active)], marked))
+      if (part.start > index) pieces.push(block.text.slice(index, part.start))
+      const marked = block.text.slice(part.start, part.end)
+      pieces.push(h('span', [this.getHighlightClassName(part.active)], [marked]))
       index = part.end
     }
-    if (index < end) pieces.push(...letters(block.text.slice(index, end)))
+    if (index < end) pieces.push(block.text.slice(index, end))
     return pieces
   }
 

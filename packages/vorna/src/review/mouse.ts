@@ -1,4 +1,3 @@
-import { placeOf } from '../longText/places'
 import { findContentDOM } from '../selection/dom'
 import { watchPointer } from '../ui/underPointer'
 import { getBlock, isElement } from '../utils'
@@ -15,7 +14,7 @@ export function attachCriticMouseHandlers(vorna: Vorna) {
     const reference = hasMoved(event) ? markAt(event.target) : null
     const block = getBlock(findContentDOM(reference))
     if (!reference || !block?.isContent()) return
-    eventCenter.emit('vorna-review-tools', { reference, block, start: placeOf(reference, 'criticStart') })
+    eventCenter.emit('vorna-review-tools', { reference, block, start: Number(reference.dataset.criticStart) })
   })
   eventCenter.attachDOMEvent(domNode, 'mouseout', ({ target }) => {
     if (markAt(target)) eventCenter.emit('vorna-review-tools', { reference: null })

@@ -6,9 +6,9 @@ import {
   getLegalOffset,
   getNodeAndOffset,
   getOffsetOfPosition,
-  getRectsAfter,
   PREVIEW_SELECTOR,
   positionFromPoint,
+  rectAfter,
 } from './dom'
 import { revealLine } from './revealCaret'
 
@@ -177,7 +177,7 @@ export function isAtWrap({ text }: Content, offset: number): boolean {
   const caret = getCursorCoords()
   const { focusNode, focusOffset = 0 } = document.getSelection() ?? {}
   if (!caret || !focusNode || text[offset] === '\n') return false
-  const next = getRectsAfter(focusNode, focusOffset).find(({ width }) => width > 0)
+  const next = rectAfter(focusNode, focusOffset, ({ width }) => width > 0)
   return next !== undefined && next.top >= caret.bottom
 }
 

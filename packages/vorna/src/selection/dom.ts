@@ -5,11 +5,9 @@
  * source.
  */
 import { CLASS_NAMES } from '../config'
-import { sourceOfPair } from '../inlineRenderer/renderers/rubyPair'
-import { revealWindow } from '../longText/farRuns'
 import type { IFloatReference, IRange } from '../types'
 import { isContentDOM, isElement } from '../utils'
-import { isRun, textOfRun } from './runTexts'
+import { firstIndex } from '../utils/firstIndex'
 
 /** The elements that add nothing to a content's text. */
 export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
@@ -22,12 +20,9 @@ export interface IPagePosition {
   offset: number
 }
 
-/** Of a long list or text the page has not laid out what has just come into view, and would find no text there. */
+/** Of a long list the page has not laid out what has just come into view, and would find no text there. */
 export function positionFromPoint(x: number, y: number): CaretPosition | null {
-  const element = document.elementFromPoint(x, y)
-  const text = findContentDOM(element)
-  if (text) revealWindow(text)
-  const item = element?.closest<HTMLElement>('.vn-long-list > li')
+  const item = document.elementFromPoint(x, y)?.closest<HTMLElement>('.vn-long-list > li')
   const isSkipped = item?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }) === false
   if (!item || !isSkipped) return document.caretPositionFromPoint(x, y)
   item.style.contentVisibility = 'visible'
@@ -39,16 +34,10 @@ export function positionFromPoint(x: number, y: number): CaretPosition | null {
 /** What a node adds to the Markdown text of its content. The one reader of an element's text. */
 export function getTextContent(node: Node, excluded: readonly string[] = []): string {
   if (!isElement(node) || excluded.length === 0) return node.textContent ?? ''
-  return isRun(node) ? textOfRun(node, () => readText(node, excluded)) : readText(node, excluded)
-}
-
-function readText(node: Element, excluded: readonly string[]): string {
-  const source = sourceOfPair(node)
-  if (source !== null) return source
   if (excluded.some((name) => node.classList.contains(name))) return ''
   if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
-  // Most elements hold neither, and long code is read at each key.
-  if (!isRun(node.firstChild) && !node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
+  // Most elements hold neither, and a long text is read at each key.
+  if (!node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
   let text = ''
   for (let child = node.firstChild; child; child = child.nextSibling) text += getTextContent(child, excluded)
   return text
@@ -58,10 +47,19 @@ const lengthOf = (node: Node) => getTextContent(node, PREVIEW_CLASSES).length
 
 /** The offset of a node's start in its content's text. */
 export function getOffsetOfParagraph(node: Node, content: Node): number {
-  let offset = 0
-  for (let at = node; at !== content && at.parentNode; at = at.parentNode) {
-    for (let sibling = at.previousSibling; sibling; sibling = sibling.previousSibling) offset += lengthOf(sibling)
-  }
+  if (node === content) return 0
+  const before = document.createRange()
+  before.setStart(content, 0)
+  before.setEndBefore(node)
+  let offset = before.toString().length
+  // One by one only what is not there as it is written: a long text has thousands of elements.
+  const unlike = isElement(content) ? [...content.querySelectorAll(UNLIKE_TEXT)] : []
+  const isBefore = (element: Element) => before.comparePoint(element, element.childNodes.length) === 0
+  for (const element of unlike.slice(
+    0,
+    firstIndex(unlike, (element) => !isBefore(element)),
+  ))
+    offset += lengthOf(element) - (element.textContent?.length ?? 0)
   return offset
 }
 
@@ -86,10 +84,7 @@ export function getOffsetOfPosition({ node, offset }: IPagePosition, content: No
 
   if (!isElement(node)) return getOffsetOfParagraph(node, content) + offset
   let text = getOffsetOfParagraph(node, content)
-  // The page stands before ruby, and so behind its source: also where nothing but the ruby knows that.
-  const next = node.childNodes[offset]
-  const end = isElement(next) && sourceOfPair(next) !== null ? offset + 1 : offset
-  for (let index = 0; index < end; index++) {
+  for (let index = 0; index < offset; index++) {
     const child = node.childNodes[index]
     if (child) text += lengthOf(child)
   }
@@ -124,8 +119,8 @@ export function getNodeAndOffset(node: Node, offset: number): IPagePosition {
 /** A "<br>" in the text, with the break that it makes behind its source. */
 const endsLine = (node: Node) => node.firstChild !== null && node.lastChild?.nodeName === 'BR'
 
-/** Some lines of a long text or of code, which have an element of their own. */
-const isLines = (node: Node) => isElement(node) && /^vn-(?:run|code-lines)\b/.test(node.className)
+/** Some lines of code, which have an element of their own. */
+const isLines = (node: Node) => isElement(node) && node.classList.contains('vn-code-lines')
 
 /** Nothing can be typed inside an image's element, so the caret stands in the text beside it. */
 function besideImage(image: Element, isAfter: boolean): IPagePosition {
@@ -183,27 +178,32 @@ function rectsAtEdge(range: Range, isEnd: boolean): DOMRectList {
 /** A content, or the piece of a long one, that a node lies in. */
 function partOf(node: Node): HTMLElement | null {
   const element = isElement(node) ? node : node.parentElement
-  return element?.closest<HTMLElement>('.vn-run, .vn-code-lines') ?? findContentDOM(node)
+  return element?.closest<HTMLElement>('.vn-code-lines') ?? findContentDOM(node)
 }
 
 /** A caret behind a line feed, or in an empty element, has no rectangle of its own. */
 function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
   const element = isElement(startContainer) ? startContainer : startContainer.parentElement
-  const next = getRectsAfter(startContainer, startOffset)[0] ?? element?.getClientRects()[0]
+  const next = rectAfter(startContainer, startOffset) ?? element?.getClientRects()[0]
   return next ? new DOMRect(next.left, next.top, 0, next.height) : null
 }
 
-/** Of the text that follows in the same content. Of a long one only what is near: all would be laid out for it. */
-export function getRectsAfter(node: Node, offset: number): readonly DOMRect[] {
-  const element = isElement(node) ? node : node.parentElement
-  const run = element?.closest('.vn-run')
+/**
+ * The first rectangle of what follows in the same content, or the first of a kind. It is looked for piece by piece: all of
+ * a long text would be laid out for it.
+ */
+export function rectAfter(node: Node, offset: number, isWanted = (_: DOMRect) => true): DOMRect | undefined {
   const content = partOf(node)
-  if (!content) return []
-  const rest = document.createRange()
-  rest.selectNodeContents(content)
-  rest.setStart(node, offset)
-  if (run?.nextSibling) rest.setEndAfter(run.nextSibling)
-  return [...rest.getClientRects()]
+  const piece = document.createRange()
+  piece.setStart(node, offset)
+  for (let at: Node | null = node; at && content?.contains(at); ) {
+    piece.setEnd(at, at instanceof CharacterData ? at.length : at.childNodes.length)
+    const found = [...piece.getClientRects()].find(isWanted)
+    if (found) return found
+    while (at && at !== content && !at.nextSibling) at = at.parentNode
+    at = at === content ? null : (at?.nextSibling ?? null)
+    if (at) piece.setStartBefore(at)
+  }
 }
 
 /** The number of visual lines above and below the caret's line. Styles tell lengths as they are before the zoom. */

@@ -1,5 +1,5 @@
 /** What somebody reads, told by a letter: it is found again when lines break anew or pieces of the text are drawn otherwise. */
-import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, getRectsAfter } from './dom'
+import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, rectAfter } from './dom'
 
 interface ILetter {
   /** The content's element. */
@@ -29,6 +29,6 @@ export function topOfLetter({ text, offset }: ILetter): number | undefined {
   const range = document.createRange()
   range.setStart(node, Math.max(end - 1, 0))
   range.setEnd(node, end)
-  const rects = [range.getClientRects(), getRectsAfter(node, end)].flatMap((list) => [...list])
-  return rects.find(({ height }) => height > 0)?.top
+  const isSeen = ({ height }: DOMRect) => height > 0
+  return ([...range.getClientRects()].find(isSeen) ?? rectAfter(node, end, isSeen))?.top
 }

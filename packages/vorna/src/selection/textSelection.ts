@@ -4,8 +4,6 @@ import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { isBlockName, KINDS } from '../block/kinds'
 import { showLinesAround } from '../code/codeView'
-import { revealRun } from '../longText/farRuns'
-import { layOutSyntaxAt } from '../longText/syntaxNear'
 import {
   type IAffiliationEntry,
   type ICaretOffset,
@@ -240,8 +238,6 @@ export class TextSelection {
     const { scrollPage } = this.vorna.editor
     scrollPage?.reveal(anchorBlock)
     if (focusBlock !== anchorBlock) scrollPage?.reveal(focusBlock)
-    anchorBlock.inlineRenderer.longTexts.reach(anchorBlock, anchor.offset)
-    focusBlock.inlineRenderer.longTexts.reach(focusBlock, focus.offset)
     const from = legalPosition(anchorBlock, anchor.offset)
     const to =
       focusBlock === anchorBlock && focus.offset === anchor.offset ? from : legalPosition(focusBlock, focus.offset)
@@ -360,11 +356,9 @@ function leaveBreak(released: EventTarget | null) {
 
 function legalPosition(block: Content, offset: number): IPagePosition {
   let position = getNodeAndOffset(block.domNode, offset)
-  revealRun(position.node)
-  const hasSyntax = layOutSyntaxAt(position.node)
   showLinesAround(position.node)
   // Lines of code that were far have other nodes now.
-  if (hasSyntax || !position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
+  if (!position.node.isConnected) position = getNodeAndOffset(block.domNode, offset)
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 

@@ -11,7 +11,7 @@
 import { onTestFinished } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
-import { RUN_LENGTH } from '../../src/longText/runs'
+import { LONG } from '../../src/inlineRenderer/longTexts'
 import { placeWhenWritten } from '../../src/selection/sourceCursor'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
@@ -39,11 +39,11 @@ export function unmountAll() {
   mounted.clear()
 }
 
-/** Until the test ends. Small ones have a short text drawn in runs, as a very long one is. */
-export function setRunLength(length: Partial<typeof RUN_LENGTH>) {
-  const usual = { ...RUN_LENGTH }
-  onTestFinished(() => void Object.assign(RUN_LENGTH, usual))
-  Object.assign(RUN_LENGTH, length)
+/** Until the test ends: a short text is drawn as a long one is, only near the caret and the window. */
+export function drawInParts() {
+  const usual = { ...LONG }
+  onTestFinished(() => void Object.assign(LONG, usual))
+  Object.assign(LONG, { text: 0, around: 5 })
 }
 
 export const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))

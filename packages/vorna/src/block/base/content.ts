@@ -190,7 +190,6 @@ export abstract class Content extends TreeNode {
   /** Renders the same text again, since something that it names has changed. The caret stays. */
   refresh() {
     if (this.isComposed || !this.isDrawn) return
-    this.inlineRenderer.longTexts.renew(this)
     const cursor = this.getCursor()
     if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
     else this.update()

@@ -1,12 +1,10 @@
 import { CLASS_NAMES, isOsx } from '../../config'
-import { movePlaces, placeOf } from '../../longText/places'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { clickedPlace } from '../../selection/clickedPlace'
 import { getCursorCoords, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { lineEdge } from '../../selection/lineEdge'
 import { revealCaret } from '../../selection/revealCaret'
-import { isRun } from '../../selection/runTexts'
 import { type ISeen, letterBeside, type SeenBy, seenIn, wordBeside } from '../../selection/seenText'
 import type {
   ICaretOffset,
@@ -38,6 +36,9 @@ import type { IChangedText } from './writePieces'
 export type { IFormatsInRange }
 
 const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
+
+/** Where links, previews and review marks stand in the text. */
+const PLACES = ['start', 'end', 'criticStart'] as const
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
@@ -184,11 +185,9 @@ export abstract class Format extends Content {
     if (!cursor) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
     if (inputType !== 'insertText' || !data) return
-    // Beside an image the page types where it likes, such as behind one that begins a line. A very long text it would
-    // lay out twice: once before the syntax at the caret follows.
+    // Beside an image the page types where it likes, such as behind one that begins a line.
     const { offset } = cursor.start
-    const isImageBeside = tokensAround(this.inlineRenderer.tokensOf(this), offset).some(isImage)
-    if (!isImageBeside && !isRun(this.domNode.firstChild)) return
+    if (!tokensAround(this.inlineRenderer.tokensOf(this), offset).some(isImage)) return
     event.preventDefault()
     this._type(data, offset)
   }
@@ -453,7 +452,7 @@ export abstract class Format extends Content {
     if (!preview) return false
     event.preventDefault()
     event.stopPropagation()
-    this.setCursor(placeOf(preview, 'start'), placeOf(preview, 'end'), true)
+    this.setCursor(Number(preview.dataset.start), Number(preview.dataset.end), true)
     return true
   }
 
@@ -604,5 +603,15 @@ export abstract class Format extends Content {
   }
   deleteImage(image: IImageInfo) {
     deleteImage(this, image)
+  }
+}
+
+/** What is typed before links, previews and review marks moves them. */
+function movePlaces(text: HTMLElement, from: number, by: number) {
+  for (const { dataset } of text.querySelectorAll<HTMLElement>('[data-start], [data-critic-start]')) {
+    for (const key of PLACES) {
+      const place = Number(dataset[key])
+      if (dataset[key] !== undefined && place >= from) dataset[key] = String(place + by)
+    }
   }
 }

@@ -1,6 +1,5 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
-import { finishLater, opensNow } from '../../longText/opening'
 import { isBlank } from '../../state/siblings'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'
@@ -26,7 +25,7 @@ export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
   override set active(active: boolean) {
     super.active = active
     const preview = this.attachments.head
-    if (!active && preview instanceof HTMLPreview) preview.appear()
+    if (!active && preview instanceof HTMLPreview) preview.update()
     // Whoever leaves it is still on his way.
     if (!active && this.source !== this.#known) requestAnimationFrame(() => this.#readAnew())
   }
@@ -60,9 +59,6 @@ export class HTMLContainer extends SourceContainer<IHtmlBlockState> {
   }
 }
 
-/** Characters with which a long one begins while the document opens. */
-const BEGINNING = 3000
-
 export class HTMLPreview extends SourcePreview {
   static override blockName = 'html-preview'
 
@@ -88,42 +84,7 @@ export class HTMLPreview extends SourcePreview {
     if (!this.parent?.active) super.update()
   }
 
-  /** The source has left its place to it. */
-  appear() {
-    this.update()
-    this.finish()
-  }
-
-  /** What stands there so far is the beginning of it. */
-  #begun: { source: string; end: number } | null = null
-
   protected override render(source: string) {
-    const isLong = opensNow() && source.length > 8 * BEGINNING
-    this.#begun = isLong ? { source, end: BEGINNING } : null
-    if (isLong) finishLater(this)
-    this.#show(isLong ? beginningOf(source, BEGINNING) : source)
-  }
-
-  fill(bottom: number) {
-    while (this.#begun && !this.parent?.active) {
-      const { source, end } = this.#begun
-      const box = this.domNode.getBoundingClientRect()
-      if (box.bottom >= bottom) return
-      const next = end * Math.max((bottom - box.top) / (box.height || 1), 2)
-      if (next > source.length / 2) return this.finish()
-      this.#begun.end = next
-      this.#show(beginningOf(source, next))
-    }
-  }
-
-  finish() {
-    if (!this.#begun || this.parent?.active) return
-    const { source } = this.#begun
-    this.#begun = null
-    this.#show(source)
-  }
-
-  #show(source: string) {
     const markup = sanitize(source, PREVIEW_PROFILE, this.vorna.options.disableHtml)
     if (isEmptyHtmlBlock(markup)) return this.showEmpty('<Empty HTML Block>')
     // Pictures are not loaded there, so none is asked for at the wrong place.
@@ -136,9 +97,6 @@ export class HTMLPreview extends SourcePreview {
     this.domNode.replaceChildren(content)
   }
 }
-
-/** Up to a line that begins with a tag; elements that are open there end there. */
-const beginningOf = (source: string, end: number) => source.slice(0, Math.max(source.lastIndexOf('\n<', end), 0))
 
 /** In a preview these do what they do in any page. */
 const ANSWERS_CLICKS = 'a, summary, button, label, input, select, textarea, audio, video'

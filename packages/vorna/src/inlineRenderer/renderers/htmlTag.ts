@@ -1,5 +1,4 @@
 import { BLOCK_TYPE6, CLASS_NAMES, PREVIEW_PROFILE, VOID_HTML_TAGS } from '../../config'
-import { RUN_LENGTH } from '../../longText/runs'
 import type { IHtmlTagToken } from '../../types'
 import { dropWideShadows, loadsRefused, sanitize } from '../../utils'
 import { h, type Piece, parseHtml } from '../elements'
@@ -8,7 +7,6 @@ import type { IRenderContext } from '../renderer'
 import { SILENT_HTML_TAGS } from '../rules'
 import { isSafeAttribute } from '../sanitizeHyperlink'
 import { linkData } from './links'
-import { rubyPair } from './rubyPair'
 
 const { VN_HIDE, VN_HTML_TAG, VN_INLINE_RULE, VN_OUTPUT_REMOVE, VN_RAW_HTML } = CLASS_NAMES
 
@@ -131,7 +129,7 @@ function annotatedText(raw: string): Node {
     const pieces = [...plain.matchAll(RUBY_PIECES)]
     return h(
       'ruby',
-      [pieces.some(([piece]) => piece.length > RUN_LENGTH.characters) ? 'vn-ruby-endless' : undefined],
+      [],
       pieces.map(([text, tag, words = '']) => (tag ? h(tag.toLowerCase(), [], [words]) : text)),
     )
   }
@@ -140,31 +138,12 @@ function annotatedText(raw: string): Node {
   return annotated
 }
 
-/** In characters of source: what is longer may need several lines. */
-const LONGEST_BOX = 100
-
-/**
- * The browser keeps the layout of a box while it lays out the lines of a text as long as a book's chapter at each key.
- * In others annotations reach over what stands beside them. Where some had a box and some had none, lines would stand
- * unevenly.
- */
-const needsBox = ({ raw }: IHtmlTagToken, text: string) =>
-  raw.length < LONGEST_BOX && text.length > 2 * RUN_LENGTH.characters
-
-/** One short annotation over one short text: together they fit in a line. */
-const RUBY_PAIR = /^<ruby>([^<&\n]{1,20})<rt>([^<&\n]{1,40})<\/rt><\/ruby>$/i
-
 /** The whole source, and the annotated text in its place while the caret is elsewhere. */
 function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
-  const { renderer, block, isBrief } = context
+  const { renderer } = context
   const state = renderer.getClassName(context, token)
-  const box = isBrief && needsBox(token, block.text) ? 'vn-ruby-box' : undefined
-  const [, words, annotation] =
-    (box && state === VN_HIDE && !token.highlights?.length && RUBY_PAIR.exec(token.raw)) || []
-  if (words && annotation) return [rubyPair(token.raw, token.range.start, words, annotation)]
-
   const source = h('span', [VN_INLINE_RULE, CLASS_NAMES.VN_RUBY_TEXT], renderer.highlight(context, token))
-  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER, box], [annotatedText(token.raw)], {
+  const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
     'data-start': token.range.start + token.openTag.length,

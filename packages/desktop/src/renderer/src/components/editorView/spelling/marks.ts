@@ -104,8 +104,7 @@ export class SpellingMarks {
     if (language) {
       this.finder = new WordFinder(language)
       for (const text of this.marks.keys()) this.changed.add(text)
-      const attributeFilter = ['data-far']
-      this.observer.observe(this.source.host, { childList: true, characterData: true, attributeFilter, subtree: true })
+      this.observer.observe(this.source.host, { childList: true, characterData: true, subtree: true })
       this.lookSoon()
     } else this.clear()
   }

@@ -6,9 +6,6 @@ const MARKER = '.vn-remove, .vn-output-remove'
 /** Other syntax, and what is drawn in place of it. */
 const NO_PROSE = '.vn-gray, .vn-hide, .vn-remove, .vn-output-remove, .vn-html-tag, .vn-language-input'
 
-/** Lines of a very long text that are far from the window: nobody sees whether they are marked. */
-const FAR = '.vn-run[data-far]'
-
 interface Piece {
   node: Text
   start: number
@@ -19,10 +16,7 @@ export class Prose {
   private readonly pieces: Piece[] = []
 
   constructor(element: HTMLElement) {
-    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, (node) => {
-      if (node instanceof Text) return NodeFilter.FILTER_ACCEPT
-      return node instanceof Element && node.matches(FAR) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
-    })
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
     let text = ''
     let review: Element | null = null
     while (walker.nextNode()) {
