@@ -41,11 +41,6 @@ interface IPlace {
 export const isContainer = (state: IBlockState) =>
   isList(state) || state.name === 'block-quote' || state.name === 'footnote'
 
-function beginsEmpty(state: IBlockState): boolean {
-  const first = isList(state) ? state.children[0]?.children[0] : undefined
-  return first !== undefined && isBlank(first)
-}
-
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
 
@@ -56,11 +51,10 @@ function escaped(line: ILine): ILine {
   return { text: indent + text.replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\') }
 }
 
-/** Lays out what has changed among some blocks. With `isCareful` each part is read again by itself. */
+/** Lays out what has changed among some blocks. */
 export class Arranger {
   constructor(
     private readonly dialect: IDialect,
-    private readonly isCareful: boolean,
     private readonly former?: FormerParts,
   ) {}
 
@@ -79,7 +73,7 @@ export class Arranger {
       ),
       ...old.slice(old.length - tail),
     ]
-    if (this.isCareful) for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
+    for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
     return parts
   }
 
@@ -105,12 +99,7 @@ export class Arranger {
       }
       const lines =
         former || known?.isSame ? part!.lines : part ? this.#edited(part, state, place) : this.#written(state, place)
-      // Above a list without words an empty line has to stand. It goes when there are some.
-      const isFilled = place.isTight && known && beginsEmpty(old[known.place]!.state) && !beginsEmpty(state)
-      const gap =
-        former?.gap ??
-        (isFilled ? undefined : gapOf(old, known, pairs[index - 1], pairs)) ??
-        (above ? this.#gap(above, state, place) : undefined)
+      const gap = part?.gap ?? (above ? this.#gap(above, state, place) : undefined)
       const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
       const same = known?.isSame && old[known.place]!
       if (same && same.lines === lines && same.gap === gap) parts.push(same)
@@ -121,75 +110,43 @@ export class Arranger {
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
   #mend(parts: IPart[], cluster: Cluster): void {
+    const { read, write } = this.dialect
     const isRight = () => isRightAt(parts, cluster, this.dialect)
     if (isRight()) return
     const [first, last] = around(parts, cluster)
-    const forms = parts.slice(first, last).map((part) => this.#formsOf(part))
-    const levels = forms.map(() => 0)
-    const setLevel = (index: number, level: number) => {
-      levels[index] = level
-      parts[first + index] = forms[index]![level]!
-    }
-    const isMended = (start: number, end: number, level: number) => {
-      for (let index = start; index < end; index++) setLevel(index - first, level)
-      return isRight()
-    }
-    const lower = (isFine: () => boolean) => {
-      if (levels.length > MOST_TRIED) return
-      for (const [index, most] of levels.entries()) {
-        for (let level = 0; level < most; level++) {
-          setLevel(index, level)
-          if (isFine()) break
-          setLevel(index, most)
+    const some = parts.slice(first, last)
+    const states = some.map(({ state }) => state)
+    const text = write(states)
+    const written = adopt(partsOf(linesOf(text), this.dialect).parts, states)
+    const forms = some.map((part, index) => this.#formsOf(part, written?.[index]?.lines))
+    // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
+    const statesOf = (text: string) => read(`\n${text}`).flatMap(({ states }) => states)
+    const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
+    for (const [isFine, most] of [[isRight, 4] as const, [isAsWritten, 3] as const]) {
+      for (const [start, end] of [cluster, [first, last] as const]) {
+        for (const [index, form] of forms.entries())
+          parts[first + index] = form[start <= first + index && first + index < end ? most : 0]!
+        if (!isFine()) continue
+        for (let index = start; index < end && end - start <= MOST_TRIED; index++) {
+          const form = forms[index - first]!
+          form.slice(0, most + 1).some((part) => {
+            parts[index] = part
+            return isFine()
+          })
         }
-      }
-    }
-    const [start, end] = cluster
-    const isDone =
-      isMended(start, end, 1) ||
-      isMended(start, end, 3) ||
-      isMended(start, end, 4) ||
-      isMended(first, last, 1) ||
-      isMended(first, last, 3) ||
-      isMended(first, last, 4)
-    if (!isDone) {
-      // What stands above a block may ask for another form.
-      const states = parts.slice(first, last).map(({ state }) => state)
-      const written = adopt(partsOf(linesOf(this.dialect.write(states)), this.dialect).parts, states)
-      // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
-      const { read, write } = this.dialect
-      const statesOf = (text: string) => read(`\n${text}`).flatMap(({ states }) => states)
-      const wanted = statesOf(write(states))
-      const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), wanted)
-      for (const level of written ? [] : [0, 1, 3]) {
-        for (const index of forms.keys()) setLevel(index, first + index < start || first + index >= end ? 0 : level)
-        if (!isAsWritten()) continue
-        lower(isAsWritten)
         return
       }
-      for (const index of forms.keys()) setLevel(index, 3)
-      const place = (isFree: (index: number) => boolean) => {
-        for (const [index, { state, lines, gap = BLANK }] of written?.entries() ?? [])
-          if (isFree(first + index))
-            parts[first + index] = { state, lines, gap: index > 0 ? gap : BLANK, own: forms[index]![1]!.own! }
-      }
-      // What stands around it stays as it is, if that says the same.
-      for (const index of written ? forms.keys() : []) setLevel(index, 0)
-      place((index) => start <= index && index < end)
-      if (!isAsWritten()) place(() => true)
-      return
     }
-    lower(isRight)
   }
 
   /**
    * A block as its author wrote it and with an empty line above it, then both as the writer writes it. Last, a text that
    * looks like another block says that it is none.
    */
-  #formsOf(part: IPart): IPart[] {
+  #formsOf(part: IPart, written?: readonly ILine[]): IPart[] {
     const own = part.own ?? part
     const gap = hasBlankLine(part.gap) ? part.gap : BLANK
-    const lines = linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
+    const lines = written ?? linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
     const text = part.state.name === 'paragraph' ? linesOf(part.state.text).map(escaped) : lines
     return [
       part,
@@ -295,21 +252,13 @@ export class Arranger {
     const pairs = pair(old.children, list.children)
     const formAt = (place: number) => formOf(items[place]!.lines[0]!, old.name === 'task-list')!
     const listColumn = columnOfLists(items)
-    // Whoever changes nothing else wants the space between the items.
-    const isSpaced = list.meta.loose !== old.meta.loose && pairs.every((known) => known?.isSame)
     const keepsMarks = old.name === list.name && markOf(old) === markOf(list)
     const result: IItemLines[] = []
     const changed: number[] = []
     for (const [index, item] of list.children.entries()) {
       const known = pairs[index]
       const own = known && items[known.place]!
-      const gap = isSpaced
-        ? list.meta.loose
-          ? BLANK
-          : []
-        : own && known.place > 0
-          ? own.gap
-          : gapOfItem(list, items, result.at(-1), pairs[index + 1]?.place)
+      const gap = own && known.place > 0 ? own.gap : gapOfItem(list, items, result.at(-1), pairs[index + 1]?.place)
       if (own && known.isSame && keepsMarks && numberAt(old, known.place) === numberAt(list, index)) {
         result.push(gap === own.gap ? own : { gap, lines: own.lines })
         if (known.place !== index) changed.push(index)
@@ -353,22 +302,6 @@ export class Arranger {
     if (isEqual(before.children, item.children) && own.box === box) return own.content
     return this.#inside(own.content, withBox(before.children, own.box), next, place)
   }
-}
-
-/** What stood before a block. Where the one above it has gone, the space that was there may be the wider one. */
-function gapOf(
-  old: readonly IPart[],
-  known: IPair | undefined,
-  above: IPair | undefined,
-  pairs: ReadonlyArray<IPair | undefined>,
-) {
-  if (!known) return undefined
-  const part = old[known.place]!.own ?? old[known.place]!
-  const isGone =
-    above?.isSame && above.place < known.place - 1 && !pairs.some((pair) => pair?.place === above.place + 1)
-  const other = isGone && !hasBlankLine(part.gap) ? old[above.place + 1]!.gap : undefined
-  // That of a new block was none of the author's.
-  return other && other !== BLANK ? other : part.gap
 }
 
 /** The items whose gaps make a list read as loose though it is not, or the other way round. */

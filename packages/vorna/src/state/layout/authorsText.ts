@@ -8,7 +8,6 @@ import type { IBlockState } from '../../types'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
 import { knownSources } from '../markdownToState'
 import { Arranger, isContainer } from './arranger'
-import { clustersOf, isRightAt } from './check'
 import { FormerParts } from './formerParts'
 import { type ILine, linesOf, sharedEnd, sharedStart, textOf } from './lines'
 import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
@@ -128,11 +127,10 @@ export class Layout {
       const same = parts.map((part, index) => ({ ...part, state: states[index]! }))
       return new Layout(this.text, same, head, tail, dialect, former)
     }
-    const place = { isOutermost: true }
-    let next = new Arranger(dialect, false, former).arrange(parts, states, place)
-    if (!clustersOf(parts, next).every((cluster) => isRightAt(next, cluster, dialect)))
-      next = new Arranger(dialect, true, former).arrange(parts, states, place)
-    next = withoutFrontMatter(next, dialect)
+    const next = withoutFrontMatter(
+      new Arranger(dialect, former).arrange(parts, states, { isOutermost: true }),
+      dialect,
+    )
     const start = sharedStart(parts, next)
     // What comes first now has no space above it.
     const end = sharedEnd(parts, next, Math.max(0, Math.min(parts.length, next.length) - Math.max(start, 1)))

@@ -54,13 +54,10 @@ export function markerOf(
   return `${moved >= 0 ? moved : next}${list.meta.delimiter}`
 }
 
-/** With another marker, and the text in the same column where there is room. */
+/** With another marker. */
 export function fitted(form: IItemForm, marker: string): IItemForm {
   const wider = marker.length - form.marker.length
-  if (wider === 0) return { ...form, marker }
-  const canStay = /^ {2,}$/.test(form.gap) && form.gap.length - wider >= 1
-  const gap = canStay ? ' '.repeat(form.gap.length - wider) : form.gap
-  return { ...form, marker, gap, width: canStay ? form.width : form.width + wider }
+  return { ...form, marker, width: form.width + wider }
 }
 
 /** An item's lines behind its marker. `first` is the line that had the marker before, `width` what the others had. */
