@@ -7,7 +7,7 @@ import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
 import { type ItemState, isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
-import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
+import { around, type Cluster, clustersOf, isRightAt } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
 import {
@@ -247,24 +247,21 @@ export class Arranger {
   }
 
   #list(old: ListState, lines: readonly ILine[], list: ListState): readonly ILine[] | null {
-    const items = LISTS.get(lines)?.items ?? itemsIn(lines)
+    const items = itemsIn(lines)
     if (items.length !== old.children.length) return null
     const pairs = pair(old.children, list.children)
     const formAt = (place: number) => formOf(items[place]!.lines[0]!, old.name === 'task-list')!
     const listColumn = columnOfLists(items)
     const keepsMarks = old.name === list.name && markOf(old) === markOf(list)
     const result: IItemLines[] = []
-    const changed: number[] = []
     for (const [index, item] of list.children.entries()) {
       const known = pairs[index]
       const own = known && items[known.place]!
       const gap = own && known.place > 0 ? own.gap : gapOfItem(list, items, result.at(-1), pairs[index + 1]?.place)
       if (own && known.isSame && keepsMarks && numberAt(old, known.place) === numberAt(list, index)) {
         result.push(gap === own.gap ? own : { gap, lines: own.lines })
-        if (known.place !== index) changed.push(index)
         continue
       }
-      changed.push(index)
       const last = result.at(-1)
       const lastForm = last && formOf(last.lines[0]!, list.name === 'task-list')
       const model = known ? formAt(known.place) : (lastForm ?? formAt(0))
@@ -279,16 +276,13 @@ export class Arranger {
         place: { isTight: !list.meta.loose, item: form, listColumn },
       })
       if (!content) return null
-      result.push({ gap, lines: marked(content, form, own?.lines[0], model.width) })
+      result.push({ gap, lines: marked(content, form, own?.lines[0]) })
     }
     // Items that have come from another list bring the gaps of that one.
     for (const index of misspaced(result, list.meta.loose)) {
       result[index] = { gap: list.meta.loose ? BLANK : [], lines: result[index]!.lines }
-      changed.push(index)
     }
-    const edited = linesIn(result)
-    LISTS.set(edited, { items: result, changed })
-    return edited
+    return linesIn(result)
   }
 
   #itemContent(

@@ -60,19 +60,16 @@ export function fitted(form: IItemForm, marker: string): IItemForm {
   return { ...form, marker, width: form.width + wider }
 }
 
-/** An item's lines behind its marker. `first` is the line that had the marker before, `width` what the others had. */
-export function marked(content: readonly ILine[], form: IItemForm, first?: ILine, width = form.width): ILine[] {
+/** An item's lines behind its marker. `first` is the line that had the marker before. */
+export function marked(content: readonly ILine[], form: IItemForm, first?: ILine): ILine[] {
   const lead = form.indent + form.marker + form.gap
   const indent = ' '.repeat(form.width)
   return content.map((line, index) => {
-    if (index === 0) {
-      const text = line.text ? `${lead}${lead.endsWith(' ') || lead.endsWith('\t') ? '' : ' '}${line.text}` : lead
-      if (first?.text === text) return first
-      return first?.within ? { text, within: first.within } : { text }
-    }
-    const isFirst = line.within?.line === first
-    const isMoved = width !== form.width && line.within && line.within.lead.length >= Math.min(width, 1)
-    return outer(isFirst || isMoved ? { text: line.text } : line, indent)
+    // What moves away from the marker, or there, has none of its own.
+    if (index > 0) return outer(line.within?.line === first ? { text: line.text } : line, indent)
+    const text = line.text ? `${lead}${lead.endsWith(' ') || lead.endsWith('\t') ? '' : ' '}${line.text}` : lead
+    if (first?.text === text) return first
+    return first?.within ? { text, within: first.within } : { text }
   })
 }
 

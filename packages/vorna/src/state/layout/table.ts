@@ -1,6 +1,4 @@
 /** A table in the widths that its author gave it, with the cells that no column shows. */
-import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { resolveAllCritics } from '../../review/decide'
 import type { ITableState } from '../../types'
 import { BAR, stringWidth, tableLines } from '../tableToMarkdown'
 import type { ILine } from './lines'
@@ -13,18 +11,15 @@ const lineOf = (row: number) => (row > 0 ? row + 1 : 0)
 export function editedTable(own: readonly ILine[], old: ITableState, next: ITableState): ILine[] | null {
   const [before, after] = [tableLines(old), tableLines(next)]
   if (own.length !== before.length) return null
-  if (own.every(({ text }, index) => index === 1 || text === before[index])) {
-    return after.map((text, index) => ({ text: index === 1 ? inFormOf(own[1]!.text, before[1]!, text) : text }))
-  }
+  if (own.every(({ text }, index) => index === 1 || text === before[index]))
+    return after.map((text, index) => (text === before[index] ? own[index]! : { text }))
   const sources = columnsFrom(old, next)
   if (sources) return inColumns(own, sources, after)
   const lines: ILine[] = []
   const add = (text: string, place: number | undefined) => {
     const line = place === undefined ? undefined : own[place]!
     const [header, rule] = lines
-    // A row that began with an empty cell has a bar there that the others may lack.
-    const hasOwnForm = line && (!header || hasBar(header.text) || !hasBar(line.text))
-    const written = hasOwnForm
+    const written = line
       ? inCellsOf(line.text, before[place!]!, text, isTight(own[0]!.text))
       : inColumnsUnder(header!.text, rule!.text, text)
     lines.push(written === line?.text ? line : { ...line, text: written ?? text })
@@ -34,21 +29,6 @@ export function editedTable(own: readonly ILine[], old: ITableState, next: ITabl
     if (row === 0) add(after[1]!, 1)
   }
   return lines
-}
-
-/** The line under the header as wide as its table, with the author's spaces and colons. */
-function inFormOf(own: string, before: string, after: string): string {
-  if (before === after) return own
-  const [cells, old, next] = [own, before, after].map((line) => line.split('|'))
-  if (cells!.length !== next!.length || old!.length !== next!.length) return after
-  const alignOf = (cell: string) => cell.replace(/[ -]+/, '-').trim()
-  return next!
-    .map((cell, index) => {
-      const [, start, end] = /^( ?:?)-+(:? ?)$/.exec(cells![index]!) ?? []
-      if (start === undefined || end === undefined || alignOf(old![index]!) !== alignOf(cell)) return cell
-      return start + '-'.repeat(Math.max(3, cell.length - start.length - end.length)) + end
-    })
-    .join('|')
 }
 
 const RULE = /^\|(?:[ :]-{3,}[ :]\|)+$/
@@ -164,15 +144,11 @@ function inColumnsUnder(header: string, rule: string, written: string): string |
   return cells[0] ? row.trim() : `|${row.trimEnd()}`
 }
 
-/** A cell with suggestions keeps the room of what it was, and so has it again when they are rejected. */
-const widthOf = (cell: string) =>
-  stringWidth(cell.includes('{') ? resolveAllCritics(cell, 'reject', 'all', tokenizer(cell)) : cell)
-
 function inWidthOf(part: string, cell: string): string {
   const old = part.trim()
-  if (!old) return ` ${cell} ${' '.repeat(Math.max(part.length - 2 - widthOf(cell), 0))}`
+  if (!old) return ` ${cell} ${' '.repeat(Math.max(part.length - 2 - stringWidth(cell), 0))}`
   const start = part.slice(0, part.indexOf(old))
   const end = part.slice(start.length + old.length)
   if (end.length < 2) return start + cell + end
-  return start + cell + ' '.repeat(Math.max(end.length + widthOf(old) - widthOf(cell), 1))
+  return start + cell + ' '.repeat(Math.max(end.length + stringWidth(old) - stringWidth(cell), 1))
 }
