@@ -12,7 +12,6 @@ import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
 import {
   editedLines,
-  free,
   type ILine,
   inner,
   inTabs,
@@ -23,19 +22,30 @@ import {
   sharedStart,
   widthOf,
 } from './lines'
-import { boxOf, columnOfLists, fitted, flush, gapOfItem, marked, markerOf, markOf, numberAt, withBox } from './marks'
-import { type IPair, pair } from './pairs'
+import {
+  boxOf,
+  columnOfLists,
+  fitted,
+  flush,
+  gapOfItem,
+  marked,
+  markerOf,
+  markOf,
+  nestedIn,
+  numberAt,
+  withBox,
+} from './marks'
+import { pair } from './pairs'
 import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
-/** In which item blocks stand. */
+/** Where blocks stand. */
 interface IPlace {
   isOutermost?: boolean
   isTight?: boolean
+  /** How a list in there begins. */
   item?: IItemForm
-  /** The column of lists in it, as far as the author has some already. */
-  listColumn?: number | undefined
 }
 
 export const isContainer = (state: IBlockState) =>
@@ -82,30 +92,21 @@ export class Arranger {
       old.map(({ state }) => state),
       next,
     )
-    const parts: IPart[] = []
-    for (const [index, state] of next.entries()) {
+    return next.map((state, index) => {
       const known = pairs[index]
       const above = next[index - 1] ?? before
-      // The same one as before, and just as it was.
-      const isBeside = ({ place }: IPair, step: number) => {
-        const other = pairs[index + step]
-        return other ? other.isSame && other.place === place + step : !next[index + step] && !old[place + step]
-      }
-      const former = place.isOutermost && !known?.isSame ? this.former?.find(state) : undefined
-      const part = former ?? (known && (old[known.place]!.own ?? old[known.place]!))
-      if (known?.isSame && isBeside(known, -1) && isBeside(known, 1)) {
-        parts.push(old[known.place]!)
-        continue
-      }
-      const lines =
-        former || known?.isSame ? part!.lines : part ? this.#edited(part, state, place) : this.#written(state, place)
-      const gap = part?.gap ?? (above ? this.#gap(above, state, place) : undefined)
-      const own = { state, lines, ...(part?.gap && { gap: part.gap }) }
-      const same = known?.isSame && old[known.place]!
-      if (same && same.lines === lines && same.gap === gap) parts.push(same)
-      else parts.push(gap === own.gap ? own : { state, lines, ...(gap && { gap }), own })
-    }
-    return parts
+      const former = known && (old[known.place]!.own ?? old[known.place]!)
+      const own = known?.isSame ? former! : this.#own(state, former, place)
+      const part = own.state === state ? own : { ...own, state }
+      return part.gap || !above ? part : { ...part, gap: this.#gap(above, state, place), own: part }
+    })
+  }
+
+  #own(state: IBlockState, before: IPart | undefined, place: IPlace): IPart {
+    const former = place.isOutermost && this.former?.find(state)
+    if (former) return former
+    if (!before) return { state, lines: this.#written(state, place) }
+    return { ...before, state, lines: this.#edited(before, state, place) }
   }
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
@@ -161,24 +162,11 @@ export class Arranger {
     return isWritable(state) && !isSeparated(above, state, !isTight) ? [] : BLANK
   }
 
-  /** A new block. */
-  #written(state: IBlockState, { item, listColumn }: IPlace): ILine[] {
-    const lines = linesOf(this.dialect.write([state]).replace(/\n$/, ''))
-    if (!item || !isList(state)) return lines
-    return this.#inColumns(lines, state, item, Math.max(0, (listColumn ?? item.width) - item.width))
-  }
-
-  /** A new list in an item has its own items as far from their markers. */
-  #inColumns(lines: readonly ILine[], list: ListState, { gap }: IItemForm, column: number): ILine[] {
-    return itemsIn(lines).flatMap(({ gap: space, lines }, index) => {
-      const form = formOf(lines[0]!, list.name === 'task-list')
-      if (!form) return lines
-      const content = contentOf(lines, form)
-      return [
-        ...(index > 0 ? space : []),
-        ...marked(free(content), { ...form, indent: ' '.repeat(column), gap: gap || ' ' }),
-      ]
-    })
+  /** A new block. A list in an item has its own ones as far from their markers. */
+  #written(state: IBlockState, { item }: IPlace): readonly ILine[] {
+    const isOwn = item && isList(state) && !this.dialect.ownsLists
+    const lines = isOwn && this.#list(Object.assign({}, state, { children: [] }), [], state, item)
+    return lines || linesOf(this.dialect.write([state]).replace(/\n$/, ''))
   }
 
   #edited({ state: old, lines }: IPart, state: IBlockState, place: IPlace): readonly ILine[] {
@@ -246,7 +234,7 @@ export class Arranger {
     return content && marked(content, form, lines[0])
   }
 
-  #list(old: ListState, lines: readonly ILine[], list: ListState): readonly ILine[] | null {
+  #list(old: ListState, lines: readonly ILine[], list: ListState, usual?: IItemForm): readonly ILine[] | null {
     const items = itemsIn(lines)
     if (items.length !== old.children.length) return null
     const pairs = pair(old.children, list.children)
@@ -264,7 +252,7 @@ export class Arranger {
       }
       const last = result.at(-1)
       const lastForm = last && formOf(last.lines[0]!, list.name === 'task-list')
-      const model = known ? formAt(known.place) : (lastForm ?? formAt(0))
+      const model = known ? formAt(known.place) : (lastForm ?? usual ?? formAt(0))
       const marker = markerOf(list, index, old, known && { place: known.place, marker: model.marker }, lastForm)
       const box = item.name === 'task-list-item' ? boxOf(item.meta.checked, model.box) : ''
       const fit = fitted(model, marker)
@@ -273,7 +261,7 @@ export class Arranger {
       const form = isFilled ? { ...fit, width: Math.max(fit.width, widthOf(fit.indent + fit.marker + fit.gap)) } : fit
       const content = this.#itemContent(item, box, own && { content: contentOf(own.lines, model), box: model.box }, {
         before: known && old.children[known.place]!,
-        place: { isTight: !list.meta.loose, item: form, listColumn },
+        place: { isTight: !list.meta.loose, item: nestedIn(form, listColumn) },
       })
       if (!content) return null
       result.push({ gap, lines: marked(content, form, own?.lines[0]) })

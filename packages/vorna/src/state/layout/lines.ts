@@ -24,9 +24,6 @@ export function outer({ text, within }: ILine, lead: string): ILine {
   return within.line.within ? { ...line, within: within.line.within } : line
 }
 
-/** Lines that go to another place leave what marks them behind. */
-export const free = (lines: readonly ILine[]): ILine[] => lines.map(({ text }) => ({ text }))
-
 export const widthOf = (space: string, start = 0): number => {
   let column = start
   for (const character of space) column += character === '\t' ? 4 - (column % 4) : 1

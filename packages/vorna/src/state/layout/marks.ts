@@ -73,6 +73,12 @@ export function marked(content: readonly ILine[], form: IItemForm, first?: ILine
   })
 }
 
+/** How a list begins in such an item. Where the author has others already, it stands in their column. */
+export function nestedIn({ marker, gap, width }: IItemForm, column = width): IItemForm {
+  const indent = ' '.repeat(Math.max(0, column - width))
+  return { indent, marker, gap: gap || ' ', box: '', width: indent.length + marker.length + (gap.length || 1) }
+}
+
 /** Where the lists stand that are in an item already. */
 export function columnOfLists(items: readonly IItemLines[]): number | undefined {
   for (const { lines } of items) {
