@@ -7,6 +7,7 @@ import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
 import { type ItemState, isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
@@ -148,7 +149,7 @@ export class Arranger {
     const own = part.own ?? part
     const gap = hasBlankLine(part.gap) ? part.gap : BLANK
     const lines = written ?? linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
-    const text = part.state.name === 'paragraph' ? linesOf(part.state.text).map(escaped) : lines
+    const text = part.state.name === 'paragraph' ? linesOf(trimStart(part.state.text)).map(escaped) : lines
     return [
       part,
       { ...part, gap, own },

@@ -30,7 +30,7 @@ export function withBox(children: readonly IBlockState[], box: string): readonly
   const [first, ...others] = children
   if (!box) return children
   if (first?.name !== 'paragraph') return [{ name: 'paragraph', text: box.trimEnd() }, ...children]
-  return [{ name: 'paragraph', text: first.text ? box + first.text : box.trimEnd() }, ...others]
+  return [{ name: 'paragraph', text: `${box}${box.endsWith(']') ? ' ' : ''}${first.text}`.trimEnd() }, ...others]
 }
 
 /** Without the indent of the first line. */
