@@ -8,7 +8,7 @@ import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
 import { type ItemState, isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
-import { around, type Cluster, clustersOf, isRightAt } from './check'
+import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
 import {
@@ -236,7 +236,7 @@ export class Arranger {
   }
 
   #list(old: ListState, lines: readonly ILine[], list: ListState, usual?: IItemForm): readonly ILine[] | null {
-    const items = itemsIn(lines)
+    const items = LISTS.get(lines)?.items ?? itemsIn(lines)
     if (items.length !== old.children.length) return null
     const pairs = pair(old.children, list.children)
     const formAt = (place: number) => formOf(items[place]!.lines[0]!, old.name === 'task-list')!
@@ -271,7 +271,9 @@ export class Arranger {
     for (const index of misspaced(result, list.meta.loose)) {
       result[index] = { gap: list.meta.loose ? BLANK : [], lines: result[index]!.lines }
     }
-    return linesIn(result)
+    const edited = linesIn(result)
+    LISTS.set(edited, { items: result, changed: [...result.keys()].filter((index) => result[index] !== items[index]) })
+    return edited
   }
 
   #itemContent(

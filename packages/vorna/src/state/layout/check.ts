@@ -1,7 +1,8 @@
 /** Whether a text that was put together says what it should. It is read again only where the edit could reach. */
 import { isList } from '../siblings'
-import { sharedEnd, sharedStart } from './lines'
-import { type IDialect, type IPart, textIn } from './parts'
+import { type IItemLines, itemsIn } from './items'
+import { type ILine, sharedEnd, sharedStart } from './lines'
+import { type IDialect, type IPart, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -47,9 +48,30 @@ export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster 
   return [first, last]
 }
 
+/** The items of long lists, and which of them have changed. */
+export const LISTS = new WeakMap<readonly ILine[], { items: readonly IItemLines[]; changed: readonly number[] }>()
+const LONG_LIST = 40
+
+/** Of a long list the ends and what has changed, each with its neighbours: the others read as they did. */
+function abridge(part: IPart): IPart {
+  const { state, lines } = part
+  if (!isList(state) || state.children.length < LONG_LIST) return part
+  const items = LISTS.get(lines)?.items ?? itemsIn(lines)
+  if (items.length !== state.children.length) return part
+  const places = new Set<number>()
+  for (const place of [0, items.length - 1, ...(LISTS.get(lines)?.changed ?? [])])
+    for (let near = place - 1; near <= place + 1; near++) if (items[near]) places.add(near)
+  const some = [...places].sort((one, other) => one - other)
+  return {
+    ...part,
+    lines: linesIn(some.map((place) => items[place]!)),
+    state: Object.assign({}, state, { children: some.map((place) => state.children[place]!) }),
+  }
+}
+
 export function isRightAt(parts: readonly IPart[], cluster: Cluster, { read }: IDialect): boolean {
   const [start, end] = around(parts, cluster)
-  const some = parts.slice(start, end)
+  const some = parts.slice(start, end).map(abridge)
   const text = `${start > 0 ? '\n' : ''}${textIn(some)}\n`
   return saysSame(
     read(text).flatMap(({ states }) => states),

@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
+import { keyOf } from './pairs'
 import type { IPart } from './parts'
 
 /** Enough for all that can be undone, in lines. */
@@ -30,11 +31,4 @@ export class FormerParts {
   find(state: IBlockState): IPart | undefined {
     return this.#byKey.get(keyOf(state))?.find((part) => isEqual(part.state, state))
   }
-}
-
-/** Different for nearly all blocks, and made at once. */
-function keyOf(state: IBlockState | undefined): string {
-  if (!state) return ''
-  if ('text' in state) return `${state.name} ${state.text.length} ${state.text.slice(0, 20)}`
-  return `${state.name} ${state.children.length} ${keyOf(state.children[0])} ${keyOf(state.children.at(-1))}`
 }

@@ -1,4 +1,5 @@
 /** Which of some blocks are still there after an edit, and which have changed. */
+import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { sharedEnd, sharedStart } from './lines'
 
@@ -8,81 +9,60 @@ export interface IPair {
   isSame: boolean
 }
 
+/** Different for nearly all blocks, and made at once. */
+export function keyOf(state: IBlockState | undefined): string {
+  if (!state) return ''
+  if ('text' in state) return state.text
+  return `${state.children.length} ${keyOf(state.children[0])} ${keyOf(state.children.at(-1))}`
+}
+
 /** For each block what it was before; undefined for a new one. */
 export function pair(old: readonly IBlockState[], next: readonly IBlockState[]): Array<IPair | undefined> {
-  const most = Math.min(old.length, next.length)
   const head = sharedStart(old, next)
-  const tail = sharedEnd(old, next, most - head)
+  const tail = sharedEnd(old, next, Math.min(old.length, next.length) - head)
   const end = next.length - tail
   const moved = old.length - next.length
   const pairs = next.map((_, index): IPair | undefined =>
     index < head || index >= end ? { place: index < head ? index : index + moved, isSame: true } : undefined,
   )
   const free = new Set<number>()
-  for (let place = head; place < old.length - tail; place++) free.add(place)
-  if (free.size > 0) {
-    pairSame(old, next, pairs, free, [head, end])
-    pairEdited(old, next, pairs, free, [head, end])
+  const known = new Map<string, number[]>()
+  for (let place = head; place < old.length - tail; place++) {
+    free.add(place)
+    const key = keyOf(old[place])
+    known.set(key, [...(known.get(key) ?? []), place])
+  }
+  const take = (index: number, place: number | undefined, isSame: boolean) => {
+    if (place === undefined) return
+    pairs[index] = { place, isSame }
+    free.delete(place)
+  }
+  for (let index = head; index < end; index++) {
+    const isHere = (place: number) => free.has(place) && isEqual(old[place], next[index])
+    take(index, known.get(keyOf(next[index]))?.find(isHere), true)
+  }
+
+  // An edited block stands between the same ones as before, and most of its words are the same.
+  for (let start = head; start < end; start++) {
+    if (pairs[start]) continue
+    let below = start + 1
+    while (below < end && !pairs[below]) below += 1
+    const from = pairs[start - 1]?.place ?? -1
+    const to = pairs[below]?.place ?? old.length
+    let places = [...free].filter((place) => place > from && place < to)
+    const isEach = places.length === below - start
+    for (const [index, state] of next.slice(start, below).entries()) {
+      const place = isEach ? places[index] : mostLike(old, state, places, below - start - index)
+      take(start + index, place, false)
+      if (!isEach && place !== undefined) places = places.filter((other) => other > place)
+    }
+    start = below
   }
   return pairs
 }
 
-function pairSame(
-  old: readonly IBlockState[],
-  next: readonly IBlockState[],
-  pairs: Array<IPair | undefined>,
-  free: Set<number>,
-  [head, end]: readonly [number, number],
-): void {
-  const known = new Map<string, number[]>()
-  for (const place of free) {
-    const key = JSON.stringify(old[place])
-    const places = known.get(key)
-    if (places) places.push(place)
-    else known.set(key, [place])
-  }
-  for (let index = head; index < end; index++) {
-    const place = known.get(JSON.stringify(next[index]))?.shift()
-    if (place === undefined) continue
-    pairs[index] = { place, isSame: true }
-    free.delete(place)
-  }
-}
-
-/** An edited block stands between the same ones as before, and most of its words are the same. */
-function pairEdited(
-  old: readonly IBlockState[],
-  next: readonly IBlockState[],
-  pairs: Array<IPair | undefined>,
-  free: Set<number>,
-  [head, last]: readonly [number, number],
-): void {
-  for (let start = head; start < last; start++) {
-    if (pairs[start]) continue
-    let end = start + 1
-    while (end < last && !pairs[end]) end += 1
-    const from = pairs[start - 1]?.place ?? -1
-    const to = pairs[end]?.place ?? old.length
-    let places = [...free].filter((place) => place > from && place < to)
-    for (let index = start; index < end; index++) {
-      const spare = places.length - (end - index)
-      const place =
-        places.length === end - start && spare === 0 ? places[0] : mostLike(old, next[index]!, places, end - index)
-      if (place === undefined) continue
-      pairs[index] = { place, isSame: false }
-      free.delete(place)
-      places = places.filter((other) => other > place)
-    }
-    start = end
-  }
-}
-
-function mostLike(
-  old: readonly IBlockState[],
-  state: IBlockState,
-  places: readonly number[],
-  left: number,
-): number | undefined {
+/** Where there are enough for all that are `left`, the best one is good enough. */
+function mostLike(old: readonly IBlockState[], state: IBlockState, places: readonly number[], left: number) {
   const text = JSON.stringify(state)
   let best: number | undefined
   let most = 0
