@@ -12,6 +12,7 @@ it.each([
   ['roses<br>|red', '{ArrowLeft}x', 'rosesx|<br>red'],
   ['roses<br>|red', '{Backspace}', 'roses|red'],
   ['roses<br>| red', '{Delete}', 'roses<br>|red'],
+  ['roses  \n|red', '{Backspace}', 'roses|red'],
   // A picture is one thing, also where it begins a line.
   ['one|\n![](a.png) two', '{Delete}', 'one|![](a.png) two'],
   ['one|\n![](a.png) two', '{Shift>}{ArrowRight}{/Shift}x', 'onex|![](a.png) two'],
@@ -32,6 +33,9 @@ it.each([
   ],
   // Below a rule that ends the document one writes on.
   ['on|e\n\n***', '{Control>}{End}{/Control}x', 'one\n\n***\n\nx|'],
+  // Nor is the marker of a heading marked by who marks its words.
+  ['## Ch|apter', '{Shift>}{Home}{/Shift}x', '## x|apter'],
+  ['a{++new|++}{>>AB: why<<}**bold**', '{Delete}', 'a{++new++}{>>AB: why<<}**|old**'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
   ['one [two|](three)', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}x', 'one [twox|](three)'],

@@ -33,6 +33,15 @@ it.each([
   expect(editor.marked()).toBe(text)
 })
 
+it.each([
+  ['a| link<br/>:smile:  \nb', '{ArrowDown}x', 'a link<br/>x|:smile:  \nb'],
+  ['one<br/>two wo|rds', '{ArrowUp}x', 'onex|<br/>two words'],
+])('Up and Down stop beside things, not in them: %j', async (text, keys, after) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  expect(editor.marked()).toBe(after)
+})
+
 it('from the end of a text Up leads to an end and Down to a start', async () => {
   const editor = mount('one and more\n\ntwo|\n\nthree')
   await editor.press('{ArrowUp}')

@@ -11,6 +11,7 @@ import {
   rectAfter,
 } from './dom'
 import { revealLine } from './revealCaret'
+import { besideThing } from './seenText'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -74,7 +75,9 @@ export class CaretColumn {
   correct(event: KeyboardEvent, content: Content, at: number) {
     const caret = this._x !== null && isVertical(event) ? getCursorCoords() : null
     if (!caret || this._x === null || Math.abs(caret.left - this._left - this._x) <= TOLERANCE) return
-    const offset = isAtWrap(content, at) ? null : this._offsetOn(content, caret)
+    // Where there is nothing but an emoji or a formula, the page would look for letters on another line.
+    const isInThing = besideThing(content, at, this._from) < at
+    const offset = isInThing || isAtWrap(content, at) ? null : this._offsetOn(content, caret)
     // Images and hidden syntax can make lines that only the page sees: the caret must get past them.
     const isOnItsWay = offset !== null && (event.key === 'ArrowUp' ? offset < this._from : offset > this._from)
     if (!isOnItsWay) return
@@ -138,12 +141,14 @@ export class CaretColumn {
     return found === null ? null : Math.max(found, content.wordsOffset)
   }
 
-  private _offsetOn({ domNode }: Content, { top, height }: DOMRect): number | null {
+  private _offsetOn(content: Content, { top, height }: DOMRect): number | null {
+    const { domNode } = content
     const { left, right } = domNode.getBoundingClientRect()
     const x = Math.min(Math.max(this._left + (this._x ?? 0), left), right - 1)
     const position = positionFromPoint(x, top + height / 2)
     if (!position || !domNode.contains(position.offsetNode)) return null
-    return getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
+    const offset = getOffsetOfPosition({ node: position.offsetNode, offset: position.offset }, domNode)
+    return besideThing(content, offset, this._from)
   }
 }
 

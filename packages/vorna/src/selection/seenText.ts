@@ -161,6 +161,12 @@ export function letterBeside(
   }
 }
 
+/** Before the thing in whose source a place lies, if nobody sees that with the caret where it is. */
+export function besideThing(content: Content, offset: number, caret: number): number {
+  const letter = letterBeside(content, offset, true, 'arrows', caret)
+  return letter ? Math.min(letter.start, offset) : offset
+}
+
 function letterOf(piece: ISeen, offset: number, isForward: boolean, by: SeenBy): ILetter {
   const { start, end, text } = piece
   if (text.length !== end - start) return { ...piece, isThing: true, isAmongLetters: false }

@@ -5,7 +5,7 @@ import { clickedPlace } from '../../selection/clickedPlace'
 import { getCursorCoords, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { lineEdge } from '../../selection/lineEdge'
 import { revealCaret } from '../../selection/revealCaret'
-import { type ISeen, letterBeside, type SeenBy, seenIn, wordBeside } from '../../selection/seenText'
+import { besideThing, type ISeen, letterBeside, type SeenBy, seenIn, wordBeside } from '../../selection/seenText'
 import type {
   ICaretOffset,
   IHighlight,
@@ -427,7 +427,10 @@ export abstract class Format extends Content {
     const cursor = this.isComposed ? null : this.getCursor()
     if (!cursor) return
     if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
-      this._follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
+      const caret = (this.selection.focusBlock === this && this.selection.focus?.offset) || -1
+      const focus = { ...cursor.focus, offset: besideThing(this, cursor.focus.offset, caret) }
+      const moved = { ...cursor, focus, anchor: cursor.isCollapsed ? focus : cursor.anchor }
+      this._follow(moved, this.checkNeedRender(moved) || this.checkNeedRender())
     } else if (!cursor.isCollapsed) {
       offerFormats(this)
     }
