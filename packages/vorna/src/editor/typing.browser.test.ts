@@ -122,7 +122,7 @@ describe('Control goes by the words that are seen, and not by the syntax beside 
     const editor = mount('one **two**|')
     editor.vorna.setSuggestMode('AB')
     await editor.press(control('{Backspace}'))
-    expect(editor.marked()).toBe('one |**{--two--}{>>AB<<}**')
+    expect(editor.marked()).toBe('one |{--**two**--}{>>AB<<}')
   })
 
   it.each([

@@ -113,7 +113,7 @@ export function resolveAllInDocument(vorna: Vorna, decision: Decision, scope: Re
   const changed: Format[] = []
   vorna.editor.history.asOneStep(() => {
     for (const content of markedContents(vorna)) {
-      const text = resolveAllCritics(content.text, decision, scope, tokensOf(content), readerOf(content))
+      const text = resolveAllCritics(content.text, decision, scope, tokensOf(content))
       if (text === content.text) continue
       changed.push(content)
       content.text = text
@@ -152,7 +152,7 @@ export function addComment(vorna: Vorna, input: string): boolean {
   const marker = content.wordsOffset
   const end = Math.max(range.lastOffset, marker)
   const start = range.first === content ? Math.max(range.firstOffset, marker) : end
-  const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content))
+  const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content), readerOf(content))
   content.text = text
   content.setCursor(caret, caret, true)
   return true

@@ -22,8 +22,8 @@ test.each([
   // Nothing is left of a format.
   ['a **{--b--}{>>AB<<}** c', 'a| c', 'a **b|** c'],
   ['a ~~*{--b--}*~~.', 'a|.', 'a ~~*b|*~~.'],
-  ['a **{--b--} c**', 'a| **c**', 'a **b| c**'],
-  ['a **b {--c--}** d', 'a **b**| d', 'a **b c|** d'],
+  ['a **{--b--} c**', 'a **|c**', 'a **b| c**'],
+  ['a **b {--c--}** d', 'a **b|** d', 'a **b c|** d'],
   ['a {--b--}**c**', 'a |**c**', 'a b|**c**'],
   ['a {--**b**--}{>>AB<<} c', 'a| c', 'a **b**| c'],
   // Beside a format whose edge holds a mark
@@ -32,14 +32,10 @@ test.each([
     'The |**{~~old~>new~~}{>>AB<<} ferry** left',
     'The really |**{~~old~>new~~}{>>AB<<} ferry** left',
   ],
-  ['One **bold {--word--}{>>AB<<}** more', 'One **bold**| more', 'One **bold word|** more'],
-  // Inside a word the mark keeps its format from being one.
-  ['no**{--x--}{>>AB<<}**w', 'no|w', 'no**x|**w'],
+  ['One **bold {--word--}{>>AB<<}** more', 'One **bold|** more', 'One **bold word|** more'],
   ['a\\*{--x--}*b', 'a\\*|*b', 'a\\*x|*b'],
   ['a*{-- x --}*b', 'a*|*b', 'a* x |*b'],
   ['## {--0.6--}{>>AB<<}.3', '## |.3', '## 0.6|.3'],
-  // The mark behind it would be code.
-  ['{~~`a`~>`a~~} {++b++} `c`', '\\`a| {++b++} `c`', '`a`| {++b++} `c`'],
 ])('%s', (text, accepted, rejected) => {
   expect(decideFirst(text, 'accept')).toBe(accepted)
   expect(decideFirst(text, 'reject')).toBe(rejected)
@@ -61,10 +57,8 @@ describe('all marks', () => {
     ['a **{--b--}{>>AB<<}{--c--}{>>XY<<}** d', 'accept', 'all', 'a d'],
     ['a [{--b--}{>>AB<<}](c)', 'reject', 'all', 'a [b](c)'],
     ['{~~old~>a {++b++}~~}', 'accept', 'all', 'a b'],
-    ['no**{--x--}{>>AB<<}{--y--}**w {--*b*--}{>>AB<<}c', 'accept', 'all', 'now c'],
     ['{--`a`--}{>>AB<<}{~~ (`b`~>`b`~~}{>>AB<<})', 'accept', 'all', '`b`)'],
     ['**{++a++}** `{++b++}`', 'accept', 'all', '**a** `{++b++}`'],
-    ['_a {--b--}{>>AB<<}_{++c ++}{>>AB<<}d', 'accept', 'all', '_a_ c d'],
   ] as const)('%s, %s %s', (text, decision, scope, result) => {
     expect(decideAll(text, decision, scope)).toBe(result)
   })

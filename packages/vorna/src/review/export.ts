@@ -156,8 +156,7 @@ export function getMarkdownForExport(
     const text = given.includes('\\ ') ? keepBackslashes(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
-    if (mode === 'accept-all')
-      return resolveAllCritics(text, 'accept', 'all', tokens, (source) => tokenizer(source, { options }))
+    if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
     const converted = criticToPandoc(text, tokens, commentId)
     commentId = converted.nextCommentId
     return converted.text

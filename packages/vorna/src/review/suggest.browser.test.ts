@@ -50,17 +50,13 @@ test.each([
   ],
   ['|{--a --}{>>AB<<}**{--b--}{>>AB<<}c**', 'x', '{++x|++}{>>AB<<}{--a --}{>>AB<<}**{--b--}{>>AB<<}c**'],
   ['a `b.|`', '{Control>}{Backspace}{Backspace}{/Control}x', 'a {~~`b.`~>x|~~}{>>AB<<}'],
-  ['**a b|** c', '{Control>}{Backspace}{/Control}x', '**a {--b--}{>>AB<<}**{++x|++}{>>AB<<} c'],
+  ['**a b|** c', '{Control>}{Backspace}{/Control}x', '**a{-- b--}{>>AB<<}**{++ x|++}{>>AB<<} c'],
   // A link that is found by its words still leads there.
   ['[a |b]\n\n[a b]: /c', 'x ', '{~~[a b]~>[a x |b][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],
-  [
-    '**a [b|c]** d\n\n[bc]: /e',
-    '{Control>}{Delete}{/Control}x',
-    '{~~**a [bc]**~>**a [bx|][bc]**~~}{>>AB<<} d\n\n[bc]: /e',
-  ],
+  ['**a [b|c]** d\n\n[bc]: /e', '{Control>}{Delete}{/Control}x', '**a {~~[bc]~>[bx|][bc]~~}{>>AB<<}** d\n\n[bc]: /e'],
   // What is written next stands where it would without the marks.
-  ['a |b [c| d](e.f)', '{Delete}x', 'a {++x|++}{>>AB<<}{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
+  ['a |b [c| d](e.f)', '{Delete}x', 'a {--b --}{>>AB<<}{++x|++}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {
   const { editor, refusals } = suggesting(before)
   await editor.press(keys)

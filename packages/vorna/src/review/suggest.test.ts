@@ -23,19 +23,19 @@ test.each([
   ['https://a.bc/d|', ' e', 'https://a.bc/d{++ e|++}{>>AB<<}'],
   ['a |that| b', 'this', 'a {~~that~>this|~~}{>>AB<<} b'],
   // Over the edge of a format, which the other words keep
-  ['a |b **c| d** e', '', 'a |{--b --}{>>AB<<}**{--c--}{>>AB<<} d** e'],
-  ['a |b **c d|** e', '', 'a |{--b --}{>>AB<<}**{--c d--}{>>AB<<}** e'],
+  ['a |b **c| d** e', '', 'a |{--b--}{>>AB<<} **{--c --}{>>AB<<}d** e'],
+  ['a |b **c d|** e', '', 'a |{--b **c d**--}{>>AB<<} e'],
   ['a **b |c** d| e', 'x', 'a **b {~~c~>x|~~}{>>AB<<}**{-- d--}{>>AB<<} e'],
   ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
   // As without suggesting, a key beside a marker takes of that
   ['a **bc**| d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<} d'],
-  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<}{-- --}{>>AB<<}d'],
-  ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*| c**~~}{>>AB<<} d'],
+  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc** ~>**bc*|~~}{>>AB<<}d'],
+  ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*|c**~~}{>>AB<<} d'],
   // No mark stands in code or a formula: all of it is replaced
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
   ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],
   ['run| `build| it` now', '', 'run{~~ `build it`~>|` it`~~}{>>AB<<} now'],
-  ['run `build |it` |{--now--}{>>AB<<}', '', 'run {~~`build it` ~>`build |`~~}{>>AB<<}{--now--}{>>AB<<}'],
+  ['run `build |it` |{--now--}{>>AB<<}', '', 'run {~~`build it` now~>`build |`~~}{>>AB<<}'],
   ['is ~~a |word| b~~', 'x', 'is ~~a {--word--}{>>AB<<}{++x|++}{>>AB<<} b~~'],
   // One's own marks
   ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
@@ -59,7 +59,7 @@ test.each([
 test('deleting forwards', () => {
   expect(suggest('a|bc', '', 'forward')).toBe('a{--b--}{>>AB<<}|c')
   expect(suggest('a|{--b--}{>>AB<<}c', '', 'forward')).toBe('a{--bc--}{>>AB<<}|')
-  expect(suggest('a|{++bc++}{>>AB<<}d', '', 'forward')).toBe('a|{++c++}{>>AB<<}d')
+  expect(suggest('a|{++bc++}{>>AB<<}d', '', 'forward')).toBe('a{++|c++}{>>AB<<}d')
 })
 
 test('deleting out of what one has just added takes what is beyond it', () => {

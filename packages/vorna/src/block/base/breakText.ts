@@ -10,7 +10,7 @@ import type { Format } from './format'
 import { tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
-import { isWhole } from './textPieces'
+import { changesFormat } from './typedText'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */
@@ -41,10 +41,7 @@ export function deleteBackward(content: Format, event: Event) {
   const isAtEnd = end === offset
 
   const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  if (isBesideFormat(tokens, letter)) {
-    event.preventDefault()
-    takeOut(content, letter)
-  } else if (isAtEnd && isImage(token)) {
+  if (isAtEnd && isImage(token)) {
     const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
     const wrapper = wrappers.find((image) => getImageInfo(image).token.range.start === start) ?? wrappers.at(-1)
     if (wrapper) selectInlineImage(content, event, wrapper)
@@ -53,6 +50,9 @@ export function deleteBackward(content: Format, event: Event) {
     event.stopPropagation()
     content.text = text.slice(0, start) + text.slice(end)
     content.setCursor(start, start, true)
+  } else if (changesFormat(sourceOf(content), letter, '')) {
+    event.preventDefault()
+    takeOut(content, letter)
   } else if (!VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)) {
     event.preventDefault()
     content.text = text.slice(0, letter.start) + text.slice(offset)
@@ -61,11 +61,10 @@ export function deleteBackward(content: Format, event: Event) {
   }
 }
 
-/** Without that letter something else comes to stand beside a format, which may not be read there. */
-const isBesideFormat = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
-  tokensAround(tokens, start, end).some(
-    (token) => isWhole(token) && (token.range.end === start || token.range.start === end),
-  )
+const sourceOf = (content: Format) => ({
+  text: content.text,
+  read: (text: string) => content.inlineRenderer.tokensOf(content, text),
+})
 
 function takeOut(content: Format, range: IRange) {
   const { text, start } = content.changed(range)
@@ -113,7 +112,7 @@ export function deleteForward(content: Format, event: Event) {
   if (offset < content.text.length) {
     const [letter] = new Intl.Segmenter().segment(content.text.slice(offset, offset + 64))
     const range = { start: offset, end: offset + (letter?.segment.length ?? 0) }
-    if (!isBesideFormat(content.inlineRenderer.tokensOf(content), range)) return
+    if (!changesFormat(sourceOf(content), range, '')) return
     event.preventDefault()
     content.markInput('deleteContentForward')
     return takeOut(content, range)

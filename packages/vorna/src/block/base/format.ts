@@ -352,7 +352,7 @@ export abstract class Format extends Content {
     this.markInput(inputType)
     if (this.vorna.suggestInitials) {
       const next = text.slice(0, range.start) + text.slice(range.end)
-      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', isWord: true }
+      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', isSelected: true }
       const suggested = this._suggest(next, range.start, inputType, region)
       this.text = suggested.text
       return this.setCursor(suggested.caret, suggested.caret, true)
@@ -550,7 +550,9 @@ export abstract class Format extends Content {
     const { from, to } = pending
     const { text } = this
     const isIntact = text.slice(0, from) === next.slice(0, from) && text.slice(to) === next.slice(caret)
-    return isIntact ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret) } : undefined
+    return isIntact
+      ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret), isSelected: true }
+      : undefined
   }
 
   /** The text with the edit as a review mark. A refused edit leaves the old text, and the caret where the key was pressed. */
@@ -576,7 +578,7 @@ export abstract class Format extends Content {
   override suggestReplace(from: number, to: number, insert: string): boolean {
     const { text } = this
     const next = text.slice(0, from) + insert + text.slice(to)
-    const region = { at: from, removed: text.slice(from, to), inserted: insert }
+    const region = { at: from, removed: text.slice(from, to), inserted: insert, isSelected: true }
     const inputType = insert ? 'insertText' : 'deleteContentBackward'
     const suggested = this._suggest(next, from + insert.length, inputType, region)
     if (suggested.text === text) return false

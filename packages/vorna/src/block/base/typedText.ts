@@ -3,7 +3,7 @@ import { isAuthorTag, isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { changeText, cutsFormat, spliced } from './changeText'
 import { tokensAround } from './formatText'
-import { type IReadText, isInside, piecesOf } from './textPieces'
+import { type IReadText, isInside, isWhole, piecesOf } from './textPieces'
 import type { IChangedText } from './writePieces'
 
 /**
@@ -12,7 +12,7 @@ import type { IChangedText } from './writePieces'
  */
 export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
   if (!typed) return changeText(source, range)
-  if (!changesFormat(source, range, typed)) return spliced(source.text, range, typed)
+  if (range.start === range.end && !changesFormat(source, range, typed)) return spliced(source.text, range, typed)
   const letter = piecesOf({ text: 'x', read: source.read })
   const { text, inner } = changeText(source, range, letter, { isWritten: true })
   // What would end a note is no part of one.
@@ -29,9 +29,15 @@ export function changesFormat(source: IReadText, range: IRange, typed: string, i
   return (
     tokens.some((token) => isNamedBy(token, range, typed)) ||
     endsNote(source, range, typed) ||
-    (start < end ? cutsFormat(source, range) : LETTERS.test(typed) && isBesideEmphasis(source, tokens, start, isBegun))
+    (start < end
+      ? cutsFormat(source, range) || (!typed && isParting(tokens, range))
+      : LETTERS.test(typed) && isBesideEmphasis(source, tokens, start, isBegun))
   )
 }
+
+/** Without the letter something else comes to stand beside a format, which may not be read there. */
+const isParting = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokens.some((token) => isWhole(token) && (token.range.end === start || token.range.start === end))
 
 /** Without its words such a link leads nowhere. Who goes on at the end of "[jones" may be about to name another one. */
 function isNamedBy(token: IInlineToken, { start, end }: IRange, typed: string): boolean {
