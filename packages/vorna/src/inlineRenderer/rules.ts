@@ -22,7 +22,7 @@ function patterns<K extends string>(table: Record<K, IPattern>): Readonly<Record
 export const beginRules = patterns(data.beginRules)
 const endRules = patterns(data.endRules)
 const commonMarkRules = patterns(data.commonMarkRules)
-export const gfmRules = patterns(data.gfmRules)
+const gfmRules = patterns(data.gfmRules)
 export const inlineExtensionRules = patterns(data.inlineExtensionRules)
 export const criticMarkupRules = patterns(data.criticMarkupRules)
 
@@ -33,30 +33,10 @@ export const inlineRules = {
   ...inlineExtensionRules,
   ...criticMarkupRules,
 }
-export type InlineRules = typeof inlineRules
-export type InlineRule = keyof InlineRules
+export type InlineRule = keyof typeof inlineRules
 
 /** In the order in which they are tried. */
 export const CRITIC_KINDS = data.criticKinds as readonly CriticKind[]
-/** In the order in which they are tried at each position. */
-export const INLINE_HANDLERS = data.handlers.map(({ handler }) => handler) as ReadonlyArray<
-  | 'tryBacklash'
-  | 'tryCritic'
-  | 'tryChunks'
-  | 'trySuperSubScript'
-  | 'tryFootnote'
-  | 'tryImage'
-  | 'tryLink'
-  | 'tryReferenceLink'
-  | 'tryReferenceImage'
-  | 'tryHtmlEscape'
-  | 'tryAutoLinkExtension'
-  | 'tryAutoLink'
-  | 'tryHtmlTag'
-  | 'trySoftLineBreak'
-  | 'tryHardLineBreak'
-  | 'tryTailHeader'
->
 
 // Each class is for one whole character. Punctuation is frozen at Unicode 8.0, so that no document changes its
 // emphasis with the browser's version, and leaves out the backslash.

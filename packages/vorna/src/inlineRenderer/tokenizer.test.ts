@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { random, randomInlineText } from '../../test/support/random'
 import type { IInlineToken } from '../types'
-import { generator, type ITokenizerSettings, tokenizer, tokensToPlainText } from './tokenizer'
+import { type ITokenizerSettings, tokenizer, tokensToPlainText } from './tokenizer'
 
 const childrenOf = (token: IInlineToken) => ('children' in token ? (token.children ?? []) : [])
+
+const sourceOf = (tokens: readonly IInlineToken[]) => tokens.map(({ raw }) => raw).join('')
 
 /** Texts in quotes, other tokens by type with what they hold. */
 function outline(tokens: readonly IInlineToken[]): string {
@@ -178,17 +180,6 @@ test('the visible text', () => {
   expect(tokensToPlainText(tokenizer(text))).toBe('plain em code link oldnew & end')
 })
 
-test('edited wrappers are written again', () => {
-  const text = '*a **b** c*'
-  const tokens = tokenizer(text)
-  const [em] = tokens
-  const strong = em && childrenOf(em)[1]
-  if (strong?.type !== 'strong') throw new Error(outline(tokens))
-  strong.parent.splice(1, 1, ...strong.children)
-  expect(generator(tokens, true)).toBe('*a b c*')
-  expect(generator(tokens)).toBe(text)
-})
-
 test('any text comes back whole, and every token knows its place', () => {
   const check = (text: string, tokens: readonly IInlineToken[]) => {
     for (const token of tokens) {
@@ -201,8 +192,7 @@ test('any text comes back whole, and every token knows its place', () => {
   for (let seed = 0; seed < 5000; seed++) {
     const text = randomInlineText(random(seed))
     const tokens = tokenizer(text, { labels, options: { superSubScript: true, footnote: true } })
-    expect(generator(tokens)).toBe(text)
-    expect(generator(tokens, true)).toBe(text)
+    expect(sourceOf(tokens)).toBe(text)
     check(text, tokens)
   }
 })
@@ -211,6 +201,6 @@ test.each(['_a_b ', '_a _b ', '**a ', '***', '[', '[a](', '<b>', '`a', '  \n', '
   'a long paragraph of «%s» is read to its end',
   (piece) => {
     const text = `*${piece.repeat(20_000 / piece.length)}*`
-    expect(generator(tokenizer(text, { labels }))).toBe(text)
+    expect(sourceOf(tokenizer(text, { labels }))).toBe(text)
   },
 )

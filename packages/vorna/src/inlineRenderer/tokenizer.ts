@@ -8,10 +8,7 @@ import {
   beginRules,
   CRITIC_KINDS,
   characterOf,
-  criticMarkupRules,
   disallowedHtmlTag,
-  INLINE_HANDLERS,
-  type InlineRules,
   inlineRules,
   SILENT_HTML_TAGS,
   VOID_HTML_TAGS,
@@ -42,7 +39,6 @@ interface IScan {
   /** Where the characters begin that no construct took since the last token. */
   pendingIndex: number
   tokens: IInlineToken[]
-  rules: InlineRules
   labels: Labels
   options: ITokenizerOptions
   /** Zero for the block's own text. */
@@ -55,7 +51,8 @@ interface IScan {
 }
 
 type TokenFields<T = IInlineToken> = T extends IInlineToken ? Omit<T, 'raw' | 'range' | 'parent'> : never
-type Handler = (scan: IScan, rest: string) => boolean
+/** Reads one construct, if it begins there. */
+type Reader = (scan: IScan, rest: string) => boolean
 
 const DEFAULT_OPTIONS: ITokenizerOptions = { superSubScript: true, footnote: false }
 const NO_LABELS: Labels = new Map()
@@ -67,42 +64,27 @@ export function tokenizer(
   text: string,
   { highlights = [], hasBeginRules = true, labels = NO_LABELS, options = DEFAULT_OPTIONS }: ITokenizerSettings = {},
 ): IInlineToken[] {
-  const tokens = tokenizerFac(text, hasBeginRules ? beginRules : null, inlineRules, 0, true, labels, options)
+  const scan = createScan(text, 0, { labels, options, depth: 0, isLinked: false })
+  if (hasBeginRules) readBeginning(scan)
+  const tokens = run(scan)
   if (highlights.length > 0) attachHighlights(tokens, highlights)
   return tokens
 }
 
-/** The tokens of a text that begins at offset `pos` of its block. */
-function tokenizerFac(
-  text: string,
-  begins: typeof beginRules | null,
-  rules: InlineRules,
-  pos: number,
-  top: boolean,
-  labels: Labels,
-  options: ITokenizerOptions,
-): IInlineToken[] {
-  const scan = createScan(text, pos, { rules, labels, options, depth: top ? 0 : 1, isLinked: false })
-  if (begins && pos === 0) consumeBeginRules(scan, begins)
-  return run(scan)
-}
+type ScanSettings = Pick<IScan, 'labels' | 'options' | 'depth' | 'isLinked'>
 
-type ScanSettings = Pick<IScan, 'rules' | 'labels' | 'options' | 'depth' | 'isLinked'>
-
-function createScan(text: string, offset: number, settings: ScanSettings): IScan {
-  const { rules, labels, options, depth, isLinked } = settings
+function createScan(text: string, offset: number, { labels, options, depth, isLinked }: ScanSettings): IScan {
   const hasTail = depth === 0 && text.trimEnd().endsWith('#')
   const landmarks = new Landmarks(text)
-  const places = { index: 0, pendingIndex: 0 }
-  return { text, offset, ...places, tokens: [], rules, labels, options, depth, isLinked, landmarks, hasTail }
+  return { text, offset, index: 0, pendingIndex: 0, tokens: [], labels, options, depth, isLinked, landmarks, hasTail }
 }
 
 function run(scan: IScan): IInlineToken[] {
   const { text } = scan
   while (scan.index < text.length) {
-    const handlers = handlersAt(scan)
-    const rest = handlers.length > 0 ? text.slice(scan.index) : ''
-    if (handlers.some((handler) => handler(scan, rest))) continue
+    const readers = READERS.get(text.charAt(scan.index)) ?? []
+    const rest = readers.length > 0 ? text.slice(scan.index) : ''
+    if (readers.some((read) => read(scan, rest))) continue
     scan.index++
     WITHIN_WORD.lastIndex = scan.index
     if (WITHIN_WORD.test(text)) scan.index = WITHIN_WORD.lastIndex
@@ -115,42 +97,30 @@ function run(scan: IScan): IInlineToken[] {
 function inner(scan: IScan, text: string, shift: number, isLinked = scan.isLinked): IInlineToken[] {
   const start = scan.offset + scan.index + shift
   const depth = scan.depth + 1
-  if (depth > MAX_DEPTH || !INNER_MARKUP.test(text)) return plainTokens(text, start)
+  if (depth > MAX_DEPTH || !INNER_MARKUP.test(text)) return pushText([], text, start)
   return run(createScan(text, start, { ...scan, depth, isLinked }))
 }
 
-function plainTokens(text: string, start: number): IInlineToken[] {
-  const tokens: IInlineToken[] = []
-  if (text) {
-    const range = { start, end: start + text.length }
-    tokens.push({ type: 'text', raw: text, content: text, range, parent: tokens })
-  }
+function pushText(tokens: IInlineToken[], raw: string, start: number): IInlineToken[] {
+  const range = { start, end: start + raw.length }
+  if (raw) tokens.push({ type: 'text', raw, content: raw, range, parent: tokens })
   return tokens
 }
 
 function pushPending(scan: IScan) {
   const { text, offset, index, pendingIndex, tokens } = scan
   scan.pendingIndex = index
-  if (pendingIndex >= index) return
-  const raw = text.slice(pendingIndex, index)
-  tokens.push({
-    type: 'text',
-    raw,
-    content: raw,
-    range: { start: offset + pendingIndex, end: offset + index },
-    parent: tokens,
-  })
+  pushText(tokens, text.slice(pendingIndex, index), offset + pendingIndex)
 }
 
 /** Takes `length` characters as a token. */
 function push(scan: IScan, length: number, fields: TokenFields): true {
   pushPending(scan)
   const { text, offset, index, tokens } = scan
-  const range = { start: offset + index, end: offset + index + length }
   // Copying the fields takes several times as long, and a long text has tens of thousands of tokens.
   const token = fields as IInlineToken
   token.raw = text.slice(index, index + length)
-  token.range = range
+  token.range = { start: offset + index, end: offset + index + length }
   token.parent = tokens
   tokens.push(token)
   scan.index = scan.pendingIndex = index + length
@@ -160,15 +130,15 @@ function push(scan: IScan, length: number, fields: TokenFields): true {
 const BEGIN_TYPES = ['header', 'hr', 'code_fence', 'multiple_math'] as const
 
 /** A definition may follow a heading's marker. */
-function consumeBeginRules(scan: IScan, rules: typeof beginRules) {
+function readBeginning(scan: IScan) {
   for (const type of BEGIN_TYPES) {
-    const match = rules[type].exec(scan.text)
+    const match = beginRules[type].exec(scan.text)
     if (!match) continue
     const { marker = '', content = '' } = match.groups ?? {}
     push(scan, match[0].length, { type, marker, content, backlash: '' })
     break
   }
-  const definition = readDefinition(scan.text.slice(scan.index), rules)
+  const definition = readDefinition(scan.text.slice(scan.index))
   if (definition) push(scan, scan.text.length - scan.index, definition)
 }
 
@@ -179,10 +149,10 @@ export const labelKey = (label: string): string => label.trim().replace(/\s+/g, 
 export const noteKey = (identifier: string): string => labelKey(`^${identifier}`)
 
 /** The parts of a link reference definition, when the whole text is one. */
-export function readDefinition(text: string, rules = beginRules): TokenFields<IReferenceDefinitionToken> | null {
+export function readDefinition(text: string): TokenFields<IReferenceDefinitionToken> | null {
   // The pattern would try each of many backslashes.
   if (text.charAt(text.indexOf(']') + 1) !== ':') return null
-  const groups = rules.reference_definition.exec(text)?.groups
+  const groups = beginRules.reference_definition.exec(text)?.groups
   if (!groups || !isLengthEven(groups.backlash)) return null
   const { leftBracket = '', label = '', backlash = '', rightBracket = '', leftHrefMarker = '', href = '' } = groups
   const { rightHrefMarker = '', leftTitleSpace, titleMarker = '', title = '', rightTitleSpace = '' } = groups
@@ -204,173 +174,184 @@ export function readDefinition(text: string, rules = beginRules): TokenFields<IR
   }
 }
 
-const HANDLERS: Record<(typeof INLINE_HANDLERS)[number], Handler> = {
-  tryBacklash(scan, rest) {
-    if (!scan.rules.backlash.test(rest)) return false
-    push(scan, 1, { type: 'backlash', marker: '\\', content: '' })
-    scan.index++ // The escaped character begins the next text.
-    return true
-  },
+function readBackslash(scan: IScan, rest: string) {
+  if (!inlineRules.backlash.test(rest)) return false
+  push(scan, 1, { type: 'backlash', marker: '\\', content: '' })
+  scan.index++ // The escaped character begins the next text.
+  return true
+}
 
-  tryCritic(scan, rest) {
-    for (const kind of CRITIC_KINDS) {
-      const match =
-        scan.landmarks.mayMatch(`critic_${kind}`, scan.index) && criticMarkupRules[`critic_${kind}`].exec(rest)
-      if (match) return pushCritic(scan, kind, match)
-    }
-    return false
-  },
+function readMark(scan: IScan, rest: string) {
+  for (const kind of CRITIC_KINDS) {
+    const match = scan.landmarks.mayMatch(`critic_${kind}`, scan.index) && inlineRules[`critic_${kind}`].exec(rest)
+    if (match) return pushCritic(scan, kind, match)
+  }
+  return false
+}
 
-  tryChunks(scan, rest) {
-    const type = CHUNKS[rest.charAt(0)]
-    if (type === 'inline_code') return pushCode(scan)
-    const match = type && scan.landmarks.mayMatch(type, scan.index) && scan.rules[type].exec(rest)
-    if (!match) return false
-    const { marker = '', content = '', backlash = '' } = match.groups ?? {}
-    const { length } = match[0]
-    if (!isLengthEven(backlash)) return false
-    switch (type) {
-      case 'inline_math':
-        // The "$" of `$HOME` ends no formula. In braces "`" is a quotation mark of TeX.
-        if (/`(?![^{}]*\})/.test(content) && !scan.landmarks.isClosed(scan.index, scan.index + length)) return false
-        return push(scan, length, { type, marker, content, backlash })
-      case 'del':
-        return push(scan, length, { type, marker: '~~', children: inner(scan, content, 2), backlash })
-      case 'emoji':
-        if (/\w/.test(scan.text.charAt(scan.index - 1))) return false
-        return push(scan, length, { type, marker, content })
-    }
-  },
+function readCode(scan: IScan) {
+  const { text, index, landmarks } = scan
+  const span = landmarks.codeSpans.at(index)
+  if (!span) return false
+  const { marker, length } = span
+  const content = text.slice(index + marker.length, index + length - marker.length)
+  return push(scan, length, { type: 'inline_code', marker, content })
+}
 
-  trySuperSubScript(scan, rest) {
-    if (!scan.options.superSubScript) return false
-    const match = scan.rules.superscript.exec(rest) ?? scan.rules.subscript.exec(rest)
-    if (!match) return false
-    const { marker = '', content = '' } = match.groups ?? {}
-    return push(scan, match[0].length, { type: 'super_sub_script', marker, content })
-  },
+function readDeletion(scan: IScan, rest: string) {
+  const match = scan.landmarks.mayMatch('del', scan.index) && inlineRules.del.exec(rest)
+  if (!match) return false
+  const { content = '', backlash = '' } = match.groups ?? {}
+  if (!isLengthEven(backlash)) return false
+  return push(scan, match[0].length, { type: 'del', marker: '~~', children: inner(scan, content, 2), backlash })
+}
 
-  tryFootnote(scan, rest) {
-    const match = scan.options.footnote && scan.rules.footnote_identifier.exec(rest)
-    if (!match) return false
-    const isLabel = scan.offset + scan.index === 0 && rest.charAt(match[0].length) === ':' // Of a note that is typed.
-    if (isLabel) return false
-    const { marker = '', content = '' } = match.groups ?? {}
-    const hasNote = scan.labels.has(noteKey(content))
-    return push(scan, match[0].length, { type: 'footnote_identifier', marker, content, hasNote })
-  },
+function readEmoji(scan: IScan, rest: string) {
+  const match = scan.landmarks.mayMatch('emoji', scan.index) && inlineRules.emoji.exec(rest)
+  if (!match || /\w/.test(scan.text.charAt(scan.index - 1))) return false
+  return push(scan, match[0].length, { type: 'emoji', marker: ':', content: match.groups?.content ?? '' })
+}
 
-  tryImage(scan) {
-    const { text, index, landmarks } = scan
-    const pair = text.charAt(index + 1) === '[' ? landmarks.brackets.pairs.get(index + 1) : undefined
-    if (!pair || pair.end === null) return false
-    const [alt, first] = splitBacklashes(text.slice(index + 2, pair.closing))
-    const [srcAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
-    const { src, title } = parseSrcAndTitle(srcAndTitle)
-    return push(scan, pair.end - index, {
-      type: 'image',
-      marker: '![',
-      alt,
-      srcAndTitle,
-      src,
-      title,
-      attrs: { src: src + encodeURI(second), title, alt: alt + encodeURI(first) },
-      backlash: { first, second },
-    })
-  },
+function readMath(scan: IScan, rest: string) {
+  const { index, landmarks } = scan
+  const match = landmarks.mayMatch('inline_math', index) && inlineRules.inline_math.exec(rest)
+  if (!match) return false
+  const { length } = match[0]
+  const { content = '', backlash = '' } = match.groups ?? {}
+  if (!isLengthEven(backlash)) return false
+  // The "$" of `$HOME` ends no formula. In braces "`" is a quotation mark of TeX.
+  if (/`(?![^{}]*\})/.test(content) && !landmarks.isClosed(index, index + length)) return false
+  return push(scan, length, { type: 'inline_math', marker: '$', content, backlash })
+}
 
-  tryLink(scan) {
-    const { text, index, landmarks } = scan
-    const pair = landmarks.brackets.pairs.get(index)
-    if (!pair?.mayLink || pair.end === null) return false
-    const [anchor, first] = splitBacklashes(text.slice(index + 1, pair.closing))
-    const [hrefAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
-    const { src: href, title } = parseSrcAndTitle(hrefAndTitle)
-    const children = inner(scan, anchor, 1, true)
-    const backlash = { first, second }
-    const fields = { type: 'link', marker: '[', anchor, hrefAndTitle, href, title, children, backlash } as const
-    return push(scan, pair.end - index, fields)
-  },
+function readScript(scan: IScan, rest: string) {
+  if (!scan.options.superSubScript) return false
+  const match = inlineRules.superscript.exec(rest) ?? inlineRules.subscript.exec(rest)
+  if (!match) return false
+  const { marker = '', content = '' } = match.groups ?? {}
+  return push(scan, match[0].length, { type: 'super_sub_script', marker, content })
+}
 
-  tryReferenceLink(scan) {
-    const reference = readReference(scan, scan.index)
-    if (!reference) return false
-    const { words: anchor, length, ...names } = reference
-    return push(scan, length, { type: 'reference_link', anchor, ...names, children: inner(scan, anchor, 1, true) })
-  },
+function readFootnote(scan: IScan, rest: string) {
+  const match = scan.options.footnote && inlineRules.footnote_identifier.exec(rest)
+  if (!match) return false
+  const isLabel = scan.offset + scan.index === 0 && rest.charAt(match[0].length) === ':' // Of a note that is typed.
+  if (isLabel) return false
+  const { marker = '', content = '' } = match.groups ?? {}
+  const hasNote = scan.labels.has(noteKey(content))
+  return push(scan, match[0].length, { type: 'footnote_identifier', marker, content, hasNote })
+}
 
-  tryReferenceImage(scan) {
-    const reference = scan.text.charAt(scan.index + 1) === '[' && readReference(scan, scan.index + 1)
-    if (!reference) return false
-    const { words: alt, length, ...names } = reference
-    return push(scan, length + 1, { type: 'reference_image', alt, ...names })
-  },
+function readImage(scan: IScan) {
+  const { text, index, landmarks } = scan
+  const pair = text.charAt(index + 1) === '[' ? landmarks.brackets.pairs.get(index + 1) : undefined
+  if (!pair || pair.end === null) return false
+  const [alt, first] = splitBacklashes(text.slice(index + 2, pair.closing))
+  const [srcAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
+  const { src, title } = parseSrcAndTitle(srcAndTitle)
+  return push(scan, pair.end - index, {
+    type: 'image',
+    marker: '![',
+    alt,
+    srcAndTitle,
+    src,
+    title,
+    attrs: { src: src + encodeURI(second), title, alt: alt + encodeURI(first) },
+    backlash: { first, second },
+  })
+}
 
-  tryHtmlEscape(scan, rest) {
-    const [escapeCharacter] = scan.rules.html_escape.exec(rest) ?? []
-    if (!escapeCharacter || characterOf(escapeCharacter) === undefined) return false
-    return push(scan, escapeCharacter.length, { type: 'html_escape', escapeCharacter })
-  },
+function readLink(scan: IScan) {
+  const { text, index, landmarks } = scan
+  const pair = landmarks.brackets.pairs.get(index)
+  if (!pair?.mayLink || pair.end === null) return false
+  const [anchor, first] = splitBacklashes(text.slice(index + 1, pair.closing))
+  const [hrefAndTitle, second] = splitBacklashes(text.slice(pair.closing + 2, pair.end - 1))
+  const { src: href, title } = parseSrcAndTitle(hrefAndTitle)
+  const children = inner(scan, anchor, 1, true)
+  const backlash = { first, second }
+  const fields = { type: 'link', marker: '[', anchor, hrefAndTitle, href, title, children, backlash } as const
+  return push(scan, pair.end - index, fields)
+}
 
-  tryAutoLinkExtension(scan, rest) {
-    const match =
-      scan.landmarks.mayMatch('auto_link_extension', scan.index) && scan.rules.auto_link_extension.exec(rest)
-    if (!match) return false
-    const { www, url, email } = match.groups ?? {}
-    const before = scan.text.charAt(scan.index - 1)
-    const wanted = url ? null : BEFORE_ADDRESS[www ? 'www' : 'email']
-    if (before && wanted && !wanted.test(before)) return false
-    if (email) return push(scan, email.length, { type: 'auto_link_extension', email, linkType: 'email' })
-    const text = trimAutoLinkExtent(www ?? url ?? '')
-    return push(scan, text.length, {
-      type: 'auto_link_extension',
-      ...(www ? { www: text, linkType: 'www' } : { url: text, linkType: 'url' }),
-    })
-  },
+function readReferenceLink(scan: IScan) {
+  const reference = readReference(scan, scan.index)
+  if (!reference) return false
+  const { words: anchor, length, ...names } = reference
+  return push(scan, length, { type: 'reference_link', anchor, ...names, children: inner(scan, anchor, 1, true) })
+}
 
-  tryAutoLink(scan, rest) {
-    const match = scan.rules.auto_link.exec(rest)
-    if (!match) return false
-    const { href, email } = match.groups ?? {}
-    return push(scan, match[0].length, { type: 'auto_link', href, email, isLink: href !== undefined, marker: '<' })
-  },
+function readReferenceImage(scan: IScan) {
+  const reference = scan.text.charAt(scan.index + 1) === '[' && readReference(scan, scan.index + 1)
+  if (!reference) return false
+  const { words: alt, length, ...names } = reference
+  return push(scan, length + 1, { type: 'reference_image', alt, ...names })
+}
 
-  tryHtmlTag(scan) {
-    const { text, index, landmarks } = scan
-    const found = landmarks.tags.at(index)
-    if (!found) return false
-    const { name, openEnd, closeStart, end, isClosing } = found
-    const openTag = text.slice(index, openEnd)
-    // Browsers read "</br>" as a line break.
-    const isStray = isClosing && name !== 'br'
-    if (isStray && !SILENT_HTML_TAGS.has(name) && !VOID_HTML_TAGS.has(name)) return false
-    if (isStray || !name) return push(scan, end - index, { type: 'html_tag', tag: '<!---->', openTag, attrs: {} })
-    const attrs = disallowedHtmlTag.test(name) ? null : getAttributes(openTag, text.slice(index, end))
-    if (!attrs) return false
-    const tag = isClosing ? name : text.slice(index + 1, index + 1 + name.length)
-    const closeTag = text.slice(closeStart, end) || undefined
-    const content = closeTag && text.slice(openEnd, closeStart)
-    const children = content ? inner(scan, content, openTag.length, scan.isLinked || name === 'a') : []
-    return push(scan, end - index, { type: 'html_tag', tag, openTag, closeTag, attrs, content, children })
-  },
+function readEntity(scan: IScan, rest: string) {
+  const [escapeCharacter] = inlineRules.html_escape.exec(rest) ?? []
+  if (!escapeCharacter || characterOf(escapeCharacter) === undefined) return false
+  return push(scan, escapeCharacter.length, { type: 'html_escape', escapeCharacter })
+}
 
-  trySoftLineBreak(scan, rest) {
-    if (!scan.rules.soft_line_break.test(rest)) return false
-    return push(scan, 1, { type: 'soft_line_break', lineBreak: '\n', isAtEnd: rest.length === 1 })
-  },
+function readBareAddress(scan: IScan, rest: string) {
+  if (scan.isLinked || LATIN.test(scan.text.charAt(scan.index - 1))) return false
+  const match = scan.landmarks.mayMatch('auto_link_extension', scan.index) && inlineRules.auto_link_extension.exec(rest)
+  if (!match) return false
+  const { www, url, email } = match.groups ?? {}
+  const before = scan.text.charAt(scan.index - 1)
+  const wanted = url ? null : BEFORE_ADDRESS[www ? 'www' : 'email']
+  if (before && wanted && !wanted.test(before)) return false
+  if (email) return push(scan, email.length, { type: 'auto_link_extension', email, linkType: 'email' })
+  const text = trimAutoLinkExtent(www ?? url ?? '')
+  return push(scan, text.length, {
+    type: 'auto_link_extension',
+    ...(www ? { www: text, linkType: 'www' } : { url: text, linkType: 'url' }),
+  })
+}
 
-  tryHardLineBreak(scan, rest) {
-    const match = scan.landmarks.mayMatch('hard_line_break', scan.index) && scan.rules.hard_line_break.exec(rest)
-    if (!match) return false
-    const { spaces = '', lineBreak = '' } = match.groups ?? {}
-    const { length } = match[0]
-    return push(scan, length, { type: 'hard_line_break', spaces, lineBreak, isAtEnd: length === rest.length })
-  },
+function readAddressInBrackets(scan: IScan, rest: string) {
+  const match = inlineRules.auto_link.exec(rest)
+  if (!match) return false
+  const { href, email } = match.groups ?? {}
+  return push(scan, match[0].length, { type: 'auto_link', href, email, isLink: href !== undefined, marker: '<' })
+}
 
-  tryTailHeader(scan, rest) {
-    const match = scan.rules.tail_header.exec(rest)
-    return match !== null && push(scan, match[0].length, { type: 'tail_header', marker: match[0] })
-  },
+function readTag(scan: IScan) {
+  const { text, index, landmarks } = scan
+  const found = landmarks.tags.at(index)
+  if (!found) return false
+  const { name, openEnd, closeStart, end, isClosing } = found
+  const openTag = text.slice(index, openEnd)
+  // Browsers read "</br>" as a line break.
+  const isStray = isClosing && name !== 'br'
+  if (isStray && !SILENT_HTML_TAGS.has(name) && !VOID_HTML_TAGS.has(name)) return false
+  if (isStray || !name) return push(scan, end - index, { type: 'html_tag', tag: '<!---->', openTag, attrs: {} })
+  const attrs = disallowedHtmlTag.test(name) ? null : getAttributes(openTag, text.slice(index, end))
+  if (!attrs) return false
+  const tag = isClosing ? name : text.slice(index + 1, index + 1 + name.length)
+  const closeTag = text.slice(closeStart, end) || undefined
+  const content = closeTag && text.slice(openEnd, closeStart)
+  const children = content ? inner(scan, content, openTag.length, scan.isLinked || name === 'a') : []
+  return push(scan, end - index, { type: 'html_tag', tag, openTag, closeTag, attrs, content, children })
+}
+
+function readSoftBreak(scan: IScan, rest: string) {
+  if (!inlineRules.soft_line_break.test(rest)) return false
+  return push(scan, 1, { type: 'soft_line_break', lineBreak: '\n', isAtEnd: rest.length === 1 })
+}
+
+function readHardBreak(scan: IScan, rest: string) {
+  const match = scan.landmarks.mayMatch('hard_line_break', scan.index) && inlineRules.hard_line_break.exec(rest)
+  if (!match) return false
+  const { spaces = '', lineBreak = '' } = match.groups ?? {}
+  const { length } = match[0]
+  return push(scan, length, { type: 'hard_line_break', spaces, lineBreak, isAtEnd: length === rest.length })
+}
+
+function readTail(scan: IScan, rest: string) {
+  const match = scan.hasTail && inlineRules.tail_header.exec(rest)
+  return match ? push(scan, match[0].length, { type: 'tail_header', marker: match[0] }) : false
 }
 
 /** Before a bracket, backslashes stand in pairs. */
@@ -397,31 +378,32 @@ function readReference({ text, labels, landmarks }: IScan, start: number) {
   return { words, length, label: label || words, isFullLink, backlash: { first, second } }
 }
 
-const CHUNKS: Partial<Record<string, 'inline_code' | 'del' | 'emoji' | 'inline_math'>> = {
-  '`': 'inline_code',
-  '~': 'del',
-  ':': 'emoji',
-  $: 'inline_math',
-}
+/** In the order in which they are asked, each at the characters with which it can begin: most open nothing. */
+const CONSTRUCTS: ReadonlyArray<readonly [characters: string, read: Reader]> = [
+  ['\\', readBackslash],
+  ['{', readMark],
+  ['`', readCode],
+  ['~', readDeletion],
+  [':', readEmoji],
+  ['$', readMath],
+  ['^~', readScript],
+  ['[', readFootnote],
+  ['!', readImage],
+  ['[', readLink],
+  ['[', readReferenceLink],
+  ['!', readReferenceImage],
+  ['&', readEntity],
+  ['abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789', readBareAddress],
+  ['<', readAddressInBrackets],
+  ['<', readTag],
+  ['\n', readSoftBreak],
+  [' \\', readHardBreak],
+  [' \t\n', readTail],
+]
+const READERS = new Map<string, Reader[]>()
+for (const [characters, read] of CONSTRUCTS)
+  for (const char of characters) READERS.set(char, [...(READERS.get(char) ?? []), read])
 
-/** The characters with which the constructs of a handler begin; the other two depend on more than that. */
-const OPENERS: Partial<Record<keyof typeof HANDLERS, string>> = {
-  tryBacklash: '\\',
-  tryCritic: '{',
-  tryChunks: Object.keys(CHUNKS).join(''),
-  trySuperSubScript: '^~',
-  tryFootnote: '[',
-  tryImage: '!',
-  tryLink: '[',
-  tryReferenceLink: '[',
-  tryReferenceImage: '!',
-  tryHtmlEscape: '&',
-  tryAutoLink: '<',
-  tryHtmlTag: '<',
-  trySoftLineBreak: '\n',
-  tryHardLineBreak: ' \\',
-}
-const MARKUP = new Set(Object.values(OPENERS).join(''))
 /** Inside of a construct, a text without any of these is plain. */
 const INNER_MARKUP = /[\\{*_`~:$^[!&<\n@]|www\./
 
@@ -430,36 +412,6 @@ const BEFORE_ADDRESS = { www: /[\s*_~(;]/, email: /[^a-z\d\u00c0-\u024f.+\-/:@=%
 const LATIN = /[a-z\d\u00c0-\u024f]/i
 /** Letters behind a letter, and signs without a meaning, where nothing begins. */
 const WITHIN_WORD = /(?<=[a-z\d])[a-z\d]+|[^a-z\d\s\\{`~:$^[!&<]+/iy
-const handlerLists: Array<readonly Handler[] | undefined> = []
-/** Most characters open nothing: only what may begin here is asked, in the order of the table. */
-function handlersAt({ text, index, isLinked, hasTail }: IScan): readonly Handler[] {
-  const char = text.charAt(index)
-  const isAddress = !isLinked && /[a-z\d]/i.test(char) && !LATIN.test(text.charAt(index - 1))
-  const isTail = hasTail && /\s/.test(char)
-  if (!isAddress && !isTail && !MARKUP.has(char)) return NO_HANDLERS
-
-  const key = 4 * (MARKUP.has(char) ? text.charCodeAt(index) : 0) + 2 * Number(isAddress) + Number(isTail)
-  let handlers = handlerLists[key]
-  if (!handlers) {
-    handlers = INLINE_HANDLERS.filter((name) => {
-      if (name === 'tryAutoLinkExtension') return isAddress
-      if (name === 'tryTailHeader') return isTail
-      return OPENERS[name]?.includes(char)
-    }).map((name) => HANDLERS[name])
-    handlerLists[key] = handlers
-  }
-  return handlers
-}
-const NO_HANDLERS: readonly Handler[] = []
-
-function pushCode(scan: IScan): boolean {
-  const { text, index, landmarks } = scan
-  const span = landmarks.codeSpans.at(index)
-  if (!span) return false
-  const { marker, length } = span
-  const content = text.slice(index + marker.length, index + length - marker.length)
-  return push(scan, length, { type: 'inline_code', marker, content })
-}
 
 function pushCritic(scan: IScan, kind: CriticKind, { 0: raw, groups = {} }: RegExpExecArray): true {
   const { openMarker = '', content = '', separator, newContent, closeMarker = '' } = groups
@@ -482,25 +434,6 @@ function attachHighlights(tokens: readonly IInlineToken[], highlights: readonly 
     token.highlights = own.map((highlight) => union(token.range, highlight)).filter((part) => part !== null)
     if ('children' in token && token.children) attachHighlights(token.children, own)
     if ('newChildren' in token && token.newChildren) attachHighlights(token.newChildren, own)
-  }
-}
-
-/** The Markdown of a token list. With `rebuildWrappers` replaced children of emphasis and HTML tags reach the text. */
-export function generator(tokens: readonly IInlineToken[], rebuildWrappers = false): string {
-  return tokens.map((token) => (rebuildWrappers ? rebuildWrapperToken(token) : token.raw)).join('')
-}
-
-function rebuildWrapperToken(token: IInlineToken): string {
-  switch (token.type) {
-    case 'strong':
-    case 'em':
-    case 'del':
-      return token.marker + generator(token.children, true) + token.backlash + token.marker
-    case 'html_tag':
-      if (!token.closeTag || !token.children) return token.raw
-      return token.openTag + generator(token.children, true) + token.closeTag
-    default:
-      return token.raw
   }
 }
 
