@@ -81,13 +81,13 @@ it('names the folder of a document in the title of its window', () => {
   vi.spyOn(desktop, 'process', 'get').mockReturnValue({ ...desktop.process, env: { HOME: '/home/ada' } })
   const notes = { name: 'notes', pathname: '/home/ada/notes' }
   const titles = [
-    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/README.md', project: notes }),
-    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/old/README.md', project: notes }),
-    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/drafts/README.md', project: notes }),
-    createWindowTitle({ filename: 'README.md', pathname: '/srv/README.md', project: null }),
-    createWindowTitle({ filename: 'Untitled-1', pathname: '', project: notes }),
-    createWindowTitle({ filename: 'Untitled-1', pathname: '', project: null }),
-    createWindowTitle({ project: notes }),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/README.md' }, notes),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/notes/old/README.md' }, notes),
+    createWindowTitle({ filename: 'README.md', pathname: '/home/ada/drafts/README.md' }, notes),
+    createWindowTitle({ filename: 'README.md', pathname: '/srv/README.md' }, null),
+    createWindowTitle({ filename: 'Untitled-1', pathname: '' }, notes),
+    createWindowTitle({ filename: 'Untitled-1', pathname: '' }, null),
+    createWindowTitle(null, notes),
   ]
   expect(titles).toEqual([
     'README.md - notes',

@@ -3,7 +3,7 @@ import { bus, type PaletteCommand } from '../bus'
 import { t } from '../i18n'
 import { fileUtils, ipc, path } from '../services/bridge'
 import { windowId } from '../services/environment'
-import { FileSearcher } from '../services/folderSearch'
+import { searchFiles } from '../services/folderSearch'
 import type { useEditorStore } from '../store/editor'
 import type { useProjectStore } from '../store/project'
 import { delay } from '../util/delay'
@@ -37,7 +37,6 @@ export class QuickOpenCommand implements PaletteCommand {
   shortcut: string[] | null = null
   subcommands: PaletteCommand[] = []
   subcommandSelectedIndex = -1
-  private readonly searcher = new FileSearcher()
   private cancelSearch: (() => void) | null = null
 
   constructor(private readonly stores: Stores) {}
@@ -85,7 +84,7 @@ export class QuickOpenCommand implements PaletteCommand {
     const inclusions = fileUtils.hasMarkdownExtension(query)
       ? [name]
       : fileUtils.MARKDOWN_INCLUSIONS.map((inclusion) => name + inclusion)
-    const search = this.searcher.search([this.folder], '', {
+    const search = searchFiles(this.folder, {
       inclusions,
       didMatch(pathname) {
         if (found.length < MOST_FILES) found.push(pathname)

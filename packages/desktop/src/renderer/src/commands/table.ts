@@ -4,14 +4,12 @@ import type { CommandId } from '../../../common/commands'
 import { docsUrl } from '../../../common/product'
 import { takesFormatCommand, takesParagraphCommand } from '../../../common/selectionRules'
 import { bus, type PaletteCommand } from '../bus'
-import { desktop, ipc, isUpdatable } from '../services/bridge'
+import { desktop, ipc, isMac, isUpdatable } from '../services/bridge'
 import { useEditorStore } from '../store/editor'
 import { usePreferencesStore } from '../store/preferences'
 import { useToolbarStore } from '../store/toolbar'
 import { getCommandDescriptionById } from './labels'
 import { runCommand } from './run'
-
-const isOsx = desktop.process.platform === 'darwin'
 
 const hasDocument = (): boolean => useEditorStore().currentFile !== null
 const isRendered = (): boolean => hasDocument() && !usePreferencesStore().sourceCode
@@ -155,7 +153,7 @@ export const commands: PaletteCommand[] = [
   },
   {
     id: 'file.zoom',
-    shortcut: [isOsx ? 'Cmd' : 'Ctrl', 'Scroll'],
+    shortcut: [isMac ? 'Cmd' : 'Ctrl', 'Scroll'],
     subcommands: ZOOM_FACTORS.map((value, step) => ({
       id: `file.zoom-${step}`,
       description: `${value * 100}%`,
@@ -176,6 +174,6 @@ export const commands: PaletteCommand[] = [
   preference('view.text-direction', 'textDirection', { ltr: 'Left to Right', rtl: 'Right to Left' }),
 ]
 if (isUpdatable()) commands.push(inMainProcess('file.check-update', 'ov::check-for-update'))
-if (isOsx) commands.push(inMainProcess('edit.screenshot', 'ov::make-screenshot'))
+if (isMac) commands.push(inMainProcess('edit.screenshot', 'ov::make-screenshot'))
 
 for (const entry of commands) entry.description ??= getCommandDescriptionById(entry.id)

@@ -2,7 +2,7 @@
 import { isEqualAccelerator } from '../../../common/keybinding'
 import { getCommandDescriptionById } from '../commands/labels'
 import { locale } from '../i18n'
-import { desktop, ipc } from '../services/bridge'
+import { ipc, isMac } from '../services/bridge'
 
 const SHORTCUT_TYPE_DEFAULT = 0
 const SHORTCUT_TYPE_USER = 1
@@ -104,7 +104,6 @@ export class KeybindingConfigurator {
   }
 
   _buildList(userKeybindings: Bindings): UiKeybinding[] {
-    const isMac = desktop.process.platform === 'darwin'
     return [...this.defaultKeybindings]
       .filter(([id]) => isMac || !id.startsWith('ov.'))
       .map(([id, accelerator]): UiKeybinding => {

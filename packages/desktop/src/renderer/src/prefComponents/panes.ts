@@ -3,7 +3,7 @@
 import type { Preferences } from '../../../common/preferences'
 import { docsUrl } from '../../../common/product'
 import table from '../data/preference-panes.json'
-import { desktop } from '../services/bridge'
+import { isMac } from '../services/bridge'
 import { type PreferencesState, type UserData, usePreferencesStore } from '../store/preferences'
 
 export type PaneName = keyof typeof table
@@ -95,7 +95,7 @@ export function holds(condition: Condition = {}): boolean {
   const names = Object.keys(condition) as Array<keyof Condition>
   return names.every((name) => {
     const wanted = condition[name]
-    const value = name === 'onMac' ? desktop.process.platform === 'darwin' : preferences[name]
+    const value = name === 'onMac' ? isMac : preferences[name]
     return Array.isArray(wanted) ? wanted.includes(value) : Boolean(value) === wanted
   })
 }

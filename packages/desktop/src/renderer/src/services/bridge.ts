@@ -6,5 +6,7 @@ export const { desktop, rgPath, fileUtils, path, commandExists, i18nUtils, ripgr
 
 export const { ipc } = desktop
 
+export const isMac = desktop.process.platform === 'darwin'
+
 /** Whether this installation can update itself. */
 export const isUpdatable = (): boolean => desktop.isUpdatable

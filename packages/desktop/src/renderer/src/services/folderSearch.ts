@@ -20,7 +20,7 @@ interface Search<Match> extends Pick<SearchRequest, 'mode' | 'directories' | 'pa
 
 let searchCount = 0
 
-export function startSearch<Match extends SearchFileResult | string>(search: Search<Match>): RunningSearch {
+function startSearch<Match extends SearchFileResult | string>(search: Search<Match>): RunningSearch {
   const { mode, directories, pattern } = search
   const { didMatch, didSearchPaths, ...options } = search.options ?? {}
   const searchId = `rg-${Date.now()}-${++searchCount}`
@@ -64,16 +64,10 @@ export function startSearch<Match extends SearchFileResult | string>(search: Sea
   })
 }
 
-/** Finds text in the files of folders. */
-export class RipgrepDirectorySearcher {
-  search(directories: string[], pattern: string, options: FolderSearchOptions<SearchFileResult>): RunningSearch {
-    return startSearch({ mode: 'text', directories, pattern, options })
-  }
-}
+/** Finds text in the files of a folder. */
+export const searchText = (folder: string, pattern: string, options: FolderSearchOptions<SearchFileResult>) =>
+  startSearch({ mode: 'text', directories: [folder], pattern, options })
 
-/** Lists the files of folders: which ones, the `inclusions` say. */
-export class FileSearcher {
-  search(directories: string[], _pattern: string, options: FolderSearchOptions<string>): RunningSearch {
-    return startSearch({ mode: 'files', directories, pattern: '', options })
-  }
-}
+/** Lists the files of a folder: which ones, the `inclusions` say. */
+export const searchFiles = (folder: string, options: FolderSearchOptions<string>) =>
+  startSearch({ mode: 'files', directories: [folder], pattern: '', options })

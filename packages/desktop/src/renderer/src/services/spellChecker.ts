@@ -1,7 +1,5 @@
 /** The window's spell checker, as far as the page decides about it. The main process looks the words up. */
-import { desktop, ipc } from './bridge'
-
-const isOsx = desktop.process.platform === 'darwin'
+import { ipc, isMac } from './bridge'
 
 export class SpellChecker {
   private isProviderAvailable = true
@@ -29,7 +27,7 @@ export class SpellChecker {
     this.isProviderAvailable = true
     try {
       await ipc.invoke('ov::spellchecker-set-enabled', true)
-      return isOsx || (await this.switchLanguage(language || this.currentSpellcheckerLanguage))
+      return isMac || (await this.switchLanguage(language || this.currentSpellcheckerLanguage))
     } catch (error) {
       this.deactivateSpellchecker()
       throw error
@@ -44,7 +42,7 @@ export class SpellChecker {
 
   /** False while the checker is off. On macOS the system finds the language by itself. */
   async switchLanguage(language: string): Promise<boolean> {
-    if (isOsx) return true
+    if (isMac) return true
     if (!language) throw new Error('Expected non-empty language for spell checker.')
     if (!this.isEnabled) return false
     await ipc.invoke('ov::spellchecker-switch-language', language)
@@ -53,6 +51,6 @@ export class SpellChecker {
   }
 
   static async getAvailableDictionaries(): Promise<string[]> {
-    return isOsx ? [] : ipc.invoke('ov::spellchecker-get-available-dictionaries')
+    return isMac ? [] : ipc.invoke('ov::spellchecker-get-available-dictionaries')
   }
 }

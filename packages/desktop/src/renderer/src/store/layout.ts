@@ -91,12 +91,9 @@ export const useLayoutStore = defineStore('layout', {
       } else if (entry === 'showTabBar') this.showTabBar = !this.showTabBar
     },
 
-    SET_SIDE_BAR_WIDTH(width: unknown) {
+    CHANGE_SIDE_BAR_WIDTH(width: unknown) {
       this.sideBarWidth = normalizeSideBarWidth(width)
       localStorage.setItem(WIDTH_KEY, String(this.sideBarWidth))
-    },
-    CHANGE_SIDE_BAR_WIDTH(width: number) {
-      this.SET_SIDE_BAR_WIDTH(width)
     },
     FOLD(isFolded: boolean) {
       this.isFolded = isFolded
@@ -137,7 +134,7 @@ export const useLayoutStore = defineStore('layout', {
     RESTORE_BUFFERED_STATE(stored: Layout | null | undefined) {
       const layout = createBufferedLayoutState(stored)
       if (!layout) return
-      this.SET_SIDE_BAR_WIDTH(layout.sideBarWidth)
+      this.CHANGE_SIDE_BAR_WIDTH(layout.sideBarWidth)
       const { rightColumn, showSideBar, showTabBar } = layout
       this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar })
       this.isRestored = true

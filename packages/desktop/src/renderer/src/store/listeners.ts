@@ -10,7 +10,7 @@ import { useLayoutStore } from './layout'
 import { useMainStore } from './main'
 import { usePreferencesStore } from './preferences'
 import { useProjectStore } from './project'
-import { useAutoUpdatesStore, useNotificationStore } from './relays'
+import { followNotifications, followUpdates } from './relays'
 
 export function installListeners(createDocumentCommands?: () => PaletteCommand[]): void {
   const preferences = usePreferencesStore()
@@ -25,7 +25,7 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   project.LISTEN_FOR_UPDATE_PROJECT()
   project.LISTEN_FOR_LOAD_PROJECT()
   listenForLayoutAndProject()
-  useAutoUpdatesStore().LISTEN_FOR_UPDATE()
+  followUpdates()
   preferences.ASK_FOR_USER_PREFERENCE()
   preferences.LISTEN_TOGGLE_VIEW()
 
@@ -53,5 +53,5 @@ export function installListeners(createDocumentCommands?: () => PaletteCommand[]
   editor.LISTEN_WINDOW_ZOOM()
   editor.LISTEN_FOR_CONTEXT_MENU()
   editor.LISTEN_FOR_STATE_REPLACE()
-  useNotificationStore().listenForNotification()
+  followNotifications()
 }

@@ -1,11 +1,9 @@
 /** What the whole window needs to know about itself. */
 import { defineStore } from 'pinia'
-import { desktop, ipc } from '../services/bridge'
+import { ipc } from '../services/bridge'
 
 export const useMainStore = defineStore('main', {
   state: () => ({
-    platform: desktop.process.platform,
-    appVersion: desktop.process.env.ORVELLA_VERSION_STRING ?? '',
     windowActive: true,
     /** The window has received its bootstrap; until then it shows a placeholder. */
     init: false,

@@ -346,7 +346,3 @@ export const useProjectStore = defineStore('project', () => {
     },
   }
 })
-
-/** The open folder, where save dialogs start; empty when there is none. */
-export const getRootFolderFromState = (project: ReturnType<typeof useProjectStore>): string =>
-  project.projectTree?.pathname ?? ''

@@ -1,5 +1,4 @@
-/** Stores without a state: they turn messages of the main process into toasts. */
-import { defineStore } from 'pinia'
+/** Messages of the main process that become toasts. */
 import type { NotificationOptions } from '../../../common/records'
 import { t } from '../i18n'
 import { ipc } from '../services/bridge'
@@ -10,42 +9,34 @@ const show = (options: NotificationOptions): void => {
   notification.notify(options).catch(() => {})
 }
 
-export const useAutoUpdatesStore = defineStore('autoUpdates', {
-  actions: {
-    LISTEN_FOR_UPDATE() {
-      const text = (message?: string): string => message ?? ''
-      const topic = 'update'
-      ipc.on('ov::UPDATE_ERROR', (_event, message) =>
-        show({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
+export function followUpdates(): void {
+  const text = (message?: string): string => message ?? ''
+  const topic = 'update'
+  ipc.on('ov::UPDATE_ERROR', (_event, message) =>
+    show({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
+  )
+  ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
+    show({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
+  )
+  ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
+    show({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
+  )
+  ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
+    notification
+      .notify({ topic, title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
+      .then(
+        () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
+        () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
       )
-      ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
-        show({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
-      )
-      ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
-        show({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
-      )
-      ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
-        notification
-          .notify({ topic, title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
-          .then(
-            () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
-            () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
-          )
-      })
-    },
-  },
-})
+  })
+}
 
-export const useNotificationStore = defineStore('notification', {
-  actions: {
-    listenForNotification() {
-      const defaults: NotificationOptions = {
-        title: t('notifications.defaultTitle'),
-        type: 'primary',
-        time: 10_000,
-        message: t('notifications.defaultMessage'),
-      }
-      ipc.on('ov::show-notification', (_event, options) => show({ ...defaults, ...options }))
-    },
-  },
-})
+export function followNotifications(): void {
+  const defaults: NotificationOptions = {
+    title: t('notifications.defaultTitle'),
+    type: 'primary',
+    time: 10_000,
+    message: t('notifications.defaultMessage'),
+  }
+  ipc.on('ov::show-notification', (_event, options) => show({ ...defaults, ...options }))
+}

@@ -1,5 +1,5 @@
 /** Shortcuts as people read them. */
-import { desktop } from '../services/bridge'
+import { isMac } from '../services/bridge'
 
 const MAC_SYMBOLS: Readonly<Record<string, string>> = {
   cmdorctrl: '⌘',
@@ -31,5 +31,4 @@ export function acceleratorToTokens(accelerator: string, isOsx: boolean): string
   return keys.map((key, index) => (index === keys.length - 1 ? key : (names[key.toLowerCase()] ?? key)))
 }
 
-export const normalizeAccelerator = (accelerator: string): string[] =>
-  acceleratorToTokens(accelerator, desktop.process.platform === 'darwin')
+export const normalizeAccelerator = (accelerator: string): string[] => acceleratorToTokens(accelerator, isMac)

@@ -3,7 +3,7 @@ import { COMMANDS, type PageMessage } from '../../../../common/commands'
 import { inKeysOf } from '../../../../common/keyNames'
 import { useCommandCenterStore } from '../../commands/center'
 import { locale } from '../../i18n'
-import { desktop } from '../../services/bridge'
+import { isMac } from '../../services/bridge'
 
 /** What a command asks of the text: a kind of block, a format or an action. */
 function requestOf([channel, request]: PageMessage): string | null {
@@ -20,5 +20,5 @@ export function shortcutOf(request: string): string {
   const { subcommands } = useCommandCenterStore().rootCommand
   const command = COMMAND_IDS.get(ACTIONS[request] ?? request)
   const keys = subcommands.find(({ id }) => id === command)?.shortcut ?? []
-  return keys.map((key) => inKeysOf(locale.value, key)).join(desktop.process.platform === 'darwin' ? '' : '+')
+  return keys.map((key) => inKeysOf(locale.value, key)).join(isMac ? '' : '+')
 }

@@ -3,7 +3,7 @@ import type { OpenDocument } from '../../documents/openDocument'
 import { ipc } from '../../services/bridge'
 import { sendTextsBeforeSaving } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
-import { getRootFolderFromState, useProjectStore } from '../project'
+import { useProjectStore } from '../project'
 import { waitsForDecision } from '../tabs'
 import { ANSWER_PATIENCE, createSaveRequest, isBeingWritten } from './sentTexts'
 import type { EditorState } from './state'
@@ -11,7 +11,7 @@ import type { EditorState } from './state'
 /** Milliseconds: a disk that was full or away may be there again. */
 const RETRY_PAUSE = 30_000
 
-export const projectFolder = (): string => getRootFolderFromState(useProjectStore())
+export const projectFolder = (): string => useProjectStore().projectTree?.pathname ?? ''
 
 /** Asks for the tab's text to be written as it is now. */
 export function requestSave(

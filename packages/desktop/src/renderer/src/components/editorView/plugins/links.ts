@@ -3,9 +3,9 @@ import { decodeAnchor } from 'vorna'
 import { escapeHTML } from 'vorna/utils'
 import { watch } from 'vue'
 import { t } from '../../../i18n'
+import { isMac } from '../../../services/bridge'
 import { notification } from '../../../services/notification'
 import { useEditorStore } from '../../../store/editor'
-import { useMainStore } from '../../../store/main'
 import { listenToBus } from '../../busListeners'
 import { findHeading, scrollToBlock } from '../scrolling'
 import type { ViewPlugin } from '../view'
@@ -15,10 +15,9 @@ const READING_CHECK = 100
 
 export const links: ViewPlugin = ({ vorna, shown, viewImage }) => {
   const editor = useEditorStore()
-  const isOsx = useMainStore().platform === 'darwin'
   vorna.on('heading-copy-link', ({ anchor }) => editor.copyGithubSlug(anchor))
   vorna.on('format-click', ({ event, formatType, data }) => {
-    if (!(isOsx ? event.metaKey : event.ctrlKey)) return
+    if (!(isMac ? event.metaKey : event.ctrlKey)) return
     if (formatType === 'link') editor.FORMAT_LINK_CLICK({ data, dirname: globalThis.DIRNAME })
     else viewImage(data)
   })

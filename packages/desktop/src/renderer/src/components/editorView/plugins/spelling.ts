@@ -3,7 +3,7 @@ import { watch } from 'vue'
 import { bus } from '../../../bus'
 import { SpellcheckerLanguageCommand } from '../../../commands/spellcheckerLanguage'
 import { t } from '../../../i18n'
-import { desktop, ipc } from '../../../services/bridge'
+import { ipc, isMac } from '../../../services/bridge'
 import { notification } from '../../../services/notification'
 import { SpellChecker } from '../../../services/spellChecker'
 import { usePreferencesStore } from '../../../store/preferences'
@@ -67,7 +67,7 @@ export const spelling: ViewPlugin = ({ vorna }) => {
   const stopBus = listenToBus({
     'switch-spellchecker-language': (language) => void switchSpellcheckLanguage(language),
     'open-command-spellchecker-switch-language': () => {
-      if (desktop.process.platform !== 'darwin') bus.emit('show-command-palette', command)
+      if (!isMac) bus.emit('show-command-palette', command)
     },
     'replace-misspelling': ({ word, replacement }) => vorna.replaceCurrentWordInlineUnsafe(word, replacement),
   })
