@@ -137,9 +137,6 @@ export interface BufferedTabState {
   adjustLineEndingOnSave: boolean
   cursor: TabCursor | null
   wordCount: WordCount
-  vornaIndexCursor: IIndexCursor | null
-  scrollTop: number
-  /** Leads there exactly, which an offset does not: what is far from the window has only an estimated height. */
   readingPlace?: IReadingPlace
   /** From the text of an unsaved tab to what its file held when the tab last heard of it. */
   toDisk?: TextChange
@@ -383,9 +380,7 @@ export interface IFileState {
   cursor: TabCursor | null
   wordCount: WordCount
   searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
-  scrollTop: number
   readingPlace?: IReadingPlace
-  vornaIndexCursor: IIndexCursor | null
   notifications: TabNotification[]
 }
 export interface TabNotification {

@@ -93,11 +93,11 @@ export class SourceView {
     this.commit()
   }
   private commit(): void {
-    this.store.LISTEN_FOR_CONTENT_CHANGE({ id: this.tabId, markdown: this.text, vornaIndexCursor: caret })
+    this.store.LISTEN_FOR_CONTENT_CHANGE({ id: this.tabId, markdown: this.text, cursor: caret })
   }
   leave(): void {
     bus.off('file-changed', this.handler)
     bus.off('file-loaded', this.handler)
-    bus.emit('file-changed', { id: this.tabId, markdown: this.text, vornaIndexCursor: caret, isUntouched: false })
+    bus.emit('file-changed', { id: this.tabId, markdown: this.text, cursor: caret, isUntouched: false })
   }
 }

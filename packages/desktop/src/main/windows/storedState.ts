@@ -28,8 +28,6 @@ const CHECKS: Record<keyof BufferedTabState, Check> = {
   adjustLineEndingOnSave: (value) => typeof value === 'boolean',
   cursor: isObjectOrNull,
   wordCount: isPlainObject,
-  vornaIndexCursor: isObjectOrNull,
-  scrollTop: (value) => typeof value === 'number',
   readingPlace: (value) => isPlainObject(value) && typeof value.offset === 'number' && isLetterOrNull(value.letter),
   toDisk: (value) =>
     isPlainObject(value) && isText(value.insert) && typeof value.head === 'number' && typeof value.tail === 'number',

@@ -2,7 +2,7 @@
  * Every event of the page's bus with its payload. Twins of main-process channels keep the channel's
  * name, so that one handler serves the menu, the command palette and the toolbar.
  */
-import type { IIndexCursor, SuggestBlockedReason } from 'vorna'
+import type { SuggestBlockedReason } from 'vorna'
 import type { EditAction, ReviewAction } from '../../../common/channels'
 import type { ExportType, LineEnding, RawDocument, TabCursor, TrailingNewline, ViewMode } from '../../../common/records'
 
@@ -12,10 +12,8 @@ export interface FileChange {
   /** Without a text only the caret is placed. */
   markdown?: string
   cursor?: TabCursor | null
-  vornaIndexCursor?: IIndexCursor | null
   /** Back from the plain text: whether nobody has written or moved the caret there. */
   isUntouched?: boolean
-  scrollTop?: number
   /** Another program has changed the text. */
   isReload?: true
   /** The writer has given up his own text for that, which he can take back. */

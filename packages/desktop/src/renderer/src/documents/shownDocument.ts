@@ -65,7 +65,6 @@ export class ShownDocument {
       id,
       markdown,
       wordCount: this.#counter.count(text),
-      cursor: cursorInText(engine),
       toc: engine.getTOC(),
       since,
     })
@@ -89,8 +88,8 @@ export class ShownDocument {
     const { engine } = this
     this.#follow(document.markdown)
     const history = engine.putAside()
-    const ownPlace = this.notePlace()
     if (!this.isCovered) this.#placeCaret()
+    const ownPlace = this.notePlace()
     const ownCursor = this.isCovered ? null : serializeCursor(engine.getSelection())
     document.left = { text: document.markdown, history, cursor: document.cursor, ownCursor, ownPlace }
   }
@@ -104,13 +103,16 @@ export class ShownDocument {
     else if (selection.holdsOther()) engine.setCursor(place)
   }
 
-  /** Tells the tab where its reader is; answers the same place among the engine's own blocks. */
+  /** Tells the tab where its caret and its reader are; answers the reader's place among the engine's own blocks. */
   notePlace(): IReadingPlace | undefined {
     const { engine } = this
     const tab = this.#document
     const isAtStart = engine.domNode.scrollTop === 0
     const place = (!this.isCovered && !isAtStart && engine.editor.scrollPage?.readPlace()) || undefined
-    if (tab) tab.readingPlace = place && placeInText(engine, place)
+    if (tab) {
+      tab.readingPlace = place && placeInText(engine, place)
+      if (!this.isCovered) tab.cursor = cursorInText(engine) ?? tab.cursor
+    }
     return place
   }
 
@@ -166,7 +168,7 @@ export class ShownDocument {
   }
 
   /** Plain text was shown and edited. */
-  #takeBack({ id, markdown = '', vornaIndexCursor, isUntouched }: FileChange): void {
+  #takeBack({ id, markdown = '', cursor, isUntouched }: FileChange): void {
     if (id !== this.tabId) return
     const { engine } = this
     const isEdited = this.#takeSteps(markdown)
@@ -176,7 +178,7 @@ export class ShownDocument {
     else this.#commit()
     const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
     this.#coveredSelection = null
-    applyCursor(engine, own ?? vornaIndexCursor)
+    applyCursor(engine, own ?? cursor)
     // The caret stood where the rendered document has no text.
     if (!engine.hasFocus()) engine.focus()
     if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
@@ -188,7 +190,7 @@ export class ShownDocument {
     this.#contentsChanged()
   }
 
-  #load({ id, markdown = '', cursor, vornaIndexCursor, scrollTop }: FileChange): void {
+  #load({ id, markdown = '', cursor }: FileChange): void {
     const { engine } = this
     this.#pending.flush()
     this.#leave()
@@ -205,9 +207,9 @@ export class ShownDocument {
     const isWhereLeft = left !== undefined && cursor === left.cursor
     const ownCursor = (isWhereLeft && left.ownCursor) || cursor
     if (this.isCovered) {
-      applyCursor(engine, ownCursor ?? vornaIndexCursor)
-      this.#keepCoveredCaret(!ownCursor)
-    } else this.#goTo(ownCursor ?? vornaIndexCursor, left ? left.ownPlace : this.#document?.readingPlace, scrollTop)
+      applyCursor(engine, ownCursor)
+      this.#keepCoveredCaret(isIndexCursor(ownCursor))
+    } else this.#goTo(ownCursor, left ? left.ownPlace : this.#document?.readingPlace)
     // Meanwhile another program has changed it.
     if (markdown !== text) this.#takeOver({ id, markdown })
   }
@@ -226,23 +228,16 @@ export class ShownDocument {
     this.#document = tab
     this.#text = tab.markdown
     this.#contentsChanged()
-    this.#goTo(tab.cursor ?? tab.vornaIndexCursor, tab.readingPlace, tab.scrollTop)
+    this.#goTo(tab.cursor, tab.readingPlace)
   }
 
-  #goTo(cursor: FileChange['cursor'], place: IReadingPlace | undefined, scrollTop = 0): void {
+  #goTo(cursor: FileChange['cursor'], place: IReadingPlace | undefined): void {
     const { engine } = this
-    const page = engine.editor.scrollPage
     engine.domNode.scrollTop = 0
     // A caret whose place is gone leaves the focus to the start of the document.
     engine.focus()
     applyCursor(engine, cursor)
-    if (place) page?.showPlace(place)
-    else if (scrollTop > 0) {
-      // What is shown there is not as high as it was estimated.
-      engine.domNode.scrollTop = scrollTop
-      page?.settle()
-      engine.domNode.scrollTop = scrollTop
-    }
+    if (place) engine.editor.scrollPage?.showPlace(place)
   }
 
   /** A long text shows before it is read to its end, and asking for its headings would not let that wait. */
@@ -275,7 +270,7 @@ export class ShownDocument {
 
   #keepCoveredCaret(isKnownInText = false): void {
     const tab = this.editor.currentFile
-    if (tab && !isKnownInText) tab.vornaIndexCursor = this.engine.getCursorOffset()
+    if (tab && !isKnownInText) tab.cursor = this.engine.getCursorOffset()
     this.#coveredSelection = this.engine.getSelection()
   }
 

@@ -3,14 +3,13 @@
  * comes back after a restart or a crash with everything that was in it. Layout and folder are watched; the
  * documents stand above this file, hand in their part and say when it has changed.
  */
-import { toRaw, watch } from 'vue'
-import type { BufferedRestoreWarning, BufferedState, BufferedTabState, IFileState } from '../../../common/records'
+import { watch } from 'vue'
+import type { BufferedState } from '../../../common/records'
 import type { OpenDocument } from '../documents/openDocument'
 import { ipc } from '../services/bridge'
 import { forgetKnownTexts, withoutKnownTexts } from './knownTexts'
 import { useLayoutStore } from './layout'
 import { useProjectStore } from './project'
-import { defaultFileState } from './tabs'
 
 const BUFFERED_STATE_VERSION = 1
 const BUFFERED_STATE_DEBOUNCE_MS = 1000
@@ -18,77 +17,19 @@ const BUFFERED_STATE_DEBOUNCE_MS = 1000
 const TEXT_AT_RISK_MS = 700
 
 export type EditorPart = Pick<BufferedState, 'currentFileId' | 'tabs' | 'restoreWarnings'>
-/** Either the editor store's own state or what was stored of one: any field of a stored one may be missing. */
-interface EditorStateSource {
-  currentFileId?: string | null
-  currentFile?: Partial<IFileState> | null
-  tabs?: unknown
-  restoreWarnings?: unknown
-}
 
-/** A copy that can cross to the main process and does not change with the original. */
-function toSerializableValue<T>(value: T | null | undefined, fallback: T): T {
-  if (value === undefined || value === null) return fallback
-  try {
-    return structuredClone(toRaw(value))
-  } catch (error) {
-    console.warn('Unable to serialize editor buffer value:', error)
-    return fallback
-  }
-}
-
-function createBufferedTabState(tab: Partial<BufferedTabState>): BufferedTabState {
-  const blank = defaultFileState
-  return {
-    id: tab.id ?? '',
-    pathname: tab.pathname ?? blank.pathname,
-    filename: tab.filename ?? blank.filename,
-    markdown: typeof tab.markdown === 'string' ? tab.markdown : blank.markdown,
-    isSaved: tab.isSaved ?? blank.isSaved,
-    encoding: toSerializableValue(tab.encoding, { ...blank.encoding }),
-    lineEnding: tab.lineEnding ?? blank.lineEnding,
-    trimTrailingNewline:
-      typeof tab.trimTrailingNewline === 'number' ? tab.trimTrailingNewline : blank.trimTrailingNewline,
-    adjustLineEndingOnSave: tab.adjustLineEndingOnSave ?? blank.adjustLineEndingOnSave,
-    cursor: toSerializableValue(tab.cursor, blank.cursor),
-    wordCount: toSerializableValue(tab.wordCount, { ...blank.wordCount }),
-    vornaIndexCursor: toSerializableValue(tab.vornaIndexCursor, blank.vornaIndexCursor),
-    scrollTop: tab.scrollTop ?? blank.scrollTop,
-    ...(tab.readingPlace && { readingPlace: tab.readingPlace }),
-    ...(tab.toDisk && { toDisk: tab.toDisk }),
-  }
-}
-
-/** Null for a warning that says nothing or names no tab. */
-function createBufferedRestoreWarning(warning: Partial<BufferedRestoreWarning>): BufferedRestoreWarning | null {
-  const { tabId = null, pathname = '', msg, showConfirm, style = 'info', exclusiveType = '' } = warning
-  if (!msg || (!tabId && !pathname)) return null
-  return { tabId, pathname, msg, showConfirm: Boolean(showConfirm), style, exclusiveType }
-}
-
-export function createBufferedEditorState(state: EditorStateSource | null | undefined): EditorPart | null {
-  if (!state || !Array.isArray(state.tabs)) return null
-  const warnings: Partial<BufferedRestoreWarning>[] = Array.isArray(state.restoreWarnings) ? state.restoreWarnings : []
-  return {
-    currentFileId: state.currentFileId ?? state.currentFile?.id ?? null,
-    tabs: state.tabs.map((tab: Partial<BufferedTabState>) => createBufferedTabState(tab)),
-    restoreWarnings: warnings.map(createBufferedRestoreWarning).filter((warning) => warning !== null),
-  }
-}
-
-let createDocumentsPart: () => EditorPart | null = () => null
+let createDocumentsPart: (() => EditorPart) | undefined
 let openDocuments: () => readonly OpenDocument[] = () => []
-export function keepDocuments(documents: typeof openDocuments, createPart: typeof createDocumentsPart): void {
+export function keepDocuments(documents: typeof openDocuments, createPart: () => EditorPart): void {
   openDocuments = documents
   createDocumentsPart = createPart
 }
 
 function createBufferedState(): BufferedState | null {
-  const editor = createDocumentsPart()
-  if (!editor) return null
+  if (!createDocumentsPart) return null
   return {
     version: BUFFERED_STATE_VERSION,
-    ...editor,
+    ...createDocumentsPart(),
     project: useProjectStore().CREATE_BUFFERED_STATE(),
     layout: useLayoutStore().CREATE_BUFFERED_STATE(),
   }

@@ -1,4 +1,6 @@
 /** The template of an open document's record, and the constructors of new ones. */
+
+import { pickBy } from 'es-toolkit'
 import {
   FILE_CHANGED,
   type IFileState,
@@ -10,9 +12,8 @@ import { countText } from '../components/wordCounter'
 import { createOpenDocument, type OpenDocument } from '../documents/openDocument'
 import { getUniqueId } from '../util/uniqueId'
 
-type Template = Omit<IFileState, 'id'>
-
-const defaultFileStateWithoutId: Template = {
+/** What a tab takes over from a loaded or restored document, and what it has without one. */
+const defaultFileState: Omit<IFileState, 'id'> = {
   isSaved: true,
   pathname: '',
   filename: 'Untitled-1',
@@ -24,29 +25,8 @@ const defaultFileStateWithoutId: Template = {
   cursor: null,
   wordCount: { paragraph: 0, word: 0, character: 0, all: 0 },
   searchMatches: { index: -1, matches: [], value: '' },
-  scrollTop: 0,
-  vornaIndexCursor: null,
   notifications: [],
 }
-export const defaultFileState = defaultFileStateWithoutId
-
-/** What a tab takes over from a loaded or restored document. */
-const documentStateKeys = [
-  'isSaved',
-  'pathname',
-  'filename',
-  'markdown',
-  'encoding',
-  'lineEnding',
-  'trimTrailingNewline',
-  'adjustLineEndingOnSave',
-  'cursor',
-  'wordCount',
-  'searchMatches',
-  'scrollTop',
-  'vornaIndexCursor',
-  'notifications',
-] as const satisfies ReadonlyArray<keyof Template>
 
 /** Exclusive type of the notice that a tab could not be saved. */
 export const SAVE_FAILURE = 'save_failure'
@@ -85,21 +65,13 @@ export function getBlankFileState(
 }
 
 /** A tab for a document that was loaded or restored. */
-export function createDocumentState(
-  document: Partial<IFileState> | null | undefined,
-  id = getUniqueId(),
-): OpenDocument {
+export function createDocumentState(document: Partial<IFileState>): OpenDocument {
   const template = structuredClone(defaultFileState)
-  const given = documentStateKeys.flatMap((key) => {
-    const value = document?.[key]
-    return value === undefined ? [] : [[key, value] as const]
-  })
-  const { isSaved, ...fields }: IFileState = { ...template, ...Object.fromEntries(given), id }
-  if (!document?.wordCount && typeof fields.markdown === 'string') fields.wordCount = countText(fields.markdown)
+  const given = pickBy(document, (value, key) => key in template && value !== undefined)
+  const { isSaved, ...fields }: IFileState = { ...template, ...given, id: getUniqueId() }
+  if (!document.wordCount) fields.wordCount = countText(fields.markdown)
   return createOpenDocument(fields, isSaved ? fields.markdown : fields.pathname ? undefined : '')
 }
-
-export const getFileStateFromData = (document: Partial<IFileState>): OpenDocument => createDocumentState(document)
 
 /** A copy: what is sent must not change with the tab. */
 export function getOptionsFromState(tab: IFileState): SaveOptions {

@@ -1,10 +1,12 @@
 /** Closing tabs and the window with unsaved text in them, and bringing a window back. */
+import { pick } from 'es-toolkit'
 import {
   type BufferedRestoreWarning,
   type BufferedState,
   type BufferedTabState,
   LONG_TEXT,
   type SaveRequest,
+  type TextChange,
 } from '../../../../common/records'
 import { applyChange } from '../../../../common/textChange'
 import { bus } from '../../bus'
@@ -12,7 +14,6 @@ import type { OpenDocument } from '../../documents/openDocument'
 import { fileUtils, ipc } from '../../services/bridge'
 import { findChange } from '../../util/commonEnds'
 import {
-  createBufferedEditorState,
   debouncedSendBufferedState,
   type EditorPart,
   hasUnsentTexts,
@@ -28,6 +29,22 @@ import { type AutoSave, projectFolder } from './autoSave'
 import type { Opening } from './opening'
 import { createSaveRequest, findSent } from './sentTexts'
 import type { EditorState } from './state'
+
+/** What a tab has again after a restart. */
+const KEPT_FIELDS = [
+  'id',
+  'pathname',
+  'filename',
+  'markdown',
+  'isSaved',
+  'encoding',
+  'lineEnding',
+  'trimTrailingNewline',
+  'adjustLineEndingOnSave',
+  'cursor',
+  'wordCount',
+  'readingPlace',
+] as const satisfies ReadonlyArray<keyof BufferedTabState>
 
 export function createClosing(
   state: EditorState,
@@ -133,22 +150,28 @@ export function createClosing(
 
   /** What the user has not decided by then is asked again at the next start. */
   const openQuestions = (): BufferedRestoreWarning[] =>
-    tabs.value.flatMap(({ id, pathname, notifications }) =>
-      notifications.filter(waitsForDecision).map((notice) => ({ ...notice, tabId: id, pathname })),
+    tabs.value.flatMap(({ id: tabId, pathname, notifications }) =>
+      notifications.filter(waitsForDecision).map(({ msg, showConfirm, style, exclusiveType }) => ({
+        tabId,
+        pathname,
+        msg,
+        showConfirm,
+        style,
+        exclusiveType,
+      })),
     )
   /** After a restart another program's text in the file is told from the one that was edited here. */
-  function withDiskText(tab: OpenDocument): Partial<BufferedTabState> {
-    const { isSaved, pathname, diskText } = tab
-    const toDisk = isSaved || !pathname || diskText === undefined ? undefined : findChange(tab.markdown, diskText)
-    return toDisk && toDisk.insert.length < LONG_TEXT ? { ...tab, toDisk } : tab
+  function findWayToDisk({ isSaved, pathname, markdown, diskText }: OpenDocument): TextChange | undefined {
+    const toDisk = isSaved || !pathname || diskText === undefined ? undefined : findChange(markdown, diskText)
+    return toDisk && toDisk.insert.length < LONG_TEXT ? toDisk : undefined
   }
-  function CREATE_BUFFERED_STATE(): EditorPart | null {
+  function CREATE_BUFFERED_STATE(): EditorPart {
     bus.emit('note-reading-place')
-    return createBufferedEditorState({
-      currentFile: currentFile.value,
-      tabs: tabs.value.map(withDiskText),
+    return {
+      currentFileId: currentFile.value?.id ?? null,
+      tabs: tabs.value.map((tab) => ({ ...pick(tab, KEPT_FIELDS), toDisk: findWayToDisk(tab) })),
       restoreWarnings: openQuestions(),
-    })
+    }
   }
   keepDocuments(() => tabs.value, CREATE_BUFFERED_STATE)
 
@@ -166,14 +189,9 @@ export function createClosing(
 
   /** The stored tabs take the place of all others but those that came to be used while they were loading. */
   function RESTORE_BUFFERED_STATE(stored: BufferedState): void {
-    const editor = createBufferedEditorState(stored)
-    if (!editor) {
-      console.error('RESTORE_BUFFERED_STATE: Invalid editor buffer state.')
-      return
-    }
     flushActiveEditor()
     const previous = currentFile.value
-    const restored = new Map(editor.tabs.map((stored) => [stored.id, restoreTab(stored)]))
+    const restored = new Map(stored.tabs.map((tab) => [tab.id, restoreTab(tab)]))
     useProjectStore().RESTORE_BUFFERED_STATE(stored.project)
     useLayoutStore().RESTORE_BUFFERED_STATE(stored.layout)
 
@@ -181,13 +199,13 @@ export function createClosing(
       [...restored.values()].some((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
     const kept = tabs.value.filter((tab) => !tab.isSaved || (tab.pathname !== '' && !isRestored(tab)))
     setTabs([...restored.values(), ...kept])
-    setCurrentFile(restored.get(editor.currentFileId ?? '') ?? tabs.value[0] ?? null)
+    setCurrentFile(restored.get(stored.currentFileId ?? '') ?? tabs.value[0] ?? null)
     UPDATE_TOC([])
     // Without a tab there is no editor yet, and a new one starts from the current tab.
     if (previous) showCurrentFile()
     UPDATE_LINE_ENDING_MENU()
 
-    for (const { tabId, pathname, msg, showConfirm, style, exclusiveType } of editor.restoreWarnings) {
+    for (const { tabId, pathname, msg, showConfirm, style, exclusiveType } of stored.restoreWarnings) {
       const tab = (tabId && restored.get(tabId)) || findTabByPath(pathname)
       if (tab) pushTabNotification({ tabId: tab.id, msg, showConfirm, style, exclusiveType })
     }
@@ -204,17 +222,11 @@ export function createClosing(
     CLOSE_ALL_TABS,
     CREATE_BUFFERED_STATE,
     RESTORE_BUFFERED_STATE,
-    LISTEN_FOR_CLOSE_TAB: () => bus.on('ov::editor-close-tab', closeCurrentTab),
-    LISTEN_FOR_SAVE_CLOSE() {
+    listen() {
+      bus.on('ov::editor-close-tab', closeCurrentTab)
       ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
       ipc.on('ov::show-asked-tab', (_event, requestId) => showAsked(requestId))
-    },
-    LISTEN_FOR_CLOSE() {
-      ipc.on('ov::ask-for-close', () => {
-        closeWindow()
-      })
-    },
-    LISTEN_FOR_STATE_REPLACE() {
+      ipc.on('ov::ask-for-close', () => void closeWindow())
       ipc.on('ov::load-state', (_event, stored) => RESTORE_BUFFERED_STATE(stored))
     },
   }

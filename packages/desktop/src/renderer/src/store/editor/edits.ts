@@ -1,6 +1,6 @@
 /** Every change of the visible document ends here, as a commit to the tab it names. */
 import { isEqual } from 'es-toolkit'
-import type { IIndexCursor, ITocEntry } from 'vorna'
+import type { ITocEntry } from 'vorna'
 import { toRaw } from 'vue'
 import { FILE_CHANGED, type IFileState, type TabCursor, type WordCount } from '../../../../common/records'
 import type { OpenDocument } from '../../documents/openDocument'
@@ -18,7 +18,6 @@ export interface ContentCommit {
   markdown: string
   wordCount?: WordCount
   cursor?: TabCursor | null
-  vornaIndexCursor?: IIndexCursor | null
   toc?: ITocEntry[]
   /** When the oldest of the changes was made, if not just now. */
   since?: number
@@ -57,15 +56,9 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     tab.markdown = isOnDisk ? commit.markdown : adjustTrailingNewlines(commit.markdown, tab.trimTrailingNewline)
     if (commit.wordCount) tab.wordCount = commit.wordCount
     if (commit.cursor !== undefined) tab.cursor = commit.cursor
-    if (commit.vornaIndexCursor !== undefined) tab.vornaIndexCursor = commit.vornaIndexCursor
     if (toc && tab === currentFile.value && !isEqual(toc, listToc.value)) UPDATE_TOC(toc)
     scheduleAutoSave(tab)
     debouncedSendBufferedState(tab.markdown === previous ? {} : { textAtRiskSince: since })
-  }
-
-  function PERSIST_CURSOR(id: string, cursor: TabCursor | null): void {
-    const tab = findTab(id)
-    if (tab && cursor) tab.cursor = cursor
   }
 
   function SELECTION_CHANGE(selection: StoreSelection): void {
@@ -98,7 +91,6 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     markUnsaved,
     markWritten,
     LISTEN_FOR_CONTENT_CHANGE,
-    PERSIST_CURSOR,
     SELECTION_CHANGE,
     SELECTION_FORMATS,
     SEARCH,

@@ -46,8 +46,10 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
 
   return {
     SET_LINE_ENDING,
-    LISTEN_FOR_SET_LINE_ENDING: () => bus.on('ov::set-line-ending', SET_LINE_ENDING),
-    LISTEN_FOR_SET_ENCODING: () => bus.on('ov::set-file-encoding', setEncoding),
-    LISTEN_FOR_SET_FINAL_NEWLINE: () => bus.on('ov::set-final-newline', setTrailingNewline),
+    listen() {
+      bus.on('ov::set-line-ending', SET_LINE_ENDING)
+      bus.on('ov::set-file-encoding', setEncoding)
+      bus.on('ov::set-final-newline', setTrailingNewline)
+    },
   }
 }

@@ -1,5 +1,6 @@
 /** The editor store: the documents of a window, and every road on which they change. */
 import { defineStore } from 'pinia'
+import type { PaletteCommand } from '../../bus'
 import { createAutoSave } from './autoSave'
 import { createClosing } from './closing'
 import { createEdits } from './edits'
@@ -17,34 +18,16 @@ export const useEditorStore = defineStore('editor', () => {
   const autoSave = createAutoSave(state)
   const edits = createEdits(state, autoSave)
   const opening = createOpening(state, autoSave)
+  const closing = createClosing(state, autoSave, opening)
+  const saving = createSaving(state, autoSave, edits, opening)
+  const format = createFileFormat(state, autoSave, edits)
+  const outside = createOutsideChanges(state, autoSave, edits, opening)
+  const requests = createRequests(state)
 
-  const { currentFile, tabs, tabIdToIndex, listToc, toc, soughtPlace } = state
-  const { updateTabIdToIndex, UPDATE_TOC, UPDATE_LINE_ENDING_MENU, flushActiveEditor, pushTabNotification } = state
-  const { HANDLE_AUTO_SAVE } = autoSave
-  const { LISTEN_FOR_CONTENT_CHANGE, PERSIST_CURSOR, SELECTION_CHANGE, SELECTION_FORMATS, SEARCH } = edits
-  return {
-    currentFile,
-    tabs,
-    tabIdToIndex,
-    listToc,
-    toc,
-    soughtPlace,
-    updateTabIdToIndex,
-    UPDATE_TOC,
-    UPDATE_LINE_ENDING_MENU,
-    flushActiveEditor,
-    pushTabNotification,
-    HANDLE_AUTO_SAVE,
-    LISTEN_FOR_CONTENT_CHANGE,
-    PERSIST_CURSOR,
-    SELECTION_CHANGE,
-    SELECTION_FORMATS,
-    SEARCH,
-    ...opening,
-    ...createClosing(state, autoSave, opening),
-    ...createSaving(state, autoSave, edits, opening),
-    ...createFileFormat(state, autoSave, edits),
-    ...createOutsideChanges(state, autoSave, edits, opening),
-    ...createRequests(state),
+  /** `createDocumentCommands` makes the commands for the palette when that is ready to take them. */
+  function listen(createDocumentCommands?: () => PaletteCommand[]): void {
+    opening.listen(createDocumentCommands)
+    for (const part of [closing, saving, format, outside, requests]) part.listen()
   }
+  return { ...state, ...autoSave, ...edits, ...opening, ...closing, ...saving, ...format, ...requests, listen }
 })

@@ -173,18 +173,8 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
   }
   const FORCE_CLOSE_TAB = (tab: OpenDocument): void => CLOSE_TABS([tab.id])
 
-  function updateScrollPosition(id: string, scrollTop: number): void {
-    const tab = findTab(id)
-    if (!tab) {
-      console.warn('updateScrollPosition: Cannot find tab index for id:', id)
-      return
-    }
-    tab.scrollTop = scrollTop
-    debouncedSendBufferedState()
-  }
-
   /** The commands are made when the palette is ready to take them. */
-  function LISTEN_FOR_BOOTSTRAP_WINDOW(createDocumentCommands: () => PaletteCommand[] = () => []): void {
+  function listen(createDocumentCommands: () => PaletteCommand[] = () => []): void {
     setTimeout(() => {
       for (const command of createDocumentCommands()) bus.emit('cmd::register-command', command)
       setTimeout(() => {
@@ -212,20 +202,13 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
       if (addBlankTab) NEW_UNTITLED_TAB()
       else for (const [index, markdown] of markdownList.entries()) NEW_UNTITLED_TAB({ markdown, selected: index === 0 })
     })
-  }
-
-  function LISTEN_FOR_NEW_TAB(): void {
     ipc.on('ov::open-new-tab', (_event, markdownDocument, options, selected) => {
       if (markdownDocument) NEW_TAB_WITH_CONTENT({ markdownDocument, options, selected })
       else NEW_UNTITLED_TAB()
     })
     bus.on('ov::new-untitled-tab', (request) => NEW_UNTITLED_TAB(request))
-  }
-  function LISTEN_FOR_TAB_CYCLE(): void {
     bus.on('ov::tabs-cycle-left', () => CYCLE_TABS(false))
     bus.on('ov::tabs-cycle-right', () => CYCLE_TABS(true))
-  }
-  function LISTEN_FOR_SWITCH_TABS(): void {
     bus.on('ov::switch-tab-by-index', SWITCH_TAB_BY_INDEX)
     ipc.on('ov::switch-tab-by-file_path', (_event, ...place) => SWITCH_TAB_BY_FILEPATH(...place))
   }
@@ -242,10 +225,6 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     EXCHANGE_TABS_BY_ID,
     CLOSE_TABS,
     FORCE_CLOSE_TAB,
-    updateScrollPosition,
-    LISTEN_FOR_BOOTSTRAP_WINDOW,
-    LISTEN_FOR_NEW_TAB,
-    LISTEN_FOR_TAB_CYCLE,
-    LISTEN_FOR_SWITCH_TABS,
+    listen,
   }
 }

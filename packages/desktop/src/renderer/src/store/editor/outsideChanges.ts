@@ -130,9 +130,5 @@ export function createOutsideChanges(
     else console.error(`LISTEN_FOR_FILE_CHANGE: Invalid type "${type}"`)
   }
 
-  function LISTEN_FOR_FILE_CHANGE(): void {
-    ipc.on('ov::update-file', (_event, change) => afterComposition(() => fileChanged(change)))
-  }
-
-  return { LISTEN_FOR_FILE_CHANGE }
+  return { listen: () => ipc.on('ov::update-file', (_event, change) => afterComposition(() => fileChanged(change))) }
 }

@@ -98,7 +98,7 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
     SHOW_IMAGE_DELETION_URL,
     EDIT_ZOOM,
 
-    LISTEN_FOR_EXPORT_SUCCESS() {
+    listen() {
       ipc.on('ov::export-success', (_event, { filePath = '' }) =>
         offer(
           t('store.editor.exportSuccessTitle'),
@@ -106,21 +106,13 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
           () => desktop.shell.showItemInFolder(filePath),
         ),
       )
-    },
-    LISTEN_FOR_PRINT_SERVICE_CLEARUP() {
       ipc.on('ov::print-service-clearup', () => bus.emit('print-service-clearup'))
-    },
-    LISTEN_FOR_PICTURES() {
       ipc.on('ov::draw-picture', async (_event, { id, address }) => {
         const { redrawPicture } = await import('vorna')
         ipc.send('ov::picture-drawn', { id, picture: await redrawPicture(address).catch(() => null) })
       })
-    },
-    LISTEN_SCREEN_SHOT() {
       ipc.on('ov::screenshot-captured', (_event, file) => bus.emit('screenshot-captured', file))
-    },
-    LISTEN_WINDOW_ZOOM: () => bus.on('ov::window-zoom', EDIT_ZOOM),
-    LISTEN_FOR_CONTEXT_MENU() {
+      bus.on('ov::window-zoom', EDIT_ZOOM)
       ipc.on('ov::cm-copy-as-rich', () => bus.emit('copyAsRich', 'copyAsRich'))
       ipc.on('ov::cm-copy-as-html', () => bus.emit('copyAsHtml', 'copyAsHtml'))
       ipc.on('ov::cm-paste-as-plain-text', () => bus.emit('pasteAsPlainText', 'pasteAsPlainText'))

@@ -12,7 +12,7 @@ import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { keepExtension } from '../../util/documentName'
 import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
-import { getFileStateFromData, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
+import { createDocumentState, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import { isMovedWith } from './followingAddresses'
@@ -239,17 +239,15 @@ export function createSaving(
     RENAME_FILE,
     RENAME_IF_NEEDED,
     SET_SAVE_STATUS_WHEN_REMOVE,
-    LISTEN_FOR_SAVE: () => bus.on('ov::editor-ask-file-save', FILE_SAVE),
-    LISTEN_FOR_SAVE_AS: () => bus.on('ov::editor-ask-file-save-as', FILE_SAVE_AS),
-    LISTEN_FOR_MOVE_TO: () => bus.on('ov::editor-move-file', MOVE_FILE_TO),
-    LISTEN_FOR_RENAME: () => bus.on('ov::editor-rename-file', RESPONSE_FOR_RENAME),
-    LISTEN_FOR_PROJECT_FILES() {
-      bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(getFileStateFromData(document)))
+    listen() {
+      bus.on('ov::editor-ask-file-save', FILE_SAVE)
+      bus.on('ov::editor-ask-file-save-as', FILE_SAVE_AS)
+      bus.on('ov::editor-move-file', MOVE_FILE_TO)
+      bus.on('ov::editor-rename-file', RESPONSE_FOR_RENAME)
+      bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(createDocumentState(document)))
       bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
       bus.on('project:renamed', RENAME_IF_NEEDED)
       ipc.on('ov::follow-move', (_event, move) => followFile(move))
-    },
-    LISTEN_FOR_SET_PATHNAME() {
       ipc.on('ov::set-pathname', (_event, change) => changePathname(change))
       ipc.on('ov::tab-saved', (_event, requestId) => confirmSaved(requestId))
       ipc.on('ov::tab-save-overtaken', (_event, requestId) => saveOvertaken(requestId))

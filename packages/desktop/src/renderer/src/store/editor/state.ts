@@ -63,8 +63,8 @@ export function createEditorState() {
   function showCurrentFile(): void {
     const tab = currentFile.value
     if (!tab) return
-    const { id, markdown, cursor, vornaIndexCursor, scrollTop } = tab
-    bus.emit('file-changed', { id, markdown, cursor, vornaIndexCursor, scrollTop })
+    const { id, markdown, cursor } = tab
+    bus.emit('file-changed', { id, markdown, cursor })
   }
 
   function UPDATE_LINE_ENDING_MENU(): void {

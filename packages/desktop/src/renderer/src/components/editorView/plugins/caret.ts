@@ -1,16 +1,13 @@
-/** The caret keeps in view, and is remembered for its tab and the menus. */
+/** The caret keeps in view, and the menus follow it. */
 import { watch } from 'vue'
-import { useEditorStore } from '../../../store/editor'
 import { usePreferencesStore } from '../../../store/preferences'
-import { cursorInText } from '../../carets'
 import { followCaret, holdLine, scrollToCursor } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
 /** Milliseconds that may lie between its clicks. */
 const DOUBLE_CLICK = 500
 
-export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
-  const editor = useEditorStore()
+export const caret: ViewPlugin = ({ vorna, menuState }) => {
   const preferences = usePreferencesStore()
   watch(
     () => preferences.typewriter,
@@ -42,7 +39,6 @@ export const caret: ViewPlugin = ({ vorna, shown, menuState }) => {
   })
   vorna.on('selection-change', (change) => {
     if (!isPressed()) followCaret(vorna, change, preferences.typewriter)
-    editor.PERSIST_CURSOR(shown.tabId, cursorInText(vorna))
     menuState.follow(change)
   })
   return () => menuState.stop()
