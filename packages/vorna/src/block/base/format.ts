@@ -30,7 +30,7 @@ import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { TypedFormats } from './typedFormats'
-import { changesFormat, typedOver } from './typedText'
+import { cutsThing, goOnAtEdge, type ITyped, type ITypedAtEdge, typedAtEdge, typedOver, withTyped } from './typedText'
 import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
@@ -58,6 +58,10 @@ export abstract class Format extends Content {
   private _pairedText: string | null = null
   /** The text as a typed marker has left it. */
   private _markedText: string | null = null
+  /** What was typed last at the edge of emphasis. */
+  private _atEdge: ITypedAtEdge | null = null
+  /** The same, while another letter goes on with it. */
+  private _typedOn: ITyped | null = null
 
   override get autoPairType(): string {
     return 'format'
@@ -185,6 +189,10 @@ export abstract class Format extends Content {
     if (!cursor) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
     if (inputType !== 'insertText' || !data) return
+    if (data.trim() && this._goOn()) {
+      event.preventDefault()
+      return this._type(data, this.getCursor()?.start.offset ?? 0)
+    }
     // Beside an image the page types where it likes, such as behind one that begins a line.
     const { offset } = cursor.start
     if (!tokensAround(this.inlineRenderer.tokensOf(this), offset).some(isImage)) return
@@ -220,19 +228,50 @@ export abstract class Format extends Content {
     const source = this._source()
     const { at, removed, inserted } = editRegion(this.text, text, start.offset)
     const range = { start: at, end: at + removed.length }
-    if (changesFormat(source, range, inserted, this._markedText === this.text)) {
+    if (cutsThing(source, range, inserted)) {
       const typed = typedOver(source, range, inserted)
       start.offset = typed.inner.end
       end.offset = typed.inner.end
       return { text: typed.text, needRender: true }
     }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
-    return this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+    const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
+    const { text: old, range: place, typed } = this._typedOn ?? { text: this.text, range, typed: '' }
+    this._typedOn = null
+    const input = { text: old, range: place, typed: typed + inserted }
+    const atEdge = paired.text === text && typedAtEdge(input, source.read, this._markedText === this.text)
+    if (!atEdge) return paired
+    this._atEdge = atEdge
+    start.offset = atEdge.written.offset
+    end.offset = atEdge.written.offset
+    return { text: atEdge.written.text, needRender: true }
+  }
+
+  /** What a letter would go on with that is typed behind the last one at the edge of emphasis. */
+  private get _goneOn(): ITyped | null {
+    const cursor = this._atEdge && this.getCursor()
+    return this._atEdge && cursor?.isCollapsed
+      ? goOnAtEdge(this._atEdge, { text: this.text, offset: cursor.end.offset })
+      : null
+  }
+
+  /** Bold words go on behind the blank that has ended them, or lose it again. */
+  private _goOn(isDeletion = false): boolean {
+    const goneOn = this._goneOn
+    if (!goneOn) return false
+    const { text, offset } = withTyped(goneOn)
+    if (isDeletion && /[*_~]/.test(text.charAt(offset - 1))) return false
+    this._typedOn = isDeletion ? null : goneOn
+    this.text = text
+    this.setCursor(offset, offset, true)
+    return true
   }
 
   override keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
+    // An input method begins where the caret is.
+    if (/^(?:Backspace|Process|Dead)$/.test(event.key)) this._goOn(event.key === 'Backspace')
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     super.keydownHandler(event)
     const isLineKey = isOsx ? event.metaKey && isSideways(event) : /^(?:Home|End)$/.test(event.key) && !event.ctrlKey
@@ -494,10 +533,16 @@ export abstract class Format extends Content {
 
   /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */
   endTypedFormats(type?: string): boolean {
-    const { text } = this
-    const offset = this.isCollapsed ? this.getCursor()?.start.offset : undefined
-    const left = offset === undefined ? null : this._typedFormats?.end({ text, offset }, type)
-    if (!left) return false
+    const cursor = this.getCursor()
+    if (!cursor?.isCollapsed) return false
+    const goneOn = this._goneOn
+    const left = this._typedFormats?.end(
+      goneOn ? withTyped(goneOn) : { text: this.text, offset: cursor.start.offset },
+      type,
+    )
+    if (!left && !(goneOn && this._atEdge?.goesOn === type)) return false
+    this._atEdge = null
+    if (!left) return true
     this.text = left.text
     this.setCursor(left.offset, left.offset, true)
     return true

@@ -1,10 +1,5 @@
 import type { IRange } from '../../types'
-
-/** A text with a caret in it. */
-interface ICaretInText {
-  text: string
-  offset: number
-}
+import type { ICaretInText } from './typedText'
 
 interface ITypedFormat {
   type: string

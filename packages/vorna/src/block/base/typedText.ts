@@ -2,9 +2,9 @@
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { changeText, cutsFormat, spliced } from './changeText'
-import { tokensAround } from './formatText'
+import { syntaxOf, tokensAround } from './formatText'
 import { type IReadText, isInside, isWhole, piecesOf } from './textPieces'
-import type { IChangedText } from './writePieces'
+import { type IChangedText, isFlanking } from './writePieces'
 
 /**
  * Types over a range, or deletes it if that is nothing. A word typed over a bold one is bold: the formats hold beside a
@@ -19,19 +19,20 @@ export function typedOver(source: IReadText, range: IRange, typed: string): ICha
   return spliced(text, inner, endsNote(source, range, typed) ? typed.replace('}', ' }') : typed)
 }
 
-/**
- * Whether a format, a link or a note around or beside the place might not be read any more. `isBegun` says that a marker
- * has just been typed there: who has written "_name_" may be in the middle of a word.
- */
-export function changesFormat(source: IReadText, range: IRange, typed: string, isBegun = false): boolean {
-  const { start, end } = range
-  const tokens = tokensAround(source.read(source.text), start, end)
+/** Whether a format, a link or a note around or beside the place might not be read any more. */
+export function changesFormat(source: IReadText, range: IRange, typed: string): boolean {
+  const { text, read } = source
+  if (cutsThing(source, range, typed)) return true
+  if (typed === '') return isParting(tokensAround(read(text), range.start, range.end), range)
+  return /^[\p{L}\p{M}\p{N}]+$/u.test(typed) && lostEmphasis({ text, range, typed }, read, false) !== undefined
+}
+
+/** Whether one of them would be torn. */
+export function cutsThing(source: IReadText, range: IRange, typed: string): boolean {
   return (
-    tokens.some((token) => isNamedBy(token, range, typed)) ||
+    (range.start < range.end && cutsFormat(source, range)) ||
     endsNote(source, range, typed) ||
-    (start < end
-      ? cutsFormat(source, range) || (!typed && isParting(tokens, range))
-      : LETTERS.test(typed) && isBesideEmphasis(source, tokens, start, isBegun))
+    tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
   )
 }
 
@@ -57,16 +58,53 @@ function endsNote({ text, read }: IReadText, { start }: IRange, typed: string): 
   )
 }
 
-const EMPHASIS: ReadonlyArray<IInlineToken['type']> = ['strong', 'em', 'del']
-const LETTERS = /^[\p{L}\p{M}\p{N}]+$/u
+// ---------------------------------------------------------------------------------------------
+// At the edge of emphasis
 
-/** "the**(first)**" is full of stars. */
-function isBesideEmphasis(
-  { text, read }: IReadText,
-  tokens: readonly IInlineToken[],
-  offset: number,
-  isBegun: boolean,
-): boolean {
+/** A text with a caret in it. */
+export interface ICaretInText {
+  text: string
+  offset: number
+}
+
+/** What was typed in the place of a range, key by key. */
+export interface ITyped {
+  text: string
+  range: IRange
+  typed: string
+}
+
+export const withTyped = ({ text, range, typed }: ITyped): ICaretInText => {
+  const { text: next, inner } = spliced(text, range, typed)
+  return { text: next, offset: inner.end }
+}
+
+/** What was typed, and a text that holds it beside emphasis that is still read. */
+export interface ITypedAtEdge extends ITyped {
+  written: ICaretInText
+  /** The command for the emphasis, if it holds what was typed as soon as a letter follows. */
+  goesOn: string | null
+}
+
+/** Who types them there writes Markdown, or they have a partner. */
+const SYNTAX = /[*_~`$()[\]{}"'<>\\&:]/
+
+/**
+ * Bold words neither begin nor end with a blank, and other programs ask for more: of "the**(first)**" they show the
+ * stars. `isBegun` says that a marker has just been typed: who has written "_name_" may be in the middle of a word.
+ */
+export function typedAtEdge(input: ITyped, read: IReadText['read'], isBegun: boolean): ITypedAtEdge | null {
+  const { text, range, typed } = input
+  const lost = SYNTAX.test(typed) ? undefined : lostEmphasis(input, read, isBegun)
+  if (!lost) return null
+  const { text: next, inner } = changeText({ text, read }, range, piecesOf({ text: typed, read }), { isWritten: true })
+  const goesOn = lostEmphasis({ ...input, typed: `${typed}x` }, read, isBegun) ? null : lost.type
+  return { ...input, written: { text: next, offset: inner.end }, goesOn }
+}
+
+/** The emphasis around or beside a place that is read as such, but not once this is typed there. */
+function lostEmphasis({ text, range, typed }: ITyped, read: IReadText['read'], isBegun: boolean) {
+  const tokens = tokensAround(read(text), range.start, range.end)
   const isPlain = (place: number) =>
     tokensAround(read(text), place).some(
       ({ type, range }) => type === 'text' && range.start <= place && place < range.end,
@@ -74,10 +112,27 @@ function isBesideEmphasis(
   // Whoever has taken one star off a bold word is not done.
   const isHalf = ({ raw, range }: IInlineToken) =>
     [range.start - 1, range.end].some((place) => text.charAt(place) === raw.charAt(0) && isPlain(place))
-  return tokens.some(
+  const next = () => text.slice(0, range.start) + typed + text.slice(range.end)
+  return tokens.find(
     (token) =>
-      EMPHASIS.includes(token.type) &&
+      /^(?:strong|em|del)$/.test(token.type) &&
       !isHalf(token) &&
-      (token.range.start === offset || (token.range.end === offset && (!isBegun || /^(?:\*\*|~~)/.test(token.raw)))),
+      !(isBegun && /^(?:\*(?!\*)|_)/.test(token.raw)) &&
+      syntaxOf(token).some(({ start, end }, index) => {
+        const by = range.end <= start ? typed.length - range.end + range.start : 0
+        const isCut = start < range.end && range.start < end
+        const isRead = (text: string, by: number) =>
+          isFlanking(text, { start: start + by, end: end + by, isClosing: index === 1 })
+        return !isCut && isRead(text, 0) && !isRead(next(), by)
+      }),
   )
+}
+
+/** All that was typed, with blanks that came behind it. Null once something else was done. */
+export function goOnAtEdge(atEdge: ITypedAtEdge, { text, offset }: ICaretInText): ITyped | null {
+  const { written } = atEdge
+  const more = text.slice(written.offset, offset)
+  const isLast =
+    !more.trim() && written.text.slice(0, written.offset) + more + written.text.slice(written.offset) === text
+  return isLast && atEdge.goesOn ? { ...atEdge, typed: atEdge.typed + more } : null
 }

@@ -126,7 +126,7 @@ interface IWrittenMark extends IRange {
  * Whether stars, underscores and tildes mean anything there, by the published rules. Our own reader is more generous with
  * texts without blanks than the next program.
  */
-function isFlanking(text: string, { start, end, isClosing }: IWrittenMark): boolean {
+export function isFlanking(text: string, { start, end, isClosing }: Omit<IWrittenMark, 'format'>): boolean {
   const sign = text.charAt(start)
   if (!'*_~'.includes(sign)) return true
   let [from, to] = [start, end]

@@ -1,0 +1,101 @@
+import { micromark } from 'micromark'
+import { gfm, gfmHtml } from 'micromark-extension-gfm'
+import { afterEach, expect, test } from 'vitest'
+import { choices } from '../../../test/support/choices'
+import { mount, pageOf, unmountAll } from '../../../test/support/editor'
+
+afterEach(unmountAll)
+
+/** What another program shows: each character with its formats. White space has no look. */
+function lettersElsewhere(text: string): string[] {
+  const html = micromark(text, { extensions: [gfm()], htmlExtensions: [gfmHtml()], allowDangerousHtml: true })
+  const open: string[] = []
+  const letters: string[] = []
+  for (const [part, closing, tag, entity] of html.matchAll(/<(\/?)(\w+)[^>]*>|&(\w+);|[^<&]/gu)) {
+    if (closing) open.pop()
+    else if (tag) open.push(tag)
+    else if (entity || part.trim()) letters.push((entity ?? part) + [...new Set(open)].sort().join())
+  }
+  return letters
+}
+
+const WORDS = ['one', 'two,', '(three)', '50%', 'f(s)', '“ไป”', '中文', '（好）', 'привет', '`co de`', '?']
+const FORMATS = [
+  ['**', '**'],
+  ['*', '*'],
+  ['~~', '~~'],
+  ['_', '_'],
+  ['***', '***'],
+  ['[', '](x.y)'],
+  ['<u>', '</u>'],
+  ['', ''],
+] as const
+const KEYS = [...'abcдя好  ,.;?-%’…9，', '{Backspace}']
+
+async function play(seed: number) {
+  const { below, pick } = choices(seed)
+  const phrase = () => {
+    const [open, close] = pick(FORMATS)
+    return open + Array.from({ length: 1 + below(3) }, () => pick(WORDS)).join(' ') + close
+  }
+  const editor = mount(`x ${Array.from({ length: 1 + below(5) }, phrase).join(' ')} x`)
+  const content = pageOf(editor).firstContentInDescendant()
+  if (!content) throw new Error('There is no text')
+  for (let word = 0; word < 4; word++) {
+    const place = pick(content.seenBetween(2, content.text.length).flatMap(({ start, end }) => [start, end, end - 1]))
+    content.setCursor(place, place, true)
+    const start = editor.marked()
+    let typed = ''
+    for (let left = 5; left > 0; left--) {
+      const before = lettersElsewhere(content.text)
+      const key = pick(KEYS)
+      const { offset } = editor.vorna.editor.selection.anchor ?? { offset: 0 }
+      // Beside the caret syntax can be seen, and taken away.
+      if (key === '{Backspace}' && (offset < 3 || content.seenBetween(offset - 1, offset).length === 0)) continue
+      typed += key
+      await editor.press(key)
+      const after = lettersElsewhere(content.text)
+      const note = `Seed ${seed}: ${start} and "${typed}" gave ${editor.marked()}`
+      const [fewer, more] = key === '{Backspace}' ? [after, before] : [before, after]
+      const differing = more.findIndex((letter, index) => letter !== fewer[index])
+      const others = more.length > fewer.length ? more.toSpliced(differing, 1) : more
+      expect(others, note).toEqual(fewer)
+      expect(editor.disagreement(), note).toBeNull()
+    }
+  }
+  editor.destroy()
+}
+test('what is typed beside and in formats leaves all else as it was, also for another program', async () => {
+  for (let seed = 0; seed < 25; seed++) await play(seed)
+})
+
+/** "<strong>" stands for the command. */
+test.each([
+  // A blank ends bold words, unless they go on.
+  ['a **foo|** b', ' {ArrowRight}{ArrowRight}x', 'a **foo**  bx|'],
+  ['a **foo|** b', '  c (d', 'a **foo  c (d|** b'],
+  ['a ***foo|*** b', ' {Backspace}x', 'a ***foox|*** b'],
+  ['a *foo|*', ' {Enter}b', 'a *foo* \n\nb|'],
+  ['a **foo|** b', ' <strong>x', 'a **foo** x| b'],
+  ['a **|foo** b', ' x', 'a  x|**foo** b'],
+  ['|', '**foo bar** baz', '**foo bar** baz|'],
+  // So does one that a deletion leaves at their edge.
+  ['a **foo b|** c', '{Backspace}{End}', 'a **foo**  c|'],
+  ['a **foo b|** c', '{Backspace}{Backspace}d', 'a **food|** c'],
+  ['a **|foo bar** b', '{Delete}{Delete}{Delete}{End}', 'a  **bar** b|'],
+  ['a **f|** b', '{Backspace}{End}', 'a  b|'],
+  ['a **f|** b', '{Backspace}c', 'a **c|** b'],
+  // Other programs show the stars behind a full stop that a letter follows.
+  ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
+  ['**粗体|**文字', '，更', '**粗体，更|**文字'],
+])('%s and %s', async (text, keys, after) => {
+  const editor = mount(text)
+  for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {
+    if (part.startsWith('<')) editor.vorna.format(part.slice(1, -1))
+    else await editor.press(part)
+  }
+  expect(editor.marked()).toBe(after)
+  expect(editor.disagreement()).toBeNull()
+  for (let count = 0; count < 20; count++) editor.vorna.undo()
+  expect(editor.markdown.trim()).toBe(text.replace('|', ''))
+})
