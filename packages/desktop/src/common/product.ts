@@ -2,8 +2,6 @@
 export const PRODUCT = {
   displayName: 'Folivane',
   appId: 'com.carrowby.folivane',
-  /** Windows groups taskbar entry and jump list by it, so it must equal the packaging identifier. */
-  appUserModelId: 'com.carrowby.folivane',
   homepage: 'https://folivane.example',
   docsBase: 'https://folivane.example/docs',
   repoUrl: 'https://folivane.example/source',

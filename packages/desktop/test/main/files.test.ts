@@ -111,7 +111,7 @@ describe('files for the pages', () => {
 
   it('write into missing folders only where that was asked for', async () => {
     await expect(ask('ov::fs::write-file', at('no', 'x'), 'x')).rejects.toThrow('ENOENT')
-    await ask('ov::fs::output-file', at('no', 'x'), { type: 'Buffer', data: [1, 2, 3] })
+    await ask('ov::fs::output-file', at('no', 'x'), Uint8Array.of(1, 2, 3))
     expect(await ask('ov::fs::read-file', at('no', 'x'))).toEqual(Buffer.from([1, 2, 3]))
     expect(await ask('ov::fs::read-file', at('a.txt'), 'utf8')).toBe('a')
     await expect(ask('ov::fs::write-file', at('a.txt'), undefined)).rejects.toThrow()

@@ -1,9 +1,9 @@
 /** What pages ask about shortcuts, and those that are recorded but not saved. */
 import type { Win } from 'runtime'
-import { withColon } from '../../common/colon'
 import type { Keybindings } from '../../common/records'
 import { app } from '../application'
-import { getLanguage, t } from '../i18n'
+import { askToSave } from '../documents/save'
+import { t } from '../i18n'
 import { handleMessage, onMessage, push } from '../ipc'
 import { runtime } from '../runtime'
 
@@ -42,16 +42,8 @@ export function registerKeybindings(): void {
 export async function settleRecordedKeys(win: Win): Promise<boolean> {
   const bindings = unsaved.get(win)
   if (!bindings) return true
-  const { response } = await runtime.dialog.message(win, {
-    type: 'warning',
-    title: t('preferences.keybindings.title'),
-    message: t('dialog.saveChanges'),
-    detail: withColon(t('dialog.dontSave'), t('dialog.changesWillBeLost'), getLanguage()),
-    buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
-    defaultId: 0,
-    cancelId: 2,
-  })
-  if (response !== 0) return response === 1
+  const answer = await askToSave(win, t('preferences.keybindings.title'), t('dialog.saveChanges'))
+  if (answer !== 'save') return answer === 'discard'
   if (await store(bindings)) return true
   await runtime.dialog.message(win, {
     type: 'error',

@@ -16,7 +16,11 @@ const pathsOf = (args: string[], cwd: string): string[] =>
 export const findOpenable = (args: string[], cwd = process.cwd()): OpenPathInfo[] =>
   pathsOf(args, cwd).flatMap((path) => normalizeMarkdownPath(path) ?? [])
 
-export function tellNotOpened(args: string[], cwd = process.cwd(), win = app.windowManager.activeWindow): void {
+export function tellNotOpened(
+  args: string[],
+  cwd = process.cwd(),
+  win = app.windowManager.activeEditor?.nativeWindow,
+): void {
   const refused = pathsOf(args, cwd).filter((path) => normalizeMarkdownPath(path) === null)
   if (refused.length === 0) return
   console.error(`Not found, or no Markdown document: ${refused.join(', ')}`)

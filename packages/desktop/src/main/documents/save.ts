@@ -144,26 +144,31 @@ const saveAll = (win: Win, documents: AskedRequest[]): Promise<SaveOutcome[]> =>
 async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Promise<'save' | 'discard' | null> {
   const count = documents.length
   const names = documents.map(({ filename }) => shownName(filename))
+  const type = t(count === 1 ? 'dialog.file' : 'dialog.files')
+  // The tab may be any, also one that nobody sees.
+  const answer = await askToSave(
+    win,
+    names.join(', '),
+    t('dialog.saveChanges', { count, type, files: names.join('\n') }),
+  )
+  // The box has to be gone before a save dialog opens.
+  if (answer === 'save') await nextTurn()
+  return answer
+}
+
+/** Null when the user wants to go on. */
+export async function askToSave(win: Win, title: string, message: string): Promise<'save' | 'discard' | null> {
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
-    // The tab may be any, also one that nobody sees.
-    title: names.join(', '),
-    message: t('dialog.saveChanges', {
-      count,
-      type: t(count === 1 ? 'dialog.file' : 'dialog.files'),
-      files: names.join('\n'),
-    }),
+    title,
+    message,
     // Says which button it is that loses them.
     detail: withColon(t('dialog.dontSave'), t('dialog.changesWillBeLost'), getLanguage()),
     buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
     defaultId: 0,
     cancelId: 2,
   })
-  if (response === 1) return 'discard'
-  if (response !== 0) return null
-  // The box has to be gone before a save dialog opens.
-  await nextTurn()
-  return 'save'
+  return (['save', 'discard'] as const)[response] ?? null
 }
 
 /** What each window asks about, one after the other. */

@@ -25,7 +25,8 @@ export const confirmLoss = (win: Win, path: string): Promise<boolean> =>
 const confirmExport = (win: Win, path: string): Promise<boolean> =>
   confirm(win, t('dialog.exportInstead', { name: basename(path) }), t('menu.file.export'))
 
-async function confirm(win: Win, message: string, action = t('dialog.replace')): Promise<boolean> {
+/** Whatever is lost then does not come back. */
+export async function confirm(win: Win, message: string, action = t('dialog.replace')): Promise<boolean> {
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
     message,

@@ -4,6 +4,7 @@ import { NoTrash, type Win } from 'runtime'
 import { shownName } from '../../common/shownName'
 import { t } from '../i18n'
 import { runtime } from '../runtime'
+import { confirm } from './targetPath'
 
 /** Where there is none, it is for the user to say whether the file or folder may be lost. */
 export async function moveToTrash(win: Win, path: string): Promise<void> {
@@ -11,13 +12,8 @@ export async function moveToTrash(win: Win, path: string): Promise<void> {
     await runtime.shell.trashItem(path)
   } catch (error) {
     if (!(error instanceof NoTrash)) throw error
-    const { response } = await runtime.dialog.message(win, {
-      type: 'warning',
-      message: t('dialog.noTrash', { name: shownName(basename(path)) }),
-      buttons: [t('preferences.spellchecker.customDictionary.delete'), t('dialog.cancel')],
-      defaultId: 1,
-      cancelId: 1,
-    })
-    if (response === 0) await rm(path, { recursive: true })
+    const question = t('dialog.noTrash', { name: shownName(basename(path)) })
+    if (await confirm(win, question, t('preferences.spellchecker.customDictionary.delete')))
+      await rm(path, { recursive: true })
   }
 }

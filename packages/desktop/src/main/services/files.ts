@@ -20,14 +20,6 @@ const serializeStat = (status: Stats): FileStat => ({
   isSymbolicLink: status.isSymbolicLink(),
 })
 
-/** A byte buffer may arrive in the form in which JSON writes it. */
-function toBuffer(data: unknown): string | Uint8Array {
-  if (typeof data === 'object' && data !== null && 'type' in data && data.type === 'Buffer' && 'data' in data)
-    if (Array.isArray(data.data)) return Buffer.from(data.data)
-  // Anything else is refused by the write itself.
-  return data as string | Uint8Array
-}
-
 async function emptyDir(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
   const names = await readdir(folder)
@@ -94,11 +86,11 @@ export function registerFsHandlers(): void {
   })
   handleMessage('ov::fs::output-file', async (_win, path, data) => {
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(path, toBuffer(data))
+    await writeFile(path, data)
   })
   handleMessage('ov::fs::move', (win, source, target) => movePath(win, source, target, () => move(source, target)))
   handleMessage('ov::fs::stat', async (_win, path) => serializeStat(await stat(path)))
-  handleMessage('ov::fs::write-file', (_win, path, data) => writeFile(path, toBuffer(data)))
+  handleMessage('ov::fs::write-file', (_win, path, data) => writeFile(path, data))
   handleMessage('ov::fs::read-file', (_win, path, encoding) =>
     // An encoding that Node lacks rejects.
     encoding ? readFile(path, { encoding: encoding as BufferEncoding }) : readFile(path),
