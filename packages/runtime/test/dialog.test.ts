@@ -70,6 +70,7 @@ test('files are chosen from a folder', async () => {
   expect(await drawnText(win)).not.toContain('b.txt')
   await press(win, 'c', 'Enter')
   expect(await one).toEqual([join(folder, 'c.md')])
+  await waitFor(async () => !(await drawnText(win)).includes('c.md'))
   const many = open(true)
   await clickDrawn(win, 'a.md')
   await clickDrawn(win, 'c.md', { modifiers: ['Ctrl'] })

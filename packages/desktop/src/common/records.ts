@@ -64,8 +64,6 @@ export interface SaveRequest {
   isAutomatic?: boolean
   /** Another program has changed the file, and nobody has decided yet which text is to stay. */
   isContested?: boolean
-  /** Whose text it is: the tab may have got another path since. */
-  tabId?: string
 }
 export type SaveArguments = [
   id: string,
@@ -76,7 +74,6 @@ export type SaveArguments = [
   defaultPath: string,
   isAutomatic?: boolean,
   isContested?: boolean,
-  tabId?: string,
 ]
 export interface PathnameChange {
   /** Of the save request, or of the tab after a rename or a move. */

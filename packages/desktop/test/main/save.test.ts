@@ -58,8 +58,8 @@ const request = (change: Partial<SaveRequest> = {}): SaveRequest => ({
 })
 const send = (
   channel: string,
-  { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId }: SaveRequest,
-) => receive(win, channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId)
+  { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }: SaveRequest,
+) => receive(win, channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
 const at = (name: string): string => join(folder, name)
 const read = (name: string): string => readFileSync(at(name), 'utf8')
 
@@ -204,11 +204,11 @@ describe('a document with a path', () => {
     const pathname = at('a.md')
     files.add(pathname)
     answers.save.push(at('b.md'), at('a.md'))
-    await send('ov::response-file-save-as', request({ tabId: 'tab', pathname, markdown: 'new' }))
+    await send('ov::response-file-save-as', request({ pathname, markdown: 'new' }))
     expect(files.paths).toEqual([at('b.md')])
     expect([read('a.md'), read('b.md')]).toEqual(['old', 'new'])
     // An automatic save that the page sent before it heard of the new path.
-    await send('ov::response-file-save', request({ id: 'ov-3', tabId: 'tab', pathname, markdown: 'newer' }))
+    await send('ov::response-file-save', request({ id: 'ov-3', pathname, markdown: 'newer' }))
     expect([read('a.md'), read('b.md')]).toEqual(['old', 'newer'])
     expect(win.sent.at(-1)).toEqual(['ov::set-pathname', { id: 'ov-3', pathname: at('b.md'), filename: 'b.md' }])
 

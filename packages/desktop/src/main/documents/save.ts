@@ -48,8 +48,8 @@ export function registerSaveHandlers(): void {
 }
 
 const toRequest = (args: SaveArguments): SaveRequest => {
-  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId] = args
-  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tabId }
+  const [id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested] = args
+  return { id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested }
 }
 
 /** Saves to the document's own path; a document without one gets it from the user. */

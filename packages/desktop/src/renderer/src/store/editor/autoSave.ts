@@ -25,7 +25,7 @@ export function requestSave(
     defaultPath,
     isAutomatic,
   })
-  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested, tab.id)
+  ipc.send(channel, id, filename, pathname, markdown, options, defaultPath, isAutomatic, isContested)
 }
 
 export type AutoSave = ReturnType<typeof createAutoSave>

@@ -35,7 +35,7 @@ export function createSaveRequest(
     isWritten: false,
     sentAt: performance.now(),
   })
-  const request = { id, tabId: tab.id, filename, pathname, markdown, options, isContested }
+  const request = { id, filename, pathname, markdown, options, isContested }
   return { ...request, ...(defaultPath !== undefined && { defaultPath }) }
 }
 
