@@ -3,7 +3,6 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { syntaxOf } from '../block/base/formatText'
 import type { IReadText } from '../block/base/textPieces'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
@@ -36,8 +35,8 @@ export interface IEditRegion {
   at: number
   removed: string
   inserted: string
-  /** Or taken by a word key, be it a single letter: its formats go along. */
-  isSelected?: boolean
+  /** Selected, or taken by a key that takes words, be it a single letter: its formats go along. */
+  by?: 'selection' | 'word'
 }
 
 const isLowSurrogate = (text: string, index: number) => /[\uDC00-\uDFFF]/.test(text.charAt(index))
@@ -98,24 +97,23 @@ function aim(text: string, region: IEditRegion, reviewer: IReviewer): IAimedEdit
   const { initials, marks, direction } = reviewer
   const { at: start, removed, inserted } = region
   const end = start + removed.length
-  const isSelected = region.isSelected === true || charactersOf(removed).length > 1
-  const [mark, ...others] = marks.filter((each) => isReached(each, { start, end }))
+  const isSelected = region.by !== undefined || charactersOf(removed).length > 1
+  const isOwn = (mark: ICriticToken) => authorOf(mark) === initials
+  const reached = marks.filter((each) => isReached(each, { start, end }))
+  const [mark, ...others] = reached
+  // To whoever reads on, what is struck does not part the letters of a word.
+  const isWord = region.by === 'word' && reached.every((each) => isOwn(each) && isCriticChange(each))
+  if (mark && isWord) return { start, end, inserted, isSelected, mark }
   if (others.length > 0) return refuse('crosses-mark')
   if (!mark) return { ...besideMarks({ start, end }, inserted, reviewer), inserted, isSelected }
 
-  const isOwn = (other: ICriticToken) => authorOf(other) === initials
   const added = isOwn(mark) ? addedBy(mark) : null
   const whole = span(mark)
   const isInMark = within(start, end, whole)
   if (added && within(start, end, added)) return { start, end, inserted, isSelected, mark }
-  // Of what is selected, or taken as a word, the rest is struck already, or cannot be seen.
+  // Of what is selected, the rest is struck already, or cannot be seen.
   const shared = added && { start: Math.max(start, added.start), end: Math.min(end, added.end) }
-  if (shared && isInMark && isSelected && shared.start < shared.end) {
-    // What is left of a format that it begins in is where one goes on.
-    const format = (mark.newChildren ?? []).find(({ range }) => range.start === shared.start && shared.end < range.end)
-    const opening = format && start < shared.start ? syntaxOf(format)[0] : undefined
-    return { start: opening?.end ?? shared.start, end: shared.end, inserted, isSelected, mark }
-  }
+  if (shared && isInMark && isSelected && shared.start < shared.end) return { ...shared, inserted, isSelected, mark }
   const isOnSyntax = ![body(mark), newSide(mark)].some((side) => within(start, end, side))
   if (inserted || !isInMark || !isOnSyntax) return refuse(isInMark ? 'locked-mark' : 'crosses-mark')
 

@@ -230,11 +230,13 @@ function wordEnd(text: string, isForward: boolean): number {
   return isWin ? (second?.start ?? text.length) : first.end
 }
 
+export type ISeenText = Pick<Content, 'text' | 'seenBetween'>
+
 /** So much of a long text is looked at first. */
 const REACH = 200
 
 /** What a word key passes, marks or deletes, without what is hidden beside it. Null where nothing is seen on its way. */
-export function wordBeside(content: Content, offset: number, isForward: boolean): IRange | null {
+export function wordBeside(content: ISeenText, offset: number, isForward: boolean): IRange | null {
   const { length } = content.text
   for (let reach = REACH; ; reach *= 8) {
     const [start, end] = isForward ? [offset, Math.min(offset + reach, length)] : [Math.max(offset - reach, 0), offset]

@@ -1,7 +1,7 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
-import { authorOf, body, collectCritics, newSide, span, within } from '../../review/marks'
-import { letterBeside, wordBeside } from '../../selection/seenText'
+import { authorOf, body, collectCritics, span, within } from '../../review/marks'
+import { type ISeenText, letterBeside, wordBeside } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
 import { isImage } from './breakText'
 import type { Format } from './format'
@@ -20,9 +20,9 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (offset === edge) return false
 
   const isSuggesting = content.vorna.suggestInitials !== null
-  const wordsFrom = isByWord && isSuggesting ? beyondStruck(content, offset, isForward) : offset
   const letter = isByWord ? null : letterBeside(content, offset, isForward, 'letters')
-  const range = letter ?? (isByWord ? wordBeside(content, wordsFrom, isForward) : null)
+  const range =
+    letter ?? (isByWord ? wordBeside(isSuggesting ? withoutStruck(content) : content, offset, isForward) : null)
   if (!range && isByWord && isSuggesting) {
     // The page would take the signature of a mark for a word.
     event.preventDefault()
@@ -51,22 +51,17 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   return true
 }
 
-/** Past the words beside the caret that one has struck already. */
-function beyondStruck(content: Format, offset: number, isForward: boolean): number {
-  const { suggestInitials } = content.vorna
-  const struck = collectCritics(content.inlineRenderer.tokensOf(content))
-    .filter(({ kind }) => kind === 'deletion' || kind === 'substitution')
-    .filter((mark) => authorOf(mark) === suggestInitials)
-    .map((mark) => (mark.kind === 'deletion' ? span(mark) : { start: span(mark).start, end: newSide(mark).start }))
-  let place = offset
-  for (const { start, end } of isForward ? struck : struck.toReversed()) {
-    const isPassed = isForward ? end <= place : place <= start
-    const [from, to] = isForward ? [place, start] : [end, place]
-    if (isPassed) continue
-    if (from < to && content.seenBetween(from, to, offset).length > 0) break
-    place = isForward ? end : start
+/** A text as it reads once one's own suggestions are accepted. */
+function withoutStruck(content: Format): ISeenText {
+  const struck = collectCritics(content.inlineRenderer.tokensOf(content)).filter(
+    (mark) =>
+      (mark.kind === 'deletion' || mark.kind === 'substitution') && authorOf(mark) === content.vorna.suggestInitials,
+  )
+  const isStruck = ({ start, end }: IRange) => struck.some((mark) => within(start, end, body(mark)))
+  return {
+    text: content.text,
+    seenBetween: (...range) => content.seenBetween(...range).filter((piece) => !isStruck(piece)),
   }
-  return place
 }
 
 /** A mark of which nothing is left goes with its braces and its signature. */

@@ -391,7 +391,7 @@ export abstract class Format extends Content {
     this.markInput(inputType)
     if (this.vorna.suggestInitials) {
       const next = text.slice(0, range.start) + text.slice(range.end)
-      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', isSelected: true }
+      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', by: 'word' as const }
       const suggested = this._suggest(next, range.start, inputType, region)
       this.text = suggested.text
       return this.setCursor(suggested.caret, suggested.caret, true)
@@ -596,7 +596,7 @@ export abstract class Format extends Content {
     const { text } = this
     const isIntact = text.slice(0, from) === next.slice(0, from) && text.slice(to) === next.slice(caret)
     return isIntact
-      ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret), isSelected: true }
+      ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret), by: 'selection' }
       : undefined
   }
 
@@ -623,7 +623,7 @@ export abstract class Format extends Content {
   override suggestReplace(from: number, to: number, insert: string): boolean {
     const { text } = this
     const next = text.slice(0, from) + insert + text.slice(to)
-    const region = { at: from, removed: text.slice(from, to), inserted: insert, isSelected: true }
+    const region = { at: from, removed: text.slice(from, to), inserted: insert, by: 'selection' as const }
     const inputType = insert ? 'insertText' : 'deleteContentBackward'
     const suggested = this._suggest(next, from + insert.length, inputType, region)
     if (suggested.text === text) return false
