@@ -3,7 +3,7 @@
  * remembers both, so that what was cut or copied can be put back as it was.
  */
 import type { Content } from '../block/base/content'
-import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
+import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
@@ -70,13 +70,17 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
     holders[0] = wrapperBlock.replaceWith(createBlock(wrapperBlock.vorna, leaf)) ?? wrapperBlock
   }
   let content: Content | null = null
-  for (const [depth, [, ...following]] of openings.entries()) {
+  for (const [depth, [first, ...following]] of openings.entries()) {
     const holder = holders[depth]
+    if (isList(holder) && first && 'meta' in first && 'loose' in first.meta && first.meta.loose)
+      recordLoose(holder, true)
     if (holder && following.length > 0) content = insertFollowing(holder, following)
   }
   if (head) settleText(anchorBlock)
-  content?.setCursor(sewn.offset, sewn.offset, true)
-  if (content) settleText(content)
+  const lastText = content ?? anchorBlock
+  const caret = content ? sewn.offset : anchorBlock.text.length - tail.length
+  lastText.setCursor(caret, caret, true)
+  settleText(lastText)
   return true
 }
 

@@ -5,12 +5,13 @@ import { insertBlocksAfter } from '../editor/insertStates'
 import { joinedTo, replaceRange, settleText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { listNotes, separateNotes } from '../state/notes'
+import { isList as isListState } from '../state/siblings'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
+import { pasteBlocks } from './copiedBlocks'
 import type { IPasteContext } from './paste'
 import { pasteNumberedLine } from './pastedLists'
 import { pasteItems } from './pasteItems'
-import { tryMergeListPaste } from './pasteList'
 import { sewTail } from './sewTail'
 
 /**
@@ -37,9 +38,10 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   if (wrapperBlock.blockName.endsWith('-heading') && first.name === 'paragraph') {
     return mergePasteIntoHeading(seam, first.text, others)
   }
-  // In the middle of its words, what comes flows into them.
-  const isAtEdge = isListItem(wrapperBlock.parent) && !(head && seam.tail)
-  if ((isAtEdge && pasteItems(context, states)) || tryMergeListPaste(seam, states)) return
+  // In the middle of its words, what comes flows into them. A box stays with its own.
+  const isBetweenItems = isListItem(wrapperBlock.parent) && (!head || !seam.tail || first.name === 'task-list')
+  if (isBetweenItems && pasteItems(context, states)) return
+  if (isListState(first) && pasteBlocks(context, { states, isOpen: true })) return
   const merged = inlineMergeText(first, seam)
   if (merged === null) pasteNewline(seam, states)
   else pasteInlineMerge(seam, merged, others)
