@@ -2,6 +2,7 @@
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { isBlockStart, readRange } from '../editor/markedRange'
+import { isList } from '../state/siblings'
 import type { IBlockState, IContainerState, ILeafState } from '../types'
 import type { IOrderedRange } from '../vorna'
 
@@ -66,14 +67,12 @@ function buildRangeContainerState(block: Parent, start: IEnd | null, end: IEnd |
 /** Of an item that had lost its own text, only the bullet would be left in front of the items inside it. */
 function withoutLostItem(state: IContainerState, children: IBlockState[]): IBlockState {
   const [item, ...following] = children
-  const [inner, ...rest] = item && 'children' in item && isListState(state) ? item.children : []
-  if (!inner || !isListState(inner)) return Object.assign({}, state, { children })
+  const [inner, ...rest] = item && 'children' in item && isList(state) ? item.children : []
+  if (!inner || !isList(inner)) return Object.assign({}, state, { children })
   if (following.length + rest.length === 0) return inner
   if (inner.name !== state.name || rest.length > 0) return Object.assign({}, state, { children })
   return Object.assign({}, state, { children: [...inner.children, ...following] })
 }
-
-const isListState = ({ name }: IBlockState) => name === 'bullet-list' || name === 'order-list' || name === 'task-list'
 
 /** Part of a heading or a break is plain text. */
 function truncateLeafState(state: ILeafState, start: IEnd | null, end: IEnd | null): IBlockState {

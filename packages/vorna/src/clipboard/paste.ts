@@ -95,7 +95,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
   if (page) await persistEmbeddedImages(vorna, page)
   // A picture that was selected in a page comes without any text.
   const text = given || (page?.textContent.trim() ?? '')
-  const type = page ? 'html' : getCopyTextType('', text, request.pasteType)
+  const type = page ? 'html' : isHtmlBlock(text) ? 'code' : 'text'
   const isLong = page && request.html.length > LONG_PAGE
   const pieces = isLong ? await mapPieces(page, (piece) => toMarkdown(hub, piece)) : null
   const markdownOf = once(() => pieces?.filter(Boolean).join('\n\n') ?? (page ? toMarkdown(hub, page) : text))
@@ -176,8 +176,6 @@ function takePlace(hub: Clipboard): IPasteContext | null {
 // ---------------------------------------------------------------------------------------------
 // What was copied
 
-type CopyTextType = 'html' | 'text' | 'code'
-
 /** The page to go by; null when the text says it all. */
 async function readHtml({ text, html }: IPasteRequest, range: IOrderedRange): Promise<HTMLElement | null> {
   const isAddress = URL_REG.test(text) && !/\s/.test(text)
@@ -210,21 +208,20 @@ function canPlainUrlFallbackAutoLink(text: string, before: string, after: string
   )
 }
 
-/** "code" is the source of a single HTML block. */
-function getCopyTextType(html: string, text: string, pasteType: PasteType): CopyTextType {
-  if (pasteType === PasteType.NORMAL && html && text) return 'html'
+function isHtmlBlock(text: string): boolean {
   const source = text.trim()
   const [opening = '', name = ''] = /^<([a-z\d-]+)(?=[ >])[^>\n]*>/i.exec(source) ?? []
   const [closing = ''] = /<\/[a-z\d-]+>$/i.exec(source.slice(-100)) ?? []
-  const isBlock = opening && closing && source.length > opening.length + closing.length
-  return isBlock && PARAGRAPH_TYPES.includes(name.toLowerCase()) ? 'code' : 'text'
+  const isWhole = opening !== '' && closing !== '' && source.length > opening.length + closing.length
+  return isWhole && PARAGRAPH_TYPES.includes(name.toLowerCase())
 }
 
 // ---------------------------------------------------------------------------------------------
 // Where it goes
 
 interface ICopiedText extends Pick<IPasteRequest, 'text' | 'pasteType' | 'language'> {
-  type: CopyTextType
+  /** "code" is the source of a single HTML block. */
+  type: 'html' | 'text' | 'code'
   /** Of its page if there is one. */
   markdownOf: () => string
 }
