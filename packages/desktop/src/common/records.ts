@@ -100,16 +100,6 @@ export interface WordCount {
   pieces?: number
 }
 
-export interface FileOpenRequest {
-  filePath: string
-  options: TabOptions
-  selected: boolean
-}
-export interface OpenPathInfo {
-  isDir: boolean
-  path: string
-}
-
 export interface EditorBootstrapConfig {
   addBlankTab: boolean
   markdownList: string[]

@@ -49,7 +49,7 @@ async function main(): Promise<void> {
     headless: Boolean(process.env.FOLIVANE_HEADLESS),
     disableGpu: args['--disable-gpu'],
   })
-  // Its failure is told below, after that of the components.
+  // Its failure is told below, after that of the application.
   browserStart.catch(() => {})
 
   const { App, registerDocumentHandlers, registerServices } = await import('./components')

@@ -1,10 +1,9 @@
 /** In which windows the paths of a launch open. */
 import { resolve } from 'node:path'
 import { maxBy, partition } from 'es-toolkit'
-import type { OpenPathInfo } from '../../common/records'
 import { app } from '../application'
 import { tellRefused } from '../documents/open'
-import { normalizeMarkdownPath } from '../filesystem'
+import { normalizeMarkdownPath, type OpenPathInfo } from '../filesystem'
 import { isChildOfDirectory } from '../services/files'
 import type { EditorWindow } from '../windows/editor'
 

@@ -5,7 +5,6 @@
 import { lstatSync, readlinkSync, type Stats, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { hasImageExtension, hasMarkdownExtension } from '../../common/filesystem'
-import type { OpenPathInfo } from '../../common/records'
 
 const status = (path: string): Stats | undefined => {
   try {
@@ -56,6 +55,11 @@ export function normalizeAndResolvePath(path: string): string {
   if (isFile(target) || isDirectory(target)) return target
   console.error(`Cannot resolve link target "${path}" (${target}).`)
   return ''
+}
+
+export interface OpenPathInfo {
+  isDir: boolean
+  path: string
 }
 
 /** What may be opened: a folder or a Markdown file. Everything else is null. */

@@ -8,7 +8,7 @@ import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
-import type { FileOpenRequest, RawDocument, TabOptions } from '../../common/records'
+import type { RawDocument, TabOptions } from '../../common/records'
 import { applyChange } from '../../common/textChange'
 import { app } from '../application'
 import { unfollowedMoves } from '../documents/unfollowedMoves'
@@ -29,6 +29,12 @@ import { refreshTabs } from './restoredTabs'
 import { readableState, type StoredState } from './storedState'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
+
+interface FileOpenRequest {
+  filePath: string
+  options: TabOptions
+  selected: boolean
+}
 
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
