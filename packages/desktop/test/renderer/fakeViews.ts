@@ -52,7 +52,7 @@ export class RenderedView {
     this.undoTexts = []
     this.commit()
   }
-  private show({ id, markdown = '', isUntouched, isReload, isChosen }: FileChange): void {
+  private show({ id, markdown, isUntouched, isReload, isChosen }: FileChange): void {
     // It begins with the current tab.
     this.id ||= id
     if (isUntouched !== undefined || isChosen) this.replace(markdown)
@@ -75,7 +75,7 @@ const caret = { anchor: { line: 0, ch: 0 }, focus: { line: 0, ch: 0 } }
 export class SourceView {
   text: string
   private tabId: string
-  private readonly handler = ({ id, markdown = '' }: { id: string; markdown?: string }) => {
+  private readonly handler = ({ id, markdown }: FileChange) => {
     if (id !== this.tabId) this.commit()
     this.tabId = id
     this.text = markdown
@@ -85,7 +85,6 @@ export class SourceView {
     this.tabId = store.currentFile?.id ?? ''
     this.text = store.currentFile?.markdown ?? ''
     bus.on('file-changed', this.handler)
-    bus.on('file-loaded', this.handler)
   }
 
   set(text: string): void {
@@ -97,7 +96,6 @@ export class SourceView {
   }
   leave(): void {
     bus.off('file-changed', this.handler)
-    bus.off('file-loaded', this.handler)
     bus.emit('file-changed', { id: this.tabId, markdown: this.text, cursor: caret, isUntouched: false })
   }
 }

@@ -9,8 +9,7 @@ import type { ExportType, LineEnding, RawDocument, TabCursor, TrailingNewline, V
 /** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
 export interface FileChange {
   id: string
-  /** Without a text only the caret is placed. */
-  markdown?: string
+  markdown: string
   cursor?: TabCursor | null
   /** Back from the plain text: whether nobody has written or moved the caret there. */
   isUntouched?: boolean
@@ -22,13 +21,6 @@ export interface FileChange {
   before?: string
   /** In a text read again, nothing but addresses differs, in this way: that is no step of the writer's. */
   changeAddress?: (address: string) => string
-}
-
-/** Follows the "file-changed" of a tab that was just made: its text is the clean baseline. */
-export interface FileLoad {
-  id: string
-  markdown: string
-  cursor?: TabCursor | null
 }
 
 interface SearchOption {
@@ -108,7 +100,6 @@ type EditActionEvents = { [Action in EditAction]: Action | Nothing }
 export type BusEvents = EditActionEvents & {
   // Documents
   'file-changed': FileChange
-  'file-loaded': FileLoad
   /** The editor view applies what is queued and commits it before the emit returns. */
   'flush-active-editor': Nothing
   /** The editor view tells the tab where its reader is, before the emit returns. */

@@ -3,7 +3,7 @@
  * text, caret, undo steps and reading place go back there.
  */
 import { giveData, type IHistorySelection, type IReadingPlace, type IStoredImage, type Vorna } from 'vorna'
-import type { FileChange, FileLoad } from '../bus'
+import type { FileChange } from '../bus'
 import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../components/carets'
 import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
 import { PendingCommit } from '../components/pendingCommit'
@@ -142,8 +142,7 @@ export class ShownDocument {
   handleFileChange(change: FileChange): void {
     const { id, markdown, cursor, isUntouched, isReload } = change
     const { engine } = this
-    if (markdown === undefined) applyCursor(engine, cursor)
-    else if (isUntouched !== undefined) this.#takeBack(change)
+    if (isUntouched !== undefined) this.#takeBack(change)
     else if (isReload && id === this.tabId) this.#takeOver(change)
     else if (id === this.tabId && this.isCovered) {
       // A place to go to, in the plain text that lies over this one.
@@ -155,7 +154,7 @@ export class ShownDocument {
   }
 
   /** What another program has made of the document. */
-  #takeOver({ markdown = '', before = '', changeAddress, isChosen }: FileChange): void {
+  #takeOver({ markdown, before = '', changeAddress, isChosen }: FileChange): void {
     const { engine } = this
     // What was written into the plain text is the writer's own.
     if (before) this.#follow(before)
@@ -168,7 +167,7 @@ export class ShownDocument {
   }
 
   /** Plain text was shown and edited. */
-  #takeBack({ id, markdown = '', cursor, isUntouched }: FileChange): void {
+  #takeBack({ id, markdown, cursor, isUntouched }: FileChange): void {
     if (id !== this.tabId) return
     const { engine } = this
     const isEdited = this.#takeSteps(markdown)
@@ -190,7 +189,7 @@ export class ShownDocument {
     this.#contentsChanged()
   }
 
-  #load({ id, markdown = '', cursor }: FileChange): void {
+  #load({ id, markdown, cursor }: FileChange): void {
     const { engine } = this
     this.#pending.flush()
     this.#leave()
@@ -214,13 +213,6 @@ export class ShownDocument {
     if (markdown !== text) this.#takeOver({ id, markdown })
   }
 
-  /** A new tab. The "file-changed" before has shown its text already. */
-  handleFileLoad({ cursor }: FileLoad): void {
-    if (this.isCovered) return
-    applyCursor(this.engine, cursor)
-    if (isIndexCursor(cursor)) scrollToCursor(this.engine)
-  }
-
   /** The tab that is current when the view mounts; the engine has opened its text. */
   open(): void {
     const tab = this.editor.currentFile
@@ -238,6 +230,7 @@ export class ShownDocument {
     engine.focus()
     applyCursor(engine, cursor)
     if (place) engine.editor.scrollPage?.showPlace(place)
+    else if (isIndexCursor(cursor)) scrollToCursor(engine)
   }
 
   /** A long text shows before it is read to its end, and asking for its headings would not let that wait. */

@@ -68,7 +68,7 @@ export function openMatch(editor: ReturnType<typeof useEditorStore>, filePath: s
   }
   // Only its text tells where the words are.
   stopWaiting = listenToBus({
-    'file-loaded': () => {
+    'file-changed': () => {
       const opened = editor.currentFile
       if (!opened || !isMeant(opened)) return
       stopWaiting()

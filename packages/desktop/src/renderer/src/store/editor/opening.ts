@@ -69,7 +69,6 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
       return
     }
     UPDATE_CURRENT_FILE(tab)
-    bus.emit('file-loaded', { id: tab.id, markdown: tab.markdown })
   }
 
   function notifyMixedLineEndings(tabId: string, { isMixedLineEndings, filename, lineEnding }: RawDocument): void {
@@ -102,7 +101,6 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     if (options.keptText !== undefined) tab.markdown = options.keptText
     if (selected) {
       UPDATE_CURRENT_FILE(tab)
-      bus.emit('file-loaded', { id: tab.id, markdown: tab.markdown, cursor: tab.cursor })
       if (replaced) CLOSE_TABS([replaced.id])
       if (options.anchor) goToAnchor(options.anchor)
     } else appendTab(tab)

@@ -8,7 +8,6 @@ export const documents: ViewPlugin = ({ vorna, shown }) => {
   vorna.domNode.addEventListener('scroll', () => debouncedSendBufferedState(), { passive: true })
   return listenToBus({
     'file-changed': (change) => shown.handleFileChange(change),
-    'file-loaded': (change) => shown.handleFileLoad(change),
     'flush-active-editor': () => shown.flush(),
     'note-reading-place': () => shown.notePlace(),
   })
