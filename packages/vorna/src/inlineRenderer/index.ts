@@ -34,7 +34,7 @@ const MAX_READINGS = 4
 /** Draws the inline Markdown of text leaves, and knows the document's link reference definitions. */
 export class InlineRenderer {
   renderer: Renderer
-  readonly longTexts = new LongTexts()
+  readonly longTexts: LongTexts
   /** By `labelKey`, the footnotes by `noteKey`. The first definition of a label wins. */
   labels = new Map<string, ILabelInfo>()
   /** Their numbers are read where formulas refer to them. */
@@ -45,6 +45,7 @@ export class InlineRenderer {
 
   constructor(public vorna: Vorna) {
     this.renderer = new Renderer(vorna, this)
+    this.longTexts = new LongTexts(this.renderer)
     vorna.eventCenter.subscribe('json-change', () => this.refreshLabelUses())
   }
 
@@ -63,8 +64,10 @@ export class InlineRenderer {
     const active = marked.find((highlight) => highlight.active)
     const place = active && { anchor: { offset: active.start }, focus: { offset: active.end }, block }
     const shown = place ?? (cursor?.block === block ? cursor : {})
-    const near = this.longTexts.select(block, tokens, shown)
-    const show = () => block.show(this.renderer.output(near, block, shown))
+    const show = () => {
+      if (LongTexts.isLong(block)) this.longTexts.show(block, tokens, shown)
+      else block.show(this.renderer.output(tokens, block, shown))
+    }
     // Whoever names both ends sets them next, and to ask for them would lay out a text that is about to change.
     if (cursor?.anchor && cursor.focus) show()
     else keepSelectionEnd(block, show)

@@ -7,6 +7,10 @@ import { letterAt, topOfLetter } from '../selection/readLetter'
 import { selectInPage } from '../selection/textSelection'
 import type { IInlineToken, IRange, ITextToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
+import { sameEnds } from '../utils/ranges'
+import { morph } from './morph'
+import { movePlaces } from './movePlaces'
+import type { Renderer } from './renderer'
 
 /** Numbers of characters; a test makes them small. */
 export const LONG = {
@@ -16,7 +20,7 @@ export const LONG = {
   around: 1500,
 }
 /** Of what fills the window: so much must be drawn beyond either end, and so much is when it has to be. */
-const MARGIN = { least: 0.1, most: 0.25 }
+const MARGIN = { least: 0.07, most: 0.15 }
 /** What is drawn is mostly shorter than its source, and lets more in: at most so many times as much in a round. */
 const GROWTH = 4
 const MOST_ROUNDS = 5
@@ -29,32 +33,70 @@ interface IPart {
   filling: number
 }
 
+/** How a text was drawn last: of a changed one only what differs is drawn anew, as thousands of formats fill a window. */
+interface IDrawing {
+  text: string
+  tokens: readonly IInlineToken[]
+  /** Those of each token. */
+  nodes: ReadonlyArray<readonly ChildNode[]>
+  /** Where syntax shows. */
+  places: readonly number[]
+}
+
 export class LongTexts {
   readonly #parts = new Map<Content, IPart>()
+  readonly #drawings = new WeakMap<HTMLElement, IDrawing>()
 
-  /** What is to be drawn of a text: all of it, but for the long ones. */
-  select(block: Content, tokens: readonly IInlineToken[], cursor: IRenderCursor): readonly IInlineToken[] {
-    const { length } = block.text
-    if (length <= LONG.text) {
-      this.#parts.delete(block)
-      return tokens
-    }
+  constructor(private readonly renderer: Renderer) {}
+
+  static isLong = ({ text }: Content) => text.length > LONG.text
+
+  show(block: Content, all: readonly IInlineToken[], cursor: IRenderCursor) {
+    const { domNode, text } = block
     const places = [cursor.anchor, cursor.focus, cursor.start, cursor.end].flatMap((place) => place?.offset ?? [])
+    const tokens = this.#select(block, all, places)
+    const last = this.#drawings.get(domNode)
+    const { head, tail } = last && last.text !== text ? unchanged(last, tokens, places) : NOTHING
+    const [before, behind] = [head.at(-1)?.at(-1), tail[0]?.[0]]
+    if (last && behind) {
+      const growth = text.length - last.text.length
+      movePlaces(domNode, tokens[tokens.length - tail.length]!.range.start - growth, growth)
+    }
+
+    const fresh = document.createDocumentFragment()
+    const counts = tokens.slice(head.length, tokens.length - tail.length).map((token) => {
+      const drawn = this.renderer.output([token], block, cursor)
+      const { length } = drawn.childNodes
+      fresh.append(drawn)
+      return length
+    })
+    const between = () => {
+      const nodes = [...domNode.childNodes]
+      return nodes.slice(before ? nodes.indexOf(before) + 1 : 0, behind ? nodes.indexOf(behind) : undefined)
+    }
+    morph(domNode, behind ? fresh : block.endOpen(fresh), between(), behind)
+    const drawn = between()
+    const nodes = [...head, ...counts.map((count) => drawn.splice(0, count)), ...tail]
+    this.#drawings.set(domNode, { text, tokens, nodes, places })
+  }
+
+  /** The tokens that are near the window or a caret, and between them all that is far as plain text. */
+  #select(block: Content, tokens: readonly IInlineToken[], places: readonly number[]): readonly IInlineToken[] {
+    const { length } = block.text
     const part = this.#parts.get(block) ?? { before: 0, behind: length - LONG.around, filling: LONG.around }
     this.#parts.set(block, part)
     const drawn = rangeOf(part, block.text)
     // A caret that has left the window: that is about to follow.
     const others = places.filter((place) => place < drawn.start || place > drawn.end)
     const ranges = [drawn, ...others.map((place) => ({ start: place - LONG.around, end: place + LONG.around }))]
-    const isNear = ({ start, end }: IRange) => ranges.some((range) => start <= range.end && range.start <= end)
-    return joinFar(tokens, block.text, isNear)
+    return joinFar(tokens, ({ start, end }) => ranges.some((range) => start <= range.end && range.start <= end))
   }
 
   /** Draws what has come near the window. Answers whether there was any. */
   settle(): boolean {
     let hasDrawn = false
     for (const block of this.#parts.keys()) {
-      if (!block.isDrawn || !block.domNode.isConnected) this.#parts.delete(block)
+      if (!LongTexts.isLong(block) || !block.isDrawn || !block.domNode.isConnected) this.#parts.delete(block)
       else if (!block.isComposed && this.#follow(block)) hasDrawn = true
     }
     return hasDrawn
@@ -85,6 +127,28 @@ export class LongTexts {
   }
 }
 
+const NOTHING: { head: IDrawing['nodes']; tail: IDrawing['nodes'] } = { head: [], tail: [] }
+
+/** The nodes before and behind what differs from the last drawing. With the same text something else has changed. */
+function unchanged(
+  { tokens: old, nodes, places: oldPlaces }: IDrawing,
+  tokens: readonly IInlineToken[],
+  places: readonly number[],
+) {
+  const isMarked = ({ range, highlights }: IInlineToken, places: readonly number[]) =>
+    Boolean(highlights?.length) || places.some((place) => range.start <= place && place <= range.end)
+  const same = sameEnds(
+    old,
+    tokens,
+    (a, b) => a.type === b.type && a.raw === b.raw && !isMarked(a, oldPlaces) && !isMarked(b, places),
+  )
+  // What was typed at the border of a format may stand in the element beside it.
+  const head = nodes.slice(0, Math.max(same.start - 1, 0))
+  const tail = nodes.slice(Math.min(nodes.length - same.end + 1, nodes.length))
+  const isThere = [head.at(-1)?.at(-1), tail[0]?.[0]].every((node) => !node || node.isConnected)
+  return isThere ? { head, tail } : NOTHING
+}
+
 /** The text may have lost more than was drawn of it. */
 function rangeOf({ before, behind }: IPart, { length }: string): IRange {
   const start = Math.min(before, length)
@@ -96,19 +160,20 @@ const widened = ({ start, end }: IRange, by: number, { length }: string): IRange
   end: Math.min(end + by, length),
 })
 
-/** The same tokens, in which all that is far is plain text. */
-function joinFar(tokens: readonly IInlineToken[], text: string, isNear: (range: IRange) => boolean): IInlineToken[] {
+function joinFar(tokens: readonly IInlineToken[], isNear: (range: IRange) => boolean): IInlineToken[] {
   const joined: IInlineToken[] = []
   let far: ITextToken | null = null
   for (const token of tokens) {
-    const { start, end } = token.range
-    if (isNear(token.range)) {
-      const children = 'children' in token && token.raw.length > LONG.text && token.children
-      joined.push(children ? ({ ...token, children: joinFar(children, text, isNear) } as IInlineToken) : token)
+    const { raw, range } = token
+    if (isNear(range)) {
+      const children = 'children' in token && raw.length > LONG.text && token.children
+      joined.push(children ? ({ ...token, children: joinFar(children, isNear) } as IInlineToken) : token)
       far = null
-    } else if (far) far.range.end = end
-    else {
-      far = { type: 'text', raw: '', content: '', range: { start, end }, parent: joined }
+    } else if (far) {
+      far.raw += raw
+      far.range.end = range.end
+    } else {
+      far = { type: 'text', raw, content: '', range: { ...range }, parent: joined }
       joined.push(far)
     }
   }
@@ -120,8 +185,11 @@ interface IWindow {
   bottom: number
 }
 
-function windowOf({ domNode }: Content): IWindow {
-  const { top, bottom } = findScrollContainer(domNode).getBoundingClientRect()
+/** Not the table around it, which scrolls sideways. */
+const scrollerOf = ({ vorna }: Content) => findScrollContainer(vorna.domNode)
+
+function windowOf(block: Content): IWindow {
+  const { top, bottom } = scrollerOf(block).getBoundingClientRect()
   return { top: Math.max(top, 0), bottom: Math.min(bottom, innerHeight) }
 }
 
@@ -146,7 +214,7 @@ function lineKeeper(block: Content, { top, bottom }: IWindow): () => void {
   return () => {
     const now = topOf(offset)
     if (now === undefined || line === undefined || Math.abs(now - line) <= 1) return
-    const scroller = findScrollContainer(text)
+    const scroller = scrollerOf(block)
     scroller.scrollTop += (now - line) / scroller.currentCSSZoom
   }
 }

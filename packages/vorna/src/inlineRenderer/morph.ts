@@ -2,8 +2,13 @@
  * Gives an element new children and keeps every node that stays the same. So a paragraph that is rendered
  * while somebody types in it keeps its caret, its pictures and formulas, and the marks of the spell checker.
  */
-export function morph(element: Element, children: DocumentFragment | Element) {
-  const old = [...element.childNodes]
+export function morph(
+  element: Element,
+  children: DocumentFragment | Element,
+  /** Those in whose place they come: side by side, and all of them by default. */
+  old: readonly ChildNode[] = [...element.childNodes],
+  behind: Node | null = null,
+) {
   const fresh = [...children.childNodes]
   const length = Math.min(old.length, fresh.length)
   let start = 0
@@ -12,8 +17,9 @@ export function morph(element: Element, children: DocumentFragment | Element) {
   while (end < length - start && adopt(old.at(-1 - end)!, fresh.at(-1 - end)!)) end++
 
   // All at once takes the browser half as long.
-  if (start + end === 0 && children instanceof DocumentFragment) return element.replaceChildren(children)
-  const next = end > 0 ? old.at(-end)! : null
+  const isAll = start + end === 0 && old.length === element.childNodes.length
+  if (isAll && children instanceof DocumentFragment) return element.replaceChildren(children)
+  const next = end > 0 ? old.at(-end)! : behind
   for (const node of old.slice(start, old.length - end)) node.remove()
   for (const node of fresh.slice(start, fresh.length - end)) element.insertBefore(node, next)
 }

@@ -1,4 +1,6 @@
 import { CLASS_NAMES, isOsx } from '../../config'
+import { LongTexts } from '../../inlineRenderer/longTexts'
+import { movePlaces } from '../../inlineRenderer/movePlaces'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { clickedPlace } from '../../selection/clickedPlace'
@@ -36,9 +38,6 @@ import type { IChangedText } from './writePieces'
 export type { IFormatsInRange }
 
 const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
-
-/** Where links, previews and review marks stand in the text. */
-const PLACES = ['start', 'end', 'criticStart'] as const
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
@@ -174,7 +173,8 @@ export abstract class Format extends Content {
     this._pairedText = data?.length === 1 && growth === 2 ? text : null
     // An emoji and what was composed are several characters, and the first stands beside syntax.
     const typed = { offset: start.offset - Math.max((data?.length ?? 0) - 1, 0) }
-    const isRendered = needRender || hasNewSyntax || this.checkNeedRender({ start: typed, end })
+    const isRendered =
+      needRender || hasNewSyntax || LongTexts.isLong(this) || this.checkNeedRender({ start: typed, end })
     if (!isRendered) movePlaces(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
 
@@ -653,15 +653,5 @@ export abstract class Format extends Content {
   }
   deleteImage(image: IImageInfo) {
     deleteImage(this, image)
-  }
-}
-
-/** What is typed before links, previews and review marks moves them. */
-function movePlaces(text: HTMLElement, from: number, by: number) {
-  for (const { dataset } of text.querySelectorAll<HTMLElement>('[data-start], [data-critic-start]')) {
-    for (const key of PLACES) {
-      const place = Number(dataset[key])
-      if (dataset[key] !== undefined && place >= from) dataset[key] = String(place + by)
-    }
   }
 }
