@@ -359,7 +359,7 @@ export class History {
   /** Of the document as it is now. What was read in another way then is read again, step by step. */
   setHistory(history: IHistorySnapshot) {
     const { stack, lastRecorded = 0, selectionStack = [] } = history
-    const { undo, redo } = this.isReadAnew(history) ? this.#readAgain(history) : stack
+    const { undo, redo } = this.isReadAnew(history) ? unlessUnfit(() => this.#readAgain(history)) : stack
     this._stack = { undo: [...undo], redo: [...redo] }
     this._lastRecorded = lastRecorded
     this._selectionStack = selectionStack
@@ -389,8 +389,13 @@ export function rewriteStack(
   state: readonly IBlockState[],
   rewrite: Rewrite,
 ): IHistorySnapshot['stack'] {
+  return unlessUnfit(() => ({ undo: rewriteSteps(undo, state, rewrite), redo: rewriteSteps(redo, state, rewrite) }))
+}
+
+/** No steps where they were made for another document. */
+function unlessUnfit(change: () => IHistorySnapshot['stack']): IHistorySnapshot['stack'] {
   try {
-    return { undo: rewriteSteps(undo, state, rewrite), redo: rewriteSteps(redo, state, rewrite) }
+    return change()
   } catch (error) {
     debug.error('the undo history does not fit the document:', error)
     return { undo: [], redo: [] }

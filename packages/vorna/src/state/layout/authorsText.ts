@@ -78,7 +78,7 @@ export interface IPlacedSource {
 }
 
 const areSame = (one: readonly IBlockState[], other: readonly IBlockState[]) =>
-  one.length === other.length && one.every((state, index) => isEqual(state, other[index]))
+  one.length === other.length && one.every((state, index) => state === other[index] || isEqual(state, other[index]))
 
 /** A text with the blocks that it says. An edit makes another one (`after`). */
 export class Layout {
@@ -123,7 +123,8 @@ export class Layout {
     const states = told(dialect.hide?.(shown) ?? shown)
     if (parts.length === states.length && parts.every(({ state }, index) => state === states[index])) return this
     // What was taken back is the same, though not the same objects.
-    if (parts.length === states.length && parts.every(({ state }, index) => isEqual(state, states[index]))) {
+    const before = parts.map(({ state }) => state)
+    if (areSame(before, states)) {
       const same = parts.map((part, index) => ({ ...part, state: states[index]! }))
       return new Layout(this.text, same, head, tail, dialect, former)
     }
