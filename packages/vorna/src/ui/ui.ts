@@ -44,10 +44,9 @@ export class Ui {
 
   /**
    * The open tools come first on the road of a key: true when it was theirs, and nothing else sees it then. Escape
-   * closes them all. A key that an input method is using is its own.
+   * closes them all.
    */
   handleKeydown(event: KeyboardEvent): boolean {
-    if (event.isComposing) return false
     if (this._askOpenTools(event)) return true
     const isTaken = this.shortcuts.some((shortcut) => shortcut(event))
     if (isTaken) event.preventDefault()
@@ -56,25 +55,15 @@ export class Ui {
 
   private _askOpenTools(event: KeyboardEvent): boolean {
     if (this.shownFloat.size === 0) return false
+    // Extending the selection stays with the text.
     const isExtending = event.shiftKey && event.key.startsWith('Arrow')
     const isTaken = !isExtending && [...this.shownFloat].some((tool) => tool.keydownHandler?.(event))
     if (event.key === 'Escape') for (const tool of [...this.shownFloat]) tool.hide()
-    else if (!isTaken) return this.handleContentKeydown(event)
+    else if (!isTaken) {
+      const isKept = !isExtending && CONTENT_NAV_KEYS.has(event.key)
+      if (!isKept || ![...this.shownFloat].some((tool) => tool.capturesContentKeydown)) return false
+    }
     event.preventDefault()
     return true
-  }
-
-  /** True when the key belongs to a shown tool: the content then leaves it alone. */
-  handleContentKeydown(event: KeyboardEvent): boolean {
-    if (this.shownFloat.size === 0 || !CONTENT_NAV_KEYS.has(event.key)) return false
-    // Extending the selection stays with the content.
-    if (event.shiftKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) return false
-    for (const tool of this.shownFloat) {
-      if (tool.capturesContentKeydown) {
-        event.preventDefault()
-        return true
-      }
-    }
-    return false
   }
 }

@@ -236,7 +236,6 @@ export abstract class Content extends TreeNode {
 
   keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
-    if (this.vorna.ui.handleContentKeydown(event)) return
     if (event.key === 'Enter' && !this.isComposed && this.leaveNote()) return event.preventDefault()
     if (this._suggestKeydown(event)) return
     if (!this.vorna.suggestInitials && this._wrapSelectionWithAutoPair(event)) return
