@@ -45,7 +45,8 @@ export async function run(): Promise<IMarkdownBenchRow[]> {
   const states = reader.generate(markdown)
   const { jsonState } = new StubEngine(markdown).editor
   const paragraphs = jsonState.state.flatMap(({ name }, index) => (name === 'paragraph' ? [index] : []))
-  jsonState.getMarkdown()
+  jsonState.authorsText.give(markdown, jsonState.state)
+  jsonState.getText()
 
   const { lex, read, write, edit } = measure({
     lex: () => new Lexer({ ...marked.defaults }).blockTokens(markdown, []),
@@ -55,14 +56,14 @@ export async function run(): Promise<IMarkdownBenchRow[]> {
       const index = paragraphs[(round * 97) % paragraphs.length] ?? 0
       jsonState.editOperation([index, 'text'], [1, 'x'])
       jsonState.flush()
-      jsonState.getMarkdown()
+      jsonState.getText()
     },
   })
   return [
     { name: 'lexer alone, 1 MB', ms: lex, ratio: 1, goal: Number.POSITIVE_INFINITY },
     { name: 'reading it into the document state', ms: read, ratio: read / lex, goal: 2 },
     { name: 'writing it', ms: write, ratio: write / read, goal: 1 },
-    { name: 'one edit and the whole Markdown again', ms: edit, ratio: edit / write, goal: 0.1 },
+    { name: 'one edit and the whole text again', ms: edit, ratio: edit / write, goal: 0.1 },
   ]
 }
 

@@ -78,7 +78,7 @@ function openVorna(markdown: string): IBenchEditor {
       document.getSelection()?.focusNode?.parentElement?.scrollIntoView({ block: 'center' })
     },
     undo: () => vorna.undo(),
-    read: () => vorna.getMarkdown(),
+    read: () => vorna.getText(),
   }
 }
 

@@ -44,7 +44,7 @@ function withWholeAddresses(html: string): string {
 }
 
 /** By the writer's own settings, whatever those of the document are. */
-const markdownOf = (states: IBlockState[]) => new ExportMarkdown({ keepsTexts: true }).generate(states)
+const markdownOf = (states: IBlockState[]) => new ExportMarkdown().generate(states)
 
 export function getClipboardData(hub: Clipboard): IClipboardPayload {
   if (hub.copyType === CopyType.COPY_CODE_CONTENT) return plain(hub.copyInfo)

@@ -369,7 +369,7 @@ export class JSONState {
 
   getMarkdownFromState(state: readonly IBlockState[], keepsNames = false): string {
     const { listIndentation } = this.vorna.options
-    return new ExportMarkdown({ listIndentation, keepsTexts: true, keepsNames }).generate(state)
+    return new ExportMarkdown({ listIndentation, keepsNames }).generate(state)
   }
 
   getTOC(): ITocEntry[] {

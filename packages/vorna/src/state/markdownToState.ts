@@ -13,7 +13,6 @@ import type {
   IMathBlockToken,
 } from './dialect/tokens'
 import { giveInSources, holdData } from './heldData'
-import { readWithRuns } from './itemRuns'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
 import { readCell, readSurplus } from './tableToMarkdown'
 import { trim, trimEnd } from './trim'
@@ -97,15 +96,13 @@ export class MarkdownToState {
   #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
-      return readWithRuns(markdown, (text, wholeOf) => {
-        let space = ''
-        const states = this.#outermost(text).flatMap(({ states, source }) => {
-          for (const [index, state] of states.entries()) SOURCES.set(state, index > 0 ? '' : space + wholeOf(source))
-          space = states.length > 0 ? '' : source
-          return states
-        })
-        return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
+      let space = ''
+      const states = this.#outermost(markdown).flatMap(({ states, source }) => {
+        for (const [index, state] of states.entries()) SOURCES.set(state, index > 0 ? '' : space + source)
+        space = states.length > 0 ? '' : source
+        return states
       })
+      return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
     } catch (error) {
       // The stack overflowed, in the lexer or here.
       if (error instanceof RangeError) return plainParagraphs(markdown)

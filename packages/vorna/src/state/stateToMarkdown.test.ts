@@ -159,24 +159,6 @@ test('escapes the pipes that are not escaped yet', () => {
   expect(escapeText('a|b \\| \\\\|')).toBe('a\\|b \\| \\\\\\|')
 })
 
-test('writes what changed since, and nothing else anew', () => {
-  const states = Array.from(
-    { length: 500 },
-    (_, index): IBlockState => (index % 7 ? paragraph(`${index}`) : index % 2 ? tight([a]) : code('x', '', 'indented')),
-  )
-  const keeping = new ExportMarkdown({ keepsTexts: true })
-  for (const [index, change] of [
-    [3, [tight([b])]],
-    [64, []],
-    [65, [empty, a]],
-    [0, [rule]],
-    [499, []],
-  ] as const) {
-    states.splice(index, 1, ...change)
-    expect(keeping.generate(states)).toBe(write(states))
-  }
-})
-
 test('a comment ends where its writer has put the mark, and at once while that is to come', () => {
   const opener = paragraph('<!-- a')
   const arrow = paragraph('Berlin --> Paris')
@@ -185,13 +167,6 @@ test('a comment ends where its writer has put the mark, and at once while that i
   expect(isOpen(paragraph('c --> d'))).toBe(true)
   expect(isOpen(b, arrow)).toBe(false)
   expect(isOpen({ name: 'html-block', text: '<!-- b -->' })).toBe(false)
-
-  const states = [opener, ...Array.from({ length: 200 }, () => b), paragraph('c')]
-  const keeping = new ExportMarkdown({ keepsTexts: true })
-  for (const end of ['c', 'c -->', 'c']) {
-    states.splice(-1, 1, paragraph(end))
-    expect(keeping.generate(states)).toBe(write(states))
-  }
 })
 
 test.each<[states: IBlockState[], markdown: string]>([

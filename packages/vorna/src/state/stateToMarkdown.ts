@@ -36,28 +36,12 @@ type LeafState = Exclude<WritableState, ListState | IBlockQuoteState | IFootnote
 export interface IExportMarkdownOptions {
   /** Columns between a marker and a nested list; "dfm" puts nested lists four columns further in. */
   listIndentation?: number | string
-  /**
-   * For states that are never changed in place: the texts of outermost blocks are kept under their states, so that
-   * writing the document again costs little more than what has changed.
-   */
-  keepsTexts?: boolean
   /** Leaves the names that stand for the data of pictures. */
   keepsNames?: boolean
 }
 
-/** Outermost blocks in a row with their text, which depends on the block before them too. */
-interface IWrittenRun {
-  before: IBlockState | null
-  states: readonly IBlockState[]
-  text: string
-}
-const RUN_LENGTH = 64
-
 /** Behind its box the first line of a task is text, whatever it looks like. */
 const BOX = /\[[ x]\] $/
-
-/** By the writer's settings, each run under its first block. */
-const WRITTEN_RUNS = new Map<string, WeakMap<IBlockState, IWrittenRun>>()
 
 /**
  * Document state as Markdown: the text that is saved. Inline Markdown is written as it stands; only the blocks
@@ -69,31 +53,24 @@ export class ExportMarkdown {
   /** Whether the next list to begin gets an empty line before it. The first one in a tight item does not. */
   _isLooseParentList = true
 
-  readonly #runs: WeakMap<IBlockState, IWrittenRun> | null = null
   #pieces: string[] = []
   /**
    * What stands before the next line in place of its indent: the markers of the items and footnotes that begin
    * there. `width` is the length of the indent that they replace.
    */
   #lead: { text: string; width: number } | null = null
-  /** Whether comments that have been written are still to be closed, in the whole text or the run. */
+  /** Whether comments that have been written are still to be closed. */
   #hasOpenComment = false
-  #isRunOpen = false
 
   readonly #keepsNames: boolean
   readonly #listIndentation: number | string
 
-  constructor({ listIndentation = 1, keepsTexts = false, keepsNames = false }: IExportMarkdownOptions = {}) {
+  constructor({ listIndentation = 1, keepsNames = false }: IExportMarkdownOptions = {}) {
     this.#keepsNames = keepsNames
     this.#listIndentation = listIndentation
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
     const count = typeof listIndentation === 'number' ? listIndentation : listIndentation === 'dfm' ? 4 : 1
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
-    if (keepsTexts) {
-      const settings = `${this._listIndentation} ${this._listIndentationCount}`
-      this.#runs = WRITTEN_RUNS.get(settings) ?? new WeakMap()
-      WRITTEN_RUNS.set(settings, this.#runs)
-    }
   }
 
   /** Ends with one line feed; an empty list gives an empty text. */
@@ -113,54 +90,19 @@ export class ExportMarkdown {
   }
 
   #write(states: readonly IBlockState[]): string {
-    // Added up, the runs' texts are not copied until somebody looks into the whole.
-    let markdown = ''
-    let before: IBlockState | null = null
-    for (let start = 0; start < states.length; ) {
-      const run: IWrittenRun = this.#keptRun(states, start, before) ?? this.#writeRun(states, start, before)
-      markdown += run.text
-      start += run.states.length
-      before = run.states.at(-1) ?? null
-    }
-    return markdown
-  }
-
-  #keptRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun | null {
-    const run = this.#runs?.get(states[start]!)
-    const isCurrent = run?.before === before && run.states.every((state, index) => state === states[start + index])
-    return run && isCurrent ? run : null
-  }
-
-  #writeRun(states: readonly IBlockState[], start: number, before: IBlockState | null): IWrittenRun {
-    let end = start + 1
-    // Where a kept run begins, the rest may still be good. An empty paragraph hides what the next run stands under.
-    const isEnd = () => end - start >= RUN_LENGTH || this.#runs?.has(states[end]!)
-    while (end < states.length && (!isEnd() || isBlank(states[end - 1]))) end += 1
-    this.#isRunOpen = false
-    this.#siblings(states, '', '', { above: before, start, end })
-    const run = { before, states: states.slice(start, end), text: this.#pieces.join('') }
     this.#pieces = []
-    if (!this.#isRunOpen) this.#runs?.set(states[start]!, run)
-    return run
+    this.#siblings(states, '', '')
+    return this.#pieces.join('')
   }
 
-  /**
-   * `listIndent` comes before the items of the lists among these blocks; `above` is what they stand under. Some of them
-   * can be written alone.
-   */
-  #siblings(
-    states: readonly IBlockState[],
-    indent: string,
-    listIndent: string,
-    { above = null, start = 0, end = states.length }: { above?: IBlockState | null; start?: number; end?: number } = {},
-  ): void {
-    let before = above
+  /** `listIndent` comes before the items of the lists among these blocks. */
+  #siblings(states: readonly IBlockState[], indent: string, listIndent: string): void {
+    let before: IBlockState | null = null
     let isBehindBox = false
     // Empty paragraphs leave nothing but empty lines, through which a list goes on.
-    let content = above
+    let content: IBlockState | null = null
     let listStart = indent
-    for (let index = start; index < end; index++) {
-      const sibling = states[index]!
+    for (const sibling of states) {
       if (!isWritable(sibling)) {
         debug.warn('convertStatesToMarkdown: Unknown state type:', sibling.name)
         continue
@@ -216,7 +158,6 @@ export class ExportMarkdown {
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
     if (opensComment(state)) {
       this.#hasOpenComment = true
-      this.#isRunOpen = true
     }
     switch (state.name) {
       case 'paragraph': {
