@@ -11,7 +11,7 @@ import type {
   ITaskListItemState,
   ITaskListState,
 } from '../types'
-import { trim, trimStart } from './trim'
+import { trimStart } from './trim'
 
 export type ListState = IBulletListState | IOrderListState | ITaskListState
 export type ItemState = IListItemState | ITaskListItemState
@@ -33,7 +33,7 @@ export function isList(state: IBlockState): state is ListState {
 }
 
 export function isBlank(state: IBlockState | undefined): boolean {
-  return state === undefined || (state.name === 'paragraph' && !trim(state.text))
+  return state === undefined || (state.name === 'paragraph' && !/[^ \t\n]/.test(state.text))
 }
 
 function isIndentedCode(state: IBlockState): state is ICodeBlockState {

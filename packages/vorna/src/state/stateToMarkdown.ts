@@ -161,7 +161,7 @@ export class ExportMarkdown {
     }
     switch (state.name) {
       case 'paragraph': {
-        const isIndented = mustLoseIndent || /^(?: {4}| {0,3}\t)/.test(state.text)
+        const isIndented = mustLoseIndent || /^(?:[ \t]*\n)*(?: {4}| {0,3}\t)/.test(state.text)
         const text = isIndented ? trimStart(state.text) : state.text
         const lead = this.#lead?.text ?? ''
         const [box] = BOX.exec(lead) ?? []

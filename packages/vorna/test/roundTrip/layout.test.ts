@@ -424,6 +424,8 @@ test.each([
   '# no heading',
   '12. May',
   '| a |\n|---|',
+  '  \n    a line that was the second one',
+  '    28)',
 ])('a text that only looks like another block hides nothing and stays one: %j', (text) => {
   const around = (text: string): IBlockState[] => [...states('a'), { name: 'paragraph', text }, ...states('b\n\n# C\n')]
   for (const markdown of ['a\n\nx\n\nb\n# C\n', 'a\n\nb\n# C\n']) {

@@ -159,11 +159,11 @@ export class Layout {
     const { parts, head, tail } = this
     if (next.length === 0) return ''
     const first = Math.max(0, start - 1)
-    const before = first > 0 ? this.text.slice(0, lengthOf(head) + lengthOf(linesIn(parts.slice(0, first)))) : ''
+    const before = first > 0 ? this.text.slice(0, lengthOf(head) + lengthIn(parts.slice(0, first))) : ''
     const gap = first > 0 ? (next[first]!.gap ?? []) : head
     if (end === 0) return before + textOf([...gap, ...linesIn(next.slice(first)), ...tail])
     const behind = next.slice(next.length - end)
-    const length = lengthOf(behind[0]!.gap ?? []) + lengthOf(linesIn(behind)) + lengthOf(tail)
+    const length = lengthOf(behind[0]!.gap ?? []) + lengthIn(behind) + lengthOf(tail)
     return before + textOf([...gap, ...linesIn(next.slice(first, -end))]) + this.text.slice(-length)
   }
 }
@@ -171,14 +171,17 @@ export class Layout {
 /** With the line breaks. */
 const lengthOf = (lines: readonly ILine[]) => lines.reduce((length, { text }) => length + text.length + 1, 0)
 
+const lengthIn = (parts: readonly IPart[]) =>
+  parts.reduce((length, { gap = [], lines }, index) => length + (index > 0 ? lengthOf(gap) : 0) + lengthOf(lines), 0)
+
 /** What begins a document is no front matter unless it was meant as such, however far away another line like it is. */
 function withoutFrontMatter(parts: IPart[], { read }: IDialect): IPart[] {
-  const [first, ...others] = parts
+  const [first] = parts
   if (!first || first.state.name === 'frontmatter') return parts
   if (!/^(?:---|\+\+\+|;;;|\{)$/.test(first.lines[0]?.text ?? '')) return parts
   const { token } = getFrontMatterInfo(`${textIn(parts)}\n`)
   if (!token || read(token.raw)[0]?.states[0]?.name !== 'frontmatter') return parts
   const [line, ...lines] = first.lines
   const text = first.state.name === 'thematic-break' ? '***' : `\\${line!.text}`
-  return [{ ...first, lines: [{ text }, ...lines], own: first.own ?? first }, ...others]
+  return [{ ...first, lines: [{ text }, ...lines], own: first.own ?? first }, ...parts.slice(1)]
 }
