@@ -6,23 +6,12 @@
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
-import { type ItemState, isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
-import {
-  editedLines,
-  type ILine,
-  inner,
-  inTabs,
-  isBlankLine,
-  linesOf,
-  outer,
-  sharedEnd,
-  sharedStart,
-  widthOf,
-} from './lines'
+import { editedLines, type ILine, inner, inTabs, isBlankLine, linesOf, outer, sharedEnd, sharedStart } from './lines'
 import {
   boxOf,
   columnOfLists,
@@ -193,26 +182,17 @@ export class Arranger {
     return editedLines(lines, write(old).split('\n'), write(state).split('\n'))
   }
 
-  #new(states: readonly IBlockState[], place?: IPlace): readonly ILine[] {
-    const [first, ...others] = this.arrange([], told(states), place)
-    // What follows a marker begins there.
-    return first ? linesIn([{ ...first, lines: flush(first.lines) }, ...others]) : BLANK
-  }
-
+  /** What stands behind a marker, and begins there. */
   #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place?: IPlace) {
+    const start = content.findIndex((line) => !isBlankLine(line))
     // The line that waited for words is where they stand now.
-    if (content.every(isBlankLine)) return this.#new(next, place)
-    const start = Math.max(
-      content.findIndex((line) => !isBlankLine(line)),
-      0,
-    )
-    const { parts, tail } = partsOf(content.slice(start), this.dialect)
+    const { parts, tail } = start < 0 ? { parts: [], tail: [] } : partsOf(content.slice(start), this.dialect)
     const own = adopt(parts, told(old))
     if (!own) return null
     const [first, ...others] = this.arrange(own, told(next), place)
     if (!first) return BLANK
     const flushed = first.lines === own[0]?.lines ? first : { ...first, lines: flush(first.lines) }
-    return [...content.slice(0, start), ...linesIn([flushed, ...others]), ...tail]
+    return [...content.slice(0, Math.max(start, 0)), ...linesIn([flushed, ...others]), ...tail]
   }
 
   #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | undefined {
@@ -256,14 +236,12 @@ export class Arranger {
       const model = known ? formAt(known.place) : (lastForm ?? usual ?? formAt(0))
       const marker = markerOf(list, index, old, known && { place: known.place, marker: model.marker }, lastForm)
       const box = item.name === 'task-list-item' ? boxOf(item.meta.checked, model.box) : ''
-      const fit = fitted(model, marker)
-      // Of an item without words one space counts, and all of them once there are some.
-      const isFilled = !isBlank(item.children[0])
-      const form = isFilled ? { ...fit, width: Math.max(fit.width, widthOf(fit.indent + fit.marker + fit.gap)) } : fit
-      const content = this.#itemContent(item, box, own && { content: contentOf(own.lines, model), box: model.box }, {
-        before: known && old.children[known.place]!,
-        place: { isTight: !list.meta.loose, item: nestedIn(form, listColumn) },
-      })
+      const form = fitted(model, marker, !isBlank(item.children[0]))
+      const before = known ? withBox(old.children[known.place]!.children, model.box) : []
+      const next = withBox(item.children, box)
+      const written = own ? contentOf(own.lines, model) : []
+      const place = { isTight: !list.meta.loose, item: nestedIn(form, listColumn) }
+      const content = own && isEqual(before, next) ? written : this.#inside(written, before, next, place)
       if (!content) return null
       result.push({ gap, lines: marked(content, form, own?.lines[0]) })
     }
@@ -274,18 +252,6 @@ export class Arranger {
     const edited = linesIn(result)
     LISTS.set(edited, { items: result, changed: [...result.keys()].filter((index) => result[index] !== items[index]) })
     return edited
-  }
-
-  #itemContent(
-    item: ItemState,
-    box: string,
-    own: { content: readonly ILine[]; box: string } | undefined,
-    { before, place }: { before: ItemState | undefined; place: IPlace },
-  ): readonly ILine[] | null {
-    const next = withBox(item.children, box)
-    if (!own || !before) return this.#new(next, place)
-    if (isEqual(before.children, item.children) && own.box === box) return own.content
-    return this.#inside(own.content, withBox(before.children, own.box), next, place)
   }
 }
 

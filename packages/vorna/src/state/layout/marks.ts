@@ -2,7 +2,7 @@
 import type { IBlockState } from '../../types'
 import type { ListState } from '../siblings'
 import { formOf, type IItemForm, type IItemLines } from './items'
-import { type ILine, outer } from './lines'
+import { type ILine, outer, widthOf } from './lines'
 import { BLANK } from './parts'
 
 /** A new item is as near to the one above it as the others around it are. */
@@ -54,10 +54,10 @@ export function markerOf(
   return `${moved >= 0 ? moved : next}${list.meta.delimiter}`
 }
 
-/** With another marker. */
-export function fitted(form: IItemForm, marker: string): IItemForm {
-  const wider = marker.length - form.marker.length
-  return { ...form, marker, width: form.width + wider }
+/** With another marker. Of an item without words one space counts, and all of them once there are some. */
+export function fitted(form: IItemForm, marker: string, hasWords: boolean): IItemForm {
+  const width = form.width + marker.length - form.marker.length
+  return { ...form, marker, width: hasWords ? Math.max(width, widthOf(form.indent + marker + form.gap)) : width }
 }
 
 /** An item's lines behind its marker. `first` is the line that had the marker before. */
