@@ -49,6 +49,7 @@ const LAYOUTS = [
   '---\na: word\n...\n\nb\n',
   'A word\n\n***\n>>>\n',
   '> A word\n>\n',
+  '>  a word\n>     b\nlazily\n',
   '|a|b|\n|-|-|\n|word|2|more|\n',
   '| a | b |\n|-|-|\n| c | 2 | word |\n',
   '| a word | b |\n|--------|---|\n| c      | d |\n',
@@ -434,6 +435,12 @@ test.each([
     expect(layout.text).toContain('\n\nb\n# C\n')
     expect(layout.after(around('x')).text).toBe('a\n\nx\n\nb\n# C\n')
   }
+})
+
+test('dollars that are just being typed do not reach a formula far below', () => {
+  const markdown = 'a\n\nb\n\nc\n\n$$\nx\n$$\n\nd\n'
+  const layout = given(markdown).after([{ name: 'paragraph', text: '$$' }, ...states(markdown)])
+  expect(layout.text).toBe(`\\$$\n\n${markdown}`)
 })
 
 test('HTML that is just being typed leaves all around it as it was', () => {

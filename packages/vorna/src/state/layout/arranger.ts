@@ -88,7 +88,7 @@ export class Arranger {
       const former = known && (old[known.place]!.own ?? old[known.place]!)
       const own = known?.isSame ? former! : this.#own(state, former, place)
       const part = own.state === state ? own : { ...own, state }
-      return part.gap || !above ? part : { ...part, gap: this.#gap(above, state, place), own: part }
+      return part.gap || !above ? part : { ...part, gap: this.#gap(above, state, place) }
     })
   }
 
@@ -191,7 +191,8 @@ export class Arranger {
     if (!own) return null
     const [first, ...others] = this.arrange(own, told(next), place)
     if (!first) return BLANK
-    const flushed = first.lines === own[0]?.lines ? first : { ...first, lines: flush(first.lines) }
+    const isFirstLine = first.lines[0]?.within && first.lines[0].within.line === content[start]?.within?.line
+    const flushed = isFirstLine ? first : { ...first, lines: flush(first.lines) }
     return [...content.slice(0, Math.max(start, 0)), ...linesIn([flushed, ...others]), ...tail]
   }
 

@@ -22,10 +22,6 @@ export function clustersOf(old: readonly IPart[], parts: readonly IPart[]): Clus
     if (last && index - last[1] < 2) last[1] = index + 1
     else clusters.push([index, index + 1])
   }
-  if (parts.length > 0 && parts.at(-1) !== old.at(-1)) {
-    const last = clusters.at(-1)
-    if (!last || last[1] < parts.length) clusters.push([parts.length - 1, parts.length])
-  }
   return clusters
 }
 

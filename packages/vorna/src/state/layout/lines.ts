@@ -42,10 +42,7 @@ export function indented(line: ILine, width: number): ILine {
   // Of a marker the column counts, in code each sign.
   const isMarked = /^(?:[-+*>]|\d{1,9}[.)])(?:[ \t]|$)/.test(rest)
   const indent = isMarked ? ' '.repeat(Math.max(0, widthOf(space) - width)) : left + space.slice(at)
-  const text = indent + rest
-  // A tab may reach further than the indent.
-  const lead = line.text.length === at + text.length ? space.slice(0, at) : ' '.repeat(width)
-  return inner(line, lead, text)
+  return inner(line, space.slice(0, at), indent + rest)
 }
 
 /** New lines among those of an author who indents with tabs. */
