@@ -52,36 +52,3 @@ test.each([1, 2, 3])('colours after random edits are those of the text (%i)', as
     text = text.slice(0, start) + pick(['', 'x', '\n', '\n\n\n', '/*', '*/', LINES.join('\n'), '"']) + text.slice(end)
   }
 })
-
-test('a letter in a very long line leaves all but one of its plain stretches as they are', () => {
-  const { below } = choices(1)
-  const code = new CodeParts()
-  const stretches = () => code.parts.flatMap(({ runs }) => runs.slice(1))
-  let text = 'a,'.repeat(25_000)
-  code.write(text)
-  code.read((text) => [{ length: text.length, kind: null }])
-  for (let step = 0; step < 50; step++) {
-    const before = new Set(stretches().map(({ kind }) => kind))
-    const at = below(text.length)
-    text = `${text.slice(0, at)}b${text.slice(at)}`
-    code.write(text)
-    code.read((text) => [{ length: text.length, kind: null }])
-    const after = stretches()
-    expect(after.every(({ kind, length }) => kind && before.has(kind) && length < 4000)).toBe(true)
-    expect(after.length).toBeGreaterThan(10)
-    expect(code.parts.flatMap(({ runs }) => runs).reduce((sum, { length }) => sum + length, 0)).toBe(text.length)
-  }
-})
-
-test('a line has fewer colours while it is endless', () => {
-  const code = new CodeParts()
-  const coloured = (text: string) => {
-    code.write(text)
-    code.read((text) => [{ length: text.length, kind: { className: 'token', outer: null, path: '/token' } }])
-    const runs = code.parts.flatMap(({ runs }) => runs)
-    expect(runs.reduce((sum, { length }) => sum + length, 0)).toBe(text.length)
-    return runs[0]?.length
-  }
-  const text = '('.repeat(20_000)
-  expect([text, `${text}(`, text].map(coloured)).toEqual([3000, 600, 3000])
-})

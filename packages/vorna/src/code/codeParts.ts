@@ -1,4 +1,4 @@
-import { divideRuns, type ICodeRun, inStretches, outermost, plainRuns } from './colours'
+import { divideRuns, type ICodeRun, outermost, plainRuns } from './colours'
 
 /** Some whole lines of code. Never changed, only replaced. */
 export interface ICodePart {
@@ -15,10 +15,6 @@ export interface ICodePart {
 const LINES = 25
 /** Characters of a part, unless a single line has more: that is coloured only so far. Each colour is an element. */
 const LENGTH = 3000
-/** What is coloured of a line without end: a key has the browser lay out all of it, and each element makes that longer. */
-const ENDLESS_LINE = 20_000
-const START_LENGTH = 600
-const colouredLength = ({ length }: string) => (length > ENDLESS_LINE ? START_LENGTH : LENGTH)
 /** Characters that are read at once: some milliseconds with the slowest grammars. */
 const STRETCH = 3000
 
@@ -99,13 +95,13 @@ export class CodeParts {
 }
 
 function readParts(parts: readonly ICodePart[], readRuns: (text: string) => ICodeRun[]): ICodePart[] {
-  const texts = parts.map(({ text }) => text.slice(0, colouredLength(text)))
+  const texts = parts.map(({ text }) => text.slice(0, LENGTH))
   const divided = divideRuns(
     readRuns(texts.join('')),
     texts.map(({ length }) => length),
   )
   return parts.map((part, index) => {
-    const runs = [...(divided[index] ?? []), ...restOf(part)]
+    const runs = [...(divided[index] ?? []), ...restOf(part.text)]
     const kind = outermost(runs.at(-1))
     const isOpen = kind !== null && kind === outermost(divided[index + 1]?.[0])
     // The same part need not be shown again.
@@ -115,11 +111,7 @@ function readParts(parts: readonly ICodePart[], readRuns: (text: string) => ICod
 }
 
 /** What has no colours, since its line is too long. */
-function restOf({ text, runs }: Pick<ICodePart, 'text' | 'runs'>): ICodeRun[] {
-  const coloured = colouredLength(text)
-  if (text.length <= coloured) return []
-  return inStretches(divideRuns(runs, [coloured, text.length - coloured])[1] ?? [])
-}
+const restOf = (text: string): ICodeRun[] => (text.length > LENGTH ? plainRuns(text.slice(LENGTH)) : [])
 
 function looksSame(a: readonly ICodeRun[], b: readonly ICodeRun[]): boolean {
   return (
@@ -150,8 +142,8 @@ function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
   const isOpen = replaced.at(-1)?.isOpen ?? false
   return pieces.map((piece, index) => {
     const runs = divided[index] ?? []
-    const [coloured = []] = divideRuns(runs, [colouredLength(piece.text)])
-    return { ...piece, runs: [...coloured, ...restOf({ ...piece, runs })], isRead: false, isOpen }
+    const [coloured = []] = divideRuns(runs, [LENGTH])
+    return { ...piece, runs: [...coloured, ...restOf(piece.text)], isRead: false, isOpen }
   })
 }
 

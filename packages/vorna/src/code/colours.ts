@@ -38,27 +38,6 @@ export function readRuns(highlighter: Highlighter, code: string, language: strin
 
 export const plainRuns = ({ length }: string): ICodeRun[] => [{ length, kind: null }]
 
-/** Characters of plain text in an element of its own. */
-const STRETCH = 3000
-const STRETCH_CLASS = 'vn-code-stretch'
-const isStretch = ({ kind }: ICodeRun) => kind?.className === STRETCH_CLASS
-
-/**
- * Plain text of a very long line in several elements. When a letter changes, the browser measures anew all that it
- * measures together. Those that are there already keep what they hold.
- */
-export function inStretches(runs: readonly ICodeRun[]): ICodeRun[] {
-  const first = runs.findIndex(isStretch)
-  const behind = runs.slice(first + 1)
-  if (first >= 0 && behind.every(isStretch) && runs.every(({ length }) => length < 2 * STRETCH))
-    return [{ length: lengthOf(runs.slice(0, first + 1)), kind: runs[first]!.kind }, ...behind]
-  const length = lengthOf(runs)
-  return Array.from({ length: Math.ceil(length / STRETCH) }, (_, index) => ({
-    length: Math.min(STRETCH, length - index * STRETCH),
-    kind: { className: STRETCH_CLASS, outer: null, path: STRETCH_CLASS },
-  }))
-}
-
 const lengthOf = (runs: readonly ICodeRun[]) => runs.reduce((sum, { length }) => sum + length, 0)
 
 function addRuns(runs: ICodeRun[], tokens: TokenStream, outer: IKind | null) {
