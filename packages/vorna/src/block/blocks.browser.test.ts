@@ -169,7 +169,7 @@ describe('structural edits', () => {
       ],
     ],
     ['emptying', (_, at) => at(1).empty(), []],
-    ['removing a text', (_, at) => at(0).removeChild(at(0).firstContentInDescendant() ?? at(0)), []],
+    ['removing a text', (_, at) => at(0).firstContentInDescendant()?.remove(), []],
     ['replacing what is nowhere', (_, at) => at(0).clone().replaceWith(at(2)), []],
   ])('%s', (_, change, expected) => {
     const { editor } = mount('one\n\n- two\n\nthree').vorna

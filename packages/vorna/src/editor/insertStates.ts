@@ -1,18 +1,15 @@
 import type { Content } from '../block/base/content'
-import { joinNeighborLists, loosenAround } from '../block/base/lists'
+import { insertRow, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import type { IBlockState } from '../types'
 
 /** Makes blocks of freshly read states and puts them, in order, behind a block in its container. Gives the last one. */
 export function insertStatesAfter(block: Parent, states: readonly IBlockState[]): Parent {
-  const { parent: container, vorna } = block
-  if (!container || states.length === 0) return block
-  const path = block._getJsonPath()
-  let last = block
-  for (const state of states) last = container.insertAfter(createBlock(vorna, state), last, 'api')
-  block.jsonState.insertOperations([...path.slice(0, -1), Number(path.at(-1)) + 1], states)
-  return last
+  return insertRow(
+    states.map((state) => createBlock(block.vorna, state)),
+    block,
+  )
 }
 
 /** The same, with the lists around them as loose, and as much one list, as they will read. Gives the last text. */

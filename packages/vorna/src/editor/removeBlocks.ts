@@ -2,7 +2,7 @@
 
 import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
-import { joinNeighborLists, loosenAround } from '../block/base/lists'
+import { joinNeighborLists, loosenAround, removeRow } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import type { Table } from '../block/gfm/table'
@@ -34,9 +34,9 @@ export function removeBetween(first: Content, last: Content) {
   let holder = to.parent
   while (holder && !from.isInBlock(holder)) holder = holder.parent
   if (!holder) return
-  const fromBranch = branchIn(holder, from, (block) => removeRow(block.next, null))
-  const toBranch = branchIn(holder, to, (block) => removeRow(block.parent?.firstChild, block))
-  removeRow(fromBranch.next, toBranch)
+  const fromBranch = branchIn(holder, from, (block) => removeUpTo(block.next, null))
+  const toBranch = branchIn(holder, to, (block) => removeUpTo(block.parent?.firstChild, block))
+  removeUpTo(fromBranch.next, toBranch)
   settleAfter(fromBranch)
 }
 
@@ -67,13 +67,10 @@ function branchIn(holder: Parent, block: Parent, visit: (block: Parent) => void)
 }
 
 /** Removes siblings, up to but without the last one. */
-function removeRow(first: TreeNode | null | undefined, end: TreeNode | null) {
+function removeUpTo(first: TreeNode | null | undefined, end: TreeNode | null) {
   const blocks: Parent[] = []
   for (let node = first; node && node !== end; node = node.next) if (node.isParent()) blocks.push(node)
-  const [start] = blocks
-  if (!start) return
-  start.jsonState.removeOperations(start._getJsonPath(), blocks.length)
-  for (const block of blocks) block.remove('api')
+  removeRow(blocks)
 }
 
 /** Up to the end, or from the start, without the other one. The start itself keeps its text. */

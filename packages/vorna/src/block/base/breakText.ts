@@ -223,10 +223,14 @@ export function insertLineBreak(content: Format, event: Event) {
   const after = content.text.slice(cursor.end.offset)
   const isLineEmpty = /(?:^|\n)[ \t]*$/.test(before)
   const isAtLineEnd = /^(?:[ \t]*|\\)\n/.test(after)
-  if (isLineEmpty || isAtLineEnd) {
+  // What follows the address of a link begins a paragraph for every reader.
+  const isInAddress =
+    /^\S/.test(after) &&
+    content.inlineRenderer.tokensOf(content, before).some(({ type }) => type === 'reference_definition')
+  if (isLineEmpty || isAtLineEnd || isInAddress) {
     splitParagraph(content, event)
     const line = content.selection.anchorBlock
-    if (!isLineEmpty && line && isFormat(line)) line.isOpenedLine = true
+    if (isAtLineEnd && !isLineEmpty && line && isFormat(line)) line.isOpenedLine = true
     return
   }
   replaceSelection(content, '\n')

@@ -47,9 +47,11 @@ export function cutsFormat({ text, read }: IReadText, { start, end }: IRange): b
 /** A part as a text of its own. A format that reaches beyond an end is closed there. */
 export function partOf({ text, read }: IReadText, range: IRange): string {
   const tokens = read(text)
+  // The rest of an address that is cut is no part of it any more.
+  const isSource = ({ type }: IInlineToken) => type === 'text' || type === 'reference_definition'
   const isCut = [range.start, range.end].some((offset) =>
     tokensAround(tokens, offset).some(
-      (token) => token.type === 'critic' || (token.type !== 'text' && isInside(offset, token.range)),
+      (token) => token.type === 'critic' || (!isSource(token) && isInside(offset, token.range)),
     ),
   )
   const isPlain =

@@ -13,17 +13,11 @@ export class LinkedList<T extends TreeNode = TreeNode> {
     return node.list === this
   }
 
-  *iterator(start: T | null = this.head, count = this.length): Generator<T, void> {
-    let node = start
-    for (let left = count; node && left > 0; left--) {
-      const next = this.after(node)
+  *[Symbol.iterator](): Generator<T, void> {
+    for (let node = this.head, next: T | null; node; node = next) {
+      next = this.after(node)
       yield node
-      node = next
     }
-  }
-
-  [Symbol.iterator](): Generator<T, void> {
-    return this.iterator()
   }
 
   append(...nodes: T[]) {
@@ -76,18 +70,8 @@ export class LinkedList<T extends TreeNode = TreeNode> {
     for (const [index, node] of [...this].entries()) callback(node, index)
   }
 
-  forEachAt(index: number, count: number = this.length, callback: (node: T, index: number) => void) {
-    const start = this.find(index)
-    if (!start) return
-    for (const [step, node] of [...this.iterator(start, count)].entries()) callback(node, index + step)
-  }
-
   map<R>(callback: (node: T, index: number) => R): R[] {
     return [...this].map(callback)
-  }
-
-  reduce<R>(callback: (value: R, node: T, index: number) => R, initial: R): R {
-    return [...this].reduce(callback, initial)
   }
 
   // A neighbour in the list has the list's type, which the link itself cannot say.

@@ -89,7 +89,7 @@ export function removeRow(blocks: readonly Parent[]) {
 export function insertRow(blocks: readonly Parent[], reference: Parent): Parent {
   let last = reference
   for (const block of blocks) last = reference.parent?.insertAfter(block, last, 'api') ?? block
-  const states = blocks.map((block) => block.getState())
+  const states = blocks.map((block) => block.peekState())
   if (blocks[0]) reference.jsonState.insertOperations(blocks[0]._getJsonPath(), states)
   return last
 }

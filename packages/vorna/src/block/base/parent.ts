@@ -234,25 +234,11 @@ export abstract class Parent<
     for (const node of this.children) node.remove('api')
   }
 
-  removeChild<T extends TreeNode>(node: T, source: ChangeSource = 'user'): T {
-    if (!this.children.contains(node)) {
-      debug.warn('Can not removeChild(node), because node is not child of this block')
-    }
-    node.remove(source)
-    return node
-  }
-
   forEach(callback: (node: Child, index: number) => void) {
     this.children.forEach(callback)
   }
-  forEachAt(index: number, count: number = this.length(), callback: (node: Child, index: number) => void) {
-    this.children.forEachAt(index, count, callback)
-  }
   map<R>(callback: (node: Child, index: number) => R): R[] {
     return this.children.map(callback)
-  }
-  reduce<R>(callback: (value: R, node: Child, index: number) => R, initial: R): R {
-    return this.children.reduce(callback, initial)
   }
 
   /** Goes down first children only: null when that line ends in a block without children. */

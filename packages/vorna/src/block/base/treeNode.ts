@@ -163,12 +163,6 @@ export class TreeNode {
     return null
   }
 
-  farthestBlock<K extends keyof BlockClasses>(blockName: K): BlockOf<K> | null {
-    let farthest: BlockOf<K> | null = null
-    for (let node: TreeNode | null = this; node; node = node.parent) if (node.is(blockName)) farthest = node
-    return farthest
-  }
-
   /** Whether the node is of this kind; tells the compiler its class too. */
   is<K extends keyof BlockClasses>(blockName: K): this is BlockOf<K> {
     return this.blockName === blockName
@@ -202,7 +196,7 @@ export class TreeNode {
   /** Moves the node; recorded as a removal and an insertion. At the end without a reference block. */
   insertInto(parent: Parent, reference: TreeNode | null = null) {
     if (this === reference || (this.parent === parent && this.next === reference)) return
-    this.parent?.removeChild(this)
+    this.remove()
     parent.insertBefore(this, reference)
   }
 
