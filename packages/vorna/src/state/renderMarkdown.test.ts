@@ -4,7 +4,7 @@ import { loadHighlighter } from '../code/highlighter'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
 import type { IInlineToken } from '../types'
-import type { IDialectOptions } from './dialect'
+import type { IDialectOptions } from './dialect/lexBlock'
 import { getClipBoardHtml, getHighlightHtml } from './renderMarkdown'
 
 beforeAll(loadTypesetter)

@@ -26,7 +26,7 @@ import {
   withBox,
 } from './marks'
 import { pair } from './pairs'
-import { adopt, BLANK, hasBlankLine, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
+import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -136,7 +136,7 @@ export class Arranger {
    */
   #formsOf(part: IPart, written?: readonly ILine[]): IPart[] {
     const own = part.own ?? part
-    const gap = hasBlankLine(part.gap) ? part.gap : BLANK
+    const gap = part.gap?.length ? part.gap : BLANK
     const lines = written ?? linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
     const text = part.state.name === 'paragraph' ? linesOf(trimStart(part.state.text)).map(escaped) : lines
     return [

@@ -27,7 +27,6 @@ export interface IPart {
 }
 
 export const BLANK: readonly ILine[] = [{ text: '' }]
-export const hasBlankLine = (gap: readonly ILine[] | undefined) => gap !== undefined && gap.length > 0
 
 export const textIn = (parts: readonly IPart[]) => textOf(linesIn(parts))
 
