@@ -42,37 +42,32 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   const isBetweenItems = isListItem(wrapperBlock.parent) && (!head || !seam.tail || first.name === 'task-list')
   if (isBetweenItems && pasteItems(context, states)) return
   if (isListState(first) && pasteBlocks(context, { states, isOpen: true })) return
-  const merged = inlineMergeText(first, seam)
-  if (merged === null) pasteNewline(seam, states)
-  else pasteInlineMerge(seam, merged, others)
+  const text = textOf(first, seam)
+  pasteInto(seam, text, text ? others : states)
 }
 
 /** A heading with markers has one line. */
 function mergePasteIntoHeading(seam: ISeam, text: string, others: IBlockState[]) {
   const [line = '', ...lines] = seam.wrapperBlock.is('atx-heading') ? text.split('\n') : [text]
   const rest: IBlockState[] = lines.length > 0 ? [{ name: 'paragraph', text: lines.join('\n') }] : []
-  pasteInlineMerge(seam, line, [...rest, ...others])
+  pasteInto(seam, line, [...rest, ...others])
 }
 
-/** What of the first block can stand in the middle of a text. Null when it is a block of its own. */
-function inlineMergeText(state: IBlockState, { anchorBlock, head, start, end }: ISeam): string | null {
+/** What of the first block can stand in the middle of a text: nothing when it is a block of its own. */
+function textOf(state: IBlockState, { anchorBlock, head, start, end }: ISeam): string {
   const text = state.name === 'paragraph' ? state.text : head && headingText(state)
-  if (!text) return null
   // Between the parentheses of a link, another link is its address.
   const isInTarget = anchorBlock.text.slice(0, start).endsWith('](') && anchorBlock.text.charAt(end) === ')'
   return (isInTarget && /^\[.*?\]\((.*)\)$/.exec(text)?.[1]) || text
 }
 
-function headingText(state: IBlockState): string | null {
+function headingText(state: IBlockState): string {
   if (state.name === 'atx-heading') return state.text.replace(/^ {0,3}#{1,6}\s+/, '')
-  return state.name === 'setext-heading' ? state.text : null
+  return state.name === 'setext-heading' ? state.text : ''
 }
 
-function pasteInlineMerge(
-  { anchorBlock, wrapperBlock, start, end, head, tail }: ISeam,
-  text: string,
-  others: IBlockState[],
-) {
+/** The text goes on with the one at the caret, and the blocks follow it with the rest of that. */
+function pasteInto({ anchorBlock, wrapperBlock, start, end, head, tail }: ISeam, text: string, others: IBlockState[]) {
   if (others.length === 0) {
     replaceRange(anchorBlock, start, end, text)
     settleText(anchorBlock)
@@ -81,15 +76,8 @@ function pasteInlineMerge(
   anchorBlock.text = joinedTo(anchorBlock, start, text)
   anchorBlock.update()
   insertWithTail(wrapperBlock, others, tail, head === '')
-  settleText(anchorBlock)
-}
-
-function pasteNewline({ anchorBlock, wrapperBlock, head, tail }: ISeam, states: IBlockState[]) {
-  anchorBlock.text = head
-  anchorBlock.update()
-  insertWithTail(wrapperBlock, states, tail, head === '')
-  if (head === '') removeEmptyOriginWrapper(wrapperBlock)
-  else settleText(anchorBlock)
+  if (anchorBlock.text) settleText(anchorBlock)
+  else removeEmptyOriginWrapper(wrapperBlock)
 }
 
 const WORDS = ['paragraph', 'atx-heading', 'setext-heading', 'thematic-break']
