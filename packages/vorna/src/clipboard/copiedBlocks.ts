@@ -20,6 +20,8 @@ export interface ICopiedBlocks {
   isOpen: boolean
   /** Without the break at the end, if no item was cut in two. */
   items?: readonly IBlockState[]
+  /** What comes with the first text goes behind all that is in the item at the caret. */
+  isAdded?: boolean
 }
 
 /** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
@@ -57,14 +59,20 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
   if (!holders || !leaf || !('text' in leaf)) return false
   // Whole items follow the one at the caret, but paragraphs of a quote flow into its text as all others do.
   const flows = copied.isOpen || (holders[1]?.is('block-quote') && leaf.name === 'paragraph')
-  if (!(head ? flows : leaf.text)) return false
+  const isTask = states[0]?.name === 'task-list'
+  if (!(head ? flows || isTask : leaf.text)) return false
   if (anchorBlock.is('language-input') || !canContinue(wrapperBlock, leaf, head)) return false
 
   const sewn = sewTail(states, tail)
   const outermost = openings.length - 1
   openings[outermost] = sewn.states
+  const items = openings[1] ?? []
+  // A box stays with its words.
+  if (head && !flows) openings.splice(0, 2, [leaf], [leaf, ...items])
+  const lowest = wrapperBlock.parent?.lastChild
+  if (copied.isAdded && lowest?.isParent()) holders[0] = lowest
   if (head) {
-    anchorBlock.text = joinedTo(anchorBlock, start, leaf.text)
+    anchorBlock.text = joinedTo(anchorBlock, start, flows ? leaf.text : '')
     anchorBlock.update()
   } else {
     holders[0] = wrapperBlock.replaceWith(createBlock(wrapperBlock.vorna, leaf)) ?? wrapperBlock

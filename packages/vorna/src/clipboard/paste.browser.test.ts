@@ -71,10 +71,11 @@ describe('into a list', () => {
   testPastes([
     ['- a‸b', '- x\n- y', '- ax\n- y‸b'],
     ['- a‸b', '- x', '- ax‸b'],
+    ['- a‸b\n  - c', '- x\n  - y\n- z', '- ax\n  - c\n  - y\n- z‸b'],
     ['- a‸b', '* x\n* y', '- a\n  * x\n  * y‸b'],
     ['1. a‸b', '1) x', '1. a\n   1) x‸b'],
     ['- a‸b\n- c', '- x\n\n- y', '- ax\n\n- y‸b\n\n- c'],
-    ['- [ ] a‸b', '- [x] x\n- [ ] y', '- [ ] a\n- [x] x\n- [ ] y‸\n- [ ] b'],
+    ['- [ ] a‸b', '- [x] x\n- [ ] y', '- [ ] a\n- [x] x\n- [ ] y‸b'],
     ['- a‸b', '- x\n- y\n\nz', '- ax\n- y\n\nz‸b'],
     ['- ‸', '> x', '- > x‸'],
     // Dates keep their numbers.

@@ -38,10 +38,10 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   if (wrapperBlock.blockName.endsWith('-heading') && first.name === 'paragraph') {
     return mergePasteIntoHeading(seam, first.text, others)
   }
-  // In the middle of its words, what comes flows into them. A box stays with its own.
-  const isBetweenItems = isListItem(wrapperBlock.parent) && (!head || !seam.tail || first.name === 'task-list')
-  if (isBetweenItems && pasteItems(context, states)) return
-  if (isListState(first) && pasteBlocks(context, { states, isOpen: true })) return
+  // In the middle of its words, what comes flows into them, but a box stays with its own.
+  const isAtEdge = isListItem(wrapperBlock.parent) && !(head && seam.tail)
+  if (isAtEdge && pasteItems(context, states)) return
+  if (isListState(first) && pasteBlocks(context, { states, isOpen: first.name !== 'task-list', isAdded: true })) return
   const text = textOf(first, seam)
   pasteInto(seam, text, text ? others : states)
 }
