@@ -3,14 +3,11 @@ import type { Content, IRenderCursor } from '../block/base/content'
 import { keepSelectionEnd } from '../selection/textSelection'
 import { Equations, equationsAfter } from '../state/equations'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
-import { namespace } from '../utils/logger'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { LongTexts } from './longTexts'
 import { Renderer } from './renderer'
 import { type ITokenizerSettings, labelKey, noteKey, readDefinition, tokenizer } from './tokenizer'
-
-const debug = namespace('inlineRenderer:')
 
 export interface ILabelInfo {
   href: string
@@ -51,10 +48,6 @@ export class InlineRenderer {
 
   /** Renders a content's text into its element, with the syntax shown around the cursor if it is there. */
   patch(block: Content, cursor?: IRenderCursor, highlights: readonly IHighlight[] = []) {
-    if (!block.isContent()) {
-      debug.error('Patch can only handle content block')
-      return
-    }
     // A far text is rendered when it is drawn.
     if (!block.isDrawn) return
     this._collectReferenceDefinitions()
@@ -80,13 +73,9 @@ export class InlineRenderer {
     const known = this._readings.find((each) => each.text === text && each.labels === labels && each.key === key)
     if (known) return known.tokens
     const tokens = this._tokenizer(block, [], text)
-    this._remember(block, text, tokens)
-    return tokens
-  }
-
-  private _remember(block: Content, text: string, tokens: IInlineToken[]) {
-    this._readings.push({ text, key: this._keyOf(block), labels: this.labels, tokens })
+    this._readings.push({ text, key, labels, tokens })
     if (this._readings.length > MAX_READINGS) this._readings.shift()
+    return tokens
   }
 
   /** What else than the text and the labels its tokens depend on. */
