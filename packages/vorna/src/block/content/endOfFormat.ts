@@ -1,44 +1,23 @@
 /** How far the caret must jump to get behind the closing part of an inline format that it stands before. */
-import type { IInlineToken } from '../../types'
-import { flattenTokens } from '../base/formatText'
+import type { IInlineToken, IRange } from '../../types'
+import { closingOf, tokensAround } from '../base/formatText'
 
-/** The closing parts of a token, as ranges of the block's text. */
-function closersOf(token: IInlineToken): Array<{ start: number; length: number }> {
-  const { end } = token.range
-  switch (token.type) {
-    case 'strong':
-    case 'em':
-    case 'del':
-    case 'inline_code':
-    case 'inline_math':
-    case 'emoji':
-      return [{ start: end - token.marker.length, length: token.marker.length }]
-    case 'image':
-    case 'link': {
-      const destination = token.type === 'image' ? token.srcAndTitle : token.hrefAndTitle
-      return [
-        { start: end - 3 - destination.length - token.backlash.second.length, length: 2 },
-        { start: end - 1, length: 1 },
-      ]
-    }
-    case 'reference_image':
-    case 'reference_link': {
-      const label = { start: end - 3 - token.label.length - token.backlash.second.length, length: 2 }
-      return token.isFullLink ? [label, { start: end - 1, length: 1 }] : [{ start: end - 1, length: 1 }]
-    }
-    case 'html_tag':
-      return token.closeTag ? [{ start: end - token.closeTag.length, length: token.closeTag.length }] : []
-    default:
-      return []
-  }
+function closingPart(token: IInlineToken): IRange {
+  const { start, end } = token.range
+  if (token.type === 'emoji') return { start: end - token.marker.length, end }
+  if (token.type !== 'reference_image') return closingOf(token)
+  return { start: start + 2 + token.alt.length + token.backlash.first.length, end }
 }
 
-/** Zero when the caret stands before no closing part. */
+/** Zero when the caret stands before no closing part. The address of a link is no part: the caret goes into it. */
 export function jumpOverCloser(tokens: readonly IInlineToken[], offset: number): number {
-  for (const token of flattenTokens(tokens)) {
-    if (offset <= token.range.start || token.range.end <= offset) continue
-    const closer = closersOf(token).find(({ start }) => start === offset)
-    if (closer) return closer.length
+  for (const token of tokensAround(tokens, offset)) {
+    const { start, end } = token.range
+    if (offset <= start || end <= offset || token.type === 'critic') continue
+    const closing = closingPart(token)
+    const hasAddress = /link$|image$/.test(token.type) && closing.start < end - 1
+    if (offset === closing.start) return hasAddress ? 2 : end - offset
+    if (hasAddress && offset === end - 1) return 1
   }
   return 0
 }
