@@ -437,6 +437,15 @@ test.each([
   }
 })
 
+test('the backslash that says so goes with the looks', () => {
+  const paragraph = (text: string): IBlockState[] => [{ name: 'paragraph', text }]
+  const { text } = given('').after(paragraph('~~~~'))
+  expect(text).toBe('\\~~~~\n')
+  const opened = Layout.of(text, paragraph('~~~~'), dialect)
+  expect(opened.after(paragraph('~~s~~')).text).toBe('~~s~~\n')
+  expect(opened.after(paragraph('~~~~~')).text).toBe('\\~~~~~\n')
+})
+
 test('dollars that are just being typed do not reach a formula far below', () => {
   const markdown = 'a\n\nb\n\nc\n\n$$\nx\n$$\n\nd\n'
   const layout = given(markdown).after([{ name: 'paragraph', text: '$$' }, ...states(markdown)])

@@ -89,8 +89,11 @@ export function editedLines(own: readonly ILine[], before: readonly string[], af
   })
 }
 
+/** That a text begins no block is said by the file alone, and as long as it looks like one. */
+const unescaped = (line: string) => line.replace(/^( *\d*)\\/, '$1')
+
 function editedLine(own: string, before: string, after: string): string {
-  if (own === before) return after
+  if (own === before || unescaped(own) === before) return after
   const head = sharedStart(before, after)
   const tail = sharedEnd(before, after, Math.min(before.length, after.length) - head)
   const place = placesIn(before, own)
