@@ -128,6 +128,11 @@ test.each([
   expect(written).toBe(`${markdown}${lead.trimEnd()}\n${lead}b\n`)
 })
 
+test('a list that is cut in two keeps its columns in both parts', () => {
+  const edited = '  *  a\n\nnew\n\n  *  b\n  *  c\n'
+  expect(given('  *  a\n  *  b\n  *  c\n').after(states(edited)).text).toBe(edited)
+})
+
 test('a paragraph that is cut in two keeps the empty lines below it', () => {
   expect(given('one two\n\n\nb\n').after(states('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
 })

@@ -51,6 +51,13 @@ function escaped(line: ILine): ILine {
   return { text: indent + text.replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\') }
 }
 
+/** What the end of a list was a part of before something came into its middle. */
+function cutFrom(old: readonly IPart[], state: IBlockState): IPart | undefined {
+  const last = isList(state) ? state.children.at(-1) : undefined
+  const list = last && old.find((part) => isList(part.state) && isEqual(part.state.children.at(-1), last))
+  return list && { ...list, gap: undefined }
+}
+
 /** Lays out what has changed among some blocks. */
 export class Arranger {
   constructor(
@@ -86,7 +93,7 @@ export class Arranger {
       const known = pairs[index]
       const above = next[index - 1] ?? before
       const former = known && (old[known.place]!.own ?? old[known.place]!)
-      const own = known?.isSame ? former! : this.#own(state, former, place)
+      const own = known?.isSame ? former! : this.#own(state, former ?? cutFrom(old, state), place)
       const part = own.state === state ? own : { ...own, state }
       return part.gap || !above ? part : { ...part, gap: this.#gap(above, state, place) }
     })
