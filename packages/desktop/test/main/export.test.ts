@@ -180,6 +180,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['~5-~6 [One] @a ^[b]', '\\textasciitilde5-\\textasciitilde6 {[}One{]} @a \\^{}{[}b{]}'],
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
     ['a\\\nb', 'a\\\\\nb'],
+    // The window shows them, too.
+    ['a <your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
     // Links lead to a heading by its words.
     ['# B c[^1]\n\n[^1]: d', '\\label{b-c}'],
     ['# B[^1] {#e}\n\n[^1]: d', '\\label{e}'],
