@@ -373,7 +373,7 @@ export abstract class Content extends TreeNode {
   }
 
   /** Sideways, to the next text. Where there is none, the caret passes what is hidden at the end of this one. */
-  protected leave(isForward: boolean) {
+  leave(isForward: boolean) {
     const edge = isForward ? this.text.length : 0
     const beside = textBeside(this, isForward)
     if (!beside && !this._isCaretAt(edge)) return this.setCursor(edge, edge, true)

@@ -1,13 +1,13 @@
-import { CLASS_NAMES, isOsx } from '../../config'
+import { CLASS_NAMES } from '../../config'
 import { LongTexts } from '../../inlineRenderer/longTexts'
 import { movePlaces } from '../../inlineRenderer/movePlaces'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
+import { goToLineEdge, stepSideways } from '../../selection/caretKeys'
 import { clickedPlace } from '../../selection/clickedPlace'
-import { getCursorCoords, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
-import { lineEdge } from '../../selection/lineEdge'
+import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
-import { besideThing, type ISeen, letterBeside, type SeenBy, seenIn, wordBeside } from '../../selection/seenText'
+import { besideThing, type ISeen, type SeenBy, seenIn } from '../../selection/seenText'
 import type {
   ICaretOffset,
   IHighlight,
@@ -36,8 +36,6 @@ import { cutsThing, goOnAtEdge, type ITyped, type ITypedAtEdge, typedAtEdge, typ
 import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
-
-const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
 
 type Caret = Pick<IRenderCursor, 'anchor' | 'focus' | 'start' | 'end'>
 
@@ -139,7 +137,7 @@ export abstract class Format extends Content {
     // What is composed is there already, though the text does not hold it yet.
     if (this.isComposed || !this._typedFormats?.isEmpty(this.text)) return
     const cursor = this.getCursor()
-    if (cursor) this._follow(cursor, true)
+    if (cursor) this.follow(cursor, true)
     else this._dropTypedFormats()
   }
 
@@ -274,57 +272,11 @@ export abstract class Format extends Content {
     if (/^(?:Backspace|Process|Dead)$/.test(event.key)) this._goOn(event.key === 'Backspace')
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     super.keydownHandler(event)
-    const isLineKey = isOsx ? event.metaKey && isSideways(event) : /^(?:Home|End)$/.test(event.key) && !event.ctrlKey
-    if (isLineKey && !event.altKey && !event.defaultPrevented && !this.isComposed) this._goToLineEdge(event)
+    if (!event.defaultPrevented && !this.isComposed) goToLineEdge(this, event)
   }
 
-  /** Only the page can put the caret at the end of a line that wraps, but it knows nothing of what is hidden. */
-  private _goToLineEdge(event: KeyboardEvent) {
-    const isEnd = event.key === 'End' || (isSideways(event) && this._isForward(event))
-    const start = this.getCursor()
-    const line = getCursorCoords(start?.isCollapsed ? isEnd : start?.direction === 'forward')
-    if (!start || !line) return
-    event.preventDefault()
-    document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', isEnd ? 'forward' : 'backward', 'lineboundary')
-    const found = this.getCursor()
-    if (!found) return
-    const edge = lineEdge(this, found.focus.offset, { from: start.focus.offset, line, isEnd })
-    const anchor = event.shiftKey ? start.anchor.offset : edge
-    if (edge !== found.focus.offset || anchor !== found.anchor.offset) this.setCursor(anchor, edge, true)
-    revealCaret(this.vorna.domNode)
-  }
-
-  private _isForward({ key }: KeyboardEvent): boolean {
-    return (key === 'ArrowRight') !== this.isRTL
-  }
-
-  /** Among letters the page moves the caret. It would stop at what is hidden, in pictures and in previews. */
   override arrowHandler(event: Event) {
-    const cursor = isKeyboardEvent(event) && isSideways(event) && !event.metaKey ? this.getCursor() : null
-    if (!cursor || !isKeyboardEvent(event)) return super.arrowHandler(event)
-    const isForward = this._isForward(event)
-    const next = this._besideCaret(cursor, isForward, event)
-    if (next === 'page') return
-    event.preventDefault()
-    if (next) {
-      const place = { ...cursor.focus, offset: isForward ? next.end : next.start }
-      this._follow({ ...cursor, anchor: event.shiftKey ? cursor.anchor : place, focus: place }, true)
-    } else if (!event.shiftKey) {
-      this.leave(isForward)
-    }
-  }
-
-  /** What an arrow passes. */
-  private _besideCaret(
-    { isCollapsed, start, end, focus }: IContentCursor,
-    isForward: boolean,
-    { shiftKey, altKey, ctrlKey }: KeyboardEvent,
-  ): IRange | null | 'page' {
-    if (isOsx ? altKey : ctrlKey) return wordBeside(this, focus.offset, isForward)
-    // What is selected only ends.
-    if (!isCollapsed && !shiftKey) return { start: start.offset, end: end.offset }
-    const letter = letterBeside(this, focus.offset, isForward)
-    return letter?.isAmongLetters ? 'page' : letter
+    if (!isKeyboardEvent(event) || !stepSideways(this, event)) super.arrowHandler(event)
   }
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
@@ -458,7 +410,7 @@ export abstract class Format extends Content {
       const caret = anchorBlock === this ? this.selection.focus?.offset : undefined
       const meant = (end: ISelectionEndpoint) => ({ ...end, offset: clickedPlace(this, end.offset, event, caret) })
       const cursor = { ...live, anchor: meant(live.anchor), focus: meant(live.focus) }
-      this._follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
+      this.follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
     })
   }
 
@@ -469,7 +421,7 @@ export abstract class Format extends Content {
       const caret = (this.selection.focusBlock === this && this.selection.focus?.offset) || -1
       const focus = { ...cursor.focus, offset: besideThing(this, cursor.focus.offset, caret) }
       const moved = { ...cursor, focus, anchor: cursor.isCollapsed ? focus : cursor.anchor }
-      this._follow(moved, this.checkNeedRender(moved) || this.checkNeedRender())
+      this.follow(moved, this.checkNeedRender(moved) || this.checkNeedRender())
     } else if (!cursor.isCollapsed) {
       offerFormats(this)
     }
@@ -478,8 +430,8 @@ export abstract class Format extends Content {
     }
   }
 
-  /** Commits a caret that the page has moved. */
-  private _follow(cursor: IContentCursor, needRender: boolean) {
+  /** Commits a caret that was moved from where something was typed. */
+  follow(cursor: IContentCursor, needRender: boolean) {
     const gone = this._abandonTypedFormats()
     const [anchor, focus] = [cursor.anchor, cursor.focus].map(({ offset }) =>
       gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,
