@@ -20,6 +20,9 @@ it.each([
   ['<ruby>漢<rt>kan</rt></ruby>| two', '{Delete}', '<ruby>漢<rt>kan</rt></ruby>|two'],
   // A sign and what escapes it go together.
   ['one \\*two\\*|', '{Backspace}', 'one \\*two|'],
+  // A format without words waits for others, and goes when none come.
+  ['a **b|** c', '{Backspace}x', 'a **x|** c'],
+  ['a ***b|*** c', '{Backspace}{End}x', 'a  cx|'],
   // What looks bold or italic does so beside other letters too.
   ['the| **(first)** one', '{Delete}', 'the|<strong>(first)</strong> one'],
   ['the |**(first)** one', 'x', 'the x|<strong>(first)</strong> one'],

@@ -5,7 +5,7 @@ import { type ISeenText, letterBeside, wordBeside } from '../../selection/seenTe
 import type { IInlineToken, IRange } from '../../types'
 import { isImage } from './breakText'
 import type { Format } from './format'
-import { tokensAround } from './formatText'
+import { syntaxOf, tokensAround } from './formatText'
 
 /** Answers whether that was all that the key does. */
 export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
@@ -43,6 +43,13 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     content.setCursor(range.end, range.end)
     return false
   }
+  const emptied = letter && !isSuggesting ? emptiedFormats(tokens, letter) : []
+  if (emptied.length > 0) {
+    event.preventDefault()
+    content.markInput(isForward ? 'deleteContentForward' : 'deleteContentBackward')
+    content.emptyFormats(emptied)
+    return true
+  }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
   const isBeside = offset === (isForward ? range.start : range.end)
   if (letter && !letter.isThing && isBeside && whole === range) return false
@@ -50,6 +57,23 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   content.deleteRange(whole, isForward)
   return true
 }
+
+/** Those that hold nothing but that letter, the outermost first. */
+function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
+  let inner = letter
+  const emptied = tokensAround(tokens, letter.start, letter.end).filter(({ type }) => KEPT.includes(type))
+  return emptied
+    .toReversed()
+    .filter((token) => {
+      const [opening, closing] = syntaxOf(token)
+      const isEmptied = opening?.end === inner.start && closing?.start === inner.end
+      if (isEmptied) inner = token.range
+      return isEmptied
+    })
+    .toReversed()
+}
+
+const KEPT: ReadonlyArray<IInlineToken['type']> = ['strong', 'em', 'del', 'inline_code']
 
 /** A text as it reads once one's own suggestions are accepted. */
 function withoutStruck(content: Format): ISeenText {

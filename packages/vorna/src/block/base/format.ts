@@ -27,7 +27,7 @@ import { closesAt, partnersAt } from './autoPair'
 import { closeOpenedLine, deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { closingOf, formatsInRange, type IFormatsInRange, tokensAround, touching } from './formatText'
+import { closingOf, formatsInRange, type IFormatsInRange, syntaxOf, tokensAround, touching } from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
@@ -498,6 +498,23 @@ export abstract class Format extends Content {
     this.text = left.text
     this.setCursor(left.offset, left.offset, true)
     return true
+  }
+
+  /** Their last letter goes. They stay for what is typed next, as if a command had begun them, the outermost first. */
+  emptyFormats(formats: readonly IInlineToken[]) {
+    const { text } = this
+    const { start = 0, end = 0 } = formats[0]?.range ?? {}
+    let left = { text: text.slice(0, start) + text.slice(end), offset: start }
+    this._typedFormats = new TypedFormats()
+    for (const format of formats) {
+      const [opening = '', closing = ''] = syntaxOf(format).map((part) => text.slice(part.start, part.end))
+      const [before, after] = [left.text.slice(0, left.offset), left.text.slice(left.offset)]
+      const next = { text: before + opening + closing + after, offset: left.offset + opening.length }
+      this._typedFormats.begin(format.type, left, next)
+      left = next
+    }
+    this.text = left.text
+    this.setCursor(left.offset, left.offset, true)
   }
 
   /** The caret has gone elsewhere. Gives the place of empty markers that went with it. */
