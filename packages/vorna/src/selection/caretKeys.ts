@@ -7,7 +7,8 @@ import { isOsx } from '../config'
 import { getCursorCoords } from './dom'
 import { lineEdge } from './lineEdge'
 import { revealCaret } from './revealCaret'
-import { letterBeside, wordBeside } from './seenText'
+import { letterBeside } from './seenText'
+import { wordBeside } from './seenWords'
 
 const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
 const leadsForward = ({ key }: KeyboardEvent, { isRTL }: Format) => (key === 'ArrowRight') !== isRTL

@@ -11,12 +11,12 @@ export function clickedPlace(content: Content, found: number, event: MouseEvent,
   const { text, wordsOffset, domNode, isRTL } = content
   const beside = (place: number) => letterBeside(content, place, true, 'arrows', caret ?? -1)
   const next = beside(found)
-  const thing = next && next.start < found && next.text !== '\n' ? next : null
+  const thing = next?.isThing && next.text !== '\n' ? next : null
   const rest = thing ? beside(thing.end) : next
   const end = rest?.start ?? text.length
   const isLast = !rest || rest.text === '\n'
   if (isLast && end !== found && (end < found || isBehindLine(domNode, end, event))) return end
-  if (thing && isElement(event.target)) {
+  if (thing && thing.start < found && isElement(event.target)) {
     const { left, width } = event.target.getBoundingClientRect()
     return event.clientX > left + width / 2 !== isRTL ? thing.end : thing.start
   }

@@ -4,7 +4,7 @@ import { isOsx } from '../config'
 import type { ISelection, ISelectionEndpoint } from '../types'
 import type { Vorna } from '../vorna'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
-import { wordBeside } from './seenText'
+import { wordBeside } from './seenWords'
 
 /**
  * Shift with an arrow where the selection leaves a text, or has left one: to the browser cells, rules and drawings are

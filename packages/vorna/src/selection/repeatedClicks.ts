@@ -4,7 +4,8 @@ import type { IRange, ISelectionEndpoint } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, positionFromPoint } from './dom'
-import { wordAt } from './seenText'
+import type { ISeen } from './seenText'
+import { wordAt } from './seenWords'
 import { comparePaths, readEndpoint, selectInPage } from './textSelection'
 
 /**
@@ -85,11 +86,13 @@ function findText(target: EventTarget | null): Content | null {
 /** Without the break that ends it, and the blanks that make one. */
 function lineAt(content: Content, offset: number): IRange {
   const { text, wordsOffset } = content
-  const tags = content.seenBetween(0, text.length).filter(({ text, start, end }) => text === '\n' && end - start > 1)
-  const before = tags.findLast(({ end }) => end <= offset)?.end ?? 0
-  const behind = tags.find(({ start }) => start >= offset)?.start ?? text.length
-  const start = Math.max(offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0, before)
-  const next = text.indexOf('\n', offset)
-  const end = next < 0 || behind < next ? behind : start + text.slice(start, next).replace(/(?: +|\\)$/, '').length
+  const breaks = content.seenBetween(0, text.length).flatMap(breaksIn)
+  const start = breaks.findLast((each) => each.end <= offset)?.end ?? 0
+  const end = breaks.find((each) => each.start >= offset)?.start ?? text.length
   return { start: Math.max(start, wordsOffset), end: Math.max(end, wordsOffset) }
+}
+
+function breaksIn({ start, end, text }: ISeen): IRange[] {
+  if (text === '\n') return [{ start, end }]
+  return Array.from(text.matchAll(/\n/g), ({ index }) => ({ start: start + index, end: start + index + 1 }))
 }

@@ -1,13 +1,12 @@
 /**
  * Where a caret may stand. A formatted text is seen as letters, and as things that stand for a source: a formula, a
  * picture, a note's number, a tag. A thing is passed, marked and deleted whole, and what is hidden beside the letters
- * (markers, addresses) is no place of its own. All keys and clicks that go by words ask here, and so does whoever wants
- * to know what can be read between two places.
+ * (markers, addresses) is no place of its own. All keys and clicks ask here, and so does whoever wants to know what can be
+ * read between two places.
  */
 import { deletedLength, isBreakTag, isImage } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
-import { isWin } from '../config'
 import { characterOf } from '../inlineRenderer/rules'
 import { validEmoji } from '../inlineRenderer/validEmoji'
 import { body, criticTarget, isAuthorTag, isCritic, isCriticComment, newSide } from '../review/marks'
@@ -28,7 +27,7 @@ export interface ISeen extends IRange {
 export type SeenBy = 'words' | 'letters' | 'arrows'
 
 /** What is read in place of a thing. */
-const THING = '\ufffc'
+export const THING = '\ufffc'
 
 /** A part of the source with what is seen in its place. */
 const coverAll = ({ range }: IInlineToken, text: string): ISeen[] => [{ ...range, text }]
@@ -193,89 +192,5 @@ const lastLetter = (text: string) => lettersOf(text.slice(-LONGEST_LETTER)).at(-
 /** An emoji can have dozens of parts. */
 const LONGEST_LETTER = 64
 
-interface IUnit extends IRange {
-  kind: 'word' | 'sign' | 'thing' | 'break'
-}
-
-const kindOf = (segment: string): IUnit['kind'] | null => {
-  if (segment === THING) return 'thing'
-  if (segment === '\n') return 'break'
-  return /[\p{L}\p{N}]/u.test(segment) ? 'word' : /^\s/.test(segment) ? null : 'sign'
-}
-
-/** Words, things and signs that stand together, as the keys of a text field take them. */
-function unitsOf(text: string): IUnit[] {
-  const units: IUnit[] = []
-  for (const { index: start, segment } of new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)) {
-    const kind = kindOf(segment)
-    const end = start + segment.length
-    const last = units.at(-1)
-    if (kind === 'sign' && last?.kind === kind && last.end === start) last.end = end
-    else if (kind) units.push({ start, end, kind })
-  }
-  return units
-}
-
-/** Where a word key leads from the start, or with the other direction from the end, of a text. Lines end words. */
-function wordEnd(text: string, isForward: boolean): number {
-  const units = unitsOf(text)
-  if (!isForward) {
-    const last = units.at(-1)
-    return last?.kind === 'break' && last.end < text.length ? last.end : (last?.start ?? 0)
-  }
-  const [first, second] = units
-  if (!first) return text.length
-  if (first.kind === 'break') return first.start || first.end
-  // There the keys go on to the next word.
-  return isWin ? (second?.start ?? text.length) : first.end
-}
-
-export type ISeenText = Pick<Content, 'text' | 'seenBetween'>
-
 /** So much of a long text is looked at first. */
-const REACH = 200
-
-/** What a word key passes, marks or deletes, without what is hidden beside it. Null where nothing is seen on its way. */
-export function wordBeside(content: ISeenText, offset: number, isForward: boolean): IRange | null {
-  const { length } = content.text
-  for (let reach = REACH; ; reach *= 8) {
-    const [start, end] = isForward ? [offset, Math.min(offset + reach, length)] : [Math.max(offset - reach, 0), offset]
-    const seen = content.seenBetween(start, end, offset)
-    const text = seen.map((piece) => piece.text).join('')
-    const place = wordEnd(text, isForward)
-    const isWhole = isForward ? end === length : start === 0
-    // Where the part ends, a word may go on.
-    if (!isWhole && place === (isForward ? text.length : 0)) continue
-    return text ? sourceOf(seen, isForward ? { start: 0, end: place } : { start: place, end: text.length }) : null
-  }
-}
-
-/** The word, or the thing, that an offset lies in or touches. */
-export function wordAt(content: Content, offset: number): IRange {
-  const { length } = content.text
-  for (let reach = REACH; ; reach *= 8) {
-    const around = { start: Math.max(offset - reach, 0), end: Math.min(offset + reach, length) }
-    const seen = content.seenBetween(around.start, around.end, offset)
-    const text = seen.map((piece) => piece.text).join('')
-    const place = content.seenBetween(around.start, offset, offset).reduce((sum, piece) => sum + piece.text.length, 0)
-    const units = unitsOf(text).filter((unit) => unit.start <= place && place <= unit.end && unit.kind !== 'break')
-    const unit = units.findLast(({ kind }) => kind === 'word') ?? units.at(-1)
-    if (!unit) return { start: offset, end: offset }
-    const isCut = (unit.start === 0 && around.start > 0) || (unit.end === text.length && around.end < length)
-    if (!isCut) return sourceOf(seen, unit)
-  }
-}
-
-/** Where a part of what is seen stands in the source. */
-function sourceOf(seen: readonly ISeen[], { start, end }: IRange): IRange {
-  const found: number[] = []
-  let place = 0
-  for (const piece of seen) {
-    const from = Math.max(start - place, 0)
-    const to = Math.min(end - place, piece.text.length)
-    const isThing = piece.text.length !== piece.end - piece.start
-    if (from < to) found.push(isThing ? piece.start : piece.start + from, isThing ? piece.end : piece.start + to)
-    place += piece.text.length
-  }
-  return { start: found[0] ?? 0, end: found.at(-1) ?? 0 }
-}
+export const REACH = 200

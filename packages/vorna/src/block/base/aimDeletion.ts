@@ -1,7 +1,8 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
 import { authorOf, body, collectCritics, span, within } from '../../review/marks'
-import { type ISeenText, letterBeside, wordBeside } from '../../selection/seenText'
+import { letterBeside } from '../../selection/seenText'
+import { type ISeenText, wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
 import { isImage } from './breakText'
 import type { Format } from './format'
