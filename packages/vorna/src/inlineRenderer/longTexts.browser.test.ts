@@ -167,6 +167,21 @@ it.each<[string, (editor: TestEditor) => unknown, string]>([
   expect(editor.disagreement()).toBeNull()
 })
 
+it.each(['\u0301', '\u0628\u0633\u0645'])(
+  'letters that are shaped together stand in several elements (%s)',
+  async (piece) => {
+    const text = `a${piece.repeat(36_000 / piece.length)}z`
+    const editor = mount(`|${text}`)
+    const lengths = [...editor.vorna.domNode.querySelectorAll('.vn-text-part')].map(
+      ({ textContent }) => textContent.length,
+    )
+    expect(Math.max(...lengths)).toBeLessThan(1000)
+    await editor.press('x{Control>}{End}{/Control}y')
+    expect(editor.markdown).toBe(`x${text}y\n`)
+    expect(editor.disagreement()).toBeNull()
+  },
+)
+
 it('a format around thousands of others is drawn in part', async () => {
   const half = '*a* b '.repeat(2000)
   const editor = mount(`{++${half}wo|rd ${half}++}`)

@@ -66,6 +66,7 @@ export class LongTexts {
     const fresh = document.createDocumentFragment()
     const counts = tokens.slice(head.length, tokens.length - tail.length).map((token) => {
       const drawn = this.renderer.output([token], block, cursor)
+      if (token.type === 'text') drawn.firstElementChild?.classList.add('vn-text-part')
       const { length } = drawn.childNodes
       fresh.append(drawn)
       return length
@@ -89,7 +90,8 @@ export class LongTexts {
     // A caret that has left the window: that is about to follow.
     const others = places.filter((place) => place < drawn.start || place > drawn.end)
     const ranges = [drawn, ...others.map((place) => ({ start: place - LONG.around, end: place + LONG.around }))]
-    return joinFar(tokens, ({ start, end }) => ranges.some((range) => start <= range.end && range.start <= end))
+    const isNear = ({ start, end }: IRange) => ranges.some((range) => start <= range.end && range.start <= end)
+    return joinFar(tokens, isNear).flatMap<IInlineToken>((token) => (token.type === 'text' ? partsOf(token) : token))
   }
 
   /** Draws what has come near the window. Answers whether there was any. */
@@ -125,6 +127,19 @@ export class LongTexts {
     }
     return true
   }
+}
+
+/** Behind a blank if there is one. */
+const PARTS = /.{1,500}(?:\s|$)|.{1,500}/gsu
+
+/** The browser's work on letters grows with the square of those that it shapes together: accents and Arabic took minutes. */
+function partsOf(token: ITextToken): ITextToken[] {
+  let end = token.range.start
+  return (token.raw.match(PARTS) ?? []).map((raw) => {
+    const start = end
+    end += raw.length
+    return { ...token, raw, content: raw, range: { start, end } }
+  })
 }
 
 const NOTHING: { head: IDrawing['nodes']; tail: IDrawing['nodes'] } = { head: [], tail: [] }
