@@ -214,6 +214,8 @@ export abstract class Format extends Content {
   /** The text as the page has left it: with its pairs completed, or with a review mark. May move the caret records. */
   private _readInput(event: Event, start: ICaretOffset, end: ICaretOffset, inputType: string) {
     const text = getTextContent(this.domNode, PREVIEW_CLASSES)
+    const typedOn = this._typedOn
+    this._typedOn = null
     if (this.vorna.suggestInitials) {
       const suggested = this._suggest(text, start.offset, inputType)
       start.offset = suggested.caret
@@ -234,8 +236,7 @@ export abstract class Format extends Content {
     }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
-    const { text: old, range: place, typed } = this._typedOn ?? { text: this.text, range, typed: '' }
-    this._typedOn = null
+    const { text: old, range: place, typed } = typedOn ?? { text: this.text, range, typed: '' }
     const input = { text: old, range: place, typed: typed + inserted }
     const atEdge = paired.text === text && typedAtEdge(input, source.read, this._markedText === this.text)
     if (!atEdge) return paired
@@ -521,6 +522,8 @@ export abstract class Format extends Content {
   private _abandonTypedFormats(): IRange | null {
     const formats = this.outMostBlock && this._typedFormats
     this._typedFormats = null
+    this._atEdge = null
+    this._typedOn = null
     let gone: IRange | null = null
     for (let empty = formats?.abandon(this.text); empty; empty = formats?.abandon(this.text)) {
       const { start, end } = empty

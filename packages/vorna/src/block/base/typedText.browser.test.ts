@@ -78,6 +78,11 @@ test.each([
   ['a *foo|*', ' {Enter}b', 'a *foo* \n\nb|'],
   ['a **foo|** b', ' <strong>x', 'a **foo** x| b'],
   ['a **|foo** b', ' x', 'a  x|**foo** b'],
+  // They do not wait for whoever has gone elsewhere.
+  ['a *foo|*', ' {ArrowLeft}x', 'a *foo*x| '],
+  ['a *foo|* b', ' {Control>}{ArrowLeft}{/Control}x', 'a *x|foo*  b'],
+  ['a *foo|* b', ' {ArrowLeft}{ArrowRight}x', 'a *foo* x| b'],
+  ['a *foo|*', ' {Home}{End}x', 'a *foo* x|'],
   ['|', '**foo bar** baz', '**foo bar** baz|'],
   // So does one that a deletion leaves at their edge.
   ['a **foo b|** c', '{Backspace}{End}', 'a **foo**  c|'],

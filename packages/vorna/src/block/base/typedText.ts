@@ -133,6 +133,8 @@ export function goOnAtEdge(atEdge: ITypedAtEdge, { text, offset }: ICaretInText)
   const { written } = atEdge
   const more = text.slice(written.offset, offset)
   const isLast =
-    !more.trim() && written.text.slice(0, written.offset) + more + written.text.slice(written.offset) === text
+    offset >= written.offset &&
+    !more.trim() &&
+    written.text.slice(0, written.offset) + more + written.text.slice(written.offset) === text
   return isLast && atEdge.goesOn ? { ...atEdge, typed: atEdge.typed + more } : null
 }
