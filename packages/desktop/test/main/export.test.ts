@@ -451,6 +451,10 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('makes notes only where the 
     await send({ type: 'latex', content: 'a[^1]\n\n[^1]: b\n', footnote })
     expect(readFileSync(at('x.tex'), 'utf8').includes('a\\footnote{b}')).toBe(footnote)
   }
+  // Nobody sees the words for a picture.
+  answers.save.push(at('x.tex'))
+  await send({ type: 'latex', content: `![a[^1]](${PICTURE})\n\n[^1]: b\n`, footnote: true })
+  expect(readFileSync(at('x.tex'), 'utf8')).toMatch(/\\includegraphics[^\n]*\}\\footnote\{b\}/)
 })
 
 /** Whatever names a file or a page, in every way that a document knows. */

@@ -212,6 +212,17 @@ it('runs from left to right where the document does not: in formulas, code and d
   frame.remove()
 })
 
+it('has room for the numbers of notes: paper would cut off their first digits', async () => {
+  const page = await build('<section class="footnotes"><ol start="10"><li>ten</li></ol></section>')
+  const paper = document.body.appendChild(document.createElement('div'))
+  paper.innerHTML = [...page.querySelectorAll('style, article')].map(({ outerHTML }) => outerHTML).join('')
+  const { fontSize, fontFamily, paddingInlineStart } = getComputedStyle(paper.querySelector('ol')!)
+  const pen = document.createElement('canvas').getContext('2d')!
+  pen.font = `${fontSize} ${fontFamily}`
+  expect(Number.parseFloat(paddingInlineStart)).toBeGreaterThan(pen.measureText('10. ').width)
+  paper.remove()
+})
+
 it('ends with the last line between header and footer: the space below it could take a sheet of its own', async () => {
   const page = await build('- one\n\n- two\n', { headerType: 1, headerTextCenter: 'head' })
   const paper = document.body.appendChild(document.createElement('div'))

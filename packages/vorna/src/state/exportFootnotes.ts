@@ -1,5 +1,6 @@
 const DEFINITION_START = /<div class="footnote-block" data-identifier="([^"]*)">/g
 const CODE = /<(code|pre)\b[^>]*>[\s\S]*?<\/\1>/g
+const REFERENCE = /\[\^([^[\]\s]+)\]/g
 const PLACEHOLDER = /_VORNA_FN_GUARD_(\d+)_/g
 
 /** Footnotes at the end of a page in the order in which the text refers to them, as numbers that lead there and back. */
@@ -26,12 +27,22 @@ function numberReferences(
 ): string {
   const codes: string[] = []
   const guarded = html.replace(CODE, (code) => `_VORNA_FN_GUARD_${codes.push(code) - 1}_`)
-  // In a tag it belongs to an attribute: the words for a picture or a link's title.
-  const referring = guarded.replace(/<[^<>]*>|\[\^([^[\]\s]+)\]/g, (reference, identifier?: string) => {
-    if (identifier === undefined || !definitions.has(identifier)) return reference
+  const refer = (identifier: string) => {
     const number = numbers.get(identifier) ?? numbers.size + 1
     numbers.set(identifier, number)
     return `<sup class="footnote-ref"><a href="#fn-${number}" id="fnref-${number}">${number}</a></sup>`
+  }
+  const referring = guarded.replace(/<[^<>]*>|\[\^([^[\]\s]+)\]/g, (written, identifier?: string) => {
+    if (identifier !== undefined) return definitions.has(identifier) ? refer(identifier) : written
+    // In a tag it belongs to an attribute. What the words for a picture refer to stands behind it.
+    if (!written.startsWith('<img')) return written
+    let cited = ''
+    const image = written.replace(REFERENCE, (reference, name: string) => {
+      if (!definitions.has(name)) return reference
+      cited += refer(name)
+      return ''
+    })
+    return image + cited
   })
   return referring.replace(PLACEHOLDER, (placeholder, slot: string) => codes[Number(slot)] ?? placeholder)
 }

@@ -40,8 +40,10 @@ test('numbers footnotes as the text refers to them', async () => {
     'A ↩',
     'A ↩',
   ])
-  const picture = await render('![b [^b]](b.png) [^b]\n\n[^b]: B', { footnote: true })
-  expect(picture.querySelector('img')?.alt).toBe('b [^b]')
+  // Nobody sees the words for a picture.
+  const picture = await render('![b [^b]](b.png)\n\n[^b]: B', { footnote: true })
+  expect(picture.querySelector('img')?.alt).toBe('b')
+  expect(picture.querySelector('img + sup')?.textContent).toBe('1')
 })
 
 test('draws diagrams, and marks those that cannot be drawn', async () => {

@@ -44,11 +44,18 @@ end
 local function Image(image)
   local picture = find(image.src)
   if not picture then return pandoc.Span(image.caption) end
+  -- Nobody sees the words for a picture: what they refer to stands behind it.
+  local caption = pandoc.List(image.caption)
+  local notes = caption:filter(function(word) return word.t == 'Note' end)
+  image.caption = caption:filter(function(word) return word.t ~= 'Note' end)
   local words = pandoc.utils.stringify(image.caption)
-  if FORMAT ~= 'odt' or words .. image.title == '' then return show(image, picture) end
-  -- Pandoc leaves them out. Whoever finishes the file finds them here.
-  local mark = '<text:bookmark text:name="_picture_' .. toHex(words .. '\n' .. image.title) .. '"/>'
-  return { pandoc.RawInline('opendocument', mark), show(image, picture) }
+  local inlines = pandoc.List({ show(image, picture) }) .. notes
+  if FORMAT == 'odt' and words .. image.title ~= '' then
+    -- Pandoc leaves them out. Whoever finishes the file finds them here.
+    local mark = '<text:bookmark text:name="_picture_' .. toHex(words .. '\n' .. image.title) .. '"/>'
+    inlines:insert(1, pandoc.RawInline('opendocument', mark))
+  end
+  return inlines
 end
 
 -- Whatever a picture was made of on the way, none goes along that nobody has looked at.
