@@ -28,6 +28,7 @@ describe('the caret between source mode and the live document', () => {
     ['behind a row', '| a | b |\n|-|-|', 0, 9, [0, 'children', 0, 'children', 1, 'text'], 1],
     ['a closing fence', '```js\ncode\n```', 2, 1, [0, 'text'], 4],
     ['a formula', '$$\nx\n$$', 0, 1, [0, 'text'], 0],
+    ['front matter', '---\na:\n  - bc\n---\n\nd', 2, 5, [0, 'text'], 8],
     ['an empty item', '- one\n- ', 1, 2, [0, 'children', 1, 'children', 0, 'text'], 0],
   ])('%s', (_name, text, line, ch, path, offset) => {
     const editor = mount(text, { caret: '‸' })
@@ -46,7 +47,7 @@ describe('the caret between source mode and the live document', () => {
   it.each([
     'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [ ] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n',
     // As no writer but its author lays it out.
-    '|a|long|\n|-|-|\n|1|2|\nlast row|x\n\n\n\n>quote\n>- in it\n\n* item  two\nend\n\n\n~~~ js\nb\n\n\n c\n~~~\nTitle\n===',
+    '|a|long|\n|-|-|\n|1|2|\nlast row|x\n\n\n\n>quote\n>- in it\n\n* item  two\nend\n\n\n~~~ js\nb\n\n\n c\n~~~\nTitle\n===\n\n> quoted\nlazy words\n\n- item\nlazy too\n',
   ])('keeps the letter on the way there and back', (text) => {
     const editor = mount(text, { caret: '‸' })
     const letters = placesIn(text).filter(({ line, ch }) => /\w/.test(text.split('\n')[line]?.[ch] ?? ''))

@@ -92,7 +92,8 @@ function findInTree({ editor }: Vorna, place: number): IFoundCaret | null {
   const index = states.indexOf(told(states)[found.index]!)
   let nearest: IFoundCaret | null = null
   for (const at of placesFrom(source, _clampOffset(place - start, source.length))) {
-    const hit = placeWhenRead(jsonState, source, at)
+    // Front matter ends with a whole line.
+    const hit = placeWhenRead(jsonState, `${source}\n`, at)
     const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
     const block = node?.isContent() ? node : node?.isParent() ? node.firstContentInDescendant() : null
     if (!hit || !block) continue
@@ -183,10 +184,15 @@ export function placeWhenWritten(
   const lines = marked ? write(marked).split('\n') : []
   const line = lines.findIndex((text) => text.includes(SENTINEL))
   if (line < 0) return null
-  const ch = lines[line]!.indexOf(SENTINEL) - Math.max(opened - offset, 0)
+  const [before = '', behind = ''] = lines[line]!.split(SENTINEL)
+  const own = write(state).split('\n')
   // Above an empty item can stand a line that goes when it has words.
-  const gone = Math.max(write(state).split('\n').length - lines.length, 0)
-  return { line: line + gone, ch: Math.max(ch, 0) }
+  const gone = Math.max(own.length - lines.length, 0)
+  const text = own[line + gone] ?? ''
+  // A line that goes on without the marker of its quote gets one with other words.
+  const isLazy = !text.startsWith(before) && text.endsWith(behind)
+  const ch = isLazy ? text.length - behind.length : before.length
+  return { line: line + gone, ch: Math.max(ch - Math.max(opened - offset, 0), 0) }
 }
 
 /** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */
