@@ -71,8 +71,8 @@ export abstract class Content extends TreeNode {
   _text: string
   /** An input method is composing. */
   isComposed = false
-  /** The pairs that typing has completed in this very text. */
-  private _typed: { text: string; pairs: readonly ITypedPair[] } = { text: '', pairs: [] }
+  /** The pairs that typing has completed. */
+  private _typedPairs: readonly ITypedPair[] = []
 
   constructor(vorna: Vorna, text: string) {
     super(vorna)
@@ -451,14 +451,18 @@ export abstract class Content extends TreeNode {
       { old, from, to, text, caret: start.offset, inputType, data, pairs: this.typedPairs },
       { options: this.vorna.options, isFormat: type === 'format', isLiteral: isInInlineMath || isInInlineCode },
     )
-    this._typed = paired
+    this._typedPairs = paired.pairs
     start.offset = paired.caret
     end.offset = paired.caret
     return paired
   }
 
+  /** Those that stand where they did, whatever was changed between them. */
   protected get typedPairs(): readonly ITypedPair[] {
-    return this._typed.text === this.text ? this._typed.pairs : []
+    const { text } = this
+    return this._typedPairs.filter(
+      ({ start, end }) => BRACKET_HASH[text.charAt(start)] === text.charAt(text.length - end),
+    )
   }
 
   protected get tab(): string {

@@ -29,6 +29,10 @@ describe('keys in code', () => {
       [code('a|', 'b|', 'c'), '{Tab}', code('  a|', '  b|', 'c')],
       [code('  a', '    |b', ' c|'), '{Shift>}{Tab}{/Shift}', code('  a', '  |b', 'c|')],
       [code('f|'), '({Enter}[[1,', code('f(', '  [1,|]', ')')],
+      // Typed in full, also what was put in and moved down.
+      [code('|'), 'a {{{Enter}b {{{Enter}c{Enter}}{Enter}}', code('a {', '  b {', '    c', '  }', '}|')],
+      [code('f|'), '({Enter}a, b);', code('f(', '  a, b);|')],
+      [code('f() {', '  |', '}'), '}', code('f() {', '  }|', '}')],
       [code('f|'), '({Backspace}', code('f|')],
       [code('a |* b'), '*', code('a *|* b')],
       [code('"a|😀"'), '{ArrowRight}{Backspace}', code('"a|"')],

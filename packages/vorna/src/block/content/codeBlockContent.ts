@@ -21,7 +21,15 @@ import type { Parent } from '../base/parent'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
-import { breakLine, expandTag, type IEditedCode, indentLines, indentStep, withoutClosingLine } from './codeText'
+import {
+  breakLine,
+  closeLines,
+  expandTag,
+  type IEditedCode,
+  indentLines,
+  indentStep,
+  withoutClosingLine,
+} from './codeText'
 
 const debug = namespace('codeblock:')
 
@@ -192,6 +200,11 @@ export class CodeBlockContent extends Content {
     if (isInputEvent(event)) this.markInput(event.inputType, event.data)
     const { start, end } = cursor
     const shown = this.#view?.readTyped(document.getSelection()?.anchorNode ?? null) ?? ''
+    const closed = isInputEvent(event) && event.data ? closeLines(shown, start.offset, this.typedPairs) : null
+    if (closed) {
+      this.text = closed.text
+      return super.setCursor(closed.start, closed.end, true)
+    }
     const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
     this.text = text
     super.setCursor(start.offset, end.offset, true)

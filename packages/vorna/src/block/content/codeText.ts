@@ -1,5 +1,6 @@
 /** Edits of code as plain text. Offsets are in UTF-16 units. */
-import { HTML_TAGS, VOID_HTML_TAGS } from '../../config'
+import { BACK_HASH, HTML_TAGS, VOID_HTML_TAGS } from '../../config'
+import type { ITypedPair } from '../base/autoPair'
 
 /** A text with what is selected in it. */
 export interface IEditedCode {
@@ -44,6 +45,24 @@ export function breakLine(text: string, offset: number, step: string): IEditedCo
   const inner = closing || isOpened(text, offset) ? indent + step : indent
   const caret = offset + 1 + inner.length
   return { text: `${text.slice(0, offset)}\n${inner}${closing}${text.slice(offset)}`, start: caret, end: caret }
+}
+
+/**
+ * Who types all of his code also closes what Enter has spread over lines: the bracket that was put in for that, on one
+ * of the next lines, gives way to the one before the offset. Null when that closes something else.
+ */
+export function closeLines(text: string, offset: number, pairs: readonly ITypedPair[]): IEditedCode | null {
+  const typed = text.charAt(offset - 1)
+  const [gap = ''] = /^\s*\n\s*/.exec(text.slice(offset)) ?? []
+  const partner = offset + gap.length
+  const pair = gap && ')]}'.includes(typed) ? pairs.find(({ end }) => end === text.length - partner) : undefined
+  const count = (sign = '') => text.slice(pair?.start, offset).split(sign).length
+  if (!pair || text.charAt(partner) !== typed || count(typed) !== count(BACK_HASH[typed])) return null
+  const from = lineStart(text, offset)
+  // On a line of its own it stands below the line that it closes.
+  const isAlone = text.slice(from, offset).trim() === typed
+  const head = isAlone ? text.slice(0, from) + gap.slice(gap.lastIndexOf('\n') + 1) : text.slice(0, offset - 1)
+  return { text: head + text.slice(partner), start: head.length + 1, end: head.length + 1 }
 }
 
 export const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
