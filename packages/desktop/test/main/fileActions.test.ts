@@ -235,6 +235,7 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', paths)
     expect(requests).toEqual([
       ['tab', at('a.md')],
+      ['folder', at('folder')],
       ['text', expect.stringContaining(`+RTS|-M1g|-RTS|--sandbox|-s|${at('b.docx')}|-t|markdown-smart`)],
     ])
     requests.length = 0

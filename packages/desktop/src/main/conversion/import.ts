@@ -3,7 +3,7 @@ import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import pandocFormats from '../../common/data/pandoc.json'
 import { openFileOrFolder, openMarkdown, tellRefused } from '../documents/open'
-import { isMarkdownFile } from '../filesystem'
+import { normalizeMarkdownPath } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -48,18 +48,19 @@ export async function openPandocFile(win: Win, path: string): Promise<void> {
 }
 
 /**
- * Opens the documents up to the first file of another format; that one is imported, the rest is left. Where there is
- * nothing to open, whoever dropped it is told.
+ * Opens the documents and folders up to the first file of another format; that one is imported, the rest is left. Where
+ * there is nothing to open, whoever dropped it is told.
  */
 export async function openDropped(win: Win, paths: string[]): Promise<void> {
+  const isOpenable = (path: string) => normalizeMarkdownPath(path) !== null
   for (const path of paths) {
-    if (isMarkdownFile(path)) openFileOrFolder(win, path)
+    if (isOpenable(path)) openFileOrFolder(win, path)
     else if (PANDOC_EXTENSIONS.some((extension) => path.endsWith(extension))) {
       if (hasPandoc()) await openPandocFile(win, path)
       else noticePandocNotFound(win)
       return
     }
   }
-  if (paths.length === 0 || paths.some(isMarkdownFile)) return
+  if (paths.length === 0 || paths.some(isOpenable)) return
   tellRefused(win, paths)
 }
