@@ -36,6 +36,8 @@ it.each([
   ],
   // Below a rule that ends the document one writes on.
   ['on|e\n\n***', '{Control>}{End}{/Control}x', 'one\n\n***\n\nx|'],
+  // Who goes there by words stays in the last one.
+  ['one two|', '{Control>}{ArrowRight}{Backspace}{/Control}x', 'one x|'],
   // Nor is the marker of a heading marked by who marks its words.
   ['## Ch|apter', '{Shift>}{Home}{/Shift}x', '## x|apter'],
   ['a{++new|++}{>>AB: why<<}**bold**', '{Delete}', 'a{++new++}{>>AB: why<<}**|old**'],

@@ -32,7 +32,7 @@ export function stepSideways(content: Format, event: KeyboardEvent): boolean {
     const place = { ...focus, offset: isForward ? passed.end : passed.start }
     content.follow({ ...cursor, anchor: event.shiftKey ? anchor : place, focus: place }, true)
   } else if (!event.shiftKey) {
-    content.leave(isForward)
+    content.leave(isForward, isByWord)
   }
   return true
 }

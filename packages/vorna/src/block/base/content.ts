@@ -372,12 +372,15 @@ export abstract class Content extends TreeNode {
     }
   }
 
-  /** Sideways, to the next text. Where there is none, the caret passes what is hidden at the end of this one. */
-  leave(isForward: boolean) {
+  /**
+   * Sideways, to the next text. Where there is none, the caret passes what is hidden at the end of this one, and a step by
+   * a letter makes room for more.
+   */
+  leave(isForward: boolean, isByWord = false) {
     const edge = isForward ? this.text.length : 0
     const beside = textBeside(this, isForward)
     if (!beside && !this._isCaretAt(edge)) return this.setCursor(edge, edge, true)
-    const target = beside ?? (isForward && this.text ? this.appendParagraph() : null)
+    const target = beside ?? (isForward && !isByWord && this.text ? this.appendParagraph() : null)
     if (!target) return
     this.update()
     target.enterWords(!isForward)
