@@ -346,3 +346,12 @@ test.each(Object.entries(NOTE_SOURCES))('notes of %s stay notes, beside those th
   expect(editor.markdown).toBe('More[^1]Bees[^1-2] fly.\n\n[^1-2]: Mostly.\n\n    At noon.\n\n[^1]: Here.\n')
   expect(editor.disagreement()).toBeNull()
 })
+
+test('notes that notes refer to stay notes', async () => {
+  const mark = (from: number, to: number) => `<sup><a id="from-${from}" href="#to-${to}">${to}</a></sup>`
+  const note = (id: number, text: string) => `<li id="to-${id}"><p>${text} <a href="#from-${id}">↩</a></p></li>`
+  const notes = note(1, `One${mark(2, 2)}`) + note(2, `two${mark(3, 1)}`)
+  const editor = mount('|', { footnote: true })
+  await paste(editor, { html: `<p>Bees${mark(1, 1)}</p><ol>${notes}</ol>`, text: 'Bees1' })
+  expect(editor.markdown).toBe('Bees[^1]\n\n[^1]: One[^2]\n\n[^2]: two[^1]\n')
+})

@@ -20,10 +20,16 @@ export function mendNotes(body: HTMLElement) {
     places.get(decodeAnchor(link.getAttribute('href')?.replace(/^[^#]*#/, '') ?? '')) ?? null
 
   const names = new Map<Element, string>()
-  const marks: Array<{ mark: Element; name: string }> = []
+  const marks = new Map<Element, string>()
+  /** Back from a note, and not on to another one, which can hold marks too. */
+  const leadsBackToMark = (link: Element) => {
+    const place = placeOf(link)
+    if (!place || names.has(place)) return false
+    return [...marks.keys()].some((mark) => place.contains(mark) || mark.contains(place))
+  }
   for (const mark of linksIn(body)) {
     const target = MARK.test(mark.textContent) ? placeOf(mark) : null
-    if (!target || [...names.keys()].some((note) => note.contains(mark))) continue
+    if (!target || leadsBackToMark(mark)) continue
     const note = noteAround(target, mark)
     const leadsBack = (link: Element) => {
       const place = placeOf(link)
@@ -34,19 +40,17 @@ export function mendNotes(body: HTMLElement) {
     let name = names.get(note) ?? WORD.exec(mark.textContent)?.[0] ?? '1'
     if (!names.has(note)) for (let count = 1; taken.has(name); count++) name = String(count)
     names.set(note, name)
-    marks.push({ mark, name })
+    marks.set(mark, name)
   }
-  for (const note of names.keys()) removeRuleBefore(note)
-  const isMark = new Set(marks.map(({ mark }) => mark))
+  for (const note of names.keys()) {
+    removeRuleBefore(note)
+    for (const link of linksIn(note)) if (!marks.has(link) && leadsBackToMark(link)) frameOf(link).remove()
+  }
+  for (const [mark, name] of marks) frameOf(mark).replaceWith(written(`[^${name}]`))
   for (const [note, name] of names) {
-    for (const link of linksIn(note)) {
-      const place = placeOf(link)
-      if (place && [...isMark].some((mark) => place.contains(mark) || mark.contains(place))) removeWithFrame(link)
-    }
     trimStart(note)
     writeNote(note, name)
   }
-  for (const { mark, name } of marks) frameOf(mark).replaceWith(written(`[^${name}]`))
 }
 
 /** The whole of the note at the place that a mark leads to. */
@@ -67,10 +71,6 @@ function frameOf(mark: Element): Element {
   const isFrame =
     parent && /^(?:sup|span)$/.test(parent.localName) && parent.textContent.trim() === mark.textContent.trim()
   return isFrame ? frameOf(parent) : mark
-}
-
-function removeWithFrame(link: Element) {
-  frameOf(link).remove()
 }
 
 /** The mark before the words was set off from them, often by a space that does not break. */
