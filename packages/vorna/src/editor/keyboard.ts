@@ -50,8 +50,8 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   const { editor } = vorna
   const { selection } = editor
   if (selection.holdsOther()) {
-    if (selection.image) return selection.keyOverImage(event)
-    if (!keyOverCells(vorna, event)) return
+    const goesOn = selection.image ? selection.keyOverImage(event) : keyOverCells(vorna, event)
+    if (!goesOn) return
   }
   if (movePage(vorna, event) || moveToEdge(vorna, event) || extendSelection(vorna, event)) return
 

@@ -11,6 +11,19 @@ import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import { findContentDOM } from './dom'
 
+/** Where a key leaves the image. */
+const SIDES: Readonly<Record<string, 'start' | 'end'>> = {
+  ArrowLeft: 'start',
+  ArrowUp: 'start',
+  Home: 'start',
+  PageUp: 'start',
+  ArrowRight: 'end',
+  ArrowDown: 'end',
+  End: 'end',
+  PageDown: 'end',
+  Escape: 'end',
+}
+
 /** The inline image that the user has selected, and the mouse and the keys around inline images. */
 export class ImageSelection {
   #selected: ISelectedImage | null = null
@@ -102,43 +115,33 @@ export class ImageSelection {
     }
   }
 
-  keydownHandler(event: KeyboardEvent) {
+  /** True when the key goes on in the text: the caret stands beside the image then. */
+  keydownHandler(event: KeyboardEvent): boolean {
     const { selected } = this
-    if (!selected) return
-    switch (event.key) {
-      case ' ': {
-        event.preventDefault()
-        const picture = document.getElementById(selected.imageId)?.querySelector('img')
-        const data = this._sourceOf(selected, picture)
-        if (data) this.vorna.eventCenter.emit('preview-image', { data })
-        return
-      }
-      case 'Backspace':
-      case 'Delete':
-      case 'Enter':
-        event.preventDefault()
-        if (!this._isRefused()) this.deleteSelected()
-        return
-      case 'ArrowLeft':
-      case 'ArrowUp':
-        return this._leave(event, selected, 'start')
-      case 'ArrowRight':
-      case 'ArrowDown':
-      case 'Escape':
-        return this._leave(event, selected, 'end')
-    }
-    // What is typed goes on behind the picture, and not to nobody.
+    if (!selected) return true
     const { key, ctrlKey, altKey, metaKey } = event
-    if (key.length === 1 && !ctrlKey && !altKey && !metaKey) this._selection.leaveImage()
-  }
-
-  /** The caret goes on from beside the image. */
-  private _leave(event: KeyboardEvent, image: ISelectedImage, side: 'start' | 'end') {
-    if (event.ctrlKey || event.metaKey || event.altKey || !isInPlace(image)) return
-    event.preventDefault()
-    const offset = image.token.range[side]
-    this._selection.activate(SelectionType.TEXT)
-    image.block.setCursor(offset, offset, true)
+    const hasModifier = ctrlKey || altKey || metaKey
+    const side = SIDES[key]
+    if (key === ' ') {
+      event.preventDefault()
+      const picture = document.getElementById(selected.imageId)?.querySelector('img')
+      const data = this._sourceOf(selected, picture)
+      if (data) this.vorna.eventCenter.emit('preview-image', { data })
+    } else if (['Backspace', 'Delete', 'Enter'].includes(key)) {
+      event.preventDefault()
+      if (!this._isRefused()) this.deleteSelected()
+    } else if (side && isInPlace(selected)) {
+      const offset = selected.token.range[side]
+      this._selection.activate(SelectionType.TEXT)
+      selected.block.setCursor(offset, offset, true)
+      // That was the step itself. All others begin there.
+      if (hasModifier || !/^(?:Arrow|Escape)/.test(key)) return true
+      event.preventDefault()
+    } else if (key.length === 1 && !hasModifier) {
+      // What is typed goes on behind the picture, and not to nobody.
+      this._selection.leaveImage()
+    }
+    return false
   }
 
   /** A removed image cannot be recorded as a suggestion. */

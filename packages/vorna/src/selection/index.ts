@@ -177,8 +177,8 @@ export class Selection {
     this._image.clear()
   }
 
-  keyOverImage(event: KeyboardEvent) {
-    this._image.keydownHandler(event)
+  keyOverImage(event: KeyboardEvent): boolean {
+    return this._image.keydownHandler(event)
   }
 
   /** The caret goes to where the image was. */

@@ -42,8 +42,9 @@ const PASSING_TIME = 300
 const SCROLL_LIMIT = 50
 
 /**
- * A shown tool is left by a click elsewhere in the page, and when the text has scrolled away from under it: counted
- * from now on, so that one scrolled to a far place does not vanish at the first touch.
+ * A shown tool is left by a click elsewhere in the page, by keys that lead from the text to a field of the host, and when
+ * the text has scrolled away from under it: counted from now on, so that one scrolled to a far place does not vanish at
+ * the first touch.
  */
 export function whenLeft({ domNode }: Vorna, signal: AbortSignal, leave: () => void) {
   const scroller = findScrollContainer(domNode)
@@ -51,7 +52,12 @@ export function whenLeft({ domNode }: Vorna, signal: AbortSignal, leave: () => v
   const scrolled = () => {
     if (Math.abs(scroller.scrollTop - scrolledFrom) > SCROLL_LIMIT) leave()
   }
+  const focused = ({ target }: FocusEvent) => {
+    const isHere = target instanceof Element && (domNode.contains(target) || target.closest('.vn-float-wrapper'))
+    if (!isHere) leave()
+  }
   document.addEventListener('click', leave, { signal })
+  document.addEventListener('focusin', focused, { signal })
   scroller.addEventListener('scroll', scrolled, { signal, passive: true })
 }
 

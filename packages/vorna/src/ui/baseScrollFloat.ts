@@ -24,11 +24,6 @@ export abstract class BaseScrollFloat<Item> extends BaseFloat<[item: Item]> {
       const item = element && this.renderArray[this._elements.indexOf(element)]
       if (item) this.selectItem(item)
     })
-    const { eventCenter, domNode } = vorna
-    // Whoever goes on elsewhere in the window has no keys for it. Another program's window may be a look at something.
-    eventCenter.attachDOMEvent(domNode, 'focusout', ({ relatedTarget }) => {
-      if (relatedTarget && this._focused === domNode) this.hide()
-    })
   }
 
   /** The list's name for screen readers. */

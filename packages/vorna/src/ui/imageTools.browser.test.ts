@@ -237,3 +237,14 @@ test('a picture and its tools are reached by keys alone', async () => {
   expect(editor.markdown).toContain('data-align="center"')
   expect(editor.disagreement()).toBeNull()
 })
+
+test.each([
+  ['{Home}', `one\n\nx![a](${SOURCE})\n\nlast`],
+  ['{Control>}{End}{/Control}', `one\n\n![a](${SOURCE})\n\nlastx`],
+  ['{Control>}{Home}{/Control}', `xone\n\n![a](${SOURCE})\n\nlast`],
+])('a selected picture is left with %s as a caret there would be', async (keys, expected) => {
+  const editor = mount(`one\n\n![a](${SOURCE})\n\nlast`)
+  await click('.vn-inline-image img')
+  await editor.press(`${keys}x`)
+  expect(editor.markdown).toBe(`${expected}\n`)
+})
