@@ -11,6 +11,8 @@ const DEAD_BAND = 2
 const TYPEWRITER_DURATION = 100
 const DURATION = 300
 const FRAME = 20
+/** In window heights: beyond that nobody could follow with his eyes. */
+const FAR = 3
 /** How far a text can move up, and down, for a line that stays in its place where nothing can be scrolled. */
 const MAX_UP = 48
 const MAX_DOWN = 200
@@ -79,7 +81,7 @@ export function scrollToBlock(engine: Vorna, block: Place): void {
   const page = engine.editor.scrollPage
   if (!page) return
   // There is nothing to scroll past on the way to a far one.
-  const isFar = !block.isDrawn
+  const isFar = !block.isDrawn || Math.abs(block.domNode.getBoundingClientRect().top) > FAR * innerHeight
   if (isFar) page.jumpTo(block)
   scrollElementIntoView(engine, block.domNode, isFar ? 0 : DURATION)
   if (isFar) return
