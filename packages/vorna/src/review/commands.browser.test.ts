@@ -111,8 +111,9 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
-test('what would end a note stays in it', async () => {
+test.each([null, 'AB'])('what would end a note stays in it, written by %s', async (reviewer) => {
   const editor = mount('a{>>AB: |x<<} b')
+  editor.vorna.setSuggestMode(reviewer)
   await editor.press('<<}')
   expect(editor.marked()).toBe('a{>>AB: << }|x<<} b')
   expect(editor.disagreement()).toBeNull()

@@ -75,7 +75,7 @@ export function suggestEdit(
   if (tokens.some(({ type }) => type === 'reference_definition')) return refuse('structure')
   const marks = collectCritics(tokens).filter((mark) => !isAttribution(mark))
   const reviewer = { initials, marks, direction }
-  if (isOwnNote(region, reviewer)) return suggestion(next, caret)
+  if (isOwnNote(region, reviewer)) return writtenInNote(next, region)
   const aimed = aim(old, region, reviewer)
   return 'blocked' in aimed ? aimed : record({ text: old, read }, tokens, aimed, reviewer)
 }
@@ -84,6 +84,14 @@ export function suggestEdit(
 function isOwnNote({ at, removed }: IEditRegion, { initials, marks }: IReviewer): boolean {
   const notes = marks.map((mark) => (mark.kind === 'comment' ? mark : attributionOf(mark)))
   return notes.some((note) => note && authorOf(note) === initials && within(at, at + removed.length, body(note)))
+}
+
+/** What would end the note is no part of it. */
+function writtenInNote(text: string, { at, inserted }: IEditRegion): ISuggestion {
+  const start = at - '<<'.length
+  const end = at + inserted.length
+  const written = text.slice(start, end).replaceAll('<<}', '<< }')
+  return suggestion(text.slice(0, start) + written + text.slice(end), start + written.length)
 }
 
 /** What one has written into a mark, and can take back. */
