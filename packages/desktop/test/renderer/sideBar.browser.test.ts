@@ -272,6 +272,18 @@ test('whoever decides marks by keyboard goes on with the next one', async () => 
   await expect.poll(() => [rows().length, row()]).toEqual([2, 1])
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => [rows().length, row()]).toEqual([1, 0])
+  await userEvent.keyboard('{Enter}')
+  const isAtEnd = () => document.activeElement?.classList.contains('empty')
+  await expect.poll(isAtEnd).toBe(true)
+  show(3)
+  bus.on('review', () => {
+    text.focus()
+    show(0)
+  })
+  await nextTick()
+  get('.bulk button').focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(isAtEnd).toBe(true)
   text.remove()
 })
 

@@ -57,6 +57,9 @@ export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
     })
   }
 
+  /** The list follows the text after a pause. Who goes on at once means the marks as they stand in it now. */
+  const showMarks = () => store.SET_MARKS(engine.getCriticMarks())
+
   return listenToBus({
     format: (type) => {
       if (type === 'critic-comment' && !preferences.sourceCode) addComment()
@@ -70,7 +73,9 @@ export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
         return
       }
       const decide = REVIEW_BULK[action]
-      if (decide && engine.resolveAllCritics(...decide) === 0) tell('review.notice.nothingToDo')
+      if (!decide) return
+      if (engine.resolveAllCritics(...decide) === 0) tell('review.notice.nothingToDo')
+      showMarks()
     },
     'review-select': (index) => {
       if (!preferences.sourceCode) engine.selectCriticMark(index)
@@ -78,8 +83,7 @@ export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
     'review-decide': ({ index, decision }) => {
       if (preferences.sourceCode || !engine.selectCriticMark(index)) return
       engine.resolveCriticAtCursor(decision)
-      // The list follows the text after a pause. Who goes on at once means the marks as they stand in it now.
-      store.SET_MARKS(engine.getCriticMarks())
+      showMarks()
     },
   })
 }
