@@ -48,7 +48,15 @@ test.each([
   ['a|b{--c--}{>>AB<<}', '', '|{--a--}{>>AB<<}b{--c--}{>>AB<<}'],
   ['😀{--c--}{>>AB<<}|', '', '|{--😀c--}{>>AB<<}'],
   ['{==a==}{>>AB: no|te<<}', 'x', '{==a==}{>>AB: nox|te<<}'],
+  // What is struck already stays so, and words can be written beside it
+  ['a {--b|c--}{>>AB<<} d', '', 'a {--|bc--}{>>AB<<} d'],
+  ['a {--|bc--}{>>AB<<} d', 'x', 'a {++x|++}{>>AB<<}{--bc--}{>>AB<<} d'],
+  ['a {--bc|--}{>>AB<<} d', 'x', 'a {--bc--}{>>AB<<}{++x|++}{>>AB<<} d'],
+  ['a {~~bc|~>d~~}{>>AB<<}', 'x', 'a {~~bc~>x|d~~}{>>AB<<}'],
   // Somebody else's
+  [BY_XY.replace('bc', 'bc|'), 'x', 'a {++bc++}{>>XY<<}{++x|++}{>>AB<<} d'],
+  ['a {==|b==}{>>XY: no<<}', 'x', 'a {++x|++}{>>AB<<}{==b==}{>>XY: no<<}'],
+  ['a {==b==}{>>XY: no|<<}', 'x', 'locked-mark'],
   [BY_XY.replace('b', 'b|'), 'x', 'locked-mark'],
   [BY_XY.replace('a ', '|a ').replace('b', 'b|'), 'x', 'crosses-mark'],
   [BY_XY.replace('<<}', '<<}|'), '', `${BY_XY.slice(0, 2)}|${BY_XY.slice(2)}`],

@@ -100,6 +100,15 @@ function addedBy(mark: ICriticToken): IRange | null {
   return mark.kind === 'addition' ? body(mark) : null
 }
 
+/** No brace is seen: whoever writes at the edge of words that are not theirs to change stands beside the mark. */
+function besideWords(mark: ICriticToken, place: number, added: IRange | null): number | null {
+  if (mark.kind === 'comment') return null
+  const old = body(mark)
+  if (place === old.start) return span(mark).start
+  if (place === newSide(mark).end) return span(mark).end
+  return added && place === old.end ? added.start : null
+}
+
 /** What an edit of the page means where there are marks: their braces and signatures are none of the text. */
 function aim(text: string, region: IEditRegion, reviewer: IReviewer): IAimedEdit | ISuggestion | IRefusal {
   const { initials, marks, direction } = reviewer
@@ -119,9 +128,13 @@ function aim(text: string, region: IEditRegion, reviewer: IReviewer): IAimedEdit
   const whole = span(mark)
   const isInMark = within(start, end, whole)
   if (added && within(start, end, added)) return { start, end, inserted, isSelected, mark }
+  const edge = start === end ? besideWords(mark, start, added) : null
+  if (edge !== null) return aim(text, { ...region, at: edge }, reviewer)
   // Of what is selected, the rest is struck already, or cannot be seen.
   const shared = added && { start: Math.max(start, added.start), end: Math.min(end, added.end) }
   if (shared && isInMark && isSelected && shared.start < shared.end) return { ...shared, inserted, isSelected, mark }
+  const isStruck = isOwn(mark) && isCriticChange(mark) && within(start, end, body(mark))
+  if (isStruck && !inserted) return suggestion(text, direction === 'backward' ? start : end)
   const isOnSyntax = ![body(mark), newSide(mark)].some((side) => within(start, end, side))
   if (inserted || !isInMark || !isOnSyntax) return refuse(isInMark ? 'locked-mark' : 'crosses-mark')
 
