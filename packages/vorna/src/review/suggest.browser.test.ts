@@ -27,6 +27,7 @@ test.each([
   ['$$a+b$$|', '{Enter}c', '$$a+b$$\n\n{++c|++}{>>AB<<}'],
   ['a **b|**', '{Enter}c', 'a **b**\n\n{++c|++}{>>AB<<}'],
   ['a |b|', 'c{Enter}d', 'a {~~b~>c~~}{>>AB<<}\n\n{++d|++}{>>AB<<}'],
+  ['a |b|', '{Backspace}{Enter}c', 'a {--b--}{>>AB<<}\n\n{++c|++}{>>AB<<}'],
   ['## |\n\na', 'bc', '## {++bc|++}{>>AB<<}\n\na'],
   // By words, past what has been struck
   ['one two three|', '{Control>}{Backspace}{Backspace}{/Control}', 'one |{--two three--}{>>AB<<}'],

@@ -67,9 +67,11 @@ export abstract class Format extends Content {
     return true
   }
 
-  /** What closes formats and review marks, and who signed them, is none of the writer's words. */
+  /** What is struck, what closes formats and review marks, and who signed them, is none of the writer's words. */
   protected override endsAt(offset: number): boolean {
-    const closing = tokensAround(this.inlineRenderer.tokensOf(this), offset, this.text.length).map(closingOf)
+    const tokens = tokensAround(this.inlineRenderer.tokensOf(this), offset, this.text.length)
+    const isStruck = (token: IInlineToken) => token.type === 'critic' && token.kind === 'deletion'
+    const closing = tokens.map((token) => (isStruck(token) ? token.range : closingOf(token)))
     const end = closing
       .toSorted((a, b) => a.start - b.start)
       .reduce((reached, range) => (range.start <= reached ? Math.max(reached, range.end) : reached), offset)
