@@ -254,8 +254,8 @@ export function closeOpenedLine(line: Format, caret: number) {
 export function replaceSelection(content: Format, inserted: string) {
   const cursor = content.getCursor()
   if (!cursor) return
-  const { text } = content
-  content.text = text.slice(0, cursor.start.offset) + inserted + text.slice(cursor.end.offset)
-  const offset = cursor.start.offset + inserted.length
-  content.setCursor(offset, offset, true)
+  const range = { start: cursor.start.offset, end: cursor.end.offset }
+  const { text, inner } = content.changed(range, content.read(inserted), { isWritten: true })
+  content.text = text
+  content.setCursor(inner.end, inner.end, true)
 }

@@ -8,7 +8,7 @@
  * Pure, and quick enough for a key beside a format. A letter typed in plain words needs none of it.
  */
 
-import { isCriticComment } from '../../review/marks'
+import { body, isCriticComment, newSide, within as isPartOf } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
 import { tokensAround } from './formatText'
@@ -112,6 +112,8 @@ export function changeText(
     touchesOnlyText(tokens, { start, end })
   const isAll = start === 0 && end === text.length
   const isHidden = start < end && reading.pieces({ start, end }).length === 0
+  if (isHidden && tokensAround(tokens, start, end).some((token) => isTorn(token, { start, end })))
+    return changeText({ text, read }, { start, end: start }, inserted, { isWritten })
   if (isAmongWords || isAll || isHidden || reading.isSource({ start, end })) {
     // What would end a note is no part of one.
     const isInNote =
@@ -147,6 +149,13 @@ function writtenBetween(
   const looks = (pieces: readonly ITextPiece[]) =>
     new Set(pieces.flatMap(({ formats }) => formats.map(({ look }) => look)))
   return seen(shown) === seen(inserted) && [...looks(inserted)].every((look) => looks(shown).has(look)) ? changed : null
+}
+
+/** Nobody sees the braces and the signature of a review mark, so that nobody means them alone. */
+function isTorn(token: IInlineToken, { start, end }: IRange): boolean {
+  if (token.type !== 'critic' || end <= token.range.start || token.range.end <= start) return false
+  const isWhole = start <= token.range.start && token.range.end <= end
+  return !isWhole && ![body(token), newSide(token)].some((side) => isPartOf(start, end, side))
 }
 
 function touchesOnlyText(tokens: readonly IInlineToken[], { start, end }: IRange): boolean {
