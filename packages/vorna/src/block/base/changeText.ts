@@ -8,7 +8,7 @@
  * Pure, and quick enough for a key beside a format. A letter typed in plain words needs none of it.
  */
 
-import { body, isCriticComment, newSide, within as isPartOf } from '../../review/marks'
+import { body, isCriticComment, within as isPartOf, newSide } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
 import { tokensAround } from './formatText'
