@@ -55,3 +55,9 @@ test('what is left of an address keeps neither of its brackets', () => {
   expect(changeText({ text, read }, { start: 2, end: 13 }).text).toBe('sea.bc/d there')
   expect(changeText({ text, read }, { start: 17, end: 24 }).text).toBe('see https://a.bcre')
 })
+
+test('a word that comes between one like it and a picture goes on with the first', () => {
+  const text = 'an *it*![](a.png)'
+  const place = { start: 7, end: 7 }
+  expect(changeText({ text, read }, place, piecesOf({ text: '*em*', read })).text).toBe('an *item*![](a.png)')
+})

@@ -57,7 +57,7 @@ export abstract class Format extends Content {
   private _markedText: string | null = null
   /** What was typed last at the edge of emphasis. */
   private _atEdge: ITypedAtEdge | null = null
-  /** The same, while another letter goes on with it. */
+  /** The same, while a key goes on with it. */
   private _typedOn: ITyped | null = null
 
   override get autoPairType(): string {
@@ -238,8 +238,10 @@ export abstract class Format extends Content {
     }
     const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(text, start.offset, type) !== undefined
     const paired = this.autoPair(event, text, start, end, isIn('inline_math'), isIn('inline_code'))
-    const { text: old, range: place, typed } = typedOn ?? { text: this.text, range, typed: '' }
-    const input = { text: old, range: place, typed: typed + inserted }
+    const input =
+      typedOn && typedOn.typed.length > removed.length
+        ? { ...typedOn, typed: typedOn.typed.slice(0, typedOn.typed.length - removed.length) + inserted }
+        : { text: this.text, range, typed: inserted }
     const atEdge = paired.text === text && typedAtEdge(input, source.read, this._markedText === this.text)
     if (!atEdge) return paired
     this._atEdge = atEdge
@@ -262,7 +264,7 @@ export abstract class Format extends Content {
     if (!goneOn) return false
     const { text, offset } = withTyped(goneOn)
     if (isDeletion && /[*_~]/.test(text.charAt(offset - 1))) return false
-    this._typedOn = isDeletion ? null : goneOn
+    this._typedOn = goneOn
     this.text = text
     this.setCursor(offset, offset, true)
     return true
@@ -272,7 +274,8 @@ export abstract class Format extends Content {
     if (!isKeyboardEvent(event)) return
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
     // An input method begins where the caret is.
-    if (/^(?:Backspace|Process|Dead)$/.test(event.key)) this._goOn(event.key === 'Backspace')
+    const isByWord = event.ctrlKey || event.altKey || event.metaKey
+    if (/^(?:Process|Dead)$/.test(event.key) || (event.key === 'Backspace' && !isByWord)) this._goOn(isDeletion)
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     super.keydownHandler(event)
     if (!event.defaultPrevented && !this.isComposed) goToLineEdge(this, event)

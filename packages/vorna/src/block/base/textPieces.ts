@@ -227,8 +227,9 @@ export class Reading {
     const token = tokens[index]
     if (!token || token.type === 'text') return false
     const opened = this.openedBy(token)
-    const isPart = isWithin(range.start, token.range) && range.end - range.start < token.raw.length
-    // A part of a thing is a part of its source.
+    const isPart =
+      token.range.start <= range.start && token.range.start < range.end && range.end - range.start < token.raw.length
+    // A part of a thing is a part of its source, and the place before it is none.
     if (opened.length === 0 && isWhole(token)) return isPart
     if (!isInside(range.start, token.range) || !isInside(range.end, token.range)) return false
     const around = opened.find((format) => isAround(format, range))

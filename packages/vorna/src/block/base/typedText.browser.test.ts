@@ -78,6 +78,7 @@ test.each([
   ['a *foo|*', ' {Enter}b', 'a *foo* \n\nb|'],
   ['a **foo|** b', ' <strong>x', 'a **foo** x| b'],
   ['a **|foo** b', ' x', 'a  x|**foo** b'],
+  ['a **|\\*foo** b', ' ', 'a  |**\\*foo** b'],
   // They do not wait for whoever has gone elsewhere.
   ['a *foo|*', ' {ArrowLeft}x', 'a *foo*x| '],
   ['a *foo|* b', ' {Control>}{ArrowLeft}{/Control}x', 'a *x|foo*  b'],
@@ -90,9 +91,11 @@ test.each([
   ['a **|foo bar** b', '{Delete}{Delete}{Delete}{End}', 'a  **bar** b|'],
   ['a **f|** b', '{Backspace}{End}', 'a  b|'],
   ['a **f|** b', '{Backspace}c', 'a **c|** b'],
+  ['a _foo-|_ b', ' {Control>}{Backspace}{/Control}', 'a _foo|_ b'],
   // Other programs show the stars behind a full stop that a letter follows.
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
   ['**粗体|**文字', '，更', '**粗体，更|**文字'],
+  ['**粗体|**文字', '， {Backspace}', '<strong>粗体，|</strong>文字'],
 ])('%s and %s', async (text, keys, after) => {
   const editor = mount(text)
   for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {
