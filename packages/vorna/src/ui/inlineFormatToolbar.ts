@@ -60,6 +60,8 @@ export class InlineFormatToolbar extends BaseBar {
       this._readFormats()
       cancelAnimationFrame(this._frame)
       this._frame = requestAnimationFrame(() => {
+        // The key was released after it had led to a field of the host.
+        if (!this.vorna.hasFocus()) return
         this.show(reference)
         this.render()
       })

@@ -154,15 +154,19 @@ it('counts the way of scrolling from where a tool was shown, and goes with it', 
   await expect.poll(shown).toEqual([])
 })
 
-it('goes when keys lead to a field of the host, and stays for the text', async () => {
+it('goes when keys lead to a field of the host, also when the last of them is released there', async () => {
   const editor = mount('one |two|')
   const field = document.body.appendChild(document.createElement('input'))
   onTestFinished(() => field.remove())
   await editor.press('{Shift}')
   await waitForTool('vn-format-picker')
-  editor.vorna.focus()
-  expect(shown()).toEqual(['vn-format-picker'])
   field.focus()
+  expect(shown()).toEqual([])
+
+  editor.vorna.focus()
+  editor.vorna.domNode.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
+  field.focus()
+  await new Promise((resolve) => setTimeout(resolve, 100))
   expect(shown()).toEqual([])
 })
 
