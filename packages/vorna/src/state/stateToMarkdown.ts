@@ -1,10 +1,10 @@
 import type {
-  IBlockQuoteState,
   IBlockState,
-  IFootnoteState,
   IFrontmatterState,
+  ILeafState,
   IMathBlockState,
   IOrderListState,
+  ITableState,
 } from '../types'
 import { namespace } from '../utils/logger'
 import { closeComments, opensComment } from './comments'
@@ -31,7 +31,8 @@ export { escapeText, stringWidth } from './tableToMarkdown'
 
 const debug = namespace('export markdown: ')
 
-type LeafState = Exclude<WritableState, ListState | IBlockQuoteState | IFootnoteState>
+/** What has no blocks in it. */
+type LeafState = Extract<WritableState, ILeafState | ITableState>
 
 export interface IExportMarkdownOptions {
   /** Columns between a marker and a nested list; "dfm" puts nested lists four columns further in. */

@@ -4,6 +4,7 @@
  */
 
 import { isEqual } from 'es-toolkit'
+import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
 import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
@@ -38,8 +39,7 @@ interface IPlace {
   item?: IItemForm
 }
 
-export const isContainer = (state: IBlockState) =>
-  isList(state) || state.name === 'block-quote' || state.name === 'footnote'
+export const isContainer = ({ name }: IBlockState) => ['blocks', 'items'].includes(KINDS[name].holds)
 
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
@@ -179,7 +179,8 @@ export class Arranger {
     if (old.name === 'block-quote' && state.name === 'block-quote')
       return this.#quote(lines, old.children, state.children) ?? null
     if (old.name === 'footnote' && state.name === 'footnote') return this.#footnote(lines, old.children, state.children)
-    return this.#carried(lines, old, state)
+    // Others that hold blocks are written anew.
+    return 'children' in state ? null : this.#carried(lines, old, state)
   }
 
   #carried(lines: readonly ILine[], old: IBlockState, state: IBlockState): ILine[] {
