@@ -1,6 +1,7 @@
 /** What the lists of the preferences offer. */
+import { sortBy } from 'es-toolkit'
+import { isDarkThemeId, THEMES } from '../../../common/theme'
 import { ENCODING_NAME_MAP } from '../commands/encodings'
-import themes from '../data/theme-cards.json'
 import { t } from '../i18n'
 import { holds, type Row, type RowOption } from './panes'
 
@@ -15,6 +16,9 @@ const themeName = (id: string): string =>
     .split('-')
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
     .join(' ')
+
+/** Light ones first, and in both groups that of the house. */
+export const themes = sortBy([...THEMES], [({ id }) => isDarkThemeId(id), ({ id }) => !id.startsWith('folivane-')])
 
 const LISTS: Readonly<Record<string, readonly Option[]>> = {
   encodings: Object.entries(ENCODING_NAME_MAP).map(([value, label]) => ({ label, value })),
