@@ -85,6 +85,15 @@ it.each([
   expect(editor.marked()).toBe(`first\n\n${after}`)
 })
 
+it('a triple click on a formula takes its line', async () => {
+  const editor = mount('|first\n\none $x$ two')
+  await expect.poll(() => editor.vorna.domNode.querySelector('.katex')).not.toBeNull()
+  await userEvent.tripleClick(editor.vorna.domNode.querySelector('.katex')!, { delay: 40 })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe('first\n\nx|')
+})
+
 it('a click beside a table puts the caret into the row there', async () => {
   const editor = mount('‸one\n\n| a | b |\n| --- | --- |\n| c | d |', { caret: '‸' })
   const table = editor.vorna.domNode.querySelector('figure')

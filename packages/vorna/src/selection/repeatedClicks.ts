@@ -3,7 +3,7 @@ import type { Content } from '../block/base/content'
 import type { IRange, ISelectionEndpoint } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM, positionFromPoint } from './dom'
+import { findContentDOM, PREVIEW_SELECTOR, positionFromPoint } from './dom'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
 import { comparePaths, readEndpoint, selectInPage } from './textSelection'
@@ -28,8 +28,10 @@ export function attachRepeatedClicks(vorna: Vorna) {
     if (!clicked || event.detail < 2 || event.button !== 0 || event.shiftKey) return
     if (event.detail === 2) {
       const selection = vorna.editor.selection.getSelection()
-      if (!selection?.isCollapsed || selection.anchor.block !== clicked) return
+      if (selection?.anchor.block !== clicked) return
       place = selection.anchor
+      // The first click on a formula has selected its source.
+      if (!selection.isCollapsed) return
     }
     // Lines of code are the browser's own.
     if (!place?.block.outMostBlock || (event.detail > 2 && !isFormat(clicked) && findText(event.target) === clicked))
@@ -77,9 +79,10 @@ function dragged(
   return isBefore ? [end, from] : [start, to]
 }
 
-/** Null for what is no text: pictures, check boxes, previews. */
+/** Null for what is no text: pictures and check boxes. */
 function findText(target: EventTarget | null): Content | null {
-  const block = isHTMLElement(target) && target.isContentEditable ? getBlock(findContentDOM(target)) : null
+  const isText = isHTMLElement(target) && (target.isContentEditable || target.closest(PREVIEW_SELECTOR) !== null)
+  const block = isText ? getBlock(findContentDOM(target)) : null
   return block?.isContent() ? block : null
 }
 
