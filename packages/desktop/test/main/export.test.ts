@@ -182,6 +182,9 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a\\\nb', 'a\\\\\nb'],
     // The window shows them, too.
     ['a <your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
+    ['[b]: c d\n\n[e][f]\n\n[f]: /g "h"', '{[}b{]}: c d\n\n\\href{/g}{e}'],
+    ['```\n[b]: c d\n```', '\n[b]: c d\n'],
+    ['<pre>\nb  <i>c</i>\n</pre>', 'b  c\n\\end{verbatim}'],
     // Links lead to a heading by its words.
     ['# B c[^1]\n\n[^1]: d', '\\label{b-c}'],
     ['# B[^1] {#e}\n\n[^1]: d', '\\label{e}'],

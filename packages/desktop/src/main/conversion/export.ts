@@ -180,18 +180,32 @@ function dialectOf(markdown: string, { superSubScript, footnote }: Syntax): stri
 }
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
-/** Takes the line out that asks for a table of contents, where pandoc has a good one of its own. */
-function cutContentsMarker(markdown: string): { text: string; hasContents: boolean } {
+/** Whether each line stands outside fenced code. */
+function findProse(lines: string[]): boolean[] {
   let fence = ''
-  const lines = markdown.split('\n')
-  const marker = lines.findIndex((line) => {
+  return lines.map((line) => {
     const [, mark = ''] = FENCE.exec(line) ?? []
     if (fence) {
       if (mark.startsWith(fence)) fence = ''
     } else fence = mark
-    return !fence && /^ {0,3}\[toc\]\s*$/i.test(line)
+    return !fence
   })
+}
+
+/** Takes the line out that asks for a table of contents, where pandoc has a good one of its own. */
+function cutContentsMarker(markdown: string): { text: string; hasContents: boolean } {
+  const lines = markdown.split('\n')
+  const isProse = findProse(lines)
+  const marker = lines.findIndex((line, index) => isProse[index] && /^ {0,3}\[toc\]\s*$/i.test(line))
   return { text: lines.filter((_, index) => index !== marker).join('\n'), hasContents: marker >= 0 }
+}
+
+/** "[Note]: three words" is text, and pandoc would take it for the address of a link. */
+const NO_ADDRESS = /^ {0,3}(?=\[[^\]^][^\]]*\]:[ \t]+[^\s<]+[ \t]+[^\s"'(])/
+function keepNotices(markdown: string): string {
+  const lines = markdown.split('\n')
+  const isProse = findProse(lines)
+  return lines.map((line, index) => (isProse[index] ? line.replace(NO_ADDRESS, '$&\\') : line)).join('\n')
 }
 
 /** Without a direction of its own, a text has that of its first letter. */
@@ -227,7 +241,7 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     const read = async (found?: ReadonlyMap<string, PlacedPicture>): Promise<string> => {
       const options = { format: writer, title, sharesNotes, isRightToLeft, wanted, pictures: found, diagrams }
       await writeFile(filter, pandocFilter(options))
-      return pandocMarkdownToJson(marked, '-f', dialectOf(text, request), '--lua-filter', filter)
+      return pandocMarkdownToJson(keepNotices(marked), '-f', dialectOf(text, request), '--lua-filter', filter)
     }
     let document = await read()
     const names = await readdir(wanted)

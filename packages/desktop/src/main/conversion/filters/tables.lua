@@ -142,13 +142,13 @@ local function Table(cells)
   return pandoc.Div({ smaller, cells, pandoc.RawBlock('latex', '}') })
 end
 
--- The reader takes a table in HTML apart.
+-- The reader takes a table in HTML apart, and what the others do not know: text that is laid out already.
 local function readTables(blocks)
   if KNOWS_HTML or PANDOC_VERSION < '2.17' then return nil end
   local done, start, depth = pandoc.List(), 0, 0
   for _, block in ipairs(blocks) do
-    done:insert(block)
-    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?table)[%s>]')
+    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?%a+)[%s>]')
+    done:extend(tag == 'pre' and pandoc.read(block.text, 'html').blocks or { block })
     if tag == 'table' then
       if depth == 0 then start = #done end
       depth = depth + 1
