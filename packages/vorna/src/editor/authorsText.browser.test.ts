@@ -122,3 +122,13 @@ it.each([1, 2, 3])(
     }
   },
 )
+
+it('a paragraph that is begun in an item leaves the lines of the others as they were', async () => {
+  const editor = mount('- one\n- two|\n  - inner\n- three\n')
+  for (const key of ['{Enter}', 'words']) {
+    await editor.press(key)
+    editor.vorna.flush()
+    editor.vorna.getText()
+  }
+  expect(editor.vorna.getText()).toBe('- one\n- two\n\n  words\n  - inner\n- three\n')
+})

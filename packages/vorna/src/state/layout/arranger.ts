@@ -254,8 +254,10 @@ export class Arranger {
       if (!content) return null
       result.push({ gap, lines: marked(content, form, own?.lines[0]) })
     }
+    // A blank paragraph in an item has no lines yet: those around its words will tell that the list is loose.
+    const isAwaited = list.children.some(({ children }) => children.some((child, index) => index > 0 && isBlank(child)))
     // Items that have come from another list bring the gaps of that one.
-    for (const index of misspaced(result, list.meta.loose)) {
+    for (const index of isAwaited ? [] : misspaced(result, list.meta.loose)) {
       result[index] = { gap: list.meta.loose ? BLANK : [], lines: result[index]!.lines }
     }
     const edited = linesIn(result)
