@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { tagsInNode } from '../../../test/support/tagsInNode'
 import { tokenizer } from '../../inlineRenderer/tokenizer'
-import { changeText } from './changeText'
+import { changeText, copyOf } from './changeText'
 import { piecesOf } from './textPieces'
 import { writePieces } from './writePieces'
 
@@ -48,6 +48,18 @@ test.each([
   expect(writePieces(piecesOf({ text, read }, range), read)).toBe(taken)
   const joined = changeText({ text, read }, range)
   expect(`${joined.text.slice(0, joined.start)}|${joined.text.slice(joined.start)}`).toBe(left)
+})
+
+test.each([
+  ['a {--b|--}{>>CD<<}| c', ''],
+  ['a {==b|c==}{>>CD: w|hy<<} d', '{==c==}{>>CD<<}'],
+  ['a {==bc==}{>>CD: w|hy<<} d| e', ' d'],
+  ['a {==bc==}{>>CD: |why|<<} d', 'why'],
+  ['a |**|b** c', '**'],
+])('a copy of %j holds no half of a review mark', (marked, copy) => {
+  const [before = '', inside = '', after = ''] = marked.split('|')
+  const range = { start: before.length, end: before.length + inside.length }
+  expect(copyOf({ text: before + inside + after, read }, range)).toBe(copy)
 })
 
 test('what is left of an address keeps neither of its brackets', () => {

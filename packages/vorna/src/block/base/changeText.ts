@@ -60,12 +60,16 @@ export function partOf({ text, read }: IReadText, range: IRange): string {
 }
 
 /** A part as a text of its own, without the formats that hold it and go on at both ends. */
-export function copyOf({ text, read }: IReadText, range: IRange): string {
-  const reading = new Reading(text, read(text), [range.start, range.end])
+export function copyOf({ text, read }: IReadText, selected: IRange): string {
+  const tokens = read(text)
+  const range = besideNotes(tokens, selected)
+  const reading = new Reading(text, tokens, [range.start, range.end])
   const last = reading.formatsAt(range.end)
   const around = reading.formatsAt(range.start).filter((format) => last.includes(format))
-  if (around.some(({ isSource }) => isSource)) return text.slice(range.start, range.end)
   const pieces = piecesOf({ text, read }, range)
+  // Nothing but syntax is copied as it stands.
+  const isHidden = pieces.length === 0 && !cutsMark(tokens, range)
+  if (isHidden || around.some(({ isSource }) => isSource)) return text.slice(range.start, range.end)
   return writePieces(
     pieces.map((piece) => ({ ...piece, formats: piece.formats.slice(around.length) })),
     read,
@@ -112,7 +116,7 @@ export function changeText(
     touchesOnlyText(tokens, { start, end })
   const isAll = start === 0 && end === text.length
   const isHidden = start < end && reading.pieces({ start, end }).length === 0
-  if (isHidden && tokensAround(tokens, start, end).some((token) => isTorn(token, { start, end })))
+  if (isHidden && cutsMark(tokens, { start, end }))
     return changeText({ text, read }, { start, end: start }, inserted, { isWritten })
   if (isAmongWords || isAll || isHidden || reading.isSource({ start, end })) {
     // What would end a note is no part of one.
@@ -152,10 +156,12 @@ function writtenBetween(
 }
 
 /** Nobody sees the braces and the signature of a review mark, so that nobody means them alone. */
-function isTorn(token: IInlineToken, { start, end }: IRange): boolean {
-  if (token.type !== 'critic' || end <= token.range.start || token.range.end <= start) return false
-  const isWhole = start <= token.range.start && token.range.end <= end
-  return !isWhole && ![body(token), newSide(token)].some((side) => isPartOf(start, end, side))
+function cutsMark(tokens: readonly IInlineToken[], { start, end }: IRange): boolean {
+  return tokensAround(tokens, start, end).some((token) => {
+    if (token.type !== 'critic' || end <= token.range.start || token.range.end <= start) return false
+    const isWhole = start <= token.range.start && token.range.end <= end
+    return !isWhole && ![body(token), newSide(token)].some((side) => isPartOf(start, end, side))
+  })
 }
 
 function touchesOnlyText(tokens: readonly IInlineToken[], { start, end }: IRange): boolean {

@@ -324,9 +324,8 @@ export abstract class Format extends Content {
     return partOf(this._source(), { start, end })
   }
 
-  /** As it stands when it is nothing but syntax. */
   override copyBetween(start: number, end: number): string {
-    return copyOf(this._source(), { start, end }) || super.copyBetween(start, end)
+    return copyOf(this._source(), { start, end })
   }
 
   override seenBetween(start: number, end: number, caret?: number, by?: SeenBy): ISeen[] {
