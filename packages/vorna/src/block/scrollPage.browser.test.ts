@@ -53,6 +53,17 @@ describe('groups', () => {
     }
   })
 
+  it.each(['## T\n\n| a |\n| - |', '## T\n\n```\na\n```', 'p\n\n[^1]: a'])(
+    'keep the distance within %j',
+    async (pair) => {
+      const { vorna } = mount(`one\n\n${`${pair}\n\n`.repeat(8)}`, { caret: '@', footnote: true })
+      await surroundings()
+      const second = [...vorna.domNode.querySelectorAll('.vn-group > figure, .vn-group > pre')]
+      expect(second.some((element) => !element.previousElementSibling)).toBe(true)
+      expect(new Set(second.map((element) => getComputedStyle(element).marginTop)).size).toBe(1)
+    },
+  )
+
   it('show what is in the window, the ends and the caret', async () => {
     const editor = mount(paragraphs(1000))
     const page = pageOf(editor)
