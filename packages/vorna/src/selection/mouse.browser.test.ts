@@ -1,6 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
+import { mouse } from '../../test/support/mouse'
 
 afterEach(unmountAll)
 
@@ -83,6 +84,38 @@ it.each([
   await nextFrame()
   await editor.press('x')
   expect(editor.marked()).toBe(`first\n\n${after}`)
+})
+
+/** The rectangle of a letter that stands once in the document. */
+function letterRect(editor: TestEditor, letter: string): DOMRect {
+  const texts = document.createTreeWalker(editor.vorna.domNode, NodeFilter.SHOW_TEXT)
+  while (!texts.currentNode.nodeValue?.includes(letter)) if (!texts.nextNode()) throw new Error('It is not there')
+  const start = texts.currentNode.nodeValue.indexOf(letter)
+  const range = document.createRange()
+  range.setStart(texts.currentNode, start)
+  range.setEnd(texts.currentNode, start + 1)
+  return range.getBoundingClientRect()
+}
+
+it('a double click on the last letter of a Chinese word takes that word, and not the next', async () => {
+  const editor = mount('|first\n\n我们喜欢音乐')
+  const [{ right, top }, page] = [letterRect(editor, '欢'), editor.vorna.domNode.getBoundingClientRect()]
+  const position = { x: right - page.left - 3, y: top - page.top + 5 }
+  await userEvent.dblClick(editor.vorna.domNode, { position, delay: 40 })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe('first\n\n我们x|音乐')
+})
+
+it('a drag over nothing but a hidden marker marks nothing', async () => {
+  const editor = mount('|first\n\nx^2^ y', { superSubScript: true })
+  const [from, to] = [letterRect(editor, 'x'), letterRect(editor, '2')]
+  await mouse('press', { x: from.right - 1, y: from.top + 5 })
+  await mouse('move', { x: to.left + 1, y: from.top + 5 })
+  await mouse('release', { x: to.left + 1, y: from.top + 5 })
+  await nextFrame()
+  await editor.press('a')
+  expect(editor.marked()).toBe('first\n\nx^a|2^ y')
 })
 
 it('a triple click on a formula takes its line', async () => {

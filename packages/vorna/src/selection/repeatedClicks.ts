@@ -3,7 +3,7 @@ import type { Content } from '../block/base/content'
 import type { IRange, ISelectionEndpoint } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM, PREVIEW_SELECTOR, positionFromPoint } from './dom'
+import { findContentDOM, getCursorCoords, PREVIEW_SELECTOR, positionFromPoint } from './dom'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
 import { comparePaths, readEndpoint, selectInPage } from './textSelection'
@@ -37,10 +37,11 @@ export function attachRepeatedClicks(vorna: Vorna) {
     if (!place?.block.outMostBlock || (event.detail > 2 && !isFormat(clicked) && findText(event.target) === clicked))
       return
     event.preventDefault()
-    const partAt = event.detail === 2 ? wordAt : lineAt
+    const partAt: typeof wordAt = event.detail === 2 ? wordAt : lineAt
     const rest = clicked.seenBetween(place.offset, lineAt(clicked, place.offset).end)
+    const isBefore = event.clientX < (getCursorCoords()?.left ?? 0)
     const isBehind = event.detail === 2 && isBeside && rest.length === 0
-    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset)
+    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset, isBefore)
     const clickedPart = rangeOf(place.block, first)
     let marked = clickedPart
     const show = () => selectInPage(...marked)

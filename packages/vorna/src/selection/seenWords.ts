@@ -58,8 +58,11 @@ export function wordBeside(content: ISeenText, offset: number, isForward: boolea
   }
 }
 
-/** The word, or the thing, that an offset lies in or touches. */
-export function wordAt(content: Content, offset: number): IRange {
+/**
+ * The word, or the thing, that an offset lies in or touches. Chinese words touch each other: the earlier one is meant by
+ * whoever points at a letter before the offset.
+ */
+export function wordAt(content: Content, offset: number, isBefore = false): IRange {
   const { length } = content.text
   for (let reach = REACH; ; reach *= 8) {
     const around = { start: Math.max(offset - reach, 0), end: Math.min(offset + reach, length) }
@@ -67,7 +70,8 @@ export function wordAt(content: Content, offset: number): IRange {
     const text = seen.map((piece) => piece.text).join('')
     const place = content.seenBetween(around.start, offset, offset).reduce((sum, piece) => sum + piece.text.length, 0)
     const units = unitsOf(text).filter((unit) => unit.start <= place && place <= unit.end && unit.kind !== 'break')
-    const unit = units.findLast(({ kind }) => kind === 'word') ?? units.at(-1)
+    const words = units.filter(({ kind }) => kind === 'word')
+    const unit = words.at(isBefore ? 0 : -1) ?? units.at(-1)
     if (!unit) return { start: offset, end: offset }
     const isCut = (unit.start === 0 && around.start > 0) || (unit.end === text.length && around.end < length)
     if (!isCut) return sourceOf(seen, unit)

@@ -414,7 +414,10 @@ export abstract class Format extends Content {
       if (!live) return
       const caret = anchorBlock === this ? this.selection.focus?.offset : undefined
       const meant = (end: ISelectionEndpoint) => ({ ...end, offset: clickedPlace(this, end.offset, event, caret) })
-      const cursor = { ...live, anchor: meant(live.anchor), focus: meant(live.focus) }
+      // Nobody marks a hidden marker by itself.
+      const isSeen = this.seenBetween(live.start.offset, live.end.offset, caret, 'arrows').length > 0
+      const focus = meant(live.focus)
+      const cursor = { ...live, anchor: isSeen ? meant(live.anchor) : focus, focus }
       this.follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
     })
   }
