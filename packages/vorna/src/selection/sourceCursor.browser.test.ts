@@ -47,9 +47,9 @@ describe('the caret between source mode and the live document', () => {
   it.each([
     'Some **bold** [link](https://a.b) $x$ 🌲\nsecond  \nthird\n\n> - quoted\n> - more\n\n- [ ] task\n- [ ] done\n\n| a   | b   |\n| --- | --- |\n| c   | d   |\n\n```js\ncode\n```\n',
     // As no writer but its author lays it out.
-    '|a|long|\n|-|-|\n|1|2|\nlast row|x\n\n\n\n>quote\n>- in it\n\n* item  two\nend\n\n\n~~~ js\nb\n\n\n c\n~~~\nTitle\n===\n\n> quoted\nlazy words\n\n- item\nlazy too\n',
+    '|a|long|\n|-|-|\n|1|2|\nlast row|x\n\n\n\n>quote\n>- in it\n\n* item  two\nend\n\n\n~~~ js\n\nb\n\n\n c\n\n~~~\nTitle\n===\n\n> quoted\nlazy words\n\n- item\nlazy too\n',
   ])('keeps the letter on the way there and back', (text) => {
-    const editor = mount(text, { caret: '‸' })
+    const editor = mount(text, { caret: '‸', trimUnnecessaryCodeBlockEmptyLines: true })
     const letters = placesIn(text).filter(({ line, ch }) => /\w/.test(text.split('\n')[line]?.[ch] ?? ''))
     for (const place of letters) {
       editor.vorna.setCursorByOffset({ anchor: place, focus: place })

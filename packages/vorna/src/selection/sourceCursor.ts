@@ -186,13 +186,15 @@ export function placeWhenWritten(
   if (line < 0) return null
   const [before = '', behind = ''] = lines[line]!.split(SENTINEL)
   const own = write(state).split('\n')
-  // Above an empty item can stand a line that goes when it has words.
+  // Above an empty item can stand a line that goes when it has words, as blank lines around code can.
   const gone = Math.max(own.length - lines.length, 0)
-  const text = own[line + gone] ?? ''
-  // A line that goes on without the marker of its quote gets one with other words.
-  const isLazy = !text.startsWith(before) && text.endsWith(behind)
-  const ch = isLazy ? text.length - behind.length : before.length
-  return { line: line + gone, ch: Math.max(ch - Math.max(opened - offset, 0), 0) }
+  const near = own.slice(line, line + gone + 1)
+  const found = near.findIndex((text) => text.endsWith(behind) && (behind || text.startsWith(before)))
+  const shift = found < 0 ? gone : found
+  const text = near[shift] ?? ''
+  // What stands before the words may be written anew: a fence, or the marker that a line of a quote went on without.
+  const ch = text.startsWith(before) || !text.endsWith(behind) ? before.length : text.length - behind.length
+  return { line: line + shift, ch: Math.max(ch - Math.max(opened - offset, 0), 0) }
 }
 
 /** The value with the marker in the text at the path; whatever the path does not touch is shared. Null without a text there. */
