@@ -9,7 +9,9 @@ import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
 import { joinedTo, settleText } from '../editor/joinText'
 import { copyStates } from '../state/copy'
+import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState, ILeafState } from '../types'
+import type { Vorna } from '../vorna'
 import type { IPasteContext } from './paste'
 import { pasteItems } from './pasteItems'
 import { sewTail } from './sewTail'
@@ -43,16 +45,24 @@ export function recallWords(text: string, isAtStart: boolean): string | null {
 export const isOwnCopy = (text: string) => last?.text === text
 export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(text) && last?.blocks) || null
 
+/** Notes that are pasted take no name of those that are there, and their references go along. */
+export function withOwnNotes({ editor }: Vorna, states: readonly IBlockState[]): IBlockState[] {
+  const { jsonState } = editor
+  jsonState.flush()
+  return separateNotes([...states], new Set(listNotes(jsonState.state)))
+}
+
 /**
  * Puts blocks back where they can have been: the first one goes on with the text at the caret, and each container
  * around it with the one of its kind around the caret. False when the caret is in another place.
  */
 export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): boolean {
-  if (copied.items && pasteItems(context, copied.items)) return true
   const { anchorBlock, wrapperBlock, start, end } = context
+  const { vorna } = anchorBlock
+  if (copied.items && pasteItems(context, withOwnNotes(vorna, copied.items))) return true
   const head = anchorBlock.textBetween(0, start)
   const tail = anchorBlock.textBetween(end, anchorBlock.text.length)
-  const states = withPlainEnd(copyStates(copied.states), tail)
+  const states = withPlainEnd(copyStates(withOwnNotes(vorna, copied.states)), tail)
   const openings = openingsOf(states)
   const holders = holdersOf(wrapperBlock, openings)
   const leaf = openings[0]?.[0]
@@ -75,7 +85,7 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
     anchorBlock.text = joinedTo(anchorBlock, start, flows ? leaf.text : '')
     anchorBlock.update()
   } else {
-    holders[0] = wrapperBlock.replaceWith(createBlock(wrapperBlock.vorna, leaf)) ?? wrapperBlock
+    holders[0] = wrapperBlock.replaceWith(createBlock(vorna, leaf)) ?? wrapperBlock
   }
   let content: Content | null = null
   for (const [depth, [first, ...following]] of openings.entries()) {

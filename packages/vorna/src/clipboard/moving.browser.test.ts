@@ -34,6 +34,19 @@ test.each([
   expect(editor.markdown).toBe(before)
 })
 
+test.each([
+  ['copy', 'a[^1]\n\n[^1]: b\n\nca[^1-2]\n\n[^1-2]: b'],
+  ['cut', 'ca[^1]\n\n[^1]: b'],
+] as const)('notes never share a name after a %s', async (kind, expected) => {
+  const editor = mount('‸a[^1]\n\n[^1]: b‸\n\nc', { caret: '‸', footnote: true })
+  const data = copy(editor, kind)
+  const content = editor.vorna.editor.scrollPage?.lastContentInDescendant()
+  content?.setCursor(1, 1, true)
+  await paste(editor, data)
+  expect(editor.markdown.trim()).toBe(expected)
+  expect(editor.disagreement()).toBeNull()
+})
+
 describe('back in its place, it is as it was', () => {
   test.each([
     '- a\n  - b‸c\n  - d\n- e‸f\n  - g\n1. h',

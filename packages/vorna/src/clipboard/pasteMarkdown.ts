@@ -4,11 +4,10 @@ import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
 import { joinedTo, replaceRange, settleText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
-import { listNotes, separateNotes } from '../state/notes'
 import { isList as isListState } from '../state/siblings'
 import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
-import { pasteBlocks } from './copiedBlocks'
+import { pasteBlocks, withOwnNotes } from './copiedBlocks'
 import type { IPasteContext } from './paste'
 import { pasteNumberedLine } from './pastedLists'
 import { pasteItems } from './pasteItems'
@@ -29,9 +28,7 @@ export function applyParsedPaste({ vorna, scrollPage }: Clipboard, context: IPas
   const head = anchorBlock.textBetween(0, start)
   const seam = { ...context, head, tail: anchorBlock.textBetween(end, anchorBlock.text.length) }
   const isAtStart = wrapperBlock === scrollPage?.firstChild && !wrapperBlock.is('frontmatter') && seam.head === ''
-  const { jsonState } = vorna.editor
-  jsonState.flush()
-  const states = separateNotes(readMarkdown(vorna, markdown, isAtStart), new Set(listNotes(jsonState.state)))
+  const states = withOwnNotes(vorna, readMarkdown(vorna, markdown, isAtStart))
   const [first, ...others] = states
   if (!first || (!head && !seam.tail && pasteNumberedLine(context, markdown))) return
 
