@@ -40,6 +40,12 @@ Last[^1-2]: end.
 `)
 })
 
+test('a reference finds its note whatever the case of their letters', () => {
+  expect(rename('One[^Note] and[^a].\n\n[^note]: Its text.\n\n[^A]: B.\n')).toBe(
+    'One[^note] and[^A].\n\n[^note]: Its text.\n\n[^A]: B.\n',
+  )
+})
+
 test('notes take free names beside those that are there', () => {
   expect(rename('a[^1] b[^1-2] c[^3]\n\n[^1]: A\n\n[^1-2]: B\n', ['1', '3'])).toBe(
     'a[^1-3] b[^1-2] c[^3]\n\n[^1-3]: A\n\n[^1-2]: B\n',

@@ -1,4 +1,5 @@
 import { FORMATTED_BLOCKS } from '../block/kinds'
+import { labelKey } from '../inlineRenderer/tokenizer'
 import type { IBlockState, IFootnoteState } from '../types'
 
 /** A reference, or what only looks like one: in code, or behind a backslash. */
@@ -15,12 +16,12 @@ interface INote {
  */
 export function separateNotes(states: IBlockState[], taken: ReadonlySet<string> = new Set()): IBlockState[] {
   const notes = nameNotes(listNotes(states), taken)
-  if (notes.every(({ identifier, name }) => identifier === name)) return states
+  if (notes.length === 0) return states
   let passed = 0
 
   const renameIn = (text: string, from: number) =>
     text.replace(REFERENCE, (written, _code, identifier?: string) => {
-      const isIt = (note: INote) => note.identifier === identifier
+      const isIt = (note: INote) => labelKey(note.identifier) === labelKey(identifier ?? '')
       const note = identifier && (notes.slice(from).find(isIt) ?? notes.findLast(isIt))
       return note ? `[^${note.name}]` : written
     })
@@ -124,16 +125,16 @@ export function listNotes(states: readonly IBlockState[]): string[] {
 }
 
 function nameNotes(identifiers: readonly string[], taken: ReadonlySet<string>): INote[] {
-  const used = new Set(taken)
-  const known = new Set([...taken, ...identifiers])
+  const used = new Set([...taken].map(labelKey))
+  const known = new Set([...used, ...identifiers.map(labelKey)])
   return identifiers.map((identifier) => {
     let name = identifier
-    for (let count = 2; used.has(name); count++) {
+    for (let count = 2; used.has(labelKey(name)); count++) {
       const next = `${identifier}-${count}`
-      if (!known.has(next)) name = next
+      if (!known.has(labelKey(next))) name = next
     }
-    used.add(name)
-    known.add(name)
+    used.add(labelKey(name))
+    known.add(labelKey(name))
     return { identifier, name }
   })
 }

@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { h } from '../inlineRenderer/elements'
+import { labelKey } from '../inlineRenderer/tokenizer'
 import type { Vorna } from '../vorna'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
 
@@ -44,7 +45,7 @@ export class FootnoteTool extends BaseFloat {
 
   private _render() {
     const { i18n } = this.vorna
-    const footnote = this._footnotes.get(this._identifier)
+    const footnote = this._footnotes.get(labelKey(this._identifier))
     this._text.textContent = footnote
       ? collectFootnoteText(footnote) || i18n.t('Input the footnote definition...')
       : `${i18n.t("Can't find footnote with syntax")} [^${this._identifier}]:`
@@ -53,7 +54,7 @@ export class FootnoteTool extends BaseFloat {
 
   private _handleButtonClick() {
     this.vorna.domNode.focus({ preventScroll: true })
-    const footnote = this._footnotes.get(this._identifier)
+    const footnote = this._footnotes.get(labelKey(this._identifier))
     if (footnote) this._goTo(footnote)
     else this._createDefinition()
     this.hide()

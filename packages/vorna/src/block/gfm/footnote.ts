@@ -1,4 +1,5 @@
 import { CLASS_NAMES } from '../../config'
+import { labelKey } from '../../inlineRenderer/tokenizer'
 import { comparePaths } from '../../selection/textSelection'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
@@ -8,7 +9,7 @@ import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
 
 /**
- * The notes that the references in a text mean. Of several with one name it is the nearest behind the text, or, for a
+ * The notes that the references in a text mean, by the keys of their names. Of several with one name it is the nearest behind the text, or, for a
  * text in a note, among that and the notes around it.
  */
 export function notesFrom(content: Content): ReadonlyMap<string, Footnote> {
@@ -18,9 +19,9 @@ export function notesFrom(content: Content): ReadonlyMap<string, Footnote> {
   const notes = new Map<string, Footnote>()
   content.scrollPage?.breadthFirstTraverse((node) => {
     if (!(node instanceof Footnote)) return
-    const { identifier } = node.meta
-    const known = notes.get(identifier)
-    if (!known || comparePaths(known.path, path) < 0) notes.set(identifier, node)
+    const key = labelKey(node.meta.identifier)
+    const known = notes.get(key)
+    if (!known || comparePaths(known.path, path) < 0) notes.set(key, node)
   })
   return notes
 }
@@ -62,7 +63,10 @@ export class Footnote extends LongContainer<IFootnoteState> {
     if (!scrollPage) return
     const contents = [...textsWith(mark, jsonState.state)].map((path) => scrollPage.queryBlock(path))
     for (const content of [origin?.outMostBlock ? origin : null, ...contents]) {
-      if (!content?.isContent() || (content !== origin && notesFrom(content).get(this.meta.identifier) !== this))
+      if (
+        !content?.isContent() ||
+        (content !== origin && notesFrom(content).get(labelKey(this.meta.identifier)) !== this)
+      )
         continue
       scrollPage.reveal(content)
       const reference = content.domNode.querySelector(`#${CSS.escape(`noteref-${this.meta.identifier}`)}`)
