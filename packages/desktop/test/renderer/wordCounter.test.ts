@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { changeBetween } from 'vorna/utils'
 import { countText, WordCounter } from '../../src/renderer/src/components/wordCounter'
-import { commonEnds } from '../../src/renderer/src/util/commonEnds'
 
 let seed = 7
 const random = (below: number) => {
@@ -34,7 +34,9 @@ it('finds what two texts have in common, counting nothing twice', () => {
     [`x${long}`, long],
   ]
   for (const [a, b] of cases) {
-    const { head, tail } = commonEnds(a, b)
+    const { start: head, end, growth } = changeBetween(a, b)
+    const tail = a.length - end
+    expect(growth).toBe(b.length - a.length)
     expect(a.slice(0, head)).toBe(b.slice(0, head))
     expect(a.slice(a.length - tail)).toBe(b.slice(b.length - tail))
     const [restOfA, restOfB] = [a, b].map((whole) => whole.slice(head, whole.length - tail))

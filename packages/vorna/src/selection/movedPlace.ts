@@ -1,6 +1,7 @@
 /** Where a caret stays with its words when another text of the same document takes its place. */
 import { isEqual } from 'es-toolkit'
 import type { IBlockState, IHistorySelection, JSONPath } from '../types'
+import { sameEnds } from '../utils/ranges'
 
 type End = IHistorySelection['anchor']
 type States = readonly IBlockState[]
@@ -11,12 +12,7 @@ export function movedSelection(selection: IHistorySelection, before: States, aft
 }
 
 function movesBetween(before: States, after: States): (end: End) => End {
-  const shortest = Math.min(before.length, after.length)
-  let head = 0
-  while (head < shortest && isEqual(before[head], after[head])) head++
-  let tail = 0
-  while (tail < shortest - head && isEqual(before.at(-1 - tail), after.at(-1 - tail))) tail++
-
+  const { start: head, end: tail } = sameEnds(before, after, isEqual)
   return ({ offset, path }) => {
     const index = Number(path[0])
     const at = (moved: number): JSONPath => [moved, ...path.slice(1)]

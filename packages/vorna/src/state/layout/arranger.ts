@@ -6,13 +6,14 @@
 import { isEqual } from 'es-toolkit'
 import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
+import { sameEnds } from '../../utils/ranges'
 import { BLOCK_LIKE } from '../dialect/sourceText'
 import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
-import { editedLines, type ILine, inner, inTabs, isBlankLine, linesOf, outer, sharedEnd, sharedStart } from './lines'
+import { editedLines, type ILine, inner, inTabs, isBlankLine, linesOf, outer } from './lines'
 import {
   boxOf,
   columnOfLists,
@@ -68,8 +69,8 @@ export class Arranger {
   arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace = {}): IPart[] {
     // A book has ten thousand blocks: only the changed ones and their neighbours are looked at.
     const states = old.map(({ state }) => state)
-    const head = Math.max(0, sharedStart(states, next) - 1)
-    const tail = Math.max(0, sharedEnd(states, next, Math.min(old.length, next.length) - head) - 1)
+    const same = sameEnds(states, next)
+    const [head, tail] = [Math.max(0, same.start - 1), Math.max(0, same.end - 1)]
     const parts = [
       ...old.slice(0, head),
       ...this.#arrangeSome(

@@ -5,11 +5,12 @@
  */
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
+import { sameEnds } from '../../utils/ranges'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
 import { knownSources } from '../markdownToState'
 import { Arranger, isContainer } from './arranger'
 import { FormerParts } from './formerParts'
-import { type ILine, linesOf, sharedEnd, sharedStart, textOf } from './lines'
+import { type ILine, linesOf, textOf } from './lines'
 import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
 
 /** A text that nobody has edited since it was given, with its blocks as soon as they are known. */
@@ -132,9 +133,10 @@ export class Layout {
       new Arranger(dialect, former).arrange(parts, states, { isOutermost: true }),
       dialect,
     )
-    const start = sharedStart(parts, next)
+    const same = sameEnds(parts, next)
+    const { start } = same
     // What comes first now has no space above it.
-    const end = sharedEnd(parts, next, Math.max(0, Math.min(parts.length, next.length) - Math.max(start, 1)))
+    const end = start > 0 ? same.end : Math.min(same.end, Math.max(0, Math.min(parts.length, next.length) - 1))
     const known = new Set(next.slice(start, next.length - end))
     for (const part of parts.slice(start, parts.length - end)) if (!known.has(part)) former.add(part.own ?? part)
     return new Layout(this.#textWith(next, start, end), next, head, tail, dialect, former)

@@ -1,7 +1,8 @@
 /** Whether a text that was put together says what it should. It is read again only where the edit could reach. */
+import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
 import { type IItemLines, itemsIn } from './items'
-import { type ILine, sharedEnd, sharedStart } from './lines'
+import type { ILine } from './lines'
 import { type IDialect, type IPart, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
@@ -9,8 +10,7 @@ import { saysSame } from './sameBlocks'
 export type Cluster = readonly [start: number, end: number]
 
 export function clustersOf(old: readonly IPart[], parts: readonly IPart[]): Cluster[] {
-  const head = sharedStart(old, parts)
-  const tail = sharedEnd(old, parts, Math.min(old.length, parts.length) - head)
+  const { start: head, end: tail } = sameEnds(old, parts)
   const places = new Map(old.slice(head, old.length - tail).map((part, place) => [part, head + place]))
   const clusters: Array<[number, number]> = []
   // What follows the change has another one above it.

@@ -1,5 +1,6 @@
 /** The lines of a text as those see them that stand in a list, quote or footnote: without what marks them as its own. */
 import diff from 'fast-diff'
+import { changeBetween, sameEnds } from '../../utils/ranges'
 
 export interface ILine {
   readonly text: string
@@ -55,24 +56,9 @@ export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly
   })
 }
 
-/** How far two lists begin alike. */
-export function sharedStart<T>(one: ArrayLike<T>, other: ArrayLike<T>, most = Math.min(one.length, other.length)) {
-  let length = 0
-  while (length < most && one[length] === other[length]) length += 1
-  return length
-}
-
-export function sharedEnd<T>(one: ArrayLike<T>, other: ArrayLike<T>, most: number): number {
-  let length = 0
-  while (length < most && one[one.length - 1 - length] === other[other.length - 1 - length]) length += 1
-  return length
-}
-
 /** What the writer has changed since `before`, carried over to the author's lines. */
 export function editedLines(own: readonly ILine[], before: readonly string[], after: readonly string[]): ILine[] {
-  const most = Math.min(before.length, after.length)
-  const head = sharedStart(before, after)
-  const tail = sharedEnd(before, after, most - head)
+  const { start: head, end: tail } = sameEnds(before, after)
   const ownAt = (place: number) => {
     if (own.length === before.length) return own[place]
     // The writer has lines that the author has not, or the other way round.
@@ -94,10 +80,9 @@ const unescaped = (line: string) => line.replace(/^( *\d*)\\/, '$1')
 
 function editedLine(own: string, before: string, after: string): string {
   if (own === before || unescaped(own) === before) return after
-  const head = sharedStart(before, after)
-  const tail = sharedEnd(before, after, Math.min(before.length, after.length) - head)
+  const { start, end, growth } = changeBetween(before, after)
   const place = placesIn(before, own)
-  return own.slice(0, place(head)) + after.slice(head, after.length - tail) + own.slice(place(before.length - tail))
+  return own.slice(0, place(start)) + after.slice(start, end + growth) + own.slice(place(end))
 }
 
 /** Where a place in one text is in another that differs from it in its layout. It stays beside the word that it is at. */

@@ -1,7 +1,7 @@
 /** Which of some blocks are still there after an edit, and which have changed. */
 import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
-import { sharedEnd, sharedStart } from './lines'
+import { changeBetween, sameEnds } from '../../utils/ranges'
 
 export interface IPair {
   /** Where the block stood before. */
@@ -18,8 +18,7 @@ export function keyOf(state: IBlockState | undefined): string {
 
 /** For each block what it was before; undefined for a new one. */
 export function pair(old: readonly IBlockState[], next: readonly IBlockState[]): Array<IPair | undefined> {
-  const head = sharedStart(old, next)
-  const tail = sharedEnd(old, next, Math.min(old.length, next.length) - head)
+  const { start: head, end: tail } = sameEnds(old, next)
   const end = next.length - tail
   const moved = old.length - next.length
   const pairs = next.map((_, index): IPair | undefined =>
@@ -68,9 +67,8 @@ function mostLike(old: readonly IBlockState[], state: IBlockState, places: reado
   let most = 0
   for (const place of places) {
     const other = JSON.stringify(old[place])
-    const start = sharedStart(text, other)
-    const length = start + sharedEnd(text, other, Math.min(text.length, other.length) - start)
-    const share = length / Math.min(text.length, other.length)
+    const { start, end } = changeBetween(text, other)
+    const share = (start + text.length - end) / Math.min(text.length, other.length)
     if (share > most) [best, most] = [place, share]
   }
   return most > 0.5 || left <= places.length ? best : undefined

@@ -1,6 +1,5 @@
-import { wordCount } from 'vorna/utils'
+import { changeBetween, wordCount } from 'vorna/utils'
 import type { WordCount } from '../../../common/records'
-import { commonEnds } from '../util/commonEnds'
 
 const LINE_FEED = '\n'
 
@@ -43,10 +42,10 @@ export class WordCounter {
   count(text: string): WordCount {
     const previous = this.#text
     if (text === previous) return this.#count
-    const { head, tail } = commonEnds(previous, text)
+    const change = changeBetween(previous, text)
     // Whole paragraphs that both texts have enclose the difference, so that no word or paragraph is cut.
-    const start = startOfParagraphBefore(text, head)
-    const rest = text.length - endOfParagraphAfter(text, text.length - tail)
+    const start = startOfParagraphBefore(text, change.start)
+    const rest = text.length - endOfParagraphAfter(text, change.end + change.growth)
     const before = countText(previous.slice(start, previous.length - rest))
     const after = countText(text.slice(start, text.length - rest))
     const { paragraph, word, character, pieces = word } = this.#count

@@ -4,7 +4,7 @@
  */
 import { type BufferedState, LONG_TEXT, type SentBufferedState } from '../../../common/records'
 import type { OpenDocument } from '../documents/openDocument'
-import { findChange } from '../util/commonEnds'
+import { findChange } from '../util/findChange'
 
 type Known = Pick<OpenDocument, 'id' | 'keptText'>
 

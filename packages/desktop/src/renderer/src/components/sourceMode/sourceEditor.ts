@@ -11,8 +11,8 @@ import {
   type ViewUpdate,
 } from '@codemirror/view'
 import type { IIndexCursor, ILineColumn, ITextSteps } from 'vorna'
+import { changeBetween } from 'vorna/utils'
 import { sourceStyleOf } from '../../../../common/theme'
-import { commonEnds } from '../../util/commonEnds'
 import { indentationKeys } from './indentation'
 import { classHighlighter, markdownMath } from './markdownMath'
 import { searchMarks } from './searchMarks'
@@ -135,14 +135,10 @@ export function replaceText(view: EditorView, markdown: string, container: HTMLE
   const old = textOf(view.state.doc)
   if (old === markdown) return
   const first = view.lineBlockAtHeight(container.getBoundingClientRect().top - view.documentTop)
-  const { head, tail } = commonEnds(old, markdown)
-  const changes = view.state.changes({
-    from: head,
-    to: old.length - tail,
-    insert: markdown.slice(head, markdown.length - tail),
-  })
+  const { start, end, growth } = changeBetween(old, markdown)
+  const changes = view.state.changes({ from: start, to: end, insert: markdown.slice(start, end + growth) })
   view.dispatch({ changes, annotations: isStep ? isolateHistory.of('full') : Transaction.addToHistory.of(false) })
-  const isKept = first.from <= head || first.from >= old.length - tail
+  const isKept = first.from <= start || first.from >= end
   const moved = view.lineBlockAt(changes.mapPos(first.from)).top - first.top
   if (isKept) container.scrollTop += moved / container.currentCSSZoom
 }

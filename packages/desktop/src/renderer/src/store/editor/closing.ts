@@ -12,7 +12,7 @@ import { applyChange } from '../../../../common/textChange'
 import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
 import { fileUtils, ipc } from '../../services/bridge'
-import { findChange } from '../../util/commonEnds'
+import { findChange } from '../../util/findChange'
 import {
   debouncedSendBufferedState,
   type EditorPart,
