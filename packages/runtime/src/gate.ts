@@ -4,8 +4,8 @@
  * a document, and nothing else. Of images only drawings are read, once they are there.
  */
 import { readFile, stat } from 'node:fs/promises'
-import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Session } from './browser'
+import { pathOf } from './fileAddresses'
 import { SYNC_URL } from './inject/contract'
 import { asksOutside, lookOutside } from './outside'
 import type { EventParams } from './pipe'
@@ -13,25 +13,6 @@ import type { EventParams } from './pipe'
 const RESOURCES = ['Document', 'Script', 'XHR', 'Fetch', 'EventSource', 'Ping'] as const
 /** Addresses of pictures that may be drawings: to hold all answers would take a long page of photos half as long again. */
 const DRAWINGS = ['http*', 'file://*.s*', 'file://*.S*', 'file://*.%*']
-
-/**
- * The path behind a file's address, empty for any other. Spelled as the browser does it, with drives in capitals and
- * servers in small letters: terminals start us with either.
- */
-export function pathOf(url: string, windows = process.platform === 'win32'): string {
-  if (!url.startsWith('file://')) return ''
-  try {
-    return fileURLToPath(url, { windows }).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
-  } catch {
-    return ''
-  }
-}
-
-/** Tells the addresses below a folder. */
-export function insideOf(folder: string, windows = process.platform === 'win32'): (url: string) => boolean {
-  const start = pathOf(pathToFileURL(`${folder}/`, { windows }).href, windows)
-  return (url) => pathOf(url, windows).startsWith(start)
-}
 
 /** Devices have no end, and a pipe waits for somebody to write into it: no other file of the page arrives until then. */
 const isEndless = (path: string): Promise<boolean> =>

@@ -1,8 +1,9 @@
 /** One window: a page with the layer's scripts in it, and the state of the frame that the system draws. */
 import { EventEmitter } from 'node:events'
 import type { Session } from './browser'
+import { pathOf } from './fileAddresses'
 import { Frame } from './frame'
-import { guard, pathOf } from './gate'
+import { guard } from './gate'
 import {
   type FromHost,
   HOST_BINDING,

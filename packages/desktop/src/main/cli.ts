@@ -4,7 +4,7 @@ import { arch, release, type } from 'node:os'
 import { join, resolve } from 'node:path'
 import arg from 'arg'
 import { VERSION_STRING } from '../common/product'
-import { applicationFolder, isDevelopmentBuild } from './environment'
+import { type Arguments, applicationFolder, isDevelopmentBuild } from './environment'
 import { runtime } from './runtime'
 
 const OPTIONS = {
@@ -21,20 +21,6 @@ const OPTIONS = {
   '-v': '--verbose',
   '--version': Boolean,
 } as const
-
-export interface Arguments {
-  /** Paths to open, and every option that the table does not know. */
-  _: string[]
-  '--debug'?: boolean
-  '--safe'?: boolean
-  '--new-window'?: boolean
-  '--disable-gpu'?: boolean
-  '--disable-spellcheck'?: boolean
-  '--user-data-dir'?: string
-  '--help'?: boolean
-  '--verbose'?: number
-  '--version'?: boolean
-}
 
 export const parseArgs = (argv = process.argv.slice(2), permissive = true): Arguments =>
   arg(OPTIONS, { argv, permissive })

@@ -2,7 +2,6 @@
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
-import type { Arguments } from './cli'
 import { isFile2 } from './filesystem/paths'
 import { runtime } from './runtime'
 
@@ -12,6 +11,21 @@ export const applicationFolder = resolve(import.meta.dirname, '../..')
 export const staticFolder = join(applicationFolder, 'static')
 /** The built pages. */
 export const pageFolder = join(applicationFolder, 'dist/renderer')
+
+/** The command line, as `cli.ts` reads it. */
+export interface Arguments {
+  /** Paths to open, and every option that the table does not know. */
+  _: string[]
+  '--debug'?: boolean
+  '--safe'?: boolean
+  '--new-window'?: boolean
+  '--disable-gpu'?: boolean
+  '--disable-spellcheck'?: boolean
+  '--user-data-dir'?: string
+  '--help'?: boolean
+  '--verbose'?: number
+  '--version'?: boolean
+}
 
 /** How this run was started. Set once, before any component exists. */
 export const flags = {

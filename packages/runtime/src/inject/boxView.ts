@@ -1,4 +1,4 @@
-/** Message boxes: modal to their window, and the same on every system. */
+/** What a window shows of a message box, which is modal to it and the same on every system. */
 import type { BoxAnswer, BoxOptions } from '../types'
 import { controls, element, icon, type Surface } from './surface'
 

@@ -17,7 +17,7 @@ import { sewTail } from './sewTail'
  * `head` and `tail` are the texts before and after the place, once they are parted. The caret ends between what was
  * pasted and the tail.
  */
-export interface ISeam extends IPasteContext {
+interface ISeam extends IPasteContext {
   head: string
   tail: string
 }

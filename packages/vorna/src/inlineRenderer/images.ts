@@ -135,7 +135,7 @@ interface IImageAttributes {
  * The picture of an address if it has been loaded before. Otherwise a load starts, and puts the picture into the
  * wrapper which by then has the load's id.
  */
-export function loadImageAsync(
+function loadImageAsync(
   renderer: Renderer,
   { src, isUnknownType }: IImageAddress,
   attrs: IImageAttributes,

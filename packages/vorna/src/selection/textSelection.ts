@@ -1,14 +1,7 @@
 import type { Content } from '../block/base/content'
-import type { Format } from '../block/base/format'
-import type { Parent } from '../block/base/parent'
-import type { TreeNode } from '../block/base/treeNode'
-import { isBlockName, KINDS } from '../block/kinds'
 import { showLinesAround } from '../code/codeView'
 import {
-  type IAffiliationEntry,
   type ICaretOffset,
-  type IEndpointBlockInfo,
-  type IInlineToken,
   type ISelection,
   type ISelectionEndpoint,
   type JSONPath,
@@ -29,6 +22,7 @@ import {
 } from './dom'
 import { wholeEnds } from './enterText'
 import { isInPlace } from './imageSelection'
+import { buildSelectionAffiliation, endpointBlockInfo, formatsAround } from './surroundings'
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -362,11 +356,6 @@ function legalPosition(block: Content, offset: number): IPagePosition {
   return { node: position.node, offset: getLegalOffset(position.node, position.offset) }
 }
 
-const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
-
-const formatsAround = (block: Content): IInlineToken[] =>
-  offersFormats(block) ? block.getFormatsInRange().formats : []
-
 /** Negative when a stands before b in the document. A code block's language stands before its code, as "meta" before "text". */
 export function comparePaths(a: JSONPath, b: JSONPath): number {
   const index = a.findIndex((step, at) => step !== b[at])
@@ -395,59 +384,4 @@ function computeCaretType(
 ): SelectionCaretType {
   if (!anchorBlock && !focusBlock) return SelectionCaretType.NONE
   return isCollapsed ? SelectionCaretType.CARET : SelectionCaretType.RANGE
-}
-
-const LIST_TYPES: Readonly<Record<string, 'bullet' | 'order' | 'task'>> = {
-  'bullet-list': 'bullet',
-  'order-list': 'order',
-  'task-list': 'task',
-}
-
-function markdownType({ blockName, tagName }: TreeNode): string | null {
-  if (blockName.endsWith('-heading')) return tagName
-  return isBlockName(blockName) ? KINDS[blockName].element : null
-}
-
-/** The blocks that hold the selection, outermost first: of two contents only those that hold both. */
-function buildSelectionAffiliation(anchorLeaf: Content | null, focusLeaf: Content | null): IAffiliationEntry[] {
-  const holders = typedAncestors(anchorLeaf)
-  const shared = anchorLeaf === focusLeaf ? null : new Set(typedAncestors(focusLeaf))
-  return holders.filter((block) => !shared || shared.has(block)).map((block) => _buildEntry(block))
-}
-
-function typedAncestors(leaf: Content | null): Parent[] {
-  const ancestors: Parent[] = []
-  for (let block = leaf?.parent; block && !block.isScrollPage; block = block.parent) {
-    if (markdownType(block)) ancestors.unshift(block)
-  }
-  return ancestors
-}
-
-const isLoose = (list: TreeNode | null): boolean =>
-  list !== null && 'meta' in list && (list.meta as { loose?: boolean }).loose === true
-
-function _buildEntry(block: Parent, type = markdownType(block) ?? ''): IAffiliationEntry {
-  const entry: IAffiliationEntry = { type, blockName: block.blockName }
-  const listType = LIST_TYPES[block.blockName]
-  if (listType) return { ...entry, listType, isLooseListItem: isLoose(block) }
-  if (type !== 'li') return entry
-
-  let list = block.parent
-  while (list && !LIST_TYPES[list.blockName]) list = list.parent
-  return { ...entry, isLooseListItem: isLoose(list), listItemType: list ? LIST_TYPES[list.blockName] : undefined }
-}
-
-const FUNCTION_TYPES: Readonly<Record<string, IEndpointBlockInfo['functionType']>> = {
-  'codeblock.content': 'codeContent',
-  'table.cell.content': 'cellContent',
-  'language-input': 'languageInput',
-  'paragraph.content': 'paragraphContent',
-  'atxheading.content': 'paragraphContent',
-  'setextheading.content': 'paragraphContent',
-}
-
-function endpointBlockInfo(leaf: Content | null): IEndpointBlockInfo | null {
-  if (!leaf) return null
-  const functionType = FUNCTION_TYPES[leaf.blockName]
-  return { blockName: leaf.blockName, type: leaf.tagName || 'span', ...(functionType && { functionType }) }
 }

@@ -1,6 +1,5 @@
 import type { Vorna } from '../vorna'
-
-const PREVIEWS = '.vn-math-render, .vn-ruby-render'
+import { PREVIEW_SELECTOR } from './dom'
 
 /** The browser tints nothing that stands for its source. What lies within selected text has a class for it. */
 export function tintSelectedPreviews({ domNode, eventCenter }: Vorna) {
@@ -9,7 +8,7 @@ export function tintSelectedPreviews({ domNode, eventCenter }: Vorna) {
     const selection = getSelection()
     const range = selection?.type === 'Range' && domNode.contains(selection.anchorNode) ? selection.getRangeAt(0) : null
     const { commonAncestorContainer: scope } = range ?? {}
-    const previews = scope instanceof Element ? [...scope.querySelectorAll(PREVIEWS)] : []
+    const previews = scope instanceof Element ? [...scope.querySelectorAll(PREVIEW_SELECTOR)] : []
     const selected = new Set(previews.filter((preview) => range?.intersectsNode(preview)))
     for (const preview of tinted) if (!selected.has(preview)) preview.classList.remove('vn-selected')
     for (const preview of selected) preview.classList.add('vn-selected')

@@ -28,7 +28,7 @@ export async function importFile(win: Win): Promise<void> {
 }
 
 /** Converts one file to Markdown and opens the text as a new document. */
-export async function openPandocFile(win: Win, path: string): Promise<void> {
+async function openPandocFile(win: Win, path: string): Promise<void> {
   const tellWork = () =>
     push(win, 'ov::show-notification', {
       title: `${t('menu.file.import')} …`,

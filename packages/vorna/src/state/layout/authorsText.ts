@@ -71,7 +71,7 @@ export class AuthorsText {
 }
 
 /** Some of a text, and where it begins there. */
-export interface IPlacedSource {
+interface IPlacedSource {
   /** Of its block among those that have a text. */
   index: number
   start: number

@@ -17,7 +17,7 @@ type Handlers = Map<string, Click | undefined>
 /** Never given twice in a page, so that a late answer cannot choose from another menu. */
 let nextItemId = 1
 
-export function serialize(items: MenuItems, handlers: Handlers): TemplateItem[] {
+function serialize(items: MenuItems, handlers: Handlers): TemplateItem[] {
   return items.flatMap((item): TemplateItem[] => {
     if (!item) return []
     if (item.type === 'separator') return [{ type: 'separator' }]
