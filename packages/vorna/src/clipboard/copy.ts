@@ -1,4 +1,4 @@
-import { isFormat } from '../block/base/breakText'
+import { isFormat } from '../block/base/formatText'
 import { EXPORT_PROFILE } from '../config'
 import { readRange } from '../editor/markedRange'
 import { getImageSrc } from '../inlineRenderer/images'

@@ -1,6 +1,7 @@
 /** Pictures that are pasted: a copied file, a screenshot, or one whose source the host names. */
-import { isFormat } from '../block/base/breakText'
+
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import { createBlock } from '../block/registry'
 import { IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'

@@ -1,7 +1,6 @@
 import { once } from 'es-toolkit'
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
-import { tokensAround } from '../block/base/formatText'
+import { isFormat, tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'

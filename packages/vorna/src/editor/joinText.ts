@@ -1,6 +1,7 @@
 /** Text that joins the text of another block. */
-import { isFormat } from '../block/base/breakText'
+
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import type { LangInputContent } from '../block/content/langInputContent'
 import type { IBlockState } from '../types'
 import { insertBlocksAfter } from './insertStates'

@@ -2,7 +2,8 @@
  * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
  * selection over several blocks, the text under the caret. The first that takes the event ends it.
  */
-import { isFormat, replaceSelection } from '../block/base/breakText'
+import { replaceSelection } from '../block/base/breakText'
+import { isFormat } from '../block/base/formatText'
 import { pastePlainText } from '../clipboard/paste'
 import { layOutLinesAround } from '../code/codeView'
 import { guardSuggestion } from '../review/suggest'

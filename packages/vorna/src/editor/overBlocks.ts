@@ -1,5 +1,5 @@
 /** What is pressed and typed over a selection of several blocks, which no text can handle. */
-import { isFormat } from '../block/base/breakText'
+import { isFormat } from '../block/base/formatText'
 import { isListItem, itemBefore } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { indentItem, unindentItem } from '../block/content/listItems'

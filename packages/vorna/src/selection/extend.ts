@@ -1,5 +1,5 @@
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import { isOsx } from '../config'
 import type { ISelection, ISelectionEndpoint } from '../types'
 import type { Vorna } from '../vorna'

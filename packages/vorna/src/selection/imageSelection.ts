@@ -1,7 +1,6 @@
-import { isImage } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
-import { tokensAround } from '../block/base/formatText'
+import { isImage, tokensAround } from '../block/base/formatText'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
 import { findLinkWrapper, isModifierClick } from '../inlineRenderer/linkInfo'

@@ -1,5 +1,5 @@
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import type { IRange, ISelectionEndpoint } from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'

@@ -4,9 +4,9 @@
  * (markers, addresses) is no place of its own. All keys and clicks ask here, and so does whoever wants to know what can be
  * read between two places.
  */
-import { deletedLength, isBreakTag, isImage } from '../block/base/breakText'
+import { deletedLength } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
-import { syntaxOf, tokensAround } from '../block/base/formatText'
+import { isBreakTag, isImage, syntaxOf, tokensAround } from '../block/base/formatText'
 import { characterOf } from '../inlineRenderer/rules'
 import { validEmoji } from '../inlineRenderer/validEmoji'
 import { body, criticTarget, isAuthorTag, isCritic, isCriticComment, newSide } from '../review/marks'

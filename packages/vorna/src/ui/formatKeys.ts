@@ -1,5 +1,5 @@
-import { isFormat } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import { shortcuts, shortcutsWithShift } from '../data/format-toolbar.json'
 import type { Vorna } from '../vorna'
 

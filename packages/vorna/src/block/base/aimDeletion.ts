@@ -4,9 +4,8 @@ import { authorOf, body, collectCritics, span, within } from '../../review/marks
 import { letterBeside } from '../../selection/seenText'
 import { type ISeenText, wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
-import { isImage } from './breakText'
 import type { Format } from './format'
-import { syntaxOf, tokensAround } from './formatText'
+import { isImage, syntaxOf, tokensAround } from './formatText'
 
 /** Answers whether that was all that the key does. */
 export function aimDeletion(content: Format, event: KeyboardEvent): boolean {

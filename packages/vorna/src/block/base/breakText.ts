@@ -7,7 +7,7 @@ import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
-import { tokensAround } from './formatText'
+import { isFormat, isImage, tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
 import { changesFormat } from './typedText'
@@ -15,13 +15,6 @@ import { changesFormat } from './typedText'
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
 /** Tokens without hidden syntax: what the page shows of them is all there is. */
 const VISIBLE_TYPES: ReadonlyArray<IInlineToken['type']> = ['text', 'hr', 'code_fence', 'multiple_math']
-
-export const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
-
-export const isImage = (token: IInlineToken) =>
-  token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
-
-export const isBreakTag = (token: IInlineToken) => token.type === 'html_tag' && token.tag.toLowerCase() === 'br'
 
 /**
  * Deletes backwards where the caret stands at the edge of a token: markers may be hidden there, and the page

@@ -24,10 +24,18 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import { closeOpenedLine, deleteBackward, deleteForward, insertLineBreak, isImage, splitParagraph } from './breakText'
+import { closeOpenedLine, deleteBackward, deleteForward, insertLineBreak, splitParagraph } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { closingOf, formatsInRange, type IFormatsInRange, syntaxOf, tokensAround, touching } from './formatText'
+import {
+  closingOf,
+  formatsInRange,
+  type IFormatsInRange,
+  isImage,
+  syntaxOf,
+  tokensAround,
+  touching,
+} from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'

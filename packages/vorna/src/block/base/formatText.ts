@@ -3,6 +3,8 @@ import { FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
 import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
+import type { Content } from './content'
+import type { Format } from './format'
 
 export interface IFormatsInRange {
   /** The inline formats that hold the whole selection. */
@@ -12,6 +14,14 @@ export interface IFormatsInRange {
   /** The inline formats that touch the selection. */
   neighbors: IInlineToken[]
 }
+
+/** Whether a text is Markdown. Others show it as it is written. */
+export const isFormat = (content: Content): content is Format => content.autoPairType === 'format'
+
+export const isImage = (token: IInlineToken) =>
+  token.type === 'image' || (token.type === 'html_tag' && token.tag.toLowerCase() === 'img')
+
+export const isBreakTag = (token: IInlineToken) => token.type === 'html_tag' && token.tag.toLowerCase() === 'br'
 
 const TAGS: Partial<Record<string, string>> = { b: 'strong', i: 'em', s: 'del', strike: 'del' }
 

@@ -7,9 +7,9 @@ import { liftItem, unindentItem } from '../content/listItems'
 import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
 import { listManner, replaceByRow } from '../turnInto'
-import { isFormat } from './breakText'
 import type { Content } from './content'
 import type { Format } from './format'
+import { isFormat } from './formatText'
 import {
   blocksAfter,
   firstNumber,

@@ -1,6 +1,7 @@
 import { isKeyboardEvent } from '../../utils'
-import { isFormat, joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
+import { joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
 import { Format } from '../base/format'
+import { isFormat } from '../base/formatText'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
