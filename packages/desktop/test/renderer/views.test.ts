@@ -5,7 +5,7 @@ import { charactersWithSpaces, countOf, estimateTokens } from '../../src/rendere
 import { relativeEdited } from '../../src/renderer/src/components/editorView/plugins/documentMeta'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { createWindowTitle } from '../../src/renderer/src/components/titleBar/windowTitle'
-import { countText } from '../../src/renderer/src/components/wordCounter'
+import { countText } from '../../src/renderer/src/documents/wordCounter'
 import { desktop } from '../../src/renderer/src/services/bridge'
 import { main } from './fakeBridge'
 

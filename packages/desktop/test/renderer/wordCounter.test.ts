@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { changeBetween } from 'vorna/utils'
-import { countText, WordCounter } from '../../src/renderer/src/components/wordCounter'
+import { countText, WordCounter } from '../../src/renderer/src/documents/wordCounter'
 
 let seed = 7
 const random = (below: number) => {

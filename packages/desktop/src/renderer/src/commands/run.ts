@@ -5,9 +5,9 @@
 import type { EditAction, PushChannels, ReviewAction } from '../../../common/channels'
 import { COMMANDS, type CommandId, type PageMessage } from '../../../common/commands'
 import { bus } from '../bus'
-import { focusedField, isUnderDialog } from '../components/focusedField'
 import { ipc } from '../services/bridge'
 import { forgetFile, wasFileLast } from '../services/fileActions'
+import { focusedField, isUnderDialog } from '../services/focusedField'
 import { useLayoutStore } from '../store/layout'
 
 const isInDialog = (element: Element | null): boolean => element?.closest('[aria-modal="true"]') != null

@@ -4,13 +4,13 @@
  */
 import { giveData, type IHistorySelection, type IReadingPlace, type IStoredImage, type Vorna } from 'vorna'
 import type { FileChange } from '../bus'
-import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from '../components/carets'
 import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
-import { PendingCommit } from '../components/pendingCommit'
-import { WordCounter } from '../components/wordCounter'
 import type { useEditorStore } from '../store/editor'
 import type { useReviewStore } from '../store/review'
+import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from './carets'
 import type { OpenDocument } from './openDocument'
+import { PendingCommit } from './pendingCommit'
+import { WordCounter } from './wordCounter'
 
 const REVIEW_DELAY = 250
 const READING_CHECK = 100

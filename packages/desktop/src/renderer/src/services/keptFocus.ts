@@ -3,7 +3,7 @@
  * a control that goes away, as most do that answer a question, gives them back to the text.
  */
 import { bus } from '../bus'
-import { isUnderDialog } from '../components/focusedField'
+import { isUnderDialog } from './focusedField'
 
 /** Who is pressed there wants the keys, or to select words. */
 const TEXTS = 'input, textarea, select, [contenteditable], [aria-modal]'

@@ -8,8 +8,8 @@ import {
   type SaveOptions,
   type TabNotification,
 } from '../../../common/records'
-import { countText } from '../components/wordCounter'
 import { createOpenDocument, type OpenDocument } from '../documents/openDocument'
+import { countText } from '../documents/wordCounter'
 import { getUniqueId } from '../util/uniqueId'
 
 /** What a tab takes over from a loaded or restored document, and what it has without one. */

@@ -1,8 +1,8 @@
 /** What other programs do to the files of open documents. */
 import { FILE_CHANGED, type RawDocument, type WatcherChange } from '../../../../common/records'
 import { bus } from '../../bus'
-import { countText } from '../../components/wordCounter'
 import type { OpenDocument } from '../../documents/openDocument'
+import { countText } from '../../documents/wordCounter'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { afterComposition } from '../../util/composition'

@@ -1,10 +1,15 @@
 /** What menus, palette and toolbar ask of the rendered document. In source mode the plain text answers instead. */
 import { bus } from '../../../bus'
 import { t } from '../../../i18n'
+import {
+  isUnderDialog,
+  pasteIntoFocusedField,
+  revertFocusedField,
+  selectFocusedField,
+} from '../../../services/focusedField'
 import { usePreferencesStore } from '../../../store/preferences'
 import { useToolbarStore } from '../../../store/toolbar'
 import { listenToBus } from '../../busListeners'
-import { isUnderDialog, pasteIntoFocusedField, revertFocusedField, selectFocusedField } from '../../focusedField'
 import { selectInPlace } from '../scrolling'
 import type { ViewPlugin } from '../view'
 
