@@ -1,7 +1,7 @@
 /** What somebody reads, told by a letter: it is found again when lines break anew or pieces of the text are drawn otherwise. */
 import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, rectAfter } from './dom'
 
-interface ILetter {
+interface IReadPlace {
   /** The content's element. */
   text: HTMLElement
   offset: number
@@ -14,7 +14,7 @@ const SEEN = 15
  * One in the first line below a height of the window; null where no text of the element is. It stands in the middle of the line:
  * from one change to the next its first letter would lead back line by line.
  */
-export function letterAt(element: HTMLElement, height: number): ILetter | null {
+export function letterAt(element: HTMLElement, height: number): IReadPlace | null {
   const { left, width } = element.getBoundingClientRect()
   const position = document.caretPositionFromPoint(left + width / 2, height + SEEN)
   const text = findContentDOM(position?.offsetNode)
@@ -23,7 +23,7 @@ export function letterAt(element: HTMLElement, height: number): ILetter | null {
 }
 
 /** Where its line stands in the window. */
-export function topOfLetter({ text, offset }: ILetter): number | undefined {
+export function topOfLetter({ text, offset }: IReadPlace): number | undefined {
   // From behind it: where a line breaks, the place before a letter may be the end of the line above.
   const { node, offset: end } = getNodeAndOffset(text, offset + 1)
   const range = document.createRange()

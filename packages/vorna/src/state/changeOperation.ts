@@ -38,7 +38,7 @@ export function changeOperation(before: States, after: States): IStateOperation 
 
 const branch = (branches: JSONOpList[]): IStateOperation => (branches.length > 1 ? branches : (branches[0] ?? null))
 
-interface IRun {
+interface IChangedRun {
   from: number
   gone: number
   to: number
@@ -46,7 +46,7 @@ interface IRun {
 }
 
 /** Where blocks of the one document stand in place of those of the other. */
-function changedRuns(before: States, after: States): IRun[] {
+function changedRuns(before: States, after: States): IChangedRun[] {
   const { start, end } = sameEnds(before, after, isEqual)
   const codes = new Map<string, string>()
   const encode = (state: IBlockState): string => {
@@ -64,8 +64,8 @@ function changedRuns(before: States, after: States): IRun[] {
   const whole = { from: start, gone: old!.length, to: start, come: next!.length }
   if (codes.size > MOST_CODES) return [whole]
 
-  const runs: IRun[] = []
-  let run: IRun = { from: start, gone: 0, to: start, come: 0 }
+  const runs: IChangedRun[] = []
+  let run: IChangedRun = { from: start, gone: 0, to: start, come: 0 }
   for (const [kind, { length }] of diff(old!, next!)) {
     if (kind === diff.DELETE) run.gone += length
     else if (kind === diff.INSERT) run.come += length
