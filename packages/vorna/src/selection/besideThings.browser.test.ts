@@ -23,6 +23,9 @@ it.each([
   // A format without words waits for others, and goes when none come.
   ['a **b|** c', '{Backspace}x', 'a **x|** c'],
   ['a ***b|*** c', '{Backspace}{End}x', 'a  cx|'],
+  ['a [b|](c) d', '{Backspace}x', 'a [x|](c) d'],
+  ['a <a name="b">c|</a> d', '{Backspace}{End}x', 'a <a name="b"></a> dx|'],
+  ['a [![](b.png)|](c) d', '{Backspace}{Backspace}x', 'a x| d'],
   // What looks bold or italic does so beside other letters too.
   ['the| **(first)** one', '{Delete}', 'the|<strong>(first)</strong> one'],
   ['the |**(first)** one', 'x', 'the x|<strong>(first)</strong> one'],
@@ -38,6 +41,11 @@ it.each([
   ['on|e\n\n***', '{Control>}{End}{/Control}x', 'one\n\n***\n\nx|'],
   // Who goes there by words stays in the last one.
   ['one two|', '{Control>}{ArrowRight}{Backspace}{/Control}x', 'one x|'],
+  // Whoever marks only the end of a format has marked no words.
+  ['one **two|**', '{Shift>}{End}{/Shift}x', 'one **twox|**'],
+  ['one H~|2~', '{Shift>}{ArrowLeft}{/Shift}x', 'one H~x|2~'],
+  ['one [two|](three)', '{Shift>}{End}{/Shift}x', 'one [twox|](three)'],
+  ['|![](a.png)', '{Shift>}{End}{/Shift}x', 'x|'],
   // Nor is the marker of a heading marked by who marks its words.
   ['## Ch|apter', '{Shift>}{Home}{/Shift}x', '## x|apter'],
   ['a{++new|++}{>>AB: why<<}**bold**', '{Delete}', 'a{++new++}{>>AB: why<<}**|old**'],

@@ -1,4 +1,5 @@
 /** What the tools write into a text: the names of emoji, links and pictures. */
+import { emptiedFormats } from '../block/base/aimDeletion'
 import type { Format } from '../block/base/format'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { changedImageTag, imageText } from '../inlineRenderer/images'
@@ -55,7 +56,9 @@ function heightAt(width: string, { attrs }: IImageInfo['token']): string {
 }
 
 export function deleteImage(content: Format, { token }: IImageInfo) {
-  write(content, token.range, '')
+  // A link without words would stay behind, and nobody would see it.
+  const [outermost = token] = emptiedFormats(content.inlineRenderer.tokensOf(content), token.range)
+  write(content, outermost.range, '')
   const { eventCenter } = content.vorna
   eventCenter.emit('vorna-transformer', { reference: null })
   eventCenter.emit('vorna-image-toolbar', { reference: null })

@@ -44,7 +44,8 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     return false
   }
   const emptied = letter && !isSuggesting ? emptiedFormats(tokens, letter) : []
-  if (emptied.length > 0) {
+  // An address that waited for words would be lost when the text is saved meanwhile.
+  if (emptied.length > 0 && emptied.every(({ type }) => type !== 'link')) {
     event.preventDefault()
     content.markInput(isForward ? 'deleteContentForward' : 'deleteContentBackward')
     content.emptyFormats(emptied)
@@ -58,10 +59,10 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   return true
 }
 
-/** Those that hold nothing but that letter, the outermost first. */
-function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
+/** Those that hold nothing but that letter or picture, the outermost first. */
+export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
   let inner = letter
-  const emptied = tokensAround(tokens, letter.start, letter.end).filter(({ type }) => KEPT.includes(type))
+  const emptied = tokensAround(tokens, letter.start, letter.end).filter((token) => !hasOwnMeaning(token))
   return emptied
     .toReversed()
     .filter((token) => {
@@ -73,7 +74,11 @@ function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlin
     .toReversed()
 }
 
-const KEPT: ReadonlyArray<IInlineToken['type']> = ['strong', 'em', 'del', 'inline_code']
+/** Without words a review mark is still signed, a link by reference names nothing, and others may lead to an anchor. */
+const hasOwnMeaning = (token: IInlineToken) =>
+  token.type === 'critic' ||
+  token.type === 'reference_link' ||
+  (token.type === 'html_tag' && /^<\w+\s/.test(token.openTag))
 
 /** A text as it reads once one's own suggestions are accepted. */
 function withoutStruck(content: Format): ISeenText {

@@ -27,6 +27,14 @@ export function deleteBackward(content: Format, event: Event) {
 
   const offset = caretOffsetOnInlineImage(content) ?? cursor.start.offset
   const tokens = content.inlineRenderer.tokensOf(content)
+  const image = tokensAround(tokens, offset).find((inner) => isImage(inner) && inner.range.end === offset)
+  if (image) {
+    const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
+    const wrapper =
+      wrappers.find((shown) => getImageInfo(shown).token.range.start === image.range.start) ?? wrappers.at(-1)
+    if (wrapper) selectInlineImage(content, event, wrapper)
+    return
+  }
   const token = tokens.find(({ range }) => range.end === offset || range.start === offset - 1)
   if (!token) return
   const { text } = content
@@ -34,11 +42,7 @@ export function deleteBackward(content: Format, event: Event) {
   const isAtEnd = end === offset
 
   const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  if (isAtEnd && isImage(token)) {
-    const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
-    const wrapper = wrappers.find((image) => getImageInfo(image).token.range.start === start) ?? wrappers.at(-1)
-    if (wrapper) selectInlineImage(content, event, wrapper)
-  } else if (isAtEnd && token.type === 'reference_image') {
+  if (isAtEnd && token.type === 'reference_image') {
     event.preventDefault()
     event.stopPropagation()
     content.text = text.slice(0, start) + text.slice(end)

@@ -31,6 +31,7 @@ import {
   closingOf,
   formatsInRange,
   type IFormatsInRange,
+  isEdge,
   isImage,
   syntaxOf,
   tokensAround,
@@ -368,9 +369,14 @@ export abstract class Format extends Content {
   }
 
   /** The page would leave half of a format behind, or a picture. */
-  private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
+  private _editSelected(event: InputEvent, { start, end, anchor }: IContentCursor) {
     if (!event.cancelable) return
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
+    if (typed && isEdge(this.inlineRenderer.tokensOf(this), { start: start.offset, end: end.offset })) {
+      event.preventDefault()
+      this.setCursor(anchor.offset, anchor.offset, true)
+      return this._type(typed, anchor.offset)
+    }
     // A word typed over a bold one is bold. The formats are to hold beside a letter, which then gives way to the typed one.
     const letter = typed ? this.read('x') : []
     const { text, inner } = this.changed({ start: start.offset, end: end.offset }, letter, { isWritten: true })

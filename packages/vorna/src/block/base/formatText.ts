@@ -97,6 +97,13 @@ export function syntaxOf(token: IInlineToken): IRange[] {
   }
 }
 
+/** Whether a part of a text holds no words, but what begins or ends formats that reach beyond it. */
+export function isEdge(tokens: readonly IInlineToken[], { start, end }: IRange): boolean {
+  const cut = tokensAround(tokens, start, end).filter(({ range }) => range.start < start || end < range.end)
+  const marks = cut.flatMap(syntaxOf).filter((mark) => start <= mark.start && mark.end <= end)
+  return marks.reduce((length, mark) => length + mark.end - mark.start, 0) === end - start
+}
+
 /** What follows the words of a token and is not shown among them; empty where nothing does. */
 export function closingOf(token: IInlineToken): IRange {
   const { start, end } = token.range
