@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { disagreement, misplacedBlock } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
@@ -310,4 +310,14 @@ it('shows a changed reference where it is used, and no definition twice', async 
   }
   page.updateRefLinkAndImage('here (a)')
   expect(updates).toEqual(['See [H', '[b]: x'])
+})
+
+it('a link that is drawn again for its definition does not call the reader back to the caret', async () => {
+  const { vorna } = mount('se|e [a]\n\n[a]: b')
+  await expect.poll(() => vorna.domNode.querySelector('.vn-reference-link')).not.toBeNull()
+  const told = vi.fn()
+  vorna.on('selection-change', told)
+  vorna.editor.scrollPage!.updateRefLinkAndImage('a')
+  expect(told).not.toHaveBeenCalled()
+  expect(vorna.getSelection()?.focus.offset).toBe(2)
 })

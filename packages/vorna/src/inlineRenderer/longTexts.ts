@@ -4,7 +4,6 @@
  */
 import type { Content, IRenderCursor } from '../block/base/content'
 import { letterAt, topOfLetter } from '../selection/readLetter'
-import { selectInPage } from '../selection/textSelection'
 import type { IInlineToken, IRange, ITextToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
@@ -122,7 +121,7 @@ export class LongTexts {
       const filled = { start: Math.min(seen.start, seen.end - filling), end: Math.max(seen.end, seen.start + filling) }
       const drawn = widened(filled, MARGIN.most * filling, text)
       this.#parts.set(block, { before: drawn.start, behind: text.length - drawn.end, filling })
-      drawAgain(block)
+      block.refresh()
       keepLine()
     }
     return true
@@ -232,15 +231,4 @@ function lineKeeper(block: Content, { top, bottom }: IWindow): () => void {
     const scroller = scrollerOf(block)
     scroller.scrollTop += (now - line) / scroller.currentCSSZoom
   }
-}
-
-/** The caret may have stood in an element that has gone. */
-function drawAgain(block: Content) {
-  const cursor = block.getCursor()
-  const { anchor = null, focus = null } = cursor ?? {}
-  const { anchorNode, focusNode } = document.getSelection() ?? {}
-  block.update({ anchor, focus, block })
-  const selection = document.getSelection()
-  if (cursor && (selection?.anchorNode !== anchorNode || selection?.focusNode !== focusNode))
-    selectInPage(cursor.anchor, cursor.focus)
 }

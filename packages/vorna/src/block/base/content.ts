@@ -7,6 +7,7 @@ import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
+import { selectInPage } from '../../selection/textSelection'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
@@ -187,12 +188,14 @@ export abstract class Content extends TreeNode {
     this.show(content)
   }
 
-  /** Renders the same text again, since something that it names has changed. The caret stays. */
+  /** Renders the same text again, since something that it names has changed. The caret stays, and so does the reader. */
   refresh() {
     if (this.isComposed || !this.isDrawn) return
     const cursor = this.getCursor()
-    if (cursor) this.setCursor(cursor.anchor.offset, cursor.focus.offset, true)
-    else this.update()
+    const { anchor = null, focus = null } = cursor ?? {}
+    this.update({ anchor, focus, block: this })
+    // It may have stood in an element that has gone.
+    if (cursor) selectInPage({ ...cursor.anchor, block: this }, { ...cursor.focus, block: this })
   }
 
   /** Brings the element in line with a rendering of the text. */
