@@ -279,6 +279,19 @@ test('an empty paragraph leaves nothing in the text, whatever else has changed',
   expect(text.after(states('one\n\n- two\n- three\n')).text).toBe('one\n\n-  two\n-  three\n')
 })
 
+test('a new quote or item keeps no lines for an empty paragraph that has stood in it', () => {
+  const blank = { name: 'paragraph', text: '' } as const
+  for (const markdown of ['> a\n', '- a\n', '> - a\n']) {
+    const withBlank = (state: IBlockState): IBlockState =>
+      'children' in state && state.children[0] && 'children' in state.children[0]
+        ? Object.assign({}, state, { children: [withBlank(state.children[0])] })
+        : Object.assign({}, state, { children: [...('children' in state ? state.children : []), blank] })
+    const layout = given('').after(states(markdown).map(withBlank))
+    expect(layout.text).toBe(markdown)
+    expect(layout.after(states(`${markdown}\nb\n`)).text).toBe(`${markdown}\nb\n`)
+  }
+})
+
 test('the last block can go from below a list that has to be laid out anew', () => {
   const [list, written] = ['-\n\n      code\n', '-\n\n```\n  code\n```\n']
   expect(given(`${list}\n***\n`).after(states(written)).text).toBe(written)

@@ -28,7 +28,7 @@ import {
   withBox,
 } from './marks'
 import { pair } from './pairs'
-import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
+import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -145,7 +145,7 @@ export class Arranger {
   #formsOf(part: IPart, written?: readonly ILine[]): IPart[] {
     const own = part.own ?? part
     const gap = part.gap?.length ? part.gap : BLANK
-    const lines = written ?? linesOf(this.dialect.write([part.state]).replace(/\n$/, ''))
+    const lines = written ?? writtenLines(part.state, this.dialect)
     const text = part.state.name === 'paragraph' ? linesOf(trimStart(part.state.text)).map(escaped) : lines
     return [
       part,
@@ -164,7 +164,7 @@ export class Arranger {
   #written(state: IBlockState, { item }: IPlace): readonly ILine[] {
     const isOwn = item && isList(state) && !this.dialect.ownsLists
     const lines = isOwn && this.#list(Object.assign({}, state, { children: [] }), [], state, item)
-    return lines || linesOf(this.dialect.write([state]).replace(/\n$/, ''))
+    return lines || writtenLines(state, this.dialect)
   }
 
   #edited({ state: old, lines }: IPart, state: IBlockState, place: IPlace): readonly ILine[] {

@@ -11,7 +11,7 @@ import { knownSources } from '../markdownToState'
 import { Arranger, isContainer } from './arranger'
 import { FormerParts } from './formerParts'
 import { type ILine, linesOf, textOf } from './lines'
-import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told } from './parts'
+import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told, writtenLines } from './parts'
 
 /** A text that nobody has edited since it was given, with its blocks as soon as they are known. */
 interface IGivenText {
@@ -91,7 +91,7 @@ export class Layout {
     if (own[0]) own[0] = { ...own[0], gap: undefined }
     if (!dialect.ownsLists) return new Layout(given, own, head, tail, dialect, former)
     const written = own.map((part) =>
-      isContainer(part.state) ? { ...part, lines: linesOf(dialect.write([part.state]).replace(/\n$/, '')) } : part,
+      isContainer(part.state) ? { ...part, lines: writtenLines(part.state, dialect) } : part,
     )
     const text = textOf([...head, ...linesIn(written), ...tail])
     return new Layout(text, written, head, tail, dialect, former)

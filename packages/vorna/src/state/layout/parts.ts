@@ -3,7 +3,7 @@ import type { IBlockState } from '../../types'
 import type { ISourceBlocks } from '../markdownToState'
 import { isBlank, isList } from '../siblings'
 import { itemsIn } from './items'
-import { type ILine, isBlankLine, textOf } from './lines'
+import { type ILine, isBlankLine, linesOf, textOf } from './lines'
 import { isSameBlock } from './sameBlocks'
 
 /** How a text is read and written. */
@@ -80,6 +80,17 @@ function partsByState(states: readonly IBlockState[], lines: readonly ILine[], g
 
 /** Markdown has no word for an empty paragraph among others: nothing is written for it. */
 export const told = (states: readonly IBlockState[]) => states.filter((state) => !isBlank(state))
+
+function toldInside(state: IBlockState): IBlockState {
+  if (!('children' in state) || state.name === 'table') return state
+  const children = told(state.children)
+  const kept = children.length > 0 ? children : state.children.slice(0, 1)
+  return Object.assign({}, state, { children: kept.map(toldInside) })
+}
+
+/** The lines of a block in the writer's own form. */
+export const writtenLines = (state: IBlockState, { write }: IDialect): ILine[] =>
+  linesOf(write([toldInside(state)]).replace(/\n$/, ''))
 
 /** The same parts for states that say the same; null for others. */
 export function adopt(parts: readonly IPart[], states: readonly IBlockState[]): IPart[] | null {
