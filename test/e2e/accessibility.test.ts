@@ -120,6 +120,9 @@ const CUT_HINTS = `(part) => {
   return [...fields].filter(isCut).map(({ placeholder }) => 'cut off: ' + placeholder)
 }`
 
+/** The checker lets these be without one. */
+const NAMELESS = ':is([role=tablist], [role=combobox]):not([aria-label])'
+
 /** Within a part of the window, or in all of it, once nothing fades any more. */
 async function findFaults(part: string, windowId?: number): Promise<string[]> {
   // The small pictures of the themes are no texts.
@@ -133,10 +136,14 @@ async function findFaults(part: string, windowId?: number): Promise<string[]> {
     })()`,
     windowId,
   )
+  const nameless = await application.evaluate<string[]>(
+    `[...document.querySelectorAll('${part} ${NAMELESS}')].map(({ outerHTML }) => 'no name: ' + outerHTML)`,
+    windowId,
+  )
   const serious = violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
-  return [...serious, ...cutHints]
+  return [...serious, ...nameless, ...cutHints]
 }
 
 /** The dialog for dropped files is there as long as somebody holds one over the window. */

@@ -153,14 +153,12 @@ describe('the shortcuts', () => {
     expect(configurator.isDirty).toBe(false)
   })
 
-  it('are sorted by their names in the language of the page, with their edits', async () => {
+  it('stand in the same order in every language, with their edits', async () => {
     const configurator = open()
     configurator.change('file.print', 'F7')
-    const english = configurator.getKeybindings().map(({ id }) => id)
     await setLanguage('ja')
     const japanese = configurator.rebuildKeybindingList().map(({ id }) => id)
-    expect(japanese).not.toEqual(english)
-    expect(new Set(japanese)).toEqual(new Set(['file.save', 'file.print', 'edit.undo']))
+    expect(japanese).toEqual(['file.save', 'file.print', 'edit.undo'])
     expect(keysOf(configurator, 'file.print')).toBe('F7')
   })
 })

@@ -112,7 +112,7 @@ export class ImageEditTool extends BaseFloat {
       })
       return h('li', [isActive ? 'active' : ''], [tab], { role: 'presentation' })
     })
-    return h('ul', ['header'], items, { role: 'tablist' })
+    return h('ul', ['header'], items, { role: 'tablist', 'aria-label': this.vorna.i18n.t('Edit Image') })
   }
 
   private _drawSelect(): HTMLElement {

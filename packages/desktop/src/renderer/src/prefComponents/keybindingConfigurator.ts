@@ -1,7 +1,6 @@
 /** The shortcuts as the user edits them. They come into use when they are saved. */
 import { isEqualAccelerator } from '../../../common/keybinding'
 import { getCommandDescriptionById } from '../commands/labels'
-import { locale } from '../i18n'
 import { ipc, isMac } from '../services/bridge'
 
 const SHORTCUT_TYPE_DEFAULT = 0
@@ -103,6 +102,7 @@ export class KeybindingConfigurator {
     return new Map(own.map(({ id, accelerator }) => [id, accelerator]))
   }
 
+  /** In the order of the menus, which is the same in every language. */
   _buildList(userKeybindings: Bindings): UiKeybinding[] {
     return [...this.defaultKeybindings]
       .filter(([id]) => isMac || !id.startsWith('ov.'))
@@ -111,6 +111,5 @@ export class KeybindingConfigurator {
         const type = own === undefined ? SHORTCUT_TYPE_DEFAULT : SHORTCUT_TYPE_USER
         return { id, description: getCommandDescriptionById(id), accelerator: own ?? accelerator, type }
       })
-      .sort((a, b) => a.description.localeCompare(b.description, locale.value, { numeric: true }))
   }
 }
