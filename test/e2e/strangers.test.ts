@@ -88,7 +88,11 @@ it('hears nothing when the document goes to a PDF and to paper, and holds it up 
   await application.answerDialogs(pdf)
   await application.choose(['File', 'Export', 'Export as PDF'])
   // A dialog that still moves would be missed.
-  await application.until(() => application.evaluate('document.getAnimations().length === 0'))
+  await application.until(() =>
+    application.evaluate(
+      `document.querySelector('.export-settings .button-primary') && document.getAnimations().length === 0`,
+    ),
+  )
   await application.click('.export-settings .button-primary')
   await application.until(async () => existsSync(pdf), 40_000)
   // The window may show it once more.

@@ -272,7 +272,7 @@ it('a file that comes back as it was, after its window has heard that it had gon
   renameSync(path, join(folder, 'away'))
   await expect.poll(() => reports(win)).toEqual(['unlink back.md'])
   renameSync(join(folder, 'away'), path)
-  await expect.poll(() => reports(win), { timeout: 8000 }).toEqual(['unlink back.md', 'add back.md: saved'])
+  await expect.poll(() => reports(win)).toEqual(['unlink back.md', 'add back.md: saved'])
 
   // Only the tree notices that it was away for a moment.
   watcher.watch(win, folder)
@@ -282,7 +282,7 @@ it('a file that comes back as it was, after its window has heard that it had gon
   rmSync(path)
   await expect.poll(() => reports(win)).toEqual(['tree unlink back.md'])
   writeFileSync(path, 'saved')
-  await expect.poll(() => reports(win), { timeout: 8000 }).toContain('change back.md: saved')
+  await expect.poll(() => reports(win)).toContain('change back.md: saved')
 })
 
 it('a folder: first what it holds, then every change at once', async () => {
