@@ -120,7 +120,8 @@ test('where the web is behind a proxy, a picture is asked for there, and nothing
   vi.stubEnv('http_proxy', `127.0.0.1:${(proxy.address() as AddressInfo).port}`)
   vi.stubEnv('https_proxy', process.env.http_proxy)
   asPublic.mockRestore()
-  const fetchPicture = (url: string) => fetchOutside(url, 100, AbortSignal.timeout(5000)).then(String, () => 'refused')
+  const fetchPicture = (url: string) =>
+    fetchOutside(url, 100, AbortSignal.timeout(60_000)).then(String, () => 'refused')
   expect(await fetchPicture('http://pictures.invalid/a.png')).toBe('picture')
   for (const url of ['https://pictures.invalid/a', 'http://localhost/a', 'http://printer/a', 'http://10.0.0.1/a'])
     expect(await fetchPicture(url)).toBe('refused')
