@@ -1,10 +1,17 @@
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
-import { isImage, tokensAround } from '../block/base/formatText'
+import { isImage, syntaxOf, tokensAround } from '../block/base/formatText'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
 import { findLinkWrapper, isModifierClick } from '../inlineRenderer/linkInfo'
-import { type IFloatReference, type IImageInfo, type IInlineToken, type ISelectedImage, SelectionType } from '../types'
+import {
+  type IFloatReference,
+  type IImageInfo,
+  type IInlineToken,
+  type IRange,
+  type ISelectedImage,
+  SelectionType,
+} from '../types'
 import { getBlock, isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
@@ -71,7 +78,7 @@ export class ImageSelection {
     this.clear()
     if (!selected || _selection.anchor || !isInPlace(selected)) return
     const { block, token } = selected
-    const { end } = token.range
+    const { end } = besideImage(block, token)
     if (this.vorna.hasFocus()) block.setCursor(end, end, true)
     else _selection.keepPlace(block, end)
   }
@@ -130,7 +137,7 @@ export class ImageSelection {
       event.preventDefault()
       if (!this._isRefused()) this.deleteSelected()
     } else if (side && isInPlace(selected)) {
-      const offset = selected.token.range[side]
+      const offset = besideImage(selected.block, selected.token)[side]
       this._selection.activate(SelectionType.TEXT)
       selected.block.setCursor(offset, offset, true)
       // That was the step itself. All others begin there.
@@ -169,6 +176,17 @@ export class ImageSelection {
 /** Undo and redo change texts under a selected image. */
 export function isInPlace({ block, token }: ISelectedImage): boolean {
   return block.outMostBlock !== null && block.text.slice(token.range.start, token.range.end) === token.raw
+}
+
+/** Where one writes beside a picture: at the edge of a link, as behind linked words, that is outside of it. */
+export function besideImage(block: Content, { range: { start, end } }: IInlineToken): IRange {
+  const tokens = holdsImages(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
+  const link = tokens.find(({ type }) => type === 'link' || type === 'reference_link')
+  const [opening, closing] = link ? syntaxOf(link) : []
+  return {
+    start: link && opening?.end === start ? link.range.start : start,
+    end: link && closing?.start === end ? link.range.end : end,
+  }
 }
 
 /** Whose source holds this part of the text. */

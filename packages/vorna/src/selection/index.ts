@@ -14,7 +14,7 @@ import {
 import type { Vorna } from '../vorna'
 import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
-import { findImageWrapper, ImageSelection, imageAround } from './imageSelection'
+import { besideImage, findImageWrapper, ImageSelection, imageAround } from './imageSelection'
 import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
@@ -189,7 +189,7 @@ export class Selection {
   /** Without a caret, the text's place is from then on behind the image. */
   clearImage() {
     const { image } = this
-    if (image && !this.anchor) this._text.keepPlace(image.block, image.token.range.end)
+    if (image && !this.anchor) this._text.keepPlace(image.block, besideImage(image.block, image.token).end)
     this._image.clear()
   }
 

@@ -2,7 +2,7 @@ import type { Content } from '../block/base/content'
 import { isWin, URL_REG } from '../config'
 import { h } from '../inlineRenderer/elements'
 import { escapeImagePath, imageText, readImageText } from '../inlineRenderer/images'
-import { isInPlace } from '../selection/imageSelection'
+import { besideImage, isInPlace } from '../selection/imageSelection'
 import type { IImagePath, IImageSource, ISelectedImage, IVornaOptions } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
@@ -263,7 +263,7 @@ export class ImageEditTool extends BaseFloat {
   private _write({ block, token }: ISelectedImage, source: IImageSource) {
     const { editor } = this.vorna
     const attrs: Record<string, string | undefined> = token.attrs
-    this._written = { block, rest: block.text.length - token.range.end }
+    this._written = { block, rest: block.text.length - besideImage(block, token).end }
     const write = (text: string) =>
       editor.history.asOneStep(() => {
         const { start, end } = token.range

@@ -248,3 +248,15 @@ test.each([
   await editor.press(`${keys}x`)
   expect(editor.markdown).toBe(`${expected}\n`)
 })
+
+test.each([
+  ['[|](/b) c', 'x', '[|](/b)x c'],
+  ['[|](/b) c', '{ArrowLeft}x', 'x[|](/b) c'],
+  ['**[|][b]** c\n\n[b]: /b', '{ArrowRight}x', '**[|][b]x** c\n\n[b]: /b'],
+])('beside the selected picture of %j, %s does not become part of the link', async (text, keys, expected) => {
+  const withPicture = (text: string) => text.replace('|', `![a](${SOURCE})`)
+  const editor = mount(withPicture(text))
+  await click('.vn-inline-image img')
+  await editor.press(keys)
+  expect(editor.markdown).toBe(`${withPicture(expected)}\n`)
+})
