@@ -68,7 +68,15 @@ const FORMATS = [
   ['', ''],
   ['', ''],
 ] as const
-const COMMANDS = { strong: 'strong', em: 'em', del: 'del', u: 'u', inline_code: 'code' } as const
+const COMMANDS = {
+  strong: 'strong',
+  em: 'em',
+  del: 'del',
+  u: 'u',
+  mark: 'mark',
+  sup: 'sup',
+  inline_code: 'code',
+} as const
 
 function play(seed: number) {
   const { below, pick } = choices(seed)
@@ -109,12 +117,18 @@ function play(seed: number) {
       }))
       const on = toggleFormat({ text, read }, range, command)
       check(command, on.text, [...before, ...changed, ...after])
-      const isNew = !inside.some(({ formats }) => formats.includes(name))
-      if (isNew && step === 0)
-        expect(
-          toggleFormat({ text: on.text, read }, on, command).text,
-          `Seed ${seed}, ${command} twice: ${on.text}`,
-        ).toBe(text)
+      // Switched on and off again, also with another one in between, they leave the text as it was.
+      const near = [...before.slice(-1), ...inside, ...after.slice(0, 1)]
+      const others = (Object.keys(COMMANDS) as Array<keyof typeof COMMANDS>).filter((type) => type !== 'inline_code')
+      const isNew = (type: keyof typeof COMMANDS) => !near.some(({ formats }) => formats.includes(COMMANDS[type]))
+      const toggled = (types: readonly string[]) =>
+        types.reduce((state, type) => toggleFormat({ text: state.text, read }, state, type), { text, ...range }).text
+      const other = pick(others)
+      if (step === 0 && isNew(command)) {
+        expect(toggled([command, command]), `Seed ${seed}, ${command} twice: ${on.text}`).toBe(text)
+        if (command !== 'inline_code' && other !== command && isNew(other))
+          expect(toggled([command, other, command, other]), `Seed ${seed}, ${command}, ${other}: ${on.text}`).toBe(text)
+      }
       text = on.text
     }
   }

@@ -33,7 +33,12 @@ test.each([
   ['a *b |c* d|', 'strong', 'a *b **|c*** **d|**'],
   ['a |b [c| d](e)', 'mark', 'a <mark>|b </mark>[<mark>c|</mark> d](e)'],
   ['a |b *c| d* e', 'inline_code', 'a `|b `*`c|` d* e'],
+  // What stands beside the selection stays as it is written.
+  ['**note**|: a| b', 'em', '**note**_|: a|_ b'],
   // What is written in code, a formula or an address is no format.
+  ['a <http://b.|c|/d>', 'strong', 'a **|<http://b.c/d>|**'],
+  ['|a ![b](c) $d$ e|', 'inline_code', '`|a `![b](c)` `$d$` e|`'],
+  ['`|a `![b](c)` `$d$` e|`', 'inline_code', '|a ![b](c) $d$ e|'],
   ['a `b|c` d', 'strong', 'a **`b|c`** d'],
   ['**`|b|c`**', 'strong', '`|b|`**`c`**'],
   ['a $b|c|$ d', 'mark', 'a <mark>$|bc|$</mark> d'],

@@ -101,16 +101,17 @@ export function toggleFormat({ text, read }: IReadText, range: IRange, type: str
   const meant = type === 'inline_code' ? withBackticks(tokens, selected) : selected
   const whole = { text, ...withWhole(tokens, meant) }
   const { open, close } = syntaxFor(type)
-  const format = newFormat(type, open, close, type === 'link' ? open + close : type)
+  // Each piece has its own: what one of them needs to be read is not for the others. Those that meet become one.
+  const format = () => newFormat(type, open, close, type === 'link' ? open + close : type)
   const {
     text: formatted,
     inner,
     end,
   } = reformat({ text, read }, whole, (pieces, outer) => {
     if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
-    const isOn = pieces.every((piece) => !piece.seen.trim() || piece.formats.some((other) => other.type === type))
+    const isOn = pieces.every((piece) => !canTake(piece, type) || piece.formats.some((other) => other.type === type))
     const plain = pieces.map((piece) => without(piece, (other) => other === type))
-    return isOn ? plain : plain.map((piece) => putInto(piece, format, outer))
+    return isOn ? plain : plain.map((piece) => putInto(piece, format(), outer))
   })
   if (type !== 'link') return { text: formatted, ...inner }
   // The caret waits where the address goes.
@@ -133,7 +134,7 @@ function withBackticks(tokens: readonly IInlineToken[], { text, start, end }: IS
 function withWhole(tokens: readonly IInlineToken[], { start, end }: IRange): IRange {
   const cutIn = tokensAround(tokens, start, end).filter((token) =>
     [start, end].some((offset) => {
-      const solid = token.type === 'inline_math' ? [token.range] : syntaxOf(token)
+      const solid = /^(?:inline_math|auto_link)$/.test(token.type) ? [token.range] : syntaxOf(token)
       return solid.some((range) => range.start < offset && offset < range.end)
     }),
   )
@@ -148,13 +149,17 @@ const without = (piece: ITextPiece, isGone: (type: string) => boolean): ITextPie
   formats: piece.formats.filter(({ type }) => !isGone(type)),
 })
 
-/** What goes on beyond the selection stays in one piece. Code stands in all other formats, and holds characters alone. */
+/** Blanks have no look, and code holds characters alone: a picture or a formula stays beside it. */
+const canTake = ({ seen, whole, formats }: ITextPiece, type: string): boolean =>
+  seen.trim() !== '' && !(type === 'inline_code' && (whole || formats.some(({ type }) => type === 'inline_math')))
+
+/** What goes on beyond the selection stays in one piece. Code stands in all other formats. */
 function putInto(piece: ITextPiece, format: ITextFormat, outer: ReadonlySet<ITextFormat>): ITextPiece {
-  const { formats, seen, whole } = piece
+  const { formats, seen } = piece
   if (!format.isSource) {
     const depth = formats.findLastIndex((other) => outer.has(other) && !other.isSource) + 1
     return { ...piece, formats: formats.toSpliced(depth, 0, format) }
   }
-  if (whole) return piece
+  if (seen.trim() && !canTake(piece, format.type)) return piece
   return { seen, source: seen, formats: [...formats.filter(({ isSource }) => !isSource), format] }
 }

@@ -38,23 +38,24 @@ export function writeChange(change: IChange, read: IReadText['read']): IChangedT
   const rest = meet(before.at(-1), [end, ...marked, end, ...after], marked.length + 2)
   const near = [...before.slice(-1), ...rest.slice(0, marked.length + 3)]
   const touched = new Set(near.flatMap(({ formats }) => formats))
+  const given = new Set([before.at(-1), after[0]].flatMap((piece) => piece?.formats ?? []))
   for (const format of touched) format.form = 0
-  // What is typed next parts them.
-  const isOpen = inserted.length === 0
   let pieces = withoutOuterSpace([...before, ...rest], touched)
   for (let tries = 0; ; tries++) {
     const written = write(pieces)
-    const idle = written.marks.find(
-      (mark, index, marks) =>
-        touched.has(mark.format) &&
-        hasOtherForm(mark.format) &&
-        !(
-          isFlanking(written.text, mark) &&
-          (isOpen || isApart(written.text, mark, marks[mark.isClosing ? index + 1 : index - 1]))
-        ),
-    )
-    if (idle) {
-      idle.format.form++
+    // What is typed next parts them.
+    const isOpen = (mark: IRange | undefined) =>
+      inserted.length === 0 && mark !== undefined && mark.start <= written.end && written.start <= mark.end
+    const idle = written.marks.filter((mark, index, marks) => {
+      const other = marks[mark.isClosing ? index + 1 : index - 1]
+      const isRead =
+        isFlanking(written.text, mark) && (isOpen(mark) || isOpen(other) || isApart(written.text, mark, other))
+      return touched.has(mark.format) && hasOtherForm(mark.format) && !isRead
+    })
+    // What stands beside the change stays as its writer has it, if the new words can give way.
+    const next = idle.find(({ format }) => !given.has(format)) ?? idle[0]
+    if (next) {
+      next.format.form++
       continue
     }
     const text = head + written.text + tail
