@@ -12,7 +12,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const isForward = event.key === 'Delete'
   const isByWord = isOsx ? event.altKey : event.ctrlKey
   // They would take one of the two markers between which nothing was typed yet.
-  if (isForward || isByWord) content.settle()
+  if (isForward || isByWord) content.dropEmptyFormats()
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return false
   const { offset } = cursor.start
@@ -44,8 +44,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     return false
   }
   const emptied = letter && !isSuggesting ? emptiedFormats(tokens, letter) : []
-  // An address that waited for words would be lost when the text is saved meanwhile.
-  if (emptied.length > 0 && emptied.every(({ type }) => type !== 'link')) {
+  if (emptied.length > 0) {
     event.preventDefault()
     content.markInput(isForward ? 'deleteContentForward' : 'deleteContentBackward')
     content.emptyFormats(emptied)
@@ -74,11 +73,9 @@ export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange):
     .toReversed()
 }
 
-/** Without words a review mark is still signed, a link by reference names nothing, and others may lead to an anchor. */
+/** Without words a review mark is still signed, and others may lead to an anchor. */
 const hasOwnMeaning = (token: IInlineToken) =>
-  token.type === 'critic' ||
-  token.type === 'reference_link' ||
-  (token.type === 'html_tag' && /^<\w+\s/.test(token.openTag))
+  token.type === 'critic' || (token.type === 'html_tag' && /\s(?:id|name)\s*=/i.test(token.openTag))
 
 /** A text as it reads once one's own suggestions are accepted. */
 function withoutStruck(content: Format): ISeenText {

@@ -185,8 +185,7 @@ export function joinNext(content: Content, next: Content): number {
 }
 
 /** The text behind the selection moves into a new paragraph. The selected text goes. */
-export function splitParagraph(content: Format, event: Event) {
-  event.preventDefault()
+export function splitParagraph(content: Format) {
   const cursor = content.getCursor()
   const block = content.parent
   if (!cursor || !block) return
@@ -224,21 +223,35 @@ export function insertLineBreak(content: Format, event: Event) {
   const isInAddress =
     /^\S/.test(after) &&
     content.inlineRenderer.tokensOf(content, before).some(({ type }) => type === 'reference_definition')
-  if (isLineEmpty || isAtLineEnd || isInAddress) {
-    splitParagraph(content, event)
-    const line = content.selection.anchorBlock
-    if (isAtLineEnd && !isLineEmpty && line && isFormat(line)) line.isOpenedLine = true
-    return
+  if (!isLineEmpty && !isAtLineEnd && !isInAddress) {
+    replaceSelection(content, '\n')
+    return content.checkInlineUpdate()
   }
-  replaceSelection(content, '\n')
-  content.checkInlineUpdate()
+  splitParagraph(content)
+  if (isAtLineEnd && !isLineEmpty) markOpenedLine(content)
+}
+
+function markOpenedLine({ selection: { anchorBlock: line } }: Format) {
+  if (line && isFormat(line)) line.isOpenedLine = true
+}
+
+/** A line that has lost its words ends the paragraph for every reader, and stands alone until others come. */
+export function openEmptiedLine(content: Format): boolean {
+  const { text } = content
+  const offset = content.is('paragraph.content') ? (content.getCursor()?.end.offset ?? 0) : 0
+  const [start, end] = [text.lastIndexOf('\n', offset - 1), text.indexOf('\n', offset)]
+  if (offset === 0 || start < 0 || end < 0 || text.slice(start, end).trim()) return false
+  splitParagraph(content)
+  markOpenedLine(content)
+  return true
 }
 
 /** With its first letters the line that was opened between two others is one of them, and ends as they do. */
-export function closeOpenedLine(line: Format, caret: number) {
+export function closeOpenedLine(line: Format) {
   const paragraph = line.parent
   const previous = line.previousContentInContext()
   if (!paragraph || !previous?.is('paragraph.content') || previous.parent !== paragraph.prev) return
+  const caret = line.getCursor()?.end.offset ?? 0
   const [lineBreak = '\n'] = /(?: {2,}|\\)?\n/.exec(line.text) ?? []
   const { text } = line
   const offset = previous.text.length + lineBreak.length + caret

@@ -38,6 +38,36 @@ describe('Backspace beside syntax', () => {
   })
 })
 
+describe('a link without words waits for others while the caret is in it, and goes with it', () => {
+  testKeys([
+    ['a [b|](c.org) d', '{Backspace}x', 'a [x|](c.org) d'],
+    ['a [b|](c.org) d', '{Backspace}{End}', 'a  d|'],
+    ['a <a href="c.org">b|</a> d', '{Backspace}{ArrowLeft}', 'a | d'],
+    ['a <a name="c">b|</a> d', '{Backspace}{End}', 'a <a name="c"></a> d|'],
+    ['a [b|] d\n\n[b]: /u', '{Backspace}x', 'a [x|][b] d\n\n[b]: /u'],
+    ['a [b|] d\n\n[b]: /u', '{Backspace}{End}', 'a  d|\n\n[b]: /u'],
+    ['a\n[**b|**](c.org)\nd', '{Backspace}{ArrowUp}{Home}', '|a\nd'],
+  ])
+
+  test('also when the text is saved meanwhile', async () => {
+    const editor = mount('a [b|](c.org) d')
+    await editor.press('{Backspace}')
+    editor.vorna.settle()
+    expect(editor.marked()).toBe('a [|](c.org) d')
+  })
+})
+
+describe('a line that has lost its words parts the others as every reader has it, and takes new ones', () => {
+  testKeys([
+    ['one\n|two\nthree', '{Control>}{Delete}{/Control}', 'one\n\n|\nthree'],
+    ['one\n|two|\nthree', '{Control>}x{/Control}new', 'one\nnew|\nthree'],
+    ['one  \nt|  \nthree', '{Backspace}new', 'one  \nnew|  \nthree'],
+    ['one\nt|\nthree', '{Backspace}{Backspace}', 'one|\nthree'],
+    ['- one\n  t|\n  three\n- four', '{Backspace}{Delete}', '- one\n  |three\n- four'],
+    ['**one\n|two|\nthree**', '{Delete}new', '**one**\nnew|\n**three**'],
+  ])
+})
+
 describe('Tab leaves a format', () => {
   testKeys([
     ['**bold|**', '{Tab}', '**bold**|'],

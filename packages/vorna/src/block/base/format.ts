@@ -24,7 +24,14 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import { closeOpenedLine, deleteBackward, deleteForward, insertLineBreak, splitParagraph } from './breakText'
+import {
+  closeOpenedLine,
+  deleteBackward,
+  deleteForward,
+  insertLineBreak,
+  openEmptiedLine,
+  splitParagraph,
+} from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import {
@@ -145,6 +152,12 @@ export abstract class Format extends Content {
   }
 
   override settle() {
+    // An address that waits for other words is not to be lost when the text is saved meanwhile.
+    if (!this._typedFormats?.hasAddress) this.dropEmptyFormats()
+  }
+
+  /** Those that a command or a deletion has left at the caret for words that did not come. */
+  dropEmptyFormats() {
     // What is composed is there already, though the text does not hold it yet.
     if (this.isComposed || !this._typedFormats?.isEmpty(this.text)) return
     const cursor = this.getCursor()
@@ -188,7 +201,6 @@ export abstract class Format extends Content {
     this.setCursor(start.offset, end.offset, isRendered)
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') offerEmoji(this, start.offset)
-    if (this.isOpenedLine && data?.trim()) return closeOpenedLine(this, start.offset)
     this.checkInlineUpdate()
   }
 
@@ -296,6 +308,8 @@ export abstract class Format extends Content {
 
   /** Turns the block into the one that its text now spells. A table cell holds text alone. */
   checkInlineUpdate() {
+    if (this.isOpenedLine && /^.*\S/.test(this.text)) return closeOpenedLine(this)
+    if (openEmptiedLine(this)) return
     // "**" and its partners are no break: words are to come between them.
     const isBegun = this._pairedText === this.text && /(?:^|\n)([*_])\1+$/.test(this.text)
     if (this.blockName !== 'table.cell.content' && !isBegun) convertTypedText(this)
@@ -407,8 +421,9 @@ export abstract class Format extends Content {
   }
 
   override enterHandler(event: Event) {
+    event.preventDefault()
     this.endTypedText()
-    splitParagraph(this, event)
+    splitParagraph(this)
   }
   shiftEnterHandler(event: Event) {
     insertLineBreak(this, event)
@@ -529,7 +544,8 @@ export abstract class Format extends Content {
     let left = { text: text.slice(0, start) + text.slice(end), offset: start }
     this._typedFormats = new TypedFormats()
     for (const format of formats) {
-      const [opening = '', closing = ''] = syntaxOf(format).map((part) => text.slice(part.start, part.end))
+      const [opening = '', end = ''] = syntaxOf(format).map((part) => text.slice(part.start, part.end))
+      const closing = format.type === 'reference_link' ? `][${format.label}]` : end
       const [before, after] = [left.text.slice(0, left.offset), left.text.slice(left.offset)]
       const next = { text: before + opening + closing + after, offset: left.offset + opening.length }
       this._typedFormats.begin(format.type, left, next)
@@ -547,7 +563,11 @@ export abstract class Format extends Content {
     this._typedOn = null
     let gone: IRange | null = null
     for (let empty = formats?.abandon(this.text); empty; empty = formats?.abandon(this.text)) {
-      const { start, end } = empty
+      const { start } = empty
+      // An empty line would end the paragraph.
+      const [lineEnd = ''] =
+        this.text.charAt(start - 1) === '\n' ? (/^[ \t]*\n/.exec(this.text.slice(empty.end)) ?? []) : []
+      const end = empty.end + lineEnd.length
       // Each goes with the step that brought it: there is nothing to undo then.
       this.vorna.editor.history.inNewestStep(() => {
         this.text = this.text.slice(0, start) + this.text.slice(end)
@@ -560,7 +580,7 @@ export abstract class Format extends Content {
   /** Toggles an inline format over the selection. */
   format(type: string) {
     // Begun elsewhere in the text.
-    if (!this._typedFormats?.isUntouched(this.getCursor()?.end.offset ?? 0)) this.settle()
+    if (!this._typedFormats?.isUntouched(this.getCursor()?.end.offset ?? 0)) this.dropEmptyFormats()
     const cursor = this.getCursor()
     if (!cursor || this.endTypedFormats(type)) return
     const old = { text: this.text, offset: cursor.start.offset }

@@ -34,6 +34,10 @@ export class TypedFormats {
     return emptyMarkers(text, this._open.at(-1)) !== null
   }
 
+  get hasAddress(): boolean {
+    return this._open.some(({ opening }) => /^(?:\[|<a\s)/i.test(opening))
+  }
+
   /** Forgets the innermost format. Gives the place of its markers when nothing stands between them. */
   abandon(text: string): IRange | null {
     return emptyMarkers(text, this._open.pop())
