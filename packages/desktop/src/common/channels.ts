@@ -76,7 +76,6 @@ export interface SendChannels {
   'ov::cmd-open-file': []
   'ov::cmd-open-folder': []
   'ov::cmd-new-editor-window': []
-  'ov::cmd-close-window': []
   'ov::cmd-import-file': []
   'ov::response-export': [request: ExportRequest]
   'ov::response-print': []
@@ -179,9 +178,8 @@ export interface InvokeChannels {
   /** The language that the window's checker looks words up in, or "" while it does not. */
   'ov::spellchecker-get-language': [args: [], answer: string]
   'ov::spellchecker-remove-word': [args: [word: string], answer: boolean]
-  'ov::spellchecker-switch-language': [args: [language: string], answer: null]
+  'ov::spellchecker-switch-language': [args: [language: string], answer: void]
   'ov::spellchecker-get-available-dictionaries': [args: [], answer: string[]]
-  'ov::spellchecker-set-enabled': [args: [enabled: boolean], answer: boolean]
   'ov::spellchecker-get-custom-dictionary-words': [args: [], answer: string[]]
 }
 
@@ -264,8 +262,8 @@ export interface PushChannels {
   'ov::toggle-view-mode-entry': [mode: ViewMode]
   'ov::toggle-view-layout-entry': [entry: 'showSideBar' | 'showTabBar']
   'ov::set-view-layout': [layout: ViewLayout]
-  'ov::show-command-palette': []
-  'ov::execute-command-by-id': [id: string]
+  /** Alone, or with the list of files. */
+  'ov::show-command-palette': [list?: 'files']
   'ov::show-export-dialog': [type: ExportType | 'print']
   'ov::about-dialog': []
   'ov::invalidate-image-cache': []
@@ -282,9 +280,6 @@ export interface PushChannels {
   'ov::spelling-show-switch-language': []
   'ov::spelling-replace-misspelling': [{ word: string; replacement: string }]
   'ov::cm-insert-paragraph': [location: 'before' | 'after']
-  'ov::cm-copy-as-rich': []
-  'ov::cm-copy-as-html': []
-  'ov::cm-paste-as-plain-text': []
   'ov::show-notification': [options: NotificationOptions]
   /** One answer per request, on a channel of its own. */
   [imagePaths: `ov::response-of-image-path-${string}`]: [items: ImagePathItem[]]

@@ -325,12 +325,9 @@ export interface NotificationOptions {
 // Menu state
 
 export interface ApplicationMenuState {
-  isDisabled: boolean
   isMultiline: boolean
   isLooseListItem: boolean
-  isTaskList: boolean
   isCodeFences: boolean
-  isCodeContent: boolean
   isTable: boolean
   hasFrontMatter: boolean
   affiliation: Record<string, true>

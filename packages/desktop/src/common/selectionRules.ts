@@ -1,7 +1,5 @@
-/** Which commands the selection takes. Menus and palette offer the same. */
+/** Which commands the selection takes. Menus, palette and toolbar offer the same. */
 import type { ApplicationMenuState } from './records'
-
-type Selection = Partial<ApplicationMenuState>
 
 /** They hold one text. */
 const CROSS_BLOCK_DISABLED_FORMAT = ['format.hyperlink', 'format.image']
@@ -12,9 +10,14 @@ export const hasCode = (affiliation: Record<string, true>): boolean =>
 const LISTS = ['ul', 'ol', 'task']
 
 /** Where the keys of these commands do something. Beside code, formulas and tables most put a new block below. */
-export function takesParagraphCommand(command: string, selection: Selection): boolean {
-  const { affiliation = {}, isTable, isCodeFences, hasFrontMatter } = selection
+export function takesCommand(command: string, selection: Partial<ApplicationMenuState>): boolean {
+  const { affiliation = {}, isTable, isCodeFences, isMultiline, hasFrontMatter } = selection
   const hasWords = !isTable && !isCodeFences && !affiliation.hr
+  if (command.startsWith('format.') || command === 'review') {
+    // In the cells of a table every format works, and over several blocks in those that take some.
+    if (isTable) return true
+    return isMultiline ? !CROSS_BLOCK_DISABLED_FORMAT.includes(command) : !isCodeFences
+  }
   switch (command) {
     case 'paragraph.upgrade-heading':
       return hasWords && !affiliation.h1
@@ -29,10 +32,4 @@ export function takesParagraphCommand(command: string, selection: Selection): bo
     default:
       return true
   }
-}
-
-/** In the cells of a table every format works, and over several blocks in those that take some. */
-export function takesFormatCommand(command: string, { isDisabled, isCodeFences, isMultiline }: Selection): boolean {
-  if (isDisabled) return true
-  return isMultiline ? !CROSS_BLOCK_DISABLED_FORMAT.includes(command) : !isCodeFences
 }

@@ -200,14 +200,14 @@ describe('what the selection allows', () => {
     ['nothing is known', {}, [], ['-paragraph.loose-list-item'], ALL],
     [
       'in a table',
-      { isDisabled: true, isTable: true, isCodeFences: true, affiliation: { figure: true } },
+      { isTable: true, isCodeFences: true, affiliation: { figure: true } },
       ['paragraph.table'],
       [...NO_WORDS, '-paragraph.paragraph'],
       ALL,
     ],
     [
       'in the text of a code block',
-      { isCodeFences: true, isCodeContent: true, affiliation: { fencecode: true } },
+      { isCodeFences: true, affiliation: { fencecode: true } },
       ['paragraph.code-fence'],
       NO_WORDS,
       [],
@@ -221,7 +221,7 @@ describe('what the selection allows', () => {
     ],
     [
       'over several blocks, the first of which is front matter',
-      { isMultiline: true, isCodeFences: true, isCodeContent: true, hasFrontMatter: true },
+      { isMultiline: true, isCodeFences: true, hasFrontMatter: true },
       [],
       [...NO_WORDS, '-paragraph.front-matter'],
       ['-format.hyperlink', '-format.image'],
@@ -261,11 +261,10 @@ describe('what the selection allows', () => {
     appMenu.update()
     expect(usable()).toEqual([])
     const isFindUsable = () => [item(win, 'edit.find').enabled, item(win, 'edit.duplicate').enabled]
-    expect(isFindUsable()).toEqual([false, false])
     // Without source mode there is no document at all.
-    expect(item(win, 'file.save').enabled).toBe(false)
+    expect([item(win, 'file.save').enabled, ...isFindUsable()]).toEqual([false, false, false])
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: true })
-    expect(item(win, 'file.save').enabled).toBe(true)
+    expect([item(win, 'file.save').enabled, ...isFindUsable()]).toEqual([true, true, false])
     desktop.receive(win, 'ov::view-layout-changed', win.id, { sourceCode: false })
     desktop.receive(win, 'ov::editor-selection-changed', win.id, { affiliation: { p: true } })
     expect(usable().length).toBeGreaterThan(30)

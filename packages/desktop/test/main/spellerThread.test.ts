@@ -29,7 +29,7 @@ vi.mock('node:worker_threads', async () => {
 function open() {
   const win = openWindow()
   setApplication({
-    preferences: { getItem: (name: string) => (name === 'spellcheckerEnabled' ? true : 'en-US') },
+    preferences: { getItem: (name: string) => (name === 'spellcheckerEnabled' ? true : 'en-US'), on: () => {} },
     windowManager: { editorWindows: [win] },
   } as never)
   const spelling = new Spelling(new CustomWords('/nowhere'))

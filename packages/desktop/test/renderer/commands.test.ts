@@ -3,26 +3,21 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { COMMANDS } from '../../src/common/commands'
 import type { SearchRequest } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
-import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
-import { FileEncodingCommand, LineEndingCommand, TrailingNewlineCommand } from '../../src/renderer/src/commands/choices'
 import { getEncodingName } from '../../src/renderer/src/commands/encodings'
 import { getCommandDescriptionById } from '../../src/renderer/src/commands/labels'
 import { matchCommands } from '../../src/renderer/src/commands/match'
-import { QuickOpenCommand } from '../../src/renderer/src/commands/quickOpen'
-import { SpellcheckerLanguageCommand } from '../../src/renderer/src/commands/spellcheckerLanguage'
-import { commands } from '../../src/renderer/src/commands/table'
+import { palette } from '../../src/renderer/src/commands/palette'
+import { quickOpen } from '../../src/renderer/src/commands/quickOpen'
+import { acceleratorToTokens } from '../../src/renderer/src/commands/shortcuts'
+import { spellingLanguages } from '../../src/renderer/src/commands/spellingLanguages'
 import { setLanguage } from '../../src/renderer/src/i18n'
-import { notification } from '../../src/renderer/src/services/notification'
-import { SpellChecker } from '../../src/renderer/src/services/spellChecker'
 import { useProjectStore } from '../../src/renderer/src/store/project'
-import { acceleratorToTokens } from '../../src/renderer/src/util/accelerator'
 import { createProjectRoot } from '../../src/renderer/src/util/projectTree'
 import { main } from './fakeBridge'
 import { openWindow } from './window'
 
 it('names every command that can have a shortcut', () => {
-  for (const id of [...Object.keys(COMMANDS), ...commands.map((command) => command.id)])
-    expect(getCommandDescriptionById(id), id).not.toMatch(/\w\.\w/)
+  for (const id of Object.keys(COMMANDS)) expect(getCommandDescriptionById(id), id).not.toMatch(/\w\.\w/)
   expect(getCommandDescriptionById('file.line-ending')).toBe('Change Line Ending')
   expect(getCommandDescriptionById('made.up')).toBe('made.up')
 })
@@ -45,6 +40,7 @@ it('names encodings, and those that it does not know by their key', () => {
 })
 
 describe('the palette', () => {
+  let openTabs: ReturnType<typeof openWindow>
   beforeEach(() => {
     vi.useFakeTimers()
     vi.stubGlobal('document', {
@@ -52,7 +48,7 @@ describe('the palette', () => {
       querySelector: () => null,
       documentElement: { style: { setProperty: () => {} } },
     })
-    openWindow()
+    openTabs = openWindow()
   })
   afterEach(() => {
     vi.useRealTimers()
@@ -71,23 +67,28 @@ describe('the palette', () => {
     return [...heard, ...main.sent]
   }
 
+  const listCommands = async () => (await palette.list?.()) ?? []
+
   it('has something happen for each command and each choice', async () => {
     const openExternal = vi.fn()
     Object.assign(desktop.shell, { openExternal })
-    expect(commands).toHaveLength(80)
-    expect(commands.flatMap(({ subcommands = [] }) => subcommands)).toHaveLength(25)
-    for (const { id, execute, subcommands = [], executeSubcommand } of commands) {
-      const actions = subcommands.map((entry) => entry.execute ?? (() => executeSubcommand?.(entry.id, entry.value)))
-      for (const act of execute ? [execute] : actions) {
-        const consequences = await consequencesOf(act)
+    const commands = await listCommands()
+    expect(commands).toHaveLength(85)
+    expect(commands.flatMap(({ choices = [] }) => choices)).toHaveLength(66)
+    expect(commands.filter(({ description }) => /\w\.\w/.test(description))).toEqual([])
+    // Those for the form of a document wait for its next save.
+    const acting = commands.filter(({ id }) => !/^file\.(?:change-encoding|line-ending|trailing-newline)$/.test(id))
+    for (const { id, execute, choices = [] } of acting)
+      for (const act of execute ? [execute] : choices.map((entry) => entry.execute)) {
+        for (const path of ['/a.md', '/b.md']) openTabs.open(path, 'text')
+        const consequences = await consequencesOf(() => act?.())
         expect(consequences.length + openExternal.mock.calls.length, id).toBeGreaterThan(0)
         openExternal.mockClear()
       }
-    }
   })
 
   it('does what the menu does', async () => {
-    const heading = commands.find(({ id }) => id === 'paragraph.heading-3')
+    const heading = (await listCommands()).find(({ id }) => id === 'paragraph.heading-3')
     const fromMenu = await consequencesOf(() => main.push('ov::editor-paragraph-action', { type: 'heading 3' }))
     expect(fromMenu).toEqual([['paragraph', 'heading 3']])
     expect(await consequencesOf(() => heading?.execute?.())).toEqual(fromMenu)
@@ -101,9 +102,8 @@ describe('the palette', () => {
     ['PDF', ['Export as PDF', 'Export File']],
     ['demote', ['Degrade Heading']],
     ['zz', []],
-  ] as const)('finds by %j what is meant', ([query, labels]) => {
-    useCommandCenterStore().TRANSLATE_COMMANDS()
-    const found = matchCommands(commands, query).map(({ description }) => description)
+  ] as const)('finds by %j what is meant', async ([query, labels]) => {
+    const found = matchCommands(await listCommands(), query).map(({ description }) => description)
     expect(found.filter((label) => (labels as readonly unknown[]).includes(label))).toEqual(labels)
     expect(found.slice(0, 1)).toEqual(labels.slice(0, 1))
   })
@@ -111,7 +111,7 @@ describe('the palette', () => {
 
 describe('quick open', () => {
   let openTabs: ReturnType<typeof openWindow>
-  let command: QuickOpenCommand
+  let command: PaletteCommand
   const started: SearchRequest[] = []
   const answers = new Map<string, (message: unknown) => void>()
   const answer = (event: string, message: object) =>
@@ -131,23 +131,23 @@ describe('quick open', () => {
       cancel: () => answer('Cancelled', {}),
     })
     Object.assign(fileUtils, { MARKDOWN_INCLUSIONS: ['*.md', '*.txt'] })
-    command = new QuickOpenCommand({ editor: openTabs.store, project: useProjectStore() })
+    command = quickOpen()
   })
   afterEach(() => {
     vi.useRealTimers()
   })
-  const labelsOf = (entries: PaletteCommand[]) => entries.map(({ description }) => description)
+  const labelsOf = (entries: readonly PaletteCommand[] = []) => entries.map(({ description }) => description)
   const search = async (query: string) => {
-    const found = command.search(query)
+    const found = command.search?.(query)
     await vi.advanceTimersByTimeAsync(300)
     return found
   }
 
   it('has the open files alone when there is no folder', async () => {
-    await expect(command.run()).rejects.toThrow()
+    expect(command.isEnabled?.()).toBe(false)
     for (const path of ['/a/notes.md', '/a/n.o(es', '/b/plan.md']) openTabs.open(path, 'text')
-    await command.run()
-    expect(labelsOf(await command.search(''))).toEqual(['/a/notes.md', '/a/n.o(es', '/b/plan.md'])
+    expect(command.isEnabled?.()).toBe(true)
+    expect(labelsOf(await command.list?.())).toEqual(['/a/notes.md', '/a/n.o(es', '/b/plan.md'])
     expect(labelsOf(await search('NO*es'))).toEqual(['/a/notes.md'])
     expect(labelsOf(await search('n.o(e'))).toEqual(['/a/n.o(es'])
   })
@@ -155,7 +155,7 @@ describe('quick open', () => {
   it('lists the folder behind the files from elsewhere, 30 at most, and only for the last query', async () => {
     useProjectStore().projectTree = createProjectRoot('/notes')
     for (const path of ['/else/note.md', '/notes/note.md']) openTabs.open(path, 'text')
-    const superseded = command.search('n').catch((error: unknown) => ['superseded', error])
+    const superseded = command.search?.('n').catch((error: unknown) => ['superseded', error])
     const found = search('nö[t')
     expect(await superseded).toEqual(['superseded', undefined])
     await vi.advanceTimersByTimeAsync(300)
@@ -182,36 +182,36 @@ describe('choices for the current file', () => {
   afterEach(() => {
     vi.useRealTimers()
   })
-  const listOf = async (command: PaletteCommand) => {
-    await command.run?.()
-    return [command.subcommandSelectedIndex, ...(command.subcommands ?? []).map(({ description }) => description)]
+  const choicesOf = async (id: string) => {
+    const commands = (await palette.list?.()) ?? []
+    return commands.find((command) => command.id === id)?.choices ?? []
   }
+  const labelsOf = async (id: string) => (await choicesOf(id)).map(({ description }) => description)
+  const choose = async (id: string, label: string) =>
+    (await choicesOf(id)).find(({ description }) => description === label)?.execute?.()
 
   it('puts the encoding of the file first', async () => {
-    const command = new FileEncodingCommand(openTabs.store)
     const tab = openTabs.open('/a.md', 'a')
-    expect(await listOf(command)).toMatchObject({ length: 37, 0: 0, 1: 'UTF-8 - current', 2: 'UTF-16 BE' })
+    const id = 'file.change-encoding'
+    expect(await labelsOf(id)).toMatchObject({ length: 36, 0: 'UTF-8 - current', 1: 'UTF-16 BE' })
     tab.encoding = { encoding: 'utf8', isBom: true }
-    expect(await listOf(command)).toMatchObject({ length: 38, 0: 0, 1: 'UTF-8 with BOM - current', 2: 'UTF-8' })
-    await command.executeSubcommand('utf8-bom')
+    expect(await labelsOf(id)).toMatchObject({ length: 37, 0: 'UTF-8 with BOM - current', 1: 'UTF-8' })
+    await choose(id, 'UTF-8 with BOM - current')
     expect(tab.encoding).toEqual({ encoding: 'utf8', isBom: true })
     tab.encoding = { encoding: 'macintosh', isBom: false }
-    expect(await listOf(command)).toMatchObject({ length: 37, 0: -1, 1: 'UTF-8' })
-    await command.executeSubcommand('cp1252')
+    expect(await labelsOf(id)).toMatchObject({ length: 36, 0: 'UTF-8' })
+    await choose(id, 'Western (Windows 1252)')
     expect(tab.encoding.encoding).toBe('cp1252')
   })
 
   it('marks the line ending and the rule for trailing newlines', async () => {
     const tab = openTabs.open('/a.md', 'a')
-    const endings = new LineEndingCommand(openTabs.store)
-    const newlines = new TrailingNewlineCommand(openTabs.store)
-    expect(await listOf(endings)).toEqual([1, 'Carriage return and line feed (CRLF)', 'Line feed (LF) - current'])
-    expect(await listOf(newlines)).toMatchObject([2, 'Trim all trailing newlines', {}, 'Disabled - current'])
-    await endings.executeSubcommand('', 'crlf')
-    await newlines.executeSubcommand('', 1)
+    const [endings, newlines] = ['file.line-ending', 'file.trailing-newline']
+    expect(await labelsOf(endings)).toEqual(['Carriage return and line feed (CRLF)', 'Line feed (LF) - current'])
+    expect(await labelsOf(newlines)).toMatchObject(['Trim all trailing newlines', {}, 'Disabled - current'])
+    await choose(endings, 'Carriage return and line feed (CRLF)')
+    await choose(newlines, 'Ensure single newline')
     expect([tab.lineEnding, tab.trimTrailingNewline]).toEqual(['crlf', 1])
-    expect((await listOf(endings))[0]).toBe(0)
-    expect((await listOf(newlines))[0]).toBe(1)
     openTabs.save()
     main.write()
     expect([tab.isSaved, main.files.get('/a.md')]).toMatchObject([true, { markdown: 'a\n', lineEnding: 'crlf' }])
@@ -219,48 +219,30 @@ describe('choices for the current file', () => {
 })
 
 describe('languages of the spell checker', () => {
-  beforeEach(() => main.reset())
-  afterEach(() => vi.restoreAllMocks())
+  beforeEach(() => void openWindow())
 
-  it('lists the dictionaries and selects the language that is checked', async () => {
-    const command = new SpellcheckerLanguageCommand(new SpellChecker(true, 'de-DE'))
-    const listFor = async (dictionaries: string[]) => {
-      main.invoke['ov::spellchecker-get-available-dictionaries'] = () => dictionaries
-      await command.run()
-      return [command.subcommandSelectedIndex, ...command.subcommands.map(({ description }) => description)]
-    }
-    expect(await listFor(['en-US', 'de-DE', 'xx-XX'])).toEqual([
-      1,
-      'English (en-US)',
-      'Deutsch (de-DE)',
-      'Unknown (xx-XX)',
+  it('lists the dictionaries and marks the language that is checked', async () => {
+    const chosen: string[] = []
+    Object.assign(main.invoke, {
+      'ov::spellchecker-get-available-dictionaries': () => ['en-US', 'de-DE', 'xx-XX'],
+      'ov::spellchecker-get-language': () => 'de-DE',
+      'ov::spellchecker-switch-language': (language: string) => chosen.push(language),
+    })
+    const languages = (await spellingLanguages().list?.()) ?? []
+    expect(languages.map(({ description, isCurrent }) => [description, isCurrent])).toEqual([
+      ['English (en-US)', false],
+      ['Deutsch (de-DE)', true],
+      ['Unknown (xx-XX)', false],
     ])
-    expect(await listFor([])).toEqual([-1, 'English (en-US)'])
-  })
-
-  it('changes no language while nothing is checked, and says so', async () => {
-    const notify = vi.spyOn(notification, 'notify').mockResolvedValue(undefined)
-    const switched = vi.fn()
-    bus.on('switch-spellchecker-language', switched)
-    const checker = new SpellChecker(false, 'en-US')
-    const command = new SpellcheckerLanguageCommand(checker)
-    main.invoke['ov::spellchecker-get-available-dictionaries'] = () => ['en-US']
-    await command.run()
-    await command.executeSubcommand('spellchecker.switch-language-id-en-US')
-    expect(switched).not.toHaveBeenCalled()
-    expect(notify.mock.lastCall).toMatchObject([{ title: 'Spelling', type: 'warning' }])
-    await checker.activateSpellchecker('en-US')
-    await command.executeSubcommand('spellchecker.switch-language-id-en-US')
-    expect(switched).toHaveBeenCalledWith('en-US')
-    bus.off('switch-spellchecker-language', switched)
+    languages[0]?.execute?.()
+    expect(chosen).toEqual(['en-US'])
   })
 
   it('asks in the language of the moment', async () => {
     vi.stubGlobal('document', { documentElement: {} })
     main.invoke['ov::i18n::load'] = () => ({ commandPalette: { placeholders: { selectLanguage: 'Sprache wählen' } } })
-    const command = new SpellcheckerLanguageCommand(new SpellChecker())
     await setLanguage('de')
-    expect(command.placeholder).toBe('Sprache wählen')
+    expect(spellingLanguages().placeholder).toBe('Sprache wählen')
     await setLanguage('en')
     vi.unstubAllGlobals()
   })

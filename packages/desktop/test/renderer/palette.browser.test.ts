@@ -5,7 +5,8 @@ import { page, userEvent } from 'vitest/browser'
 import { type App, type Component, createApp } from 'vue'
 import type { ApplicationMenuState } from '../../src/common/records'
 import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
-import { useCommandCenterStore } from '../../src/renderer/src/commands/center'
+import { palette } from '../../src/renderer/src/commands/palette'
+import { followShortcuts } from '../../src/renderer/src/commands/shortcuts'
 import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
 import { keepEarlyKeys } from '../../src/renderer/src/components/earlyKeys'
 import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
@@ -37,12 +38,13 @@ const selected = () => $('.commands > .active')?.textContent
 
 const choices = (run: (id: string) => void): PaletteCommand => ({
   id: 'choices',
-  subcommands: ['Undo', 'Underline', 'Change Font'].map((description) => ({
+  description: '',
+  choices: ['Undo', 'Underline', 'Change Font'].map((description) => ({
     id: description,
     description,
     isEnabled: () => description !== 'Change Font',
+    execute: () => run(description),
   })),
-  executeSubcommand: async (id) => run(id),
 })
 
 test('a click beside the palette closes it, and what is typed next reaches the text', async () => {
@@ -98,37 +100,34 @@ test('Enter waits for the list that belongs to the query, and late answers chang
   mount(CommandPalette)
   bus.emit('show-command-palette', {
     id: 'search',
-    subcommands: [{ id: 'old', description: 'old' }],
+    description: '',
+    choices: [{ id: 'old', description: 'old' }],
     search: (query) => new Promise((resolve) => answers.set(query, resolve)),
-    executeSubcommand: async (id) => void opened.push(id),
   })
   await expect.poll(rows).toEqual(['old'])
   await userEvent.keyboard('ab{Enter}')
-  answers.get('a')?.([{ id: 'wrong' }])
+  const answer = (id: string) => [{ id, description: id, execute: () => opened.push(id) }]
+  answers.get('a')?.(answer('wrong'))
   await new Promise(requestAnimationFrame)
   expect(opened).toEqual([])
-  answers.get('ab')?.([{ id: 'right' }])
+  answers.get('ab')?.(answer('right'))
   await expect.poll(() => opened).toEqual(['right'])
 })
 
 test('a command that cannot be prepared leaves the palette closed, and the next one opens', async () => {
   mount(CommandPalette)
-  bus.emit('show-command-palette', { id: 'broken', run: () => Promise.reject() })
+  bus.emit('show-command-palette', { id: 'broken', description: '', list: () => Promise.reject() })
   await new Promise(requestAnimationFrame)
   expect($('dialog')?.hasAttribute('open')).toBe(false)
-  useCommandCenterStore().TRANSLATE_COMMANDS()
   bus.emit('show-command-palette')
   await expect.poll(() => rows().length).toBeGreaterThan(70)
   expect(selected()).toBeUndefined()
 })
 
 const selection = (state: Partial<ApplicationMenuState>): ApplicationMenuState => ({
-  isDisabled: false,
   isMultiline: false,
   isLooseListItem: false,
-  isTaskList: false,
   isCodeFences: false,
-  isCodeContent: false,
   isTable: false,
   hasFrontMatter: false,
   affiliation: {},
@@ -142,23 +141,14 @@ test.each([
     { affiliation: { ul: true }, hasFrontMatter: true },
     ['Bold', 'Code Fence', 'Heading 1', 'Loose List Item'],
   ],
-  [
-    'code',
-    { affiliation: { fencecode: true }, isCodeFences: true, isCodeContent: true },
-    ['Code Fence', 'Heading 1', 'Front Matter'],
-  ],
-  [
-    'a cell',
-    { isDisabled: true, isTable: true, isCodeFences: true },
-    ['Bold', 'Code Fence', 'Heading 1', 'Front Matter'],
-  ],
+  ['code', { affiliation: { fencecode: true }, isCodeFences: true }, ['Code Fence', 'Heading 1', 'Front Matter']],
+  ['a cell', { isTable: true, isCodeFences: true }, ['Bold', 'Code Fence', 'Heading 1', 'Front Matter']],
 ] satisfies [string, Partial<ApplicationMenuState>, string[]][])(
   'the palette offers in %s what the menus offer',
   async (_where, state, offered) => {
     useEditorStore().NEW_UNTITLED_TAB({ markdown: '' })
     useToolbarStore().SET_SELECTION(selection(state))
-    useCommandCenterStore().TRANSLATE_COMMANDS()
-    const all = useCommandCenterStore().rootCommand.subcommands
+    const all = (await palette.list?.()) ?? []
     const tried = ['Bold', 'Code Fence', 'Heading 1', 'Loose List Item', 'Front Matter']
     const found = tried.filter((label) => all.find(({ description }) => description === label)?.isEnabled?.())
     expect(found).toEqual(offered)
@@ -168,8 +158,8 @@ test.each([
 const button = (id: string) => $(`[data-toolbar-id="${id}"]`) as HTMLButtonElement
 
 test('the toolbar shows what the caret allows, and says why not', async () => {
+  followShortcuts()
   mount(Toolbar)
-  expect(main.messages('ov::request-keybindings')).toHaveLength(1)
   main.push('ov::keybindings-response', { 'format.strong': 'Ctrl+B', 'review.toggle-suggest': '' })
   const state = useToolbarStore()
   state.SET_FORMATS({ strong: true })
@@ -189,7 +179,7 @@ test('the toolbar shows what the caret allows, and says why not', async () => {
   expect(button('comment').disabled).toBe(false)
   useReviewStore().SET_SUGGESTING(null)
   // In a table's cell.
-  state.SET_SELECTION(selection({ isCodeFences: true, isTable: true, isDisabled: true }))
+  state.SET_SELECTION(selection({ isCodeFences: true, isTable: true }))
   await expect.poll(() => button('table').disabled).toBe(true)
   expect(['bold', 'image', 'comment'].map((id) => button(id).disabled)).toEqual([false, false, false])
   state.SET_SELECTION(selection({ isCodeFences: true }))

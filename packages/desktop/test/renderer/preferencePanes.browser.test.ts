@@ -113,12 +113,10 @@ it('writes recorded keys as it writes all others', async () => {
 
 it('chooses the language of the spell checker, and keeps an own word that cannot be removed', async () => {
   const preferences = usePreferencesStore()
-  const chosen: string[] = []
   Object.assign(main.invoke, {
     'ov::spellchecker-get-available-dictionaries': () => ['de-DE', 'en-US', 'x'],
     'ov::spellchecker-get-custom-dictionary-words': () => ['Folivane', 'stays'],
     'ov::spellchecker-remove-word': (word: string) => word !== 'stays',
-    'ov::spellchecker-switch-language': (language: string) => chosen.push(language),
   })
   const root = show(Pane, { name: 'spelling' })
   const words = () => [...root.querySelectorAll('td:first-child')].map((cell) => cell.textContent)
@@ -134,8 +132,7 @@ it('chooses the language of the spell checker, and keeps an own word that cannot
     .poll(() => languages().map((item) => item.textContent))
     .toEqual(['Deutsch (de-DE)', 'English (en-US)', 'x'])
   languages()[0]?.click()
-  await expect.poll(() => chosen).toEqual(['de-DE'])
-  expect(main.messages('ov::set-user-preference')).toEqual([[{ spellcheckerLanguage: 'de-DE' }]])
+  await expect.poll(() => main.messages('ov::set-user-preference')).toEqual([[{ spellcheckerLanguage: 'de-DE' }]])
 
   preferences.spellcheckerEnabled = false
   await expect.poll(words).toEqual([])

@@ -423,10 +423,10 @@ const journeys: Record<string, Journey> = {
     ends: ['one', false],
   },
   'another encoding during a save': {
-    steps({ view, save }) {
+    steps({ view, store, save }) {
       view.type(' two')
       save()
-      bus.emit('ov::set-file-encoding', 'latin1')
+      store.SET_ENCODING('latin1')
       main.write()
     },
     ends: ['one two', false],

@@ -49,7 +49,7 @@ beforeEach(() => {
   const pinia = createPinia()
   setActivePinia(pinia)
   const project = useProjectStore()
-  project.LISTEN_FOR_UPDATE_PROJECT()
+  project.listen()
   project.OPEN_PROJECT(ROOT)
   app = createApp(SideBar).use(pinia).use(i18n)
   app.mount('#host')

@@ -68,7 +68,7 @@ describe('tabs', () => {
     const { store } = openTabs
     main.push('ov::tabs-cycle-right')
     expect(store.currentFile?.filename).toBe('A')
-    bus.emit('ov::tabs-cycle-left')
+    main.push('ov::tabs-cycle-left')
     expect(store.currentFile?.filename).toBe('D')
     store.CLOSE_ALL_TABS()
     expect([store.currentFile, store.tabs, store.listToc, globalThis.DIRNAME]).toEqual([null, [], [], ''])
@@ -135,9 +135,6 @@ describe('a new window', () => {
     store.LISTEN_FOR_CONTENT_CHANGE({ id: tab!.id, markdown: '\n' })
     expect(tab?.isSaved).toBe(true)
     expect(main.messages('ov::window-initialized')).toHaveLength(1)
-    await vi.advanceTimersByTimeAsync(499)
-    expect(main.messages('ov::request-keybindings')).toHaveLength(0)
-    await vi.advanceTimersByTimeAsync(1)
     expect(main.messages('ov::request-keybindings')).toHaveLength(1)
   })
 
@@ -220,12 +217,7 @@ describe('the menus follow the caret', () => {
     ['a paragraph', 'paragraphContent', [paragraph], { affiliation: { p: true } }],
     ['a quote', 'paragraphContent', [{ type: 'blockquote' }, paragraph], { affiliation: { blockquote: true } }],
     ['a bullet list', 'paragraphContent', [list('bullet'), item, paragraph], { affiliation: { ul: true } }],
-    [
-      'a task list',
-      'paragraphContent',
-      [list('task'), item, paragraph],
-      { affiliation: { task: true, li: true }, isTaskList: true },
-    ],
+    ['a task list', 'paragraphContent', [list('task'), item, paragraph], { affiliation: { task: true, li: true } }],
     [
       'lists in lists',
       'paragraphContent',
@@ -236,13 +228,13 @@ describe('the menus follow the caret', () => {
       'a math block',
       'codeContent',
       [{ type: 'figure', functionType: 'multiplemath' }],
-      { affiliation: { multiplemath: true }, isCodeFences: true, isCodeContent: true },
+      { affiliation: { multiplemath: true }, isCodeFences: true },
     ],
     [
       'a table',
       'cellContent',
       [{ type: 'figure', functionType: 'table' }],
-      { affiliation: { figure: true }, isTable: true, isDisabled: true, isCodeFences: true },
+      { affiliation: { figure: true }, isTable: true, isCodeFences: true },
     ],
     [
       'a diagram',
@@ -314,7 +306,7 @@ describe('the open folder', () => {
     for (const exists of [true, false]) {
       main.invoke['ov::fs::path-exists'] = () => exists
       project.CHANGE_ACTIVE_ITEM(project.projectTree!)
-      project.CHANGE_CLIPBOARD({ type: 'copy', src: '/elsewhere/a.md' })
+      project.clipboard = { type: 'copy', src: '/elsewhere/a.md' }
       void project.PASTE()
       await vi.waitFor(() => expect(exists ? notification.notify : copied).toHaveBeenCalled())
       expect(copied).toHaveBeenCalledTimes(exists ? 0 : 1)

@@ -2,7 +2,6 @@ import './fakeBridge'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { popupContextMenu } from '../../src/renderer/src/components/contextMenu/popup'
 import { charactersWithSpaces, countOf, estimateTokens } from '../../src/renderer/src/components/documentStats'
-import { relativeEdited } from '../../src/renderer/src/components/editorView/plugins/documentMeta'
 import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { createWindowTitle } from '../../src/renderer/src/components/titleBar/windowTitle'
 import { countText } from '../../src/renderer/src/documents/wordCounter'
@@ -17,20 +16,6 @@ it('estimates tokens and counts characters with their spaces', () => {
   expect(charactersWithSpaces({ character: 0, word: 0 })).toBe(0)
   expect(charactersWithSpaces(countText('你好，世界。\n\nこんにちは world 漢字'))).toBe(21)
   expect([0, 1, 1234].map((count) => countOf(count, 'word'))).toEqual(['0 words', '1 word', '1,234 words'])
-})
-
-it('tells the time since an edit in the nearest unit', () => {
-  const minute = 60_000
-  const cases: Array<[number, string]> = [
-    [-5, 'just now'],
-    [59_400, 'just now'],
-    [89_000, '1 minute ago'],
-    [90_000, '2 minutes ago'],
-    [59.5 * minute, '1 hour ago'],
-    [90 * minute, '2 hours ago'],
-    [36 * 60 * minute, '2 days ago'],
-  ]
-  for (const [passed, text] of cases) expect(relativeEdited(0, passed), String(passed)).toBe(text)
 })
 
 it('finds the line of a heading by its place in the table of contents', () => {

@@ -1,6 +1,5 @@
 /** What each command does. Most tell the window's page; the others act here. Without a window nearly all do nothing. */
 import type { Win } from 'runtime'
-import type { PlainRequest } from '../../common/channels'
 import { COMMANDS, type CommandId, type MainCommandId, type PageMessage } from '../../common/commands'
 import { takeScreenshot } from '../app/screenshot'
 import { app } from '../application'
@@ -34,6 +33,7 @@ const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
   'file.open-folder': openFolder,
   'file.preferences': () => app.openSettings(),
   'file.quit': () => app.quit(),
+  'file.toggle-auto-save': () => app.preferences.setItem('autoSave', !app.preferences.getItem('autoSave')),
   'ov.hide': () => sendToFirstResponder('hide:'),
   'ov.hide-others': () => sendToFirstResponder('hideOtherApplications:'),
   'view.dev-reload': whenDebugging((win) => app.windowManager.getEditor(win)?.reload()),
@@ -45,25 +45,9 @@ const ACTIONS: Readonly<Record<MainCommandId, Action>> = {
   'window.zoomOut': (win) => zoomWindow(win, 'out'),
 }
 
-/** Those that a page asks for by a message of its own. */
-const CHANNELS: ReadonlyArray<[channel: PlainRequest, MainCommandId]> = [
-  ['ov::app-try-quit', 'file.quit'],
-  ['ov::check-for-update', 'file.check-update'],
-  ['ov::cmd-close-window', 'file.close-window'],
-  ['ov::cmd-import-file', 'file.import-file'],
-  ['ov::cmd-new-editor-window', 'file.new-window'],
-  ['ov::cmd-open-file', 'file.open-file'],
-  ['ov::cmd-open-folder', 'file.open-folder'],
-  ['ov::make-screenshot', 'edit.screenshot'],
-  ['ov::open-setting-window', 'file.preferences'],
-  ['ov::win::close', 'file.close-window'],
-  ['ov::win::minimize', 'window.minimize'],
-  ['ov::win::toggle-fullscreen', 'window.toggle-full-screen'],
-  ['ov::window-toggle-always-on-top', 'window.toggle-always-on-top'],
-]
-
 export function registerCommands(): void {
-  for (const [channel, id] of CHANNELS) onMessage(channel, (win) => runCommand(id, win))
+  for (const [id, { asks }] of Object.entries(COMMANDS))
+    if (asks) onMessage(asks, (win) => runCommand(id as CommandId, win))
 }
 
 export const tell =

@@ -5,7 +5,7 @@
 import type { Menu, MenuItem } from 'runtime'
 import { COMMANDS, type CommandId, isCommand } from '../../common/commands'
 import type { ApplicationMenuState, LineEnding, SelectionFormatState, ViewMode } from '../../common/records'
-import { hasCode, takesFormatCommand, takesParagraphCommand } from '../../common/selectionRules'
+import { hasCode, takesCommand } from '../../common/selectionRules'
 
 /** The last word of a page on each matter. */
 export interface PageReports {
@@ -27,12 +27,10 @@ function isChecked(mark: string, id: CommandId, { view, selection = {}, formats 
 }
 
 function isEnabled(id: string, { view, selection = {}, isEditingEnabled }: PageReports): boolean {
-  if (id === 'view.typewriter-mode' || id === 'view.focus-mode') return !view.sourceCode
-  if (id.startsWith('paragraph.')) return isEditingEnabled ?? takesParagraphCommand(id, selection)
-  if (id.startsWith('format.') || id === 'review') return isEditingEnabled ?? takesFormatCommand(id, selection)
-  const needs = isCommand(id) && COMMANDS[id].needs
+  const needs = isCommand(id) ? COMMANDS[id].needs : 'text'
+  if (needs === 'text') return !view.sourceCode && (isEditingEnabled ?? takesCommand(id, selection))
   // Plain text is a document that the rendered editor has not got.
-  return !needs || isEditingEnabled !== false || (needs === 'document' && Boolean(view.sourceCode))
+  return !needs || isEditingEnabled !== false || Boolean(view.sourceCode)
 }
 
 const withSubmenus = (items: readonly MenuItem[]): MenuItem[] =>

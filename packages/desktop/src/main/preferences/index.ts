@@ -60,6 +60,5 @@ export class Preference extends SettingsFile<Preferences> {
         throw error
       }
     })
-    onMessage('ov::cmd-toggle-autosave', () => this.setItem('autoSave', !this.getItem('autoSave')))
   }
 }

@@ -1,7 +1,7 @@
 /** The menu on a right click into the document. */
 import type { ContextMenuInfo, MenuItemTemplate, MenuTemplate, Win } from 'runtime'
 import { app } from '../application'
-import { tell } from '../commands'
+import { runCommand, tell } from '../commands'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
@@ -76,9 +76,9 @@ export async function showEditorContextMenu(win: Win, request: ContextMenuInfo):
     edit('paste'),
     LINE,
     ...forFormats([
-      item('contextMenu.copyAsRich', tell(['ov::cm-copy-as-rich']), { enabled }),
-      item('contextMenu.copyAsHtml', tell(['ov::cm-copy-as-html']), { enabled }),
-      item('contextMenu.pasteAsPlainText', tell(['ov::cm-paste-as-plain-text'])),
+      item('contextMenu.copyAsRich', () => runCommand('edit.copy-as-rich', win), { enabled }),
+      item('contextMenu.copyAsHtml', () => runCommand('edit.copy-as-html', win), { enabled }),
+      item('contextMenu.pasteAsPlainText', () => runCommand('edit.paste-as-plaintext', win)),
     ]),
   ]
   win.popup(runtime.buildMenu(menu), x, y)

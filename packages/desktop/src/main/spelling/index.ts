@@ -1,5 +1,5 @@
 /**
- * The spell checker of the application's windows. Each window has a language, and can switch its checker off;
+ * The spell checker of the application's windows. Each window has a language;
  * the user's own words are the same everywhere. No word leaves the machine.
  */
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -8,7 +8,6 @@ import { toLookup } from '../../common/toLookup'
 import { app } from '../application'
 import { flags } from '../environment'
 import { handleMessage, onMessage, push } from '../ipc'
-import { log } from '../logger'
 import type { CustomWords } from './customWords'
 import { findDictionaries } from './dictionaries'
 import { SpellerThread } from './spellerThread'
@@ -19,7 +18,6 @@ const FALLBACK = 'en-US'
 const PATIENCE = 1000
 
 interface WindowChecker {
-  isEnabled: boolean
   language: string
   /** The marked word that the next menu is for. Its selected text can hold the syntax of a format. */
   chosen: string
@@ -50,7 +48,6 @@ export class Spelling {
     const known = this.checkers.get(win)
     if (known) return known
     const checker = {
-      isEnabled: app.preferences.getItem('spellcheckerEnabled') && !flags.isSpellcheckerOff,
       language: this.closest(isOsx ? Intl.DateTimeFormat().resolvedOptions().locale : this.preferred),
       chosen: '',
     }
@@ -60,6 +57,10 @@ export class Spelling {
       this.endUnused()
     })
     return checker
+  }
+
+  private get isEnabled(): boolean {
+    return app.preferences.getItem('spellcheckerEnabled') && !flags.isSpellcheckerOff
   }
 
   private get preferred(): string {
@@ -87,7 +88,7 @@ export class Spelling {
 
   /** One that has failed gets another chance as soon as somebody changes something. */
   private endUnused(): void {
-    const used = new Set([...this.checkers.values()].flatMap(({ isEnabled, language }) => (isEnabled ? language : [])))
+    const used = new Set(this.isEnabled ? Array.from(this.checkers.values(), ({ language }) => language) : [])
     for (const [language, thread] of this.threads)
       if (!used.has(language) || thread.isOver) {
         thread.end()
@@ -106,8 +107,8 @@ export class Spelling {
 
   /** The language that is checked, or "" where nothing is: the checker is off, or its dictionary is missing. */
   private getLanguage(win: Win): string {
-    const { isEnabled, language } = this.checkerOf(win)
-    return isEnabled && this.dictionaries.has(language) ? language : ''
+    const { language } = this.checkerOf(win)
+    return this.isEnabled && this.dictionaries.has(language) ? language : ''
   }
 
   /** The misspelled ones of the words. */
@@ -137,23 +138,13 @@ export class Spelling {
     return isRemoved
   }
 
-  /** Whether the checker has the wanted state now. */
-  private setSpellCheckerEnabled(win: Win, isEnabled: boolean): boolean {
-    const checker = this.checkerOf(win)
-    checker.isEnabled = isEnabled && !flags.isSpellcheckerOff
-    this.changed([win])
-    return checker.isEnabled === isEnabled
-  }
-
-  /** The preferences window shows no documents: what is chosen there holds for those that do. */
-  private switchLanguage(win: Win, language: string): void {
-    const windows = this.editors.includes(win) ? [win] : this.editors
-    for (const editor of windows) this.checkerOf(editor).language = this.closest(language)
+  private switchLanguage(windows: Win[], language: string): void {
+    for (const win of windows) this.checkerOf(win).language = this.closest(language)
     this.changed(windows)
   }
 
-  private getAvailableDictionaries(win: Win): string[] {
-    if (isOsx || (this.editors.includes(win) && !this.checkerOf(win).isEnabled)) return []
+  private getAvailableDictionaries(): string[] {
+    if (isOsx) return []
     // The system may have got another one meanwhile.
     this.found = findDictionaries()
     const languages = [...this.dictionaries.keys()]
@@ -168,15 +159,11 @@ export class Spelling {
     handleMessage('ov::spellchecker-get-language', (win) => this.getLanguage(win))
     handleMessage('ov::spellchecker-remove-word', (_win, word) => this.removeFromDictionary(word))
     handleMessage('ov::spellchecker-get-custom-dictionary-words', () => this.customWords.list())
-    handleMessage('ov::spellchecker-get-available-dictionaries', (win) => this.getAvailableDictionaries(win))
-    handleMessage('ov::spellchecker-switch-language', (win, language) => {
-      this.switchLanguage(win, language)
-      return null
-    })
-    handleMessage('ov::spellchecker-set-enabled', (win, isEnabled) => {
-      const isDone = this.setSpellCheckerEnabled(win, isEnabled)
-      if (!isDone) log.warn(`Failed to (de-)activate spell checking on editor (id=${win.id}).`)
-      return isDone
+    handleMessage('ov::spellchecker-get-available-dictionaries', () => this.getAvailableDictionaries())
+    handleMessage('ov::spellchecker-switch-language', (win, language) => this.switchLanguage([win], language))
+    app.preferences.on('changed', ({ spellcheckerEnabled, spellcheckerLanguage }) => {
+      if (spellcheckerLanguage !== undefined) this.switchLanguage(this.editors, this.preferred)
+      else if (spellcheckerEnabled !== undefined) this.changed(this.editors)
     })
   }
 }

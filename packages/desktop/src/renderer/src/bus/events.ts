@@ -1,10 +1,7 @@
-/**
- * Every event of the page's bus with its payload. Twins of main-process channels keep the channel's
- * name, so that one handler serves the menu, the command palette and the toolbar.
- */
+/** Every event of the page's bus with its payload. */
 import type { SuggestBlockedReason } from 'vorna'
 import type { EditAction, ReviewAction } from '../../../common/channels'
-import type { ExportType, LineEnding, RawDocument, TabCursor, TrailingNewline, ViewMode } from '../../../common/records'
+import type { ExportType, RawDocument, TabCursor } from '../../../common/records'
 
 /** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
 export interface FileChange {
@@ -36,27 +33,26 @@ interface ReplaceOption extends SearchOption {
   isSingle: boolean
 }
 
-/** One entry of the command palette, its root included. */
+/** One entry of the command palette. One with choices opens their list in the same box. */
 export interface PaletteCommand {
   id: string
-  description?: string
-  /** Asked for whenever the list is shown: the command may be older than the language. */
-  placeholder?: string
-  /** Display tokens, one key cap each. */
-  shortcut?: string[] | null
+  description: string
   title?: string
-  subcommands?: PaletteCommand[]
-  /** -1 when none is preselected. */
-  subcommandSelectedIndex?: number
-  value?: unknown
+  /** One text for each key. */
+  shortcut?: string[]
   /** Without it the entry can always be chosen. */
   isEnabled?(): boolean
-  /** Makes the list ready that is about to be shown. Without a message a failure is no news. */
-  run?(): Promise<void>
-  execute?(): Promise<void>
+  execute?(): void
+  choices?: readonly PaletteCommand[]
+  /** Choices that must be asked for. Without a message a failure is no news. */
+  list?(): readonly PaletteCommand[] | Promise<readonly PaletteCommand[]>
+  /** Of several choices, the one that holds now. */
+  isCurrent?: boolean
+  placeholder?: string
+  /** In place of a look through the list. */
   search?(query: string): Promise<PaletteCommand[]>
-  executeSubcommand?(id: string, value?: unknown): Promise<void>
-  unload?(): void
+  /** The list closes. */
+  leave?(): void
 }
 
 export interface HeaderFooter {
@@ -138,8 +134,6 @@ export type BusEvents = EditActionEvents & {
 
   // Spelling
   'replace-misspelling': { word: string; replacement: string }
-  'switch-spellchecker-language': string
-  'open-command-spellchecker-switch-language': Nothing
 
   // Dialogs and export
   aboutDialog: Nothing
@@ -151,9 +145,6 @@ export type BusEvents = EditActionEvents & {
 
   // Command palette
   'show-command-palette': PaletteCommand | Nothing
-  'cmd::register-command': PaletteCommand
-  'cmd::sort-commands': Nothing
-  'cmd::execute': string
 
   // Side bar and tab bar
   'sidebar-focus-search': Nothing
@@ -167,21 +158,4 @@ export type BusEvents = EditActionEvents & {
 
   // Window
   'language-changed': string
-  'view:toggle-view-entry': ViewMode
-  'view:toggle-layout-entry': 'showSideBar' | 'showTabBar'
-
-  // Twins of main-process channels
-  'ov::new-untitled-tab': { selected?: boolean; markdown?: string } | Nothing
-  'ov::editor-ask-file-save': Nothing
-  'ov::editor-ask-file-save-as': Nothing
-  'ov::editor-close-tab': Nothing
-  'ov::editor-move-file': Nothing
-  'ov::editor-rename-file': Nothing
-  'ov::tabs-cycle-left': Nothing
-  'ov::tabs-cycle-right': Nothing
-  'ov::switch-tab-by-index': number
-  'ov::set-line-ending': LineEnding
-  'ov::set-file-encoding': string
-  'ov::set-final-newline': TrailingNewline
-  'ov::window-zoom': number
 }

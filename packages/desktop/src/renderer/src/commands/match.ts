@@ -1,18 +1,21 @@
 /** Which commands are meant by a few letters. */
 import { compact, sortBy } from 'es-toolkit'
-import { COMMANDS, type Command } from '../../../common/commands'
+import { COMMANDS, isCommand } from '../../../common/commands'
 import type { PaletteCommand } from '../bus'
 import { t } from '../i18n'
 
 /** They take away what others wrote, so nobody gets them who has pressed Enter too early. */
 const DESTRUCTIVE = ['review.delete-comments', 'review.finalize', 'review.reject-all']
 
-const labelOf = ({ description = '' }: PaletteCommand): string => description.toLowerCase()
+/** Its choices say by themselves what they do. */
+const OPEN_LIST = 'file.export-file'
+
+const labelOf = ({ description }: PaletteCommand): string => description.toLowerCase()
 
 /** What its item in the menus is called, and what can be chosen in its list. */
-function otherWordsOf({ id, subcommands = [] }: PaletteCommand): string {
-  const { menu }: Command = Object.hasOwn(COMMANDS, id) ? COMMANDS[id as keyof typeof COMMANDS] : {}
-  return compact([menu && t(`menu.${menu}`).toLowerCase(), ...subcommands.map(labelOf)]).join('\n')
+function otherWordsOf({ id, choices = [] }: PaletteCommand): string {
+  const menu = isCommand(id) && COMMANDS[id].menu
+  return compact([menu && t(`menu.${menu}`).toLowerCase(), ...choices.map(labelOf)]).join('\n')
 }
 
 /**
@@ -23,11 +26,8 @@ export function matchCommands(commands: readonly PaletteCommand[], query: string
   const wanted = query.trim().toLowerCase()
   if (!wanted) return [...commands]
   const holds = (command: PaletteCommand) => labelOf(command).includes(wanted)
-  // What a list offers need not be looked for there, if it can be done at once.
-  const all = commands.flatMap((command) => [
-    command,
-    ...(command.subcommands ?? []).filter((entry) => entry.execute && holds(entry)),
-  ])
+  const open = commands.find(({ id }) => id === OPEN_LIST)?.choices ?? []
+  const all = [...commands, ...open.filter(holds)]
   return sortBy(
     all.filter((command) => holds(command) || otherWordsOf(command).includes(wanted)),
     [

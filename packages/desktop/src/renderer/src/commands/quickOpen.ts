@@ -1,19 +1,14 @@
 /** Opens a file by a few letters of its name: one of the open tabs, or any of the folder. */
-import { bus, type PaletteCommand } from '../bus'
+import type { PaletteCommand } from '../bus'
 import { t } from '../i18n'
 import { fileUtils, ipc, path } from '../services/bridge'
 import { windowId } from '../services/environment'
 import { searchFiles } from '../services/folderSearch'
-import type { useEditorStore } from '../store/editor'
-import type { useProjectStore } from '../store/project'
+import { useEditorStore } from '../store/editor'
+import { useProjectStore } from '../store/project'
 import { delay } from '../util/delay'
 import { naturalCompare } from '../util/projectTree'
 import { getCommandDescriptionById } from './labels'
-
-interface Stores {
-  editor: ReturnType<typeof useEditorStore>
-  project: ReturnType<typeof useProjectStore>
-}
 
 /** While somebody types, only the last query is worth a search. */
 const TYPING_PAUSE = 300
@@ -31,88 +26,61 @@ const literalGlob = (query: string): string =>
     return small === capital ? letter : `{${small},${capital}}`
   })
 
-export class QuickOpenCommand implements PaletteCommand {
-  readonly id = 'file.quick-open'
-  description = getCommandDescriptionById(this.id)
-  shortcut: string[] | null = null
-  subcommands: PaletteCommand[] = []
-  subcommandSelectedIndex = -1
-  private cancelSearch: (() => void) | null = null
+const folder = (): string => useProjectStore().projectTree?.pathname ?? ''
+const openPaths = (): string[] => useEditorStore().tabs.flatMap(({ pathname }) => pathname || [])
+const isInFolder = (pathname: string): boolean => folder() !== '' && fileUtils.isChildOfDirectory(folder(), pathname)
 
-  constructor(private readonly stores: Stores) {}
-
-  get placeholder(): string {
-    return t('commandPalette.placeholders.searchFileToOpen')
+function toEntry(pathname: string): PaletteCommand {
+  const description = isInFolder(pathname) ? path.relative(folder(), pathname) : pathname
+  return {
+    id: pathname,
+    description,
+    title: description === pathname || description.length > LONG_PATH ? description : undefined,
+    execute: () => ipc.send('ov::open-file-by-window-id', windowId(), pathname),
   }
+}
 
-  isEnabled = (): boolean => this.folder !== '' || this.stores.editor.tabs.length > 0
+let cancelSearch = () => {}
 
-  private get folder(): string {
-    return this.stores.project.projectTree?.pathname ?? ''
-  }
-  private get openPaths(): string[] {
-    return this.stores.editor.tabs.flatMap(({ pathname }) => pathname || [])
-  }
+async function listFolder(query: string): Promise<string[]> {
+  const found: string[] = []
+  const name = `*${literalGlob(query)}`
+  const inclusions = fileUtils.hasMarkdownExtension(query)
+    ? [name]
+    : fileUtils.MARKDOWN_INCLUSIONS.map((inclusion) => name + inclusion)
+  const search = searchFiles(folder(), {
+    inclusions,
+    didMatch(pathname) {
+      if (found.length < MOST_FILES) found.push(pathname)
+    },
+    didSearchPaths(count) {
+      if (count > MOST_FILES) search.cancel()
+    },
+  })
+  cancelSearch = search.cancel
+  await search
+  // They come as the search happens to find them, in another order each time.
+  return found.sort(naturalCompare)
+}
 
-  async run(): Promise<void> {
-    if (!this.isEnabled()) throw new Error('Neither a folder nor a file is open.')
-    this.subcommands = this.openPaths.map((pathname) => this.toEntry(pathname))
-  }
+export const quickOpen = (): PaletteCommand => ({
+  id: 'file.quick-open',
+  description: getCommandDescriptionById('file.quick-open'),
+  placeholder: t('commandPalette.placeholders.searchFileToOpen'),
+  isEnabled: () => folder() !== '' || useEditorStore().tabs.length > 0,
+  list: () => openPaths().map(toEntry),
 
-  async execute(): Promise<void> {
-    bus.emit('show-command-palette', this)
-  }
-
-  async search(query: string): Promise<PaletteCommand[]> {
-    this.cancelSearch?.()
-    this.cancelSearch = null
-    if (!query) return this.subcommands
+  async search(query) {
+    cancelSearch()
+    if (!query) return openPaths().map(toEntry)
     const pause = delay(TYPING_PAUSE)
-    this.cancelSearch = pause.cancel
+    cancelSearch = pause.cancel
     await pause
 
     const pattern = wildcardPattern(query)
-    const isInFolder = (pathname: string) => this.folder !== '' && fileUtils.isChildOfDirectory(this.folder, pathname)
-    const paths = this.openPaths.filter((pathname) => pattern.test(pathname) && !isInFolder(pathname))
-    if (this.folder) paths.push(...(await this.listFolder(query)))
-    return paths.map((pathname) => this.toEntry(pathname))
-  }
-
-  private async listFolder(query: string): Promise<string[]> {
-    const found: string[] = []
-    const name = `*${literalGlob(query)}`
-    const inclusions = fileUtils.hasMarkdownExtension(query)
-      ? [name]
-      : fileUtils.MARKDOWN_INCLUSIONS.map((inclusion) => name + inclusion)
-    const search = searchFiles(this.folder, {
-      inclusions,
-      didMatch(pathname) {
-        if (found.length < MOST_FILES) found.push(pathname)
-      },
-      didSearchPaths(count) {
-        if (count > MOST_FILES) search.cancel()
-      },
-    })
-    this.cancelSearch = search.cancel
-    await search
-    // They come as the search happens to find them, in another order each time.
-    return found.sort(naturalCompare)
-  }
-
-  async executeSubcommand(pathname: string): Promise<void> {
-    ipc.send('ov::open-file-by-window-id', windowId(), pathname)
-  }
-
-  unload(): void {
-    this.cancelSearch?.()
-    this.cancelSearch = null
-    this.subcommands = []
-  }
-
-  private toEntry(pathname: string): PaletteCommand {
-    if (!this.folder || !fileUtils.isChildOfDirectory(this.folder, pathname))
-      return { id: pathname, description: pathname, title: pathname }
-    const description = path.relative(this.folder, pathname)
-    return { id: pathname, description, title: description.length > LONG_PATH ? description : undefined }
-  }
-}
+    const paths = openPaths().filter((pathname) => pattern.test(pathname) && !isInFolder(pathname))
+    if (folder()) paths.push(...(await listFolder(query)))
+    return paths.map(toEntry)
+  },
+  leave: () => cancelSearch(),
+})

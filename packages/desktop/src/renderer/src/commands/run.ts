@@ -8,17 +8,17 @@ import { bus } from '../bus'
 import { ipc } from '../services/bridge'
 import { forgetFile, wasFileLast } from '../services/fileActions'
 import { focusedField, isUnderDialog } from '../services/focusedField'
+import { useEditorStore } from '../store/editor'
 import { useLayoutStore } from '../store/layout'
+import { usePreferencesStore } from '../store/preferences'
+import { quickOpen } from './quickOpen'
+import { spellingLanguages } from './spellingLanguages'
 
 const isInDialog = (element: Element | null): boolean => element?.closest('[aria-modal="true"]') != null
 
 /** What a text field does for itself. */
 const FIELD_ACTIONS: ReadonlySet<EditAction> = new Set(['undo', 'redo', 'selectAll', 'pasteAsPlainText'])
-const OVER_DIALOGS: ReadonlySet<PageMessage[0]> = new Set([
-  'ov::window-zoom',
-  'ov::show-command-palette',
-  'ov::execute-command-by-id',
-])
+const OVER_DIALOGS: ReadonlySet<PageMessage[0]> = new Set(['ov::window-zoom', 'ov::show-command-palette'])
 
 /**
  * Keys and menus stay alive while a dialog lies over the document, which must neither follow them nor make room for
@@ -80,23 +80,23 @@ const HANDLERS: Handlers = {
   'ov::editor-review-action': ({ action }) => bus.emit('review', action),
   'ov::show-export-dialog': (type) => bus.emit('showExportDialog', type),
   'ov::about-dialog': () => bus.emit('aboutDialog'),
-  'ov::show-command-palette': () => bus.emit('show-command-palette'),
-  'ov::execute-command-by-id': (id) => bus.emit('cmd::execute', id),
-  'ov::set-view-layout': (layout) => useLayoutStore().CHANGE_LAYOUT(layout),
-  'ov::toggle-view-layout-entry': (entry) => bus.emit('view:toggle-layout-entry', entry),
-  'ov::toggle-view-mode-entry': (mode) => bus.emit('view:toggle-view-entry', mode),
-  'ov::window-zoom': (factor) => bus.emit('ov::window-zoom', factor),
+  'ov::show-command-palette': (list) => bus.emit('show-command-palette', list && quickOpen()),
+  'ov::spelling-show-switch-language': () => bus.emit('show-command-palette', spellingLanguages()),
   'ov::invalidate-image-cache': () => bus.emit('invalidate-image-cache'),
-  'ov::new-untitled-tab': (selected, markdown) => bus.emit('ov::new-untitled-tab', { selected, markdown }),
-  'ov::editor-ask-file-save': () => bus.emit('ov::editor-ask-file-save'),
-  'ov::editor-ask-file-save-as': () => bus.emit('ov::editor-ask-file-save-as'),
-  'ov::editor-close-tab': () => bus.emit('ov::editor-close-tab'),
-  'ov::editor-move-file': () => bus.emit('ov::editor-move-file'),
-  'ov::editor-rename-file': () => bus.emit('ov::editor-rename-file'),
-  'ov::set-line-ending': (lineEnding) => bus.emit('ov::set-line-ending', lineEnding),
-  'ov::tabs-cycle-left': () => bus.emit('ov::tabs-cycle-left'),
-  'ov::tabs-cycle-right': () => bus.emit('ov::tabs-cycle-right'),
-  'ov::switch-tab-by-index': (index) => bus.emit('ov::switch-tab-by-index', index),
+  'ov::set-view-layout': (layout) => useLayoutStore().CHANGE_LAYOUT(layout),
+  'ov::toggle-view-layout-entry': (entry) => useLayoutStore().TOGGLE_LAYOUT_ENTRY(entry),
+  'ov::toggle-view-mode-entry': (mode) => usePreferencesStore().TOGGLE_VIEW_MODE(mode),
+  'ov::window-zoom': (factor) => useEditorStore().EDIT_ZOOM(factor),
+  'ov::new-untitled-tab': (selected, markdown) => useEditorStore().NEW_UNTITLED_TAB({ selected, markdown }),
+  'ov::editor-ask-file-save': () => useEditorStore().FILE_SAVE(),
+  'ov::editor-ask-file-save-as': () => useEditorStore().FILE_SAVE_AS(),
+  'ov::editor-close-tab': () => useEditorStore().CLOSE_CURRENT_TAB(),
+  'ov::editor-move-file': () => useEditorStore().MOVE_FILE_TO(),
+  'ov::editor-rename-file': () => useEditorStore().RESPONSE_FOR_RENAME(),
+  'ov::set-line-ending': (lineEnding) => useEditorStore().SET_LINE_ENDING(lineEnding),
+  'ov::tabs-cycle-left': () => useEditorStore().CYCLE_TABS(false),
+  'ov::tabs-cycle-right': () => useEditorStore().CYCLE_TABS(true),
+  'ov::switch-tab-by-index': (index) => useEditorStore().SWITCH_TAB_BY_INDEX(index),
 }
 
 function perform([channel, ...args]: PageMessage): void {
@@ -115,7 +115,7 @@ export function listenForCommands(): void {
 
 /** Does what the menu item of the command does. */
 export function runCommand(id: CommandId): void {
-  const { tells } = COMMANDS[id]
-  if (!tells) throw new Error(`The page cannot run the command "${id}".`)
+  const { tells = [], asks } = COMMANDS[id]
+  if (asks) ipc.send(asks)
   for (const message of tells) perform(message)
 }

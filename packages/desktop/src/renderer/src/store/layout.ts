@@ -1,7 +1,6 @@
 /** How an editor window is laid out: side bar, its column and width, tab bar. */
 import { defineStore } from 'pinia'
 import type { BufferedState, RightColumn, ViewLayout } from '../../../common/records'
-import { bus } from '../bus'
 import { ipc } from '../services/bridge'
 import { windowId } from '../services/environment'
 import { usePreferencesStore } from './preferences'
@@ -88,7 +87,8 @@ export const useLayoutStore = defineStore('layout', {
       if (entry === 'showSideBar') {
         this.showSideBar = !this.showSideBar
         usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: this.showSideBar })
-      } else if (entry === 'showTabBar') this.showTabBar = !this.showTabBar
+      } else this.showTabBar = !this.showTabBar
+      ipc.send('ov::view-layout-changed', windowId(), { [entry]: this[entry] })
     },
 
     CHANGE_SIDE_BAR_WIDTH(width: unknown) {
@@ -117,12 +117,6 @@ export const useLayoutStore = defineStore('layout', {
       this.DISPATCH_LAYOUT_MENU_ITEMS()
     },
 
-    LISTEN_FOR_LAYOUT() {
-      bus.on('view:toggle-layout-entry', (entry) => {
-        this.TOGGLE_LAYOUT_ENTRY(entry)
-        ipc.send('ov::view-layout-changed', windowId(), { [entry]: this[entry] })
-      })
-    },
     DISPATCH_LAYOUT_MENU_ITEMS() {
       const { showTabBar, showSideBar } = this
       ipc.send('ov::view-layout-changed', windowId(), { showTabBar, showSideBar })

@@ -43,12 +43,9 @@ export function createApplicationMenuState({
 }: StoreSelection): ApplicationMenuState {
   const keys: Record<string, true> = {}
   const state: ApplicationMenuState = {
-    isDisabled: false,
     isMultiline: start.key !== end.key,
     isLooseListItem: false,
-    isTaskList: false,
     isCodeFences: false,
-    isCodeContent: false,
     isTable: false,
     hasFrontMatter: Boolean(hasFrontMatter),
     affiliation: keys,
@@ -56,23 +53,19 @@ export function createApplicationMenuState({
 
   const ends = [start, end]
   const isIn = (kind: string) => (point: SelectionEnd) => point.block.functionType === kind
-  if (ends.every(isIn('cellContent')) || ends.some((point) => point.type === 'span' && isIn('codeContent')(point))) {
-    state.isCodeFences = true
-    state.isCodeContent = ends.some(isIn('codeContent'))
-  }
+  state.isCodeFences =
+    ends.every(isIn('cellContent')) || ends.some((point) => point.type === 'span' && isIn('codeContent')(point))
 
   for (const { type, listType, isLooseListItem } of affiliation) {
     if (type !== 'ul' && type !== 'ol') continue
     keys[listKey(listType)] = true
     state.isLooseListItem = Boolean(isLooseListItem)
-    state.isTaskList = listType === 'task'
   }
 
   for (const { type, functionType } of affiliation.slice(0, DEPTH)) {
     if ((type === 'pre' || type === 'figure') && functionType) {
       if (functionType === 'table') {
         state.isTable = true
-        state.isDisabled = true
         keys.figure = true
       } else if (functionType === 'diagram' || isCodeLike(functionType)) {
         state.isCodeFences = true

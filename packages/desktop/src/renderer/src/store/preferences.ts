@@ -13,8 +13,6 @@ import { useReviewStore } from './review'
 
 export interface UserData {
   imageFolderPath: string
-  webImages: unknown[]
-  cloudImages: unknown[]
   currentUploader: 'picgo' | 'cliScript'
   cliScript: string
 }
@@ -30,8 +28,6 @@ function startValues(): PreferencesState {
     sourceCode: false,
 
     imageFolderPath: '',
-    webImages: [],
-    cloudImages: [],
     currentUploader: 'picgo',
     cliScript: '',
   }
@@ -64,10 +60,12 @@ export const usePreferencesStore = defineStore('preferences', {
       this[type] = checked
     },
 
+    /** The menu's check mark follows the page, also when the page refused. */
     TOGGLE_VIEW_MODE(mode: ViewMode) {
       if (mode === 'sourceCode' && !this.sourceCode && useReviewStore().suggesting !== null)
         bus.emit('suggest-blocked', 'source-mode')
       else this[mode] = !this[mode]
+      ipc.send('ov::view-layout-changed', windowId(), { [mode]: this[mode] })
     },
 
     /** Call it once: each call adds a listener. */
@@ -102,19 +100,6 @@ export const usePreferencesStore = defineStore('preferences', {
     },
     SELECT_DEFAULT_DIRECTORY_TO_OPEN() {
       ipc.send('ov::select-default-directory-to-open')
-    },
-
-    LISTEN_TOGGLE_VIEW() {
-      bus.on('view:toggle-view-entry', (mode) => this.toggleAndReport(mode))
-    },
-
-    /** The menu's check mark follows the page, also when the page refused. */
-    toggleAndReport(mode: ViewMode) {
-      this.TOGGLE_VIEW_MODE(mode)
-      this.DISPATCH_EDITOR_VIEW_STATE({ [mode]: this[mode] })
-    },
-    DISPATCH_EDITOR_VIEW_STATE(modes: Partial<Record<ViewMode, boolean>>) {
-      ipc.send('ov::view-layout-changed', windowId(), modes)
     },
   },
 })

@@ -314,16 +314,11 @@ export const useProjectStore = defineStore('project', () => {
     CHANGE_ACTIVE_ITEM(item: Partial<TreeItem>) {
       activeItem.value = item
     },
-    CHANGE_CLIPBOARD(record: Clipboard | null) {
-      clipboard.value = record
-    },
     ASK_FOR_OPEN_PROJECT: () => ipc.send('ov::ask-for-open-project-in-sidebar'),
     OPEN_SETTING_WINDOW: () => ipc.send('ov::open-setting-window'),
 
-    LISTEN_FOR_LOAD_PROJECT() {
+    listen() {
       ipc.on('ov::open-directory', (_event, folder) => OPEN_PROJECT(String(folder)))
-    },
-    LISTEN_FOR_UPDATE_PROJECT() {
       ipc.on('ov::update-object-tree', (_event, ...reports) => {
         for (const report of reports) pendingTreeEvents.value.push(report)
         takeReports()

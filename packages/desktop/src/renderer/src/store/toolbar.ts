@@ -1,7 +1,7 @@
-/** What the formatting toolbar shows: formats and blocks at the caret, and the shortcuts of its tooltips. */
+/** What the formatting toolbar shows: formats and blocks at the caret. */
 import { isEqual } from 'es-toolkit'
 import { defineStore } from 'pinia'
-import type { ApplicationMenuState, Keybindings, SelectionFormatState } from '../../../common/records'
+import type { ApplicationMenuState, SelectionFormatState } from '../../../common/records'
 
 export const useToolbarStore = defineStore('toolbar', {
   state: () => ({
@@ -11,7 +11,6 @@ export const useToolbarStore = defineStore('toolbar', {
     onMark: false,
     /** All that the menus are told of the selection. */
     selection: {} as Partial<ApplicationMenuState>,
-    shortcuts: {} as Keybindings,
   }),
 
   // They are told after every move of the caret: what stays the same must not draw the toolbar again.
@@ -27,9 +26,6 @@ export const useToolbarStore = defineStore('toolbar', {
     },
     SET_ON_MARK(onMark: boolean) {
       this.onMark = onMark
-    },
-    SET_SHORTCUTS(shortcuts: Keybindings) {
-      this.shortcuts = shortcuts
     },
   },
 })

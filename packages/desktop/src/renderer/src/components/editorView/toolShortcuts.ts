@@ -1,9 +1,6 @@
 /** The shortcuts that the engine's tools show: the user's own, not those that the engine would have by itself. */
 import { COMMANDS, type PageMessage } from '../../../../common/commands'
-import { inKeysOf } from '../../../../common/keyNames'
-import { useCommandCenterStore } from '../../commands/center'
-import { locale } from '../../i18n'
-import { isMac } from '../../services/bridge'
+import { shortcutOf } from '../../commands/shortcuts'
 
 /** What a command asks of the text: a kind of block, a format or an action. */
 function requestOf([channel, request]: PageMessage): string | null {
@@ -16,9 +13,4 @@ const COMMAND_IDS = new Map(
 /** What the menu of a block calls them. */
 const ACTIONS: Readonly<Record<string, string>> = { new: 'createParagraph', delete: 'deleteParagraph' }
 
-export function shortcutOf(request: string): string {
-  const { subcommands } = useCommandCenterStore().rootCommand
-  const command = COMMAND_IDS.get(ACTIONS[request] ?? request)
-  const keys = subcommands.find(({ id }) => id === command)?.shortcut ?? []
-  return keys.map((key) => inKeysOf(locale.value, key)).join(isMac ? '' : '+')
-}
+export const shortcutFor = (request: string): string => shortcutOf(COMMAND_IDS.get(ACTIONS[request] ?? request) ?? '')

@@ -25,7 +25,7 @@ import {
 import { useEditorStore } from '../../store/editor'
 import { vornaImageAction } from './images/imageAction'
 import { imagePathAutoComplete, imagePathPicker } from './images/imagePaths'
-import { shortcutOf } from './toolShortcuts'
+import { shortcutFor } from './toolShortcuts'
 
 interface Tool {
   plugin: IUiPlugin
@@ -39,16 +39,16 @@ function jumpClick(link: ILinkInfo | null): void {
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
   { plugin: TablePicker },
-  { plugin: ParagraphQuickInsertMenu, options: { shortcutOf } },
+  { plugin: ParagraphQuickInsertMenu, options: { shortcutOf: shortcutFor } },
   { plugin: CodeBlockLanguageSelector },
   { plugin: EmojiSelector },
   { plugin: ImagePathPicker },
   { plugin: ImageEditTool, options: { imageAction: vornaImageAction, imagePathPicker, imagePathAutoComplete } },
   { plugin: ImageResizeBar },
   { plugin: ImageToolBar },
-  { plugin: InlineFormatToolbar, options: { shortcutOf } },
+  { plugin: InlineFormatToolbar, options: { shortcutOf: shortcutFor } },
   { plugin: ParagraphFrontButton },
-  { plugin: ParagraphFrontMenu, options: { shortcutOf } },
+  { plugin: ParagraphFrontMenu, options: { shortcutOf: shortcutFor } },
   { plugin: PreviewToolBar },
   { plugin: LinkTools, options: { jumpClick } },
   { plugin: ReviewTools },

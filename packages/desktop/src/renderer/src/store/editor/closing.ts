@@ -77,7 +77,7 @@ export function createClosing(
     }
   }
   /** By a key: whoever goes on at once means the next document, also while this one is still being written. */
-  function closeCurrentTab(): void {
+  function CLOSE_CURRENT_TAB(): void {
     flushActiveEditor()
     const tab = currentFile.value
     if (tab && !tab.isSaved && isOnItsWay(tab)) {
@@ -216,6 +216,7 @@ export function createClosing(
 
   return {
     CLOSE_TAB,
+    CLOSE_CURRENT_TAB,
     CLOSE_UNSAVED_TAB,
     CLOSE_OTHER_TABS,
     CLOSE_SAVED_TABS,
@@ -223,7 +224,6 @@ export function createClosing(
     CREATE_BUFFERED_STATE,
     RESTORE_BUFFERED_STATE,
     listen() {
-      bus.on('ov::editor-close-tab', closeCurrentTab)
       ipc.on('ov::force-close-tabs-by-id', (_event, requestIds) => closeAnswered(requestIds))
       ipc.on('ov::show-asked-tab', (_event, requestId) => showAsked(requestId))
       ipc.on('ov::ask-for-close', () => void closeWindow())

@@ -1,6 +1,5 @@
 /** Line ending, encoding and trailing-newline rule of the current tab: what a save makes of its text. */
 import type { LineEnding, TrailingNewline } from '../../../../common/records'
-import { bus } from '../../bus'
 import { debouncedSendBufferedState } from '../bufferedState'
 import type { AutoSave } from './autoSave'
 import type { Edits } from './edits'
@@ -29,7 +28,7 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
     formatChanged()
   }
 
-  function setEncoding(encoding: string): void {
+  function SET_ENCODING(encoding: string): void {
     const tab = currentFile.value
     if (!tab || tab.encoding.encoding === encoding) return
     tab.encoding = { encoding, isBom: false }
@@ -37,19 +36,12 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
   }
 
   /** The text itself follows with the next edit or save. */
-  function setTrailingNewline(rule: TrailingNewline): void {
+  function SET_TRAILING_NEWLINE(rule: TrailingNewline): void {
     const tab = currentFile.value
     if (!tab || tab.trimTrailingNewline === rule) return
     tab.trimTrailingNewline = rule
     formatChanged()
   }
 
-  return {
-    SET_LINE_ENDING,
-    listen() {
-      bus.on('ov::set-line-ending', SET_LINE_ENDING)
-      bus.on('ov::set-file-encoding', setEncoding)
-      bus.on('ov::set-final-newline', setTrailingNewline)
-    },
-  }
+  return { SET_LINE_ENDING, SET_ENCODING, SET_TRAILING_NEWLINE }
 }

@@ -1,6 +1,5 @@
 /** The editor store: the documents of a window, and every road on which they change. */
 import { defineStore } from 'pinia'
-import type { PaletteCommand } from '../../bus'
 import { createAutoSave } from './autoSave'
 import { createClosing } from './closing'
 import { createEdits } from './edits'
@@ -24,10 +23,8 @@ export const useEditorStore = defineStore('editor', () => {
   const outside = createOutsideChanges(state, autoSave, edits, opening)
   const requests = createRequests(state)
 
-  /** `createDocumentCommands` makes the commands for the palette when that is ready to take them. */
-  function listen(createDocumentCommands?: () => PaletteCommand[]): void {
-    opening.listen(createDocumentCommands)
-    for (const part of [closing, saving, format, outside, requests]) part.listen()
+  function listen(): void {
+    for (const part of [opening, closing, saving, outside, requests]) part.listen()
   }
   return { ...state, ...autoSave, ...edits, ...opening, ...closing, ...saving, ...format, ...requests, listen }
 })

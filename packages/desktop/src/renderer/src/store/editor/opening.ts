@@ -1,6 +1,5 @@
 /** The roads that add, show, reorder and remove tabs. */
 import type { RawDocument, TabOptions } from '../../../../common/records'
-import { bus, type PaletteCommand } from '../../bus'
 import { isBlankText, type OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
@@ -171,16 +170,7 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
   }
   const FORCE_CLOSE_TAB = (tab: OpenDocument): void => CLOSE_TABS([tab.id])
 
-  /** The commands are made when the palette is ready to take them. */
-  function listen(createDocumentCommands: () => PaletteCommand[] = () => []): void {
-    setTimeout(() => {
-      for (const command of createDocumentCommands()) bus.emit('cmd::register-command', command)
-      setTimeout(() => {
-        ipc.send('ov::request-keybindings')
-        bus.emit('cmd::sort-commands')
-      }, 100)
-    }, 400)
-
+  function listen(): void {
     ipc.on('ov::bootstrap-editor', (_event, config) => {
       const { addBlankTab, markdownList, lineEnding, defaultEncoding } = config
       const { sideBarVisibility, tabBarVisibility, sourceCodeModeEnabled } = config
@@ -204,10 +194,6 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
       if (markdownDocument) NEW_TAB_WITH_CONTENT({ markdownDocument, options, selected })
       else NEW_UNTITLED_TAB()
     })
-    bus.on('ov::new-untitled-tab', (request) => NEW_UNTITLED_TAB(request))
-    bus.on('ov::tabs-cycle-left', () => CYCLE_TABS(false))
-    bus.on('ov::tabs-cycle-right', () => CYCLE_TABS(true))
-    bus.on('ov::switch-tab-by-index', SWITCH_TAB_BY_INDEX)
     ipc.on('ov::switch-tab-by-file_path', (_event, ...place) => SWITCH_TAB_BY_FILEPATH(...place))
   }
 

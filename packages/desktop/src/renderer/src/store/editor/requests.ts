@@ -67,19 +67,6 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
   }
   const ASK_FOR_IMAGE_PATH = (): Promise<string> => ipc.invoke('ov::ask-for-image-path')
 
-  /** Runs the action when the user confirms; closing the toast is an answer too. */
-  function offer(title: string, message: string, action: () => void, time?: number): void {
-    notification.notify({ title, message, showConfirm: true, time }).then(action, () => {})
-  }
-  function SHOW_IMAGE_DELETION_URL(url: string): void {
-    offer(
-      t('store.editor.imageDeletionUrlTitle'),
-      t('store.editor.imageDeletionUrlMessage', { url: escapeHTML(url) }),
-      () => desktop.clipboard.writeText(url),
-      20_000,
-    )
-  }
-
   function EDIT_ZOOM(factor: number): void {
     const zoom = Number.parseFloat(factor.toFixed(3))
     const preferences = usePreferencesStore()
@@ -95,30 +82,24 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
     copyGithubSlug,
     ASK_FOR_IMAGE_AUTO_PATH,
     ASK_FOR_IMAGE_PATH,
-    SHOW_IMAGE_DELETION_URL,
     EDIT_ZOOM,
 
     listen() {
-      ipc.on('ov::export-success', (_event, { filePath = '' }) =>
-        offer(
-          t('store.editor.exportSuccessTitle'),
-          t('store.editor.exportSuccessMessage', { name: escapeHTML(path.basename(filePath)) }),
+      ipc.on('ov::export-success', (_event, { filePath }) => {
+        const message = t('store.editor.exportSuccessMessage', { name: escapeHTML(path.basename(filePath)) })
+        notification.notify({ title: t('store.editor.exportSuccessTitle'), message, showConfirm: true }).then(
           () => desktop.shell.showItemInFolder(filePath),
-        ),
-      )
+          () => {},
+        )
+      })
       ipc.on('ov::print-service-clearup', () => bus.emit('print-service-clearup'))
       ipc.on('ov::draw-picture', async (_event, { id, address }) => {
         const { redrawPicture } = await import('vorna')
         ipc.send('ov::picture-drawn', { id, picture: await redrawPicture(address).catch(() => null) })
       })
       ipc.on('ov::screenshot-captured', (_event, file) => bus.emit('screenshot-captured', file))
-      bus.on('ov::window-zoom', EDIT_ZOOM)
-      ipc.on('ov::cm-copy-as-rich', () => bus.emit('copyAsRich', 'copyAsRich'))
-      ipc.on('ov::cm-copy-as-html', () => bus.emit('copyAsHtml', 'copyAsHtml'))
-      ipc.on('ov::cm-paste-as-plain-text', () => bus.emit('pasteAsPlainText', 'pasteAsPlainText'))
       ipc.on('ov::cm-insert-paragraph', (_event, location) => bus.emit('insertParagraph', location))
       ipc.on('ov::spelling-replace-misspelling', (_event, change) => bus.emit('replace-misspelling', change))
-      ipc.on('ov::spelling-show-switch-language', () => bus.emit('open-command-spellchecker-switch-language'))
     },
   }
 }

@@ -240,10 +240,6 @@ export function createSaving(
     RENAME_IF_NEEDED,
     SET_SAVE_STATUS_WHEN_REMOVE,
     listen() {
-      bus.on('ov::editor-ask-file-save', FILE_SAVE)
-      bus.on('ov::editor-ask-file-save-as', FILE_SAVE_AS)
-      bus.on('ov::editor-move-file', MOVE_FILE_TO)
-      bus.on('ov::editor-rename-file', RESPONSE_FOR_RENAME)
       bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(createDocumentState(document)))
       bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
       bus.on('project:renamed', RENAME_IF_NEEDED)

@@ -2,7 +2,6 @@
 import type { ViewPlugin } from '../view'
 import { caret } from './caret'
 import { contents } from './contents'
-import { documentMeta } from './documentMeta'
 import { documents } from './documents'
 import { editing } from './editing'
 import { exporting } from './exporting'
@@ -17,7 +16,6 @@ import { spelling } from './spelling'
 export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   name,
   language,
-  documentMeta,
   documents,
   caret,
   links,
