@@ -20,15 +20,15 @@ function missingEnd(text: string): string {
   return text.includes(end) ? '' : `\n${end}`
 }
 
-/** At the end of a document nothing follows that could be lost. */
-const swallows = (state: IBlockState, index: number, { length }: readonly IBlockState[]): boolean =>
-  state.name === 'html-block' && index < length - 1 && missingEnd(state.text) !== ''
+const holdsOpen = (state: IBlockState): boolean =>
+  'children' in state ? state.children.some(holdsOpen) : state.name === 'html-block' && missingEnd(state.text) !== ''
 
+/** At the end of what holds it nothing follows that could be lost. */
 export function closeHtml(states: readonly IBlockState[]): readonly IBlockState[] {
-  if (!states.some(swallows)) return states
-  return states.map((state, index) =>
-    state.name === 'html-block' && swallows(state, index, states)
-      ? { ...state, text: state.text + missingEnd(state.text) }
-      : state,
-  )
+  if (!states.some(holdsOpen)) return states
+  return states.map((state, index) => {
+    if (!holdsOpen(state)) return state
+    if ('children' in state) return Object.assign({}, state, { children: closeHtml(state.children) })
+    return index < states.length - 1 ? { ...state, text: state.text + missingEnd(state.text) } : state
+  })
 }

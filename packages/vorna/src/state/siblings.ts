@@ -45,7 +45,7 @@ export function takesIndentedLines(before: IBlockState | null): boolean {
   return before !== null && (isList(before) || before.name === 'footnote' || isIndentedCode(before))
 }
 
-function markOf({ meta }: ListState): string {
+export function markOf({ meta }: ListState): string {
   return 'delimiter' in meta ? meta.delimiter : meta.marker
 }
 

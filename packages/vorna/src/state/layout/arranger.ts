@@ -8,7 +8,7 @@ import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { BLOCK_LIKE } from '../dialect/sourceText'
-import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { isBlank, isList, isSeparated, isWritable, type ListState, markOf } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
@@ -22,7 +22,7 @@ import {
   gapOfItem,
   marked,
   markerOf,
-  markOf,
+  narrowed,
   nestedIn,
   numberAt,
   withBox,
@@ -34,7 +34,8 @@ import { editedTable } from './table'
 
 /** Where blocks stand. */
 interface IPlace {
-  isOutermost?: boolean
+  /** In how many others. */
+  depth: number
   isTight?: boolean
   /** How a list in there begins. */
   item?: IItemForm
@@ -59,19 +60,31 @@ function cutFrom(old: readonly IPart[], state: IBlockState): IPart | undefined {
   return list && { ...list, gap: undefined }
 }
 
+/** Nobody nests blocks deeper. */
+const MOST_NESTED = 8
+
 /** Lays out what has changed among some blocks. */
 export class Arranger {
+  /** What has changed so deep inside of the outermost blocks is written anew. */
+  #anewFrom = Number.POSITIVE_INFINITY
+
   constructor(
     private readonly dialect: IDialect,
     private readonly former?: FormerParts,
   ) {}
 
-  arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace = {}): IPart[] {
+  arrange(old: readonly IPart[], next: readonly IBlockState[]): IPart[] {
+    const parts = this.#arrange(old, next)
+    for (const cluster of clustersOf(old, parts)) this.#mend(old, parts, cluster)
+    return parts
+  }
+
+  #arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace = { depth: 0 }): IPart[] {
     // A book has ten thousand blocks: only the changed ones and their neighbours are looked at.
     const states = old.map(({ state }) => state)
     const same = sameEnds(states, next)
     const [head, tail] = [Math.max(0, same.start - 1), Math.max(0, same.end - 1)]
-    const parts = [
+    return [
       ...old.slice(0, head),
       ...this.#arrangeSome(
         old.slice(head, old.length - tail),
@@ -81,8 +94,6 @@ export class Arranger {
       ),
       ...old.slice(old.length - tail),
     ]
-    for (const cluster of clustersOf(old, parts)) this.#mend(parts, cluster)
-    return parts
   }
 
   #arrangeSome(old: readonly IPart[], next: readonly IBlockState[], place: IPlace, before?: IBlockState): IPart[] {
@@ -96,19 +107,23 @@ export class Arranger {
       const former = known && (old[known.place]!.own ?? old[known.place]!)
       const own = known?.isSame ? former! : this.#own(state, former ?? cutFrom(old, state), place)
       const part = own.state === state ? own : { ...own, state }
-      return part.gap || !above ? part : { ...part, gap: this.#gap(above, state, place) }
+      const isBelowSame = known?.isSame && (index === 0 || pairs[index - 1]?.isSame)
+      const keepsGap = part.gap && (this.#anewFrom < 0 || place.depth < this.#anewFrom || isBelowSame)
+      return keepsGap || !above ? part : { ...part, gap: this.#gap(above, state, place) }
     })
   }
 
   #own(state: IBlockState, before: IPart | undefined, place: IPlace): IPart {
-    const former = place.isOutermost && this.former?.find(state)
+    const former = place.depth === 0 && this.former?.find(state)
     if (former) return former
-    if (!before) return { state, lines: this.#written(state, place) }
+    if (before && this.#anewFrom < 0)
+      return { ...before, state, lines: this.#carried(before.lines, [before.state], [state]) }
+    if (!before || place.depth >= this.#anewFrom) return { ...before, state, lines: this.#written(state, place) }
     return { ...before, state, lines: this.#edited(before, state, place) }
   }
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
-  #mend(parts: IPart[], cluster: Cluster): void {
+  #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster): void {
     const { read, write } = this.dialect
     const isRight = () => isRightAt(parts, cluster, this.dialect)
     if (isRight()) return
@@ -117,16 +132,35 @@ export class Arranger {
     const states = some.map(({ state }) => state)
     const text = write(states)
     const written = adopt(partsOf(linesOf(text), this.dialect).parts, states)
-    const forms = some.map((part, index) => this.#formsOf(part, written?.[index]?.lines))
+    const next = parts.map(({ state }) => state)
+    // From the innermost blocks outwards.
+    const anew = Array.from({ length: MOST_NESTED }, (_, index) => {
+      // First line by line, however it is nested.
+      this.#anewFrom = index === 0 ? -1 : MOST_NESTED - index
+      return this.#arrange(old, next).slice(first, last)
+    })
+    this.#anewFrom = Number.POSITIVE_INFINITY
+    const forms = some.map((part, index) =>
+      this.#formsOf(
+        part,
+        anew.map((parts) => parts[index]!.lines),
+        written?.[index]?.lines,
+      ),
+    )
     // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
     const statesOf = (text: string) => read(`\n${text}`).flatMap(({ states }) => states)
     const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
-    for (const [isFine, most] of [[isRight, 4] as const, [isAsWritten, 3] as const]) {
+    for (const isFine of [isRight, isAsWritten]) {
       for (const [start, end] of [cluster, [first, last] as const]) {
-        for (const [index, form] of forms.entries())
-          parts[first + index] = form[start <= first + index && first + index < end ? most : 0]!
-        if (!isFine()) continue
-        for (let index = start; index < end && end - start <= MOST_TRIED; index++) {
+        let most = 0
+        const take = (form: number) => {
+          for (const [index, all] of forms.entries())
+            parts[first + index] = all[start <= first + index && first + index < end ? form : 0]!
+          return isFine()
+        }
+        while (most < forms[0]!.length && !take(most)) most += 1
+        if (most === forms[0]!.length) continue
+        for (let index = start; index < end && end - start > 1 && end - start <= MOST_TRIED; index++) {
           const form = forms[index - first]!
           form.slice(0, most + 1).some((part) => {
             parts[index] = part
@@ -139,17 +173,24 @@ export class Arranger {
   }
 
   /**
-   * A block as its author wrote it and with an empty line above it, then both as the writer writes it. Last, a text that
-   * looks like another block says that it is none.
+   * A block as its author wrote it and with an empty line above it, then with ever more of what has changed in it as the
+   * writer writes it. Last, a text that looks like another block says that it is none.
    */
-  #formsOf(part: IPart, written?: readonly ILine[]): IPart[] {
-    const own = part.own ?? part
+  #formsOf(part: IPart, anew: ReadonlyArray<readonly ILine[]>, written?: readonly ILine[]): IPart[] {
+    const former = part.own ?? part
+    // What says something else by itself is nothing to come back to.
+    const isOwn = saysSame(
+      this.dialect.read(`${textIn([former])}\n`).flatMap(({ states }) => states),
+      [part.state],
+    )
+    const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
     const lines = written ?? writtenLines(part.state, this.dialect)
     const text = part.state.name === 'paragraph' ? linesOf(trimStart(part.state.text)).map(escaped) : lines
     return [
       part,
       { ...part, gap, own },
+      ...anew.map((lines) => ({ ...part, lines, gap, own })),
       { ...part, lines, own },
       { ...part, lines, gap, own },
       { ...part, lines: text, gap, own },
@@ -163,69 +204,84 @@ export class Arranger {
   /** A new block. A list in an item has its own ones as far from their markers. */
   #written(state: IBlockState, { item }: IPlace): readonly ILine[] {
     const isOwn = item && isList(state) && !this.dialect.ownsLists
-    const lines = isOwn && this.#list(Object.assign({}, state, { children: [] }), [], state, item)
+    const lines = isOwn && this.#list(Object.assign({}, state, { children: [] }), [], state, 0, item)
     return lines || writtenLines(state, this.dialect)
   }
 
   #edited({ state: old, lines }: IPart, state: IBlockState, place: IPlace): readonly ILine[] {
-    const edited = this.#inOwnForm(old, lines, state) ?? this.#written(state, place)
-    return place.isOutermost && 'children' in state ? inTabs(edited, lines) : edited
+    const edited = this.#inOwnForm(old, lines, state, place.depth + 1) ?? this.#written(state, place)
+    return place.depth === 0 && 'children' in state ? inTabs(edited, lines) : edited
   }
 
-  #inOwnForm(old: IBlockState, lines: readonly ILine[], state: IBlockState): readonly ILine[] | null {
+  #inOwnForm(old: IBlockState, lines: readonly ILine[], state: IBlockState, depth: number): readonly ILine[] | null {
     if (this.dialect.ownsLists && isContainer(state)) return null
-    if (isList(old) && isList(state)) return this.#list(old, lines, state)
+    if (isList(old) && isList(state)) return this.#list(old, lines, state, depth)
     if (old.name !== state.name) return null
     if (old.name === 'table' && state.name === 'table') return editedTable(lines, old, state)
     if (old.name === 'block-quote' && state.name === 'block-quote')
-      return this.#quote(lines, old.children, state.children) ?? null
-    if (old.name === 'footnote' && state.name === 'footnote') return this.#footnote(lines, old.children, state.children)
+      return this.#quote(lines, old.children, state.children, depth)
+    if (old.name === 'footnote' && state.name === 'footnote')
+      return this.#footnote(lines, old.children, state.children, depth)
     // Others that hold blocks are written anew.
-    return 'children' in state ? null : this.#carried(lines, old, state)
+    return 'children' in state ? null : this.#carried(lines, [old], [state])
   }
 
-  #carried(lines: readonly ILine[], old: IBlockState, state: IBlockState): ILine[] {
+  #carried(lines: readonly ILine[], old: readonly IBlockState[], state: readonly IBlockState[]): ILine[] {
     // What only looks like another block while it is typed is closed when the text is read again.
-    const write = (block: IBlockState) =>
-      block.name === 'paragraph' ? block.text : this.dialect.write([block]).replace(/\n$/, '')
+    const write = ([first, ...others]: readonly IBlockState[]) =>
+      first?.name === 'paragraph' && others.length === 0
+        ? first.text
+        : this.dialect.write(first ? [first, ...others] : []).replace(/\n$/, '')
     return editedLines(lines, write(old).split('\n'), write(state).split('\n'))
   }
 
   /** What stands behind a marker, and begins there. */
-  #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place?: IPlace) {
+  #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place: IPlace) {
     const start = content.findIndex((line) => !isBlankLine(line))
     // The line that waited for words is where they stand now.
     const { parts, tail } = start < 0 ? { parts: [], tail: [] } : partsOf(content.slice(start), this.dialect)
     const own = adopt(parts, told(old))
-    if (!own) return null
-    const [first, ...others] = this.arrange(own, told(next), place)
+    // Without its marks it is read in another way.
+    if (!own && place.depth < this.#anewFrom) return this.#carried(content, old, next)
+    const [first, ...others] = this.#arrange(own ?? [], told(next), place)
     if (!first) return BLANK
     const isFirstLine = first.lines[0]?.within && first.lines[0].within.line === content[start]?.within?.line
     const flushed = isFirstLine ? first : { ...first, lines: flush(first.lines) }
     return [...content.slice(0, Math.max(start, 0)), ...linesIn([flushed, ...others]), ...tail]
   }
 
-  #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | undefined {
+  #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], depth: number): ILine[] {
     const leads = lines.map(({ text }) => /^ {0,3}>[ ]?/.exec(text)?.[0] ?? '')
     const content = this.#inside(
       lines.map((line, index) => inner(line, leads[index]!)),
       old,
       next,
+      { depth },
     )
     const usual = leads.find((lead, index) => lead !== lines[index]!.text) ?? '> '
     // The first space behind the mark belongs to it.
-    return content?.map((line) => outer(line, line.text.startsWith(' ') ? '> ' : usual))
+    return content.map((line) => outer(line, line.text.startsWith(' ') ? '> ' : usual))
   }
 
-  #footnote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[]): ILine[] | null {
+  #footnote(
+    lines: readonly ILine[],
+    old: readonly IBlockState[],
+    next: readonly IBlockState[],
+    depth: number,
+  ): ILine[] | null {
     const [label] = /^ {0,3}\[\^[^\]]+\]:[ \t]*/.exec(lines[0]!.text) ?? []
     if (!label) return null
     const form: IItemForm = { indent: '', marker: label, gap: '', box: '', width: 4 }
-    const content = this.#inside(contentOf(lines, form), old, next)
-    return content && marked(content, form, lines[0])
+    return marked(this.#inside(contentOf(lines, form), old, next, { depth }), form, lines[0])
   }
 
-  #list(old: ListState, lines: readonly ILine[], list: ListState, usual?: IItemForm): readonly ILine[] | null {
+  #list(
+    old: ListState,
+    lines: readonly ILine[],
+    list: ListState,
+    depth: number,
+    usual?: IItemForm,
+  ): readonly ILine[] | null {
     const items = LISTS.get(lines)?.items ?? itemsIn(lines)
     if (items.length !== old.children.length) return null
     const pairs = pair(old.children, list.children)
@@ -246,13 +302,13 @@ export class Arranger {
       const model = known ? formAt(known.place) : (lastForm ?? usual ?? formAt(0))
       const marker = markerOf(list, index, old, known && { place: known.place, marker: model.marker }, lastForm)
       const box = item.name === 'task-list-item' ? boxOf(item.meta.checked, model.box) : ''
-      const form = fitted(model, marker, !isBlank(item.children[0]))
+      const usualForm = fitted(model, marker, !isBlank(item.children[0]))
+      const form = depth >= this.#anewFrom ? narrowed(usualForm) : usualForm
       const before = known ? withBox(old.children[known.place]!.children, model.box) : []
       const next = withBox(item.children, box)
       const written = own ? contentOf(own.lines, model) : []
-      const place = { isTight: !list.meta.loose, item: nestedIn(form, listColumn) }
+      const place = { depth, isTight: !list.meta.loose, item: nestedIn(form, listColumn) }
       const content = own && isEqual(before, next) ? written : this.#inside(written, before, next, place)
-      if (!content) return null
       result.push({ gap, lines: marked(content, form, own?.lines[0]) })
     }
     // A blank paragraph in an item has no lines yet: those around its words will tell that the list is loose.

@@ -129,10 +129,7 @@ export class Layout {
       const same = parts.map((part, index) => ({ ...part, state: states[index]! }))
       return new Layout(this.text, same, head, tail, dialect, former)
     }
-    const next = withoutFrontMatter(
-      new Arranger(dialect, former).arrange(parts, states, { isOutermost: true }),
-      dialect,
-    )
+    const next = withoutFrontMatter(new Arranger(dialect, former).arrange(parts, states), dialect)
     const same = sameEnds(parts, next)
     const { start } = same
     // What comes first now has no space above it.

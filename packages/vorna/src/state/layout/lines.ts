@@ -56,23 +56,51 @@ export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly
   })
 }
 
-/** What the writer has changed since `before`, carried over to the author's lines. */
+/** Also in a quote. */
+const hasWords = (line: string) => /[^ \t>]/.test(line)
+
+/**
+ * What the writer has changed since `before`, carried over to the author's lines. The lines with words are the same ones
+ * in the same order, however many empty ones stand between them.
+ */
 export function editedLines(own: readonly ILine[], before: readonly string[], after: readonly string[]): ILine[] {
-  const { start: head, end: tail } = sameEnds(before, after)
-  const ownAt = (place: number) => {
-    if (own.length === before.length) return own[place]
-    // The writer has lines that the author has not, or the other way round.
-    const fromEnd = own[own.length - before.length + place]
-    if (place < own.length && own[place]!.text.trim() === before[place]!.trim()) return own[place]
-    return fromEnd?.text.trim() === before[place]!.trim() ? fromEnd : undefined
+  const { end: tail } = sameEnds(before, after)
+  const [ownPlaces, places] = [own.map(({ text }) => text), before].map((lines) =>
+    [...lines.keys()].filter((place) => hasWords(lines[place]!)),
+  ) as [number[], number[]]
+  const surplus = ownPlaces.length - places.length
+  /** Where the author has a line of the writer's: counted from the nearer end where one has more than the other. */
+  const ownPlace = (place: number): number | undefined => {
+    const index = places.indexOf(place)
+    if (surplus === 0 || index < 0) return ownPlaces[index]
+    const isThere = (at: number | undefined) => at !== undefined && own[at]!.text.trim() === before[place]!.trim()
+    return [ownPlaces[index], ownPlaces[index + surplus]].find(isThere)
   }
-  return after.flatMap((text, index) => {
+  const lines: ILine[] = []
+  let last = { index: -1, place: -1, at: -1 }
+  const addGap = (index: number, place: number, at: number) => {
+    const isSame = index - last.index === place - last.place && at > last.at
+    const gap = isSame ? own.slice(last.at + 1, at).filter(({ text }) => !hasWords(text)) : null
+    lines.push(...(gap ?? after.slice(last.index + 1, index).map((text) => ({ text }))))
+  }
+  for (const [index, text] of after.entries()) {
+    if (!hasWords(text)) continue
     const isTail = index >= after.length - tail
     const place = isTail ? index - after.length + before.length : index
-    const line = isTail || place < before.length - tail ? ownAt(place) : undefined
-    if (!line) return isTail || index < head ? [] : { text }
-    return before[place] === text ? line : { ...line, text: editedLine(line.text, before[place]!, text) }
-  })
+    const at = isTail || place < before.length - tail ? ownPlace(place) : undefined
+    if (at === undefined) {
+      addGap(index, -1, -1)
+      lines.push({ text })
+      last = { index, place: -1, at: own.length }
+    } else {
+      addGap(index, place, at)
+      const line = own[at]!
+      lines.push(before[place] === text ? line : { ...line, text: editedLine(line.text, before[place]!, text) })
+      last = { index, place, at }
+    }
+  }
+  addGap(after.length, before.length, own.length)
+  return lines
 }
 
 /** That a text begins no block is said by the file alone, and as long as it looks like one. */

@@ -18,7 +18,6 @@ export function gapOfItem(
   return place > 0 ? items[place]!.gap : above !== items[0] && place < 0 ? above.gap : items[1]!.gap
 }
 
-export const markOf = ({ meta }: ListState) => ('delimiter' in meta ? meta.delimiter : meta.marker)
 export const numberAt = ({ name, meta }: ListState, place: number) =>
   name === 'order-list' ? meta.start + (meta.repeatsNumber ? 0 : place) : 0
 
@@ -33,9 +32,9 @@ export function withBox(children: readonly IBlockState[], box: string): readonly
   return [{ name: 'paragraph', text: `${box}${box.endsWith(']') ? ' ' : ''}${first.text}`.trimEnd() }, ...others]
 }
 
-/** Without the indent of the first line. */
+/** Without the indent of the first line, unless it makes code of it. */
 export function flush(lines: readonly ILine[]): readonly ILine[] {
-  const width = /^ */.exec(lines[0]?.text ?? '')?.[0].length ?? 0
+  const width = /^ {1,3}(?! )/.exec(lines[0]?.text ?? '')?.[0].length ?? 0
   return width === 0 ? lines : lines.map(({ text }) => ({ text: text.replace(new RegExp(`^ {0,${width}}`), '') }))
 }
 
@@ -59,6 +58,13 @@ export function fitted(form: IItemForm, marker: string, hasWords: boolean): IIte
   const width = form.width + marker.length - form.marker.length
   return { ...form, marker, width: hasWords ? Math.max(width, widthOf(form.indent + marker + form.gap)) : width }
 }
+
+/** With a single space behind the marker, where any block can begin. */
+export const narrowed = (form: IItemForm): IItemForm => ({
+  ...form,
+  gap: ' ',
+  width: widthOf(form.indent) + form.marker.length + 1,
+})
 
 /** An item's lines behind its marker. `first` is the line that had the marker before. */
 export function marked(content: readonly ILine[], form: IItemForm, first?: ILine): ILine[] {

@@ -1,19 +1,41 @@
 /** Whether two documents say the same, whatever their layout. */
 import { isEqual } from 'es-toolkit'
-import { FORMATTED_BLOCKS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
-import { isBlank, isList } from '../siblings'
+import { isBlank, isList, markOf } from '../siblings'
 import { trim, trimEnd } from '../trim'
 
 /** Empty paragraphs are no more than empty lines. */
 export function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
-  const [blocks, others] = [one, other].map((states) => states.filter((state) => !isBlank(state)))
+  const [blocks, others] = [one, other].map((states) => withoutBlanks(states))
   return blocks!.length === others!.length && blocks!.every((state, index) => isSameBlock(state, others![index]!))
+}
+
+/** A list goes on through empty lines. */
+function withoutBlanks(states: readonly IBlockState[]): readonly IBlockState[] {
+  const told: IBlockState[] = []
+  for (const [index, state] of states.entries()) {
+    if (isBlank(state)) continue
+    const last = told.at(-1)
+    if (
+      last &&
+      isList(last) &&
+      isList(state) &&
+      isBlank(states[index - 1]) &&
+      markOf(last) === markOf(state) &&
+      last.name === state.name
+    )
+      told[told.length - 1] = Object.assign({}, last, { children: [...last.children, ...state.children] })
+    else told.push(state)
+  }
+  return told
 }
 
 export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   if (one === other) return true
-  if (one.name !== other.name) return isComment(one) && isComment(other) && trim(one.text) === trim(other.text)
+  if (one.name !== other.name) {
+    const bothEmpty = levelOfEmpty(one) > 0 && levelOfEmpty(one) === levelOfEmpty(other)
+    return bothEmpty || (isComment(one) && isComment(other) && trim(one.text) === trim(other.text))
+  }
   if ('children' in one) {
     if (!('children' in other)) return false
     const isFixed = !isList(one) && one.name.startsWith('table')
@@ -32,19 +54,26 @@ const isComment = (state: IBlockState): state is Extract<IBlockState, { text: st
   'text' in state &&
   /^\s*<!--(?:(?!-->)[\s\S])*-->\s*$/.test(state.text)
 
+/** An underline alone would be a break: a heading without words has marks, whichever it had. */
+const levelOfEmpty = (state: IBlockState) =>
+  (state.name === 'atx-heading' || state.name === 'setext-heading') && !/[^# \t\n]/.test(state.text)
+    ? state.meta.level
+    : 0
+
 /** Before what would begin another block. */
 const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
 
 /** Hanging indents say nothing, and all marks make the same break. */
 function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
   if (name === 'thematic-break') return ''
-  if (name === 'paragraph') return text.replace(/^[ \t]+/gm, '').replace(ESCAPED, '')
+  if (name === 'paragraph') return trim(text.replace(/^[ \t]+/gm, '').replace(ESCAPED, ''))
+  if (name === 'atx-heading') return trim(text.replace(/^\s*#+|\s#+\s*$/g, ''))
   // Only code that nothing closes is told from the empty lines behind it by where the document ends.
-  return FORMATTED_BLOCKS.has(name) ? trim(text) : trimEnd(text, '\n')
+  return name === 'code-block' || name === 'diagram' ? trimEnd(text, '\n') : trim(text)
 }
 
 function meaningOf(state: IBlockState): unknown {
   if (!('meta' in state)) return null
-  if (state.name === 'code-block') return state.meta.lang
+  if (state.name === 'code-block') return trim(state.meta.lang)
   return 'loose' in state.meta ? { ...state.meta, loose: null, repeatsNumber: null } : state.meta
 }
