@@ -166,7 +166,7 @@ export class ExportMarkdown {
         const text = isIndented ? trimStart(state.text) : state.text
         const lead = this.#lead?.text ?? ''
         const [box] = BOX.exec(lead) ?? []
-        return box ? closeFence(box + text).slice(box.length) : escapeBreak(lead, closeFence(text))
+        return box ? closeFence(box + text).slice(box.length) : escapeStart(lead, closeFence(text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -268,9 +268,13 @@ function breakStart(line: string): number {
   return marks > 2 ? start : -1
 }
 
+/** Behind a marker it makes a task. */
+const BOX_LIKE = /^\[[ xX]\](?=[ \t]|$)/
+
 /** Text such as "--" makes a break with the marker of its item, and "****" is one: a bold word that is yet to come. */
-function escapeBreak(lead: string, text: string): string {
+function escapeStart(lead: string, text: string): string {
   const [line = ''] = text.split('\n', 1)
+  if (/[-+*] $/.test(lead) && BOX_LIKE.test(trimStart(line))) return `\\${trimStart(text)}`
   // A single "-" is a marker that somebody is just typing.
   if (!/^[-*_ \t]+$/.test(line) || trim(line).length < 2) return text
   const start = breakStart(lead + line)
