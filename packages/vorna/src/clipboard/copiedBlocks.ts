@@ -7,7 +7,7 @@ import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
-import { joinedTo, settleText } from '../editor/joinText'
+import { joinedTo } from '../editor/joinText'
 import { copyStates } from '../state/copy'
 import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState, ILeafState } from '../types'
@@ -94,11 +94,11 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
       recordLoose(holder, true)
     if (holder && following.length > 0) content = insertFollowing(holder, following)
   }
-  if (head) settleText(anchorBlock)
+  if (head) anchorBlock.checkInlineUpdate()
   const lastText = content ?? anchorBlock
   const caret = content ? sewn.offset : anchorBlock.text.length - tail.length
   lastText.setCursor(caret, caret, true)
-  settleText(lastText)
+  lastText.checkInlineUpdate()
   return true
 }
 

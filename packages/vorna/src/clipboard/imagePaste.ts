@@ -79,12 +79,9 @@ export async function replaceSelectedImage(hub: Clipboard, selected: ISelectedIm
   const { block, token } = selected
   selection.activate(SelectionType.TEXT)
   if (!isInPlace(selected)) return
-  const { start, end } = token.range
+  const { start } = token.range
   const isStillThere = await hub.uploads.add(asImage(src), (reference) =>
-    vorna.editor.history.asOneStep(() => {
-      block.text = block.text.slice(0, start) + reference + block.text.slice(end)
-      block.setCursor(start + reference.length, start + reference.length, true)
-    }),
+    vorna.editor.history.asOneStep(() => block.replace(token.range, reference)),
   )
   if (isStillThere) reselectImageAt(hub, block, start)
 }

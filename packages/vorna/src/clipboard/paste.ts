@@ -5,7 +5,7 @@ import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { cutSelection } from '../editor/cut'
-import { replaceRange, toCellText, writeText } from '../editor/joinText'
+import { toCellText } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { isInPlace } from '../selection/imageSelection'
@@ -115,7 +115,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     if (pasteIntoSource(context, text)) return
     const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
     const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
-    if (words !== null && !words.includes('\n')) return replaceRange(anchorBlock, start, end, words)
+    if (words !== null && !words.includes('\n')) return anchorBlock.replace({ start, end }, words)
     const blocks = isOwn ? recallBlocks(text) : null
     makeRoom(hub, context, () => blocks?.states ?? (type === 'code' ? [] : readMarkdown(hub.vorna, markdownOf())))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })
@@ -257,8 +257,7 @@ function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: strin
     ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && end < range.end,
   )
   if (!source || text.includes(source.raw.charAt(0))) return false
-  const { text: before } = anchorBlock
-  writeText(anchorBlock, before.slice(0, start) + text + before.slice(end), start + text.length)
+  anchorBlock.replace({ start, end }, text)
   return true
 }
 
@@ -277,18 +276,18 @@ function applyLiteralPaste({ anchorBlock, start, end }: IPasteContext, text: str
     : anchorBlock.is('table.cell.content')
       ? toCellText(text.trim())
       : text
-  replaceRange(anchorBlock, start, end, inserted)
+  anchorBlock.replace({ start, end }, inserted)
 }
 
 /** The first line stays text, the others become a block. */
 function applyPlainTextBlockHtml({ anchorBlock, wrapperBlock, start, end }: IPasteContext, text: string) {
   const [line = '', ...rest] = text.split('\n')
-  replaceRange(anchorBlock, start, end, line)
+  anchorBlock.replace({ start, end }, line)
   if (rest.length > 0) insertHtmlBlock(wrapperBlock, rest.join('\n'))
 }
 
 function applyHtmlBlockPaste({ anchorBlock, wrapperBlock, start, end }: IPasteContext, text: string) {
-  if (start < end) replaceRange(anchorBlock, start, end, '')
+  if (start < end) anchorBlock.replace({ start, end }, '')
   const content = insertHtmlBlock(wrapperBlock, text)?.lastContentInDescendant()
   if (!anchorBlock.text && (wrapperBlock.is('paragraph') || wrapperBlock.blockName.endsWith('-heading')))
     wrapperBlock.remove()

@@ -2,7 +2,7 @@
 import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
-import { joinedTo, replaceRange, settleText } from '../editor/joinText'
+import { joinedTo } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { isList as isListState } from '../state/siblings'
 import type { IBlockState } from '../types'
@@ -66,14 +66,13 @@ function headingText(state: IBlockState): string {
 /** The text goes on with the one at the caret, and the blocks follow it with the rest of that. */
 function pasteInto({ anchorBlock, wrapperBlock, start, end, head, tail }: ISeam, text: string, others: IBlockState[]) {
   if (others.length === 0) {
-    replaceRange(anchorBlock, start, end, text)
-    settleText(anchorBlock)
+    anchorBlock.replace({ start, end }, text)
     return
   }
   anchorBlock.text = joinedTo(anchorBlock, start, text)
   anchorBlock.update()
   insertWithTail(wrapperBlock, others, tail, head === '')
-  if (anchorBlock.text) settleText(anchorBlock)
+  if (anchorBlock.text) anchorBlock.checkInlineUpdate()
   else removeEmptyOriginWrapper(wrapperBlock)
 }
 
@@ -94,5 +93,5 @@ function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWh
   const sewn = sewTail(states, tail, isWhole)
   const content = insertBlocksAfter(block, sewn.states)
   content?.setCursor(sewn.offset, sewn.offset, true)
-  if (content) settleText(content)
+  if (content) content.checkInlineUpdate()
 }

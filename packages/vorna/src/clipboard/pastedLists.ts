@@ -1,7 +1,6 @@
 /** Lists in plain text that other programs wrote: they are to read here as they looked there. */
 import { isListItem, isMarker, losesNumber, numberAt } from '../block/base/lists'
 import { breakOut } from '../block/content/listItems'
-import { replaceRange } from '../editor/joinText'
 import type { IPasteContext } from './paste'
 
 const ITEM = /^(?:[-+*]|\d{1,9}[.)]) /
@@ -44,6 +43,6 @@ export function pasteNumberedLine({ anchorBlock, wrapperBlock }: IPasteContext, 
     : losesNumber(Number(number), delimiter, wrapperBlock)
   if (!isLost) return false
   const place = isInList ? breakOut(wrapperBlock, item).firstContentInDescendant() : anchorBlock
-  if (place) replaceRange(place, 0, place.text.length, writeNumbers(text.trim()))
+  if (place) place.replace({ start: 0, end: place.text.length }, writeNumbers(text.trim()))
   return true
 }

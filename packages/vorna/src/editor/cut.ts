@@ -17,7 +17,7 @@ import { indentItem, unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
-import { setLanguage, setText, settleText, toCellText, writeText } from './joinText'
+import { setLanguage, setText, toCellText } from './joinText'
 import { type IMarkedRange, readRange } from './markedRange'
 import { readMarkdown } from './readMarkdown'
 import { removeBetween, removeBlock, removeBlocks } from './removeBlocks'
@@ -35,9 +35,7 @@ export function cutSelection(vorna: Vorna, { keepsPlace = false } = {}) {
   const { first, firstOffset, last, lastOffset } = range
   if (first !== last) return cutSpan(vorna, range, keepsPlace)
   if (firstOffset === lastOffset) return
-  const { text, start } = first.changed({ start: firstOffset, end: lastOffset })
-  writeText(first, text, start)
-  settleText(first)
+  first.replace({ start: firstOffset, end: lastOffset }, '')
 }
 
 function cutSpan(vorna: Vorna, selected: IOrderedRange, keepsPlace: boolean) {
@@ -71,7 +69,7 @@ function join({ first, firstOffset, last, lastOffset }: IMarkedRange) {
   setText(content, text)
   const caret = Math.min(start, content.text.length)
   content.setCursor(caret, caret, true)
-  settleText(content)
+  content.checkInlineUpdate()
 }
 
 /** Items inside one that has lost its text go to what is before that. */
@@ -90,8 +88,7 @@ function removeUpTo(first: Content, last: Content) {
 /** Code stays code without its first lines. */
 function leaveCode(language: LangInputContent, { firstOffset, last, lastOffset }: IMarkedRange) {
   setLanguage(language, language.text.slice(0, firstOffset))
-  last.text = last.text.slice(lastOffset)
-  last.setCursor(0, 0, true)
+  last.write(last.text.slice(lastOffset), 0)
 }
 
 /** The first text ends where the selection began, and the last one goes on by itself. */
@@ -104,9 +101,8 @@ function leaveBoth({ first, firstOffset, last, lastOffset, hasTail }: IMarkedRan
     removeUpTo(first, last)
   }
   const content = isSourceOf(first, text) ? first : replaceByParagraph(first)
-  content.text = text
-  content.setCursor(start, start, true)
-  settleText(content)
+  content.write(text, start)
+  content.checkInlineUpdate()
 }
 
 /** The first block is gone, and what is left of the last one stays what it was. */
@@ -117,7 +113,7 @@ function leaveTail({ first, last, lastOffset, isTailWhole }: IMarkedRange) {
   liftItems(last)
   const caret = last.wordsOffset
   last.setCursor(caret, caret, true)
-  if (!isTailWhole) settleText(last)
+  if (!isTailWhole) last.checkInlineUpdate()
 }
 
 /** An item that has lost its own text leaves its place to those inside it. */

@@ -40,26 +40,9 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
   return [end < 0 ? text : text.slice(0, end), rest.trim() ? readMarkdown(vorna, rest) : []]
 }
 
-/** Writes text in the place of a part of the content's own, with the caret behind it. */
-export function replaceRange(content: Content, start: number, end: number, text: string) {
-  const changed = content.changed({ start, end }, content.read(text), { isWritten: true })
-  writeText(content, changed.text, changed.end)
-}
-
 /** The text up to a place, and another one that goes on there. */
 export const joinedTo = (content: Content, end: number, text: string): string =>
   content.changed({ start: end, end: content.text.length }, content.read(text)).text
-
-export function writeText(content: Content, text: string, caret: number) {
-  if (content.is('language-input')) content.updateLanguage(text)
-  else content.text = text
-  content.setCursor(caret, caret, true)
-}
-
-/** The block becomes what its text spells now. */
-export function settleText(content: Content) {
-  if (isFormat(content)) content.checkInlineUpdate()
-}
 
 /** For a language that does not hold the caret. */
 export function setLanguage(content: LangInputContent, language: string) {

@@ -2,7 +2,6 @@
  * The one road of keys and of what is typed. In turn are asked: the open tool, the selected picture or cells, the
  * selection over several blocks, the text under the caret. The first that takes the event ends it.
  */
-import { replaceSelection } from '../block/base/breakText'
 import { isFormat } from '../block/base/formatText'
 import { pastePlainText } from '../clipboard/paste'
 import { layOutLinesAround } from '../code/codeView'
@@ -74,7 +73,7 @@ async function insertLines(vorna: Vorna, lines: string) {
     if (!content || !isFormat(content)) return
     if (text) editor.history.continueStep()
     if (sign === '\n') content.enterHandler(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true }))
-    else if (sign !== '\r') replaceSelection(content, sign)
+    else if (sign !== '\r') content.replaceSelected(sign)
   }
 }
 

@@ -7,7 +7,6 @@ import type { ISelectionEndpoint } from '../types'
 import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
 import { cutSelection } from './cut'
-import { replaceRange } from './joinText'
 
 const isDeletion = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete'
 
@@ -92,9 +91,7 @@ export function inputOverBlocks(vorna: Vorna, event: InputEvent) {
 export function replaceSelection(vorna: Vorna, text: string) {
   const { selection } = vorna.editor
   if (selection.getSelection()?.isSelectionInSameBlock === false) cutSelection(vorna, { keepsPlace: true })
-  const content = vorna.editor.activeContentBlock
-  const cursor = content?.getCursor()
-  if (content && cursor) replaceRange(content, cursor.start.offset, cursor.end.offset, text)
+  vorna.editor.activeContentBlock?.replaceSelected(text)
 }
 
 /** What an input method composes cannot be cancelled. */

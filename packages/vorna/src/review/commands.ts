@@ -102,8 +102,7 @@ export function resolveCriticInBlock(content: Content, start: number, decision: 
 function decide(content: Format, mark: ICriticToken, decision: Decision) {
   content.vorna.editor.history.asOneStep(() => {
     const { text, caret } = resolveCritic(content.text, mark, decision, readerOf(content))
-    content.text = text
-    content.setCursor(caret, caret, true)
+    content.write(text, caret)
     settle(content, decision)
   })
 }
@@ -153,7 +152,6 @@ export function addComment(vorna: Vorna, input: string): boolean {
   const end = Math.max(range.lastOffset, marker)
   const start = range.first === content ? Math.max(range.firstOffset, marker) : end
   const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content), readerOf(content))
-  content.text = text
-  content.setCursor(caret, caret, true)
+  content.write(text, caret)
   return true
 }

@@ -1,7 +1,10 @@
 import type { Diff } from 'fast-diff'
+import { changeText } from '../block/base/changeText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
+import { tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
+import { piecesOf } from '../block/base/textPieces'
 import { revealInTable } from '../selection/revealCaret'
 import {
   type IBlockState,
@@ -30,10 +33,10 @@ export interface IReplaceOptions extends Partial<ISearchOptions> {
   isSingle?: boolean
 }
 
-interface IEdit {
-  start: number
-  end: number
+interface IEdit extends IRange {
   text: string
+  /** All of the match shows, and syntax stands in or beside it: the text is to read as what is shown then. */
+  isBesideSyntax: boolean
 }
 
 /** What is to be written. */
@@ -99,7 +102,7 @@ export class Search {
     const active = this.matches[this.index]
     if (!active) return true
     const { edits } = this._plan(options.isSingle === false ? this.matches : [active], replacement, true)
-    return reader.read(Array.from(edits, ([{ text }, all]) => edited(text, all)))
+    return reader.read(Array.from(edits, ([content, all]) => textWith(content, all)))
   }
 
   /** What is being read is told to take too long. */
@@ -273,16 +276,17 @@ export class Search {
         return kind === null || (kind !== 'fixed' && kind === meant)
       })
       plan.hidden += found.length - changed.length
+      const inside = tokens.get(content) ?? []
       const edits = changed
         .map((match) => ({
           start: match.start,
           end: match.end,
           text: texts.get(match) ?? match.match,
+          isBesideSyntax: inside.length > 0 && kinds.get(match) === null && isBesideSyntax(content, match),
         }))
         .filter(({ start, end, text }) => text !== content.text.slice(start, end))
-      const inside = tokens.get(content) ?? []
       const rest = takeLabels(inside, edits, plan)
-      if (rest.length > 0) plan.edits.set(content, keepTargets(inside, rest))
+      if (rest.length > 0) plan.edits.set(content, rest)
     }
     if (plan.labels.size > 0) {
       const { size } = plan.labels
@@ -296,19 +300,27 @@ export class Search {
     const { scrollPage, selection } = this.vorna.editor
     for (const [content, all] of edits) {
       const { text } = content
-      const caret = selection.focusBlock === content ? selection.focus?.offset : undefined
+      let caret = selection.focusBlock === content ? selection.focus?.offset : undefined
+      const [plain, others] = parted(all)
       const pieces: Diff[] = []
       let end = 0
-      for (const edit of all) {
+      for (const edit of plain) {
         pieces.push([0, text.slice(end, edit.start)], [-1, text.slice(edit.start, edit.end)], [1, edit.text])
         end = edit.end
       }
       const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
       content.editText([...pieces, [0, text.slice(end)]])
+      if (caret !== undefined) caret = movedBy(plain, caret)
+      for (const edit of others) {
+        const { length } = content.text
+        content.text = content.changed(edit, content.read(edit.text), { isWritten: true }).text
+        if (caret !== undefined && edit.start < caret)
+          caret = Math.max(edit.start, caret + content.text.length - length)
+      }
       if (content.isDrawn) content.refresh()
-      if (caret !== undefined) selection.keepPlace(content, movedBy(all, caret))
+      if (caret !== undefined) selection.keepPlace(content, caret)
       // A paragraph that now begins with "- " is a list.
-      if (startsLine && content instanceof Format) content.checkInlineUpdate()
+      if (startsLine) content.checkInlineUpdate()
     }
     if (labels.size > 0 && scrollPage) renameNotes(scrollPage, labels)
   }
@@ -336,19 +348,29 @@ function takeLabels(tokens: readonly IInlineToken[], edits: readonly IEdit[], pl
   return rest
 }
 
-/** A link whose words are its label gets that label behind them: with other words it would lead nowhere. */
-function keepTargets(tokens: readonly IInlineToken[], edits: readonly IEdit[]): IEdit[] {
-  const added = tokens.flatMap((token): IEdit[] => {
-    if (token.type !== 'reference_link' || token.isFullLink) return []
-    const { start, end } = token.range
-    const isChanged = edits.some((edit) => start < edit.start && edit.end < end)
-    return isChanged ? [{ start: token.raw.endsWith('[]') ? end - 2 : end, end, text: `[${token.label}]` }] : []
-  })
-  return [...edits, ...added].sort((a, b) => a.start - b.start)
+const isBesideSyntax = (content: Content, { start, end }: IRange): boolean =>
+  content instanceof Format &&
+  tokensAround(content.inlineRenderer.tokensOf(content), start, end).some(({ type }) => type !== 'text')
+
+/** Those among words, and the others as they lie behind them, the last one first. */
+function parted(edits: readonly IEdit[]): [plain: IEdit[], others: IEdit[]] {
+  const plain = edits.filter((edit) => !edit.isBesideSyntax)
+  const others = edits.filter((edit) => edit.isBesideSyntax).toReversed()
+  return [plain, others.map((edit) => ({ ...edit, start: movedBy(plain, edit.start), end: movedBy(plain, edit.end) }))]
+}
+
+function textWith(content: Content, edits: readonly IEdit[]): string {
+  const [plain, others] = parted(edits)
+  const text = edited(content.text, plain)
+  if (!(content instanceof Format)) return text
+  return others.reduce((text, edit) => {
+    const source = content.source(text)
+    return changeText(source, edit, piecesOf({ ...source, text: edit.text }), { isWritten: true }).text
+  }, text)
 }
 
 /** The edits are in the order of the text. */
-function edited(text: string, edits: readonly IEdit[]): string {
+function edited(text: string, edits: readonly Omit<IEdit, 'isBesideSyntax'>[]): string {
   let result = ''
   let from = 0
   for (const { start, end, text: put } of edits) {

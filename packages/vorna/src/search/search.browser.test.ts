@@ -194,6 +194,25 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test.each([
+  ['**foo** and **bar**', ' and ', '', '**foobar**'],
+  ['a **foo** b', 'foo', '', 'a  b'],
+  ['a **foo** b', 'foo', 'x ', 'a **x**  b'],
+  ['a**foo**b', 'foo', '(x)', 'a<strong>(x)</strong>b'],
+  ['a `foo` b', 'foo', 'x`y', 'a ``x`y`` b'],
+  ['a $x$ and $y$ b', ' and ', '', 'a $x$ $y$ b'],
+  ['a [foo](x.org) b', 'foo', '', 'a  b'],
+  // Who searches for syntax means it.
+  ['a **foo** b', '**', '__', 'a __foo__ b'],
+  ['one\ntwo\nthree', 'two', '', 'one\n\nthree'],
+])('%j reads as it is shown with %j as %j', (text, value, replacement, expected) => {
+  const editor = mount(text)
+  editor.vorna.search(value)
+  editor.vorna.replace(replacement, { isSingle: false })
+  expect(editor.markdown).toBe(`${expected}\n`)
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('what a replacement leaves alone is told', () => {
   const editor = mount('A note[^a], $a$ <!-- a -->\n\n[^a]: A note.\n\n[^b]: B.', { footnote: true })
   const search = editor.vorna.search('a')

@@ -8,6 +8,7 @@ import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { BaseFloat, type IFloatOptions } from './baseFloat'
 import { ImagePathPicker } from './imagePathPicker'
+import { putInPlace } from './inlineEdits'
 
 const debug = namespace('imageEditTool:')
 
@@ -264,12 +265,7 @@ export class ImageEditTool extends BaseFloat {
     const { editor } = this.vorna
     const attrs: Record<string, string | undefined> = token.attrs
     this._written = { block, rest: block.text.length - besideImage(block, token).end }
-    const write = (text: string) =>
-      editor.history.asOneStep(() => {
-        const { start, end } = token.range
-        block.text = block.text.slice(0, start) + text + block.text.slice(end)
-        block.update()
-      })
+    const write = (text: string) => editor.history.asOneStep(() => putInPlace(block, token.range, text))
     // What was typed may be encoded; what was chosen, or where the host has stored it, is the path of a file.
     const typed = source.src === this._chosenPath ? '' : source.src
     const textOf = (image: IImageSource) =>

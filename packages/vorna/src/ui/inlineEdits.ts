@@ -1,26 +1,22 @@
 /** What the tools write into a text: the names of emoji, links and pictures. */
 import { emptiedFormats } from '../block/base/aimDeletion'
+import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
 import { changedImageTag, imageText } from '../inlineRenderer/images'
 import type { IImageInfo, IImageSource, IRange } from '../types'
 
-function replaceRange(content: Format, { start, end }: IRange, replacement: string) {
-  content.text = content.text.slice(0, start) + replacement + content.text.slice(end)
-}
-
-/** The caret comes to stand behind what was written. */
-function write(content: Format, range: IRange, replacement: string) {
-  replaceRange(content, range, replacement)
-  const offset = range.start + replacement.length
-  content.setCursor(offset, offset, true)
+/** The caret is in a tool, or nowhere. */
+export function putInPlace(content: Content, range: IRange, text: string) {
+  content.text = content.changed(range, content.read(text), { isWritten: true }).text
+  content.update()
 }
 
 /** Gives the shortcode at the caret another name. */
 export function setEmoji(content: Format, name: string) {
   const { anchor } = content.selection
   const token = anchor && content._checkCursorInTokenType(content.text, anchor.offset, 'emoji')
-  if (token) write(content, token.range, `:${name}:`)
+  if (token) content.replace(token.range, `:${name}:`)
 }
 
 /** What is between its markers stays as it is written: pictures and formulas too. */
@@ -29,23 +25,19 @@ export function unlink(content: Format, range: IRange, text: string) {
   const link = tokens.find(({ type, range: { start } }) => start === range.start && /link$|^html_tag$/.test(type))
   const [opening, closing] = link ? syntaxOf(link) : []
   const inside = opening && closing ? content.text.slice(opening.end, closing.start) : text
-  const changed = content.changed(range, content.read(inside), { isWritten: true })
-  content.text = changed.text
-  content.setCursor(changed.end, changed.end, true)
+  content.replace(range, inside)
   content.vorna.eventCenter.emit('vorna-link-tools', { reference: null })
 }
 
 export function replaceImage(content: Format, { token }: IImageInfo, source: Partial<IImageSource>) {
-  replaceRange(content, token.range, imageText(token, { alt: '', src: '', title: '', ...source }))
-  content.update()
+  putInPlace(content, token.range, imageText(token, { alt: '', src: '', title: '', ...source }))
 }
 
 /** Changes one attribute of an "img" tag, and selects the image again. */
 export function updateImage(content: Format, { token }: IImageInfo, attribute: string, value: string) {
   const changes: Record<string, string> = { [attribute]: value }
   if (attribute === 'width' && token.type !== 'image') changes.height = heightAt(value, token)
-  replaceRange(content, token.range, changedImageTag(token, changes))
-  content.update()
+  putInPlace(content, token.range, changedImageTag(token, changes))
   content.domNode.querySelector<HTMLElement>(`.vn-inline-image[id$="_${token.range.start}"] img`)?.click()
 }
 
@@ -58,7 +50,7 @@ function heightAt(width: string, { attrs }: IImageInfo['token']): string {
 export function deleteImage(content: Format, { token }: IImageInfo) {
   // A link without words would stay behind, and nobody would see it.
   const [outermost = token] = emptiedFormats(content.inlineRenderer.tokensOf(content), token.range)
-  write(content, outermost.range, '')
+  content.replace(outermost.range, '')
   const { eventCenter } = content.vorna
   eventCenter.emit('vorna-transformer', { reference: null })
   eventCenter.emit('vorna-image-toolbar', { reference: null })

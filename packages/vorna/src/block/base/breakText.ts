@@ -2,7 +2,7 @@
 import { CLASS_NAMES } from '../../config'
 import { getImageInfo } from '../../inlineRenderer/images'
 import { isCritic, span } from '../../review/marks'
-import type { IInlineToken, IRange } from '../../types'
+import type { IInlineToken } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
@@ -40,34 +40,13 @@ export function deleteBackward(content: Format, event: Event) {
   const { text } = content
   const { start, end } = token.range
   const isAtEnd = end === offset
-
   const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  if (isAtEnd && token.type === 'reference_image') {
-    event.preventDefault()
-    event.stopPropagation()
-    content.text = text.slice(0, start) + text.slice(end)
-    content.setCursor(start, start, true)
-  } else if (changesFormat(sourceOf(content), letter, '')) {
-    event.preventDefault()
-    takeOut(content, letter)
-  } else if (!VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)) {
-    event.preventDefault()
-    content.text = text.slice(0, letter.start) + text.slice(offset)
-    content.setCursor(letter.start, letter.start, true)
-    content.checkInlineUpdate()
-  }
-}
-
-const sourceOf = (content: Format) => ({
-  text: content.text,
-  read: (text: string) => content.inlineRenderer.tokensOf(content, text),
-})
-
-function takeOut(content: Format, range: IRange) {
-  const { text, start } = content.changed(range)
-  content.text = text
-  content.setCursor(start, start, true)
-  content.checkInlineUpdate()
+  const isThing = isAtEnd && token.type === 'reference_image'
+  const isBesideSyntax = !VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)
+  if (!isThing && !isBesideSyntax && !changesFormat(content.source(), letter, '')) return
+  event.preventDefault()
+  event.stopPropagation()
+  content.replace(isThing ? { start, end } : letter, '')
 }
 
 /** What one Backspace deletes: an emoji whole, of other characters one code point, as the page does. */
@@ -109,10 +88,10 @@ export function deleteForward(content: Format, event: Event) {
   if (offset < content.text.length) {
     const [letter] = new Intl.Segmenter().segment(content.text.slice(offset, offset + 64))
     const range = { start: offset, end: offset + (letter?.segment.length ?? 0) }
-    if (!changesFormat(sourceOf(content), range, '')) return
+    if (!changesFormat(content.source(), range, '')) return
     event.preventDefault()
     content.markInput('deleteContentForward')
-    return takeOut(content, range)
+    return content.replace(range, '')
   }
   event.preventDefault()
   const block = content.parent
@@ -224,8 +203,7 @@ export function insertLineBreak(content: Format, event: Event) {
     /^\S/.test(after) &&
     content.inlineRenderer.tokensOf(content, before).some(({ type }) => type === 'reference_definition')
   if (!isLineEmpty && !isAtLineEnd && !isInAddress) {
-    replaceSelection(content, '\n')
-    return content.checkInlineUpdate()
+    return content.replaceSelected('\n')
   }
   splitParagraph(content)
   if (isAtLineEnd && !isLineEmpty) markOpenedLine(content)
@@ -258,14 +236,4 @@ export function closeOpenedLine(line: Format) {
   removeWithEmptyContainers(paragraph)
   previous.text += lineBreak + text
   previous.setCursor(offset, offset, true)
-}
-
-/** Puts a text in the place of the selection, and the caret behind it. */
-export function replaceSelection(content: Format, inserted: string) {
-  const cursor = content.getCursor()
-  if (!cursor) return
-  const range = { start: cursor.start.offset, end: cursor.end.offset }
-  const { text, inner } = content.changed(range, content.read(inserted), { isWritten: true })
-  content.text = text
-  content.setCursor(inner.end, inner.end, true)
 }

@@ -130,7 +130,9 @@ export function changeText(
   // A format that has lost all its words is gone.
   const kept = new Set([...reading.formatsAt(end), ...(beside.before.at(-1)?.formats ?? [])])
   const outer = around.filter((format) => kept.has(format))
-  const pieces = isWritten ? inserted.map((piece) => within(outer, piece)) : inserted
+  // In code and formulas signs stand for themselves.
+  const written = outer.some(({ isSource }) => isSource) ? [{ source, seen: source, formats: [] }] : inserted
+  const pieces = isWritten ? written.map((piece) => within(outer, piece)) : inserted
   return writeChange({ ...beside, inserted: pieces, around }, read)
 }
 
@@ -170,9 +172,8 @@ function touchesOnlyText(tokens: readonly IInlineToken[], { start, end }: IRange
   return tokens.slice(first, next).every(({ type }) => type === 'text')
 }
 
-/** A piece that comes to stand in other formats. In code it is characters. */
+/** A piece that comes to stand in other formats. */
 function within(around: readonly ITextFormat[], piece: ITextPiece): ITextPiece {
-  if (around.some(({ isSource }) => isSource)) return { source: piece.source, seen: piece.source, formats: around }
   const own = piece.formats.filter(({ look }) => !around.some((format) => format.look === look))
   return { ...piece, formats: [...around, ...own] }
 }

@@ -121,6 +121,27 @@ export abstract class Content extends TreeNode {
     this.jsonState.editOperation(this.path, diffToTextOp(changes))
   }
 
+  /** Puts a changed text in the place of the old one, with the caret or a selection in it. */
+  write(text: string, start: number, end = start) {
+    this.text = text
+    this.setCursor(start, end, true)
+  }
+
+  /** Puts a text in the place of a part, as if it had been written there, with the caret behind it. */
+  replace(range: IRange, text: string) {
+    const changed = this.changed(range, this.read(text), { isWritten: true })
+    this.write(changed.text, changed.end)
+    this.checkInlineUpdate()
+  }
+
+  /** The block becomes what its text spells now. */
+  checkInlineUpdate() {}
+
+  replaceSelected(text: string) {
+    const cursor = this.getCursor()
+    if (cursor) this.replace({ start: cursor.start.offset, end: cursor.end.offset }, text)
+  }
+
   /** What a text shows, to be put into this one. */
   read(text: string): readonly ITextPiece[] {
     return text ? [{ source: text, seen: text, formats: [] }] : []
@@ -477,12 +498,7 @@ export abstract class Content extends TreeNode {
 
   /** Only at a collapsed caret. */
   insertTab() {
-    const cursor = this.getCursor()
-    if (!cursor?.isCollapsed) return
-    const { offset } = cursor.start
-    const { tab } = this
-    this.text = this.text.slice(0, offset) + tab + this.text.slice(offset)
-    this.setCursor(offset + tab.length, offset + tab.length, true)
+    if (this.isCollapsed) this.replaceSelected(this.tab)
   }
 
   /** False when neither the selected text nor the word at the caret is exactly the expected one. */
@@ -506,8 +522,7 @@ export abstract class Content extends TreeNode {
       return true
     }
     if (this.vorna.suggestInitials) return this.suggestReplace(left, right, replacement)
-    this.text = this.text.slice(0, left) + replacement + this.text.slice(right)
-    this.setCursor(left + replacement.length, left + replacement.length, true)
+    this.replace({ start: left, end: right }, replacement)
     return true
   }
 
@@ -573,9 +588,8 @@ export abstract class Content extends TreeNode {
     this.vorna.editor.history.markInputBoundary('insertText', key)
     const { start, end } = cursor
     const { text } = this
-    this.text =
-      text.slice(0, start.offset) + key + text.slice(start.offset, end.offset) + partner + text.slice(end.offset)
-    this.setCursor(start.offset + 1, end.offset + 1, true)
+    const wrapped = key + text.slice(start.offset, end.offset) + partner
+    this.write(text.slice(0, start.offset) + wrapped + text.slice(end.offset), start.offset + 1, end.offset + 1)
     return true
   }
 

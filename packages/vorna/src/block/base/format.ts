@@ -248,7 +248,7 @@ export abstract class Format extends Content {
     const spaced =
       event instanceof InputEvent && event.data === ' ' && this._typedFormats?.typeSpace({ text, offset: start.offset })
     if (spaced) return { text: spaced.text, needRender: true }
-    const source = this._source()
+    const source = this.source()
     const { at, removed, inserted } = editRegion(this.text, text, start.offset)
     const range = { start: at, end: at + removed.length }
     if (cutsThing(source, range, inserted)) {
@@ -286,8 +286,7 @@ export abstract class Format extends Content {
     const { text, offset } = withTyped(goneOn)
     if (isDeletion && /[*_~]/.test(text.charAt(offset - 1))) return false
     this._typedOn = goneOn
-    this.text = text
-    this.setCursor(offset, offset, true)
+    this.write(text, offset)
     return true
   }
 
@@ -306,8 +305,8 @@ export abstract class Format extends Content {
     if (!isKeyboardEvent(event) || !stepSideways(this, event)) super.arrowHandler(event)
   }
 
-  /** Turns the block into the one that its text now spells. A table cell holds text alone. */
-  checkInlineUpdate() {
+  /** A table cell holds text alone. */
+  override checkInlineUpdate() {
     if (this.isOpenedLine && /^.*\S/.test(this.text)) return closeOpenedLine(this)
     if (openEmptiedLine(this)) return
     // "**" and its partners are no break: words are to come between them.
@@ -335,20 +334,20 @@ export abstract class Format extends Content {
   }
 
   /** With the reader that it is shown by. */
-  private _source(text = this.text): IReadText {
+  source(text = this.text): IReadText {
     return { text, read: (text) => this.inlineRenderer.tokensOf(this, text) }
   }
 
   override read(text: string): readonly ITextPiece[] {
-    return piecesOf(this._source(text))
+    return piecesOf(this.source(text))
   }
 
   override textBetween(start: number, end: number): string {
-    return partOf(this._source(), { start, end })
+    return partOf(this.source(), { start, end })
   }
 
   override copyBetween(start: number, end: number): string {
-    return copyOf(this._source(), { start, end })
+    return copyOf(this.source(), { start, end })
   }
 
   override seenBetween(start: number, end: number, caret?: number, by?: SeenBy): ISeen[] {
@@ -356,12 +355,12 @@ export abstract class Format extends Content {
   }
 
   override cutsFormat(range: IRange): boolean {
-    return cutsFormat(this._source(), range)
+    return cutsFormat(this.source(), range)
   }
 
   override changed(range: IRange, pieces: readonly ITextPiece[] = [], options?: IChangeOptions): IChangedText {
     const whole = pieces.length > 0 ? range : withEmptiedMark(this.inlineRenderer.tokensOf(this), range)
-    return changeText(this._source(), whole, pieces, options)
+    return changeText(this.source(), whole, pieces, options)
   }
 
   /** What a key takes that the page would not take alone. */
@@ -373,13 +372,9 @@ export abstract class Format extends Content {
       const next = text.slice(0, range.start) + text.slice(range.end)
       const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', by: 'word' as const }
       const suggested = this._suggest(next, range.start, inputType, region)
-      this.text = suggested.text
-      return this.setCursor(suggested.caret, suggested.caret, true)
+      return this.write(suggested.text, suggested.caret)
     }
-    const left = this.changed(range)
-    this.text = left.text
-    this.setCursor(left.start, left.start, true)
-    this.checkInlineUpdate()
+    this.replace(range, '')
   }
 
   /** The page would leave half of a format behind, or a picture. */
@@ -397,8 +392,7 @@ export abstract class Format extends Content {
     event.preventDefault()
     const { history } = this.vorna.editor
     history.asOneStep(() => {
-      this.text = text.slice(0, inner.start) + text.slice(inner.end)
-      this.setCursor(inner.start, inner.start, true)
+      this.write(text.slice(0, inner.start) + text.slice(inner.end), inner.start)
       if (!typed) this.checkInlineUpdate()
     })
     if (!typed) return
@@ -498,7 +492,7 @@ export abstract class Format extends Content {
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
-    const { text, start, end } = toggleFormat(this._source(), range, type)
+    const { text, start, end } = toggleFormat(this.source(), range, type)
     this.text = text
     return { start, end }
   }
@@ -516,8 +510,7 @@ export abstract class Format extends Content {
       return void this.endTypedFormats()
     }
     // A ":(" or a "*" for a footnote: nothing was to stand between the two.
-    this.text = text.slice(0, offset) + text.slice(offset + partnersAt(text, offset))
-    this.setCursor(offset, offset, true)
+    this.write(text.slice(0, offset) + text.slice(offset + partnersAt(text, offset)), offset)
   }
 
   /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */
@@ -532,8 +525,7 @@ export abstract class Format extends Content {
     if (!left && !(goneOn && this._atEdge?.goesOn === type)) return false
     this._atEdge = null
     if (!left) return true
-    this.text = left.text
-    this.setCursor(left.offset, left.offset, true)
+    this.write(left.text, left.offset)
     return true
   }
 
@@ -551,8 +543,7 @@ export abstract class Format extends Content {
       this._typedFormats.begin(format.type, left, next)
       left = next
     }
-    this.text = left.text
-    this.setCursor(left.offset, left.offset, true)
+    this.write(left.text, left.offset)
   }
 
   /** The caret has gone elsewhere. Gives the place of empty markers that went with it. */
@@ -629,7 +620,7 @@ export abstract class Format extends Content {
       return { text, caret: region.at + (direction === 'forward' ? 0 : region.removed.length) }
     }
     if (region.at < this.wordsOffset) return refuse('structure')
-    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, this._source().read)
+    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, this.source().read)
     return result.blocked ? refuse(result.reason) : result
   }
 
@@ -642,8 +633,7 @@ export abstract class Format extends Content {
     if (suggested.text === text) return false
     this.vorna.flush()
     this.vorna.editor.history.cutoff()
-    this.text = suggested.text
-    this.setCursor(suggested.caret, suggested.caret, true)
+    this.write(suggested.text, suggested.caret)
     this.vorna.flush()
     this.vorna.editor.history.cutoff()
     return true

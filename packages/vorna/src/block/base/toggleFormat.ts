@@ -77,8 +77,8 @@ function addAround(selected: ISelectedText, token: IInlineToken, type: string): 
   return { text: formatted.text, start: inside.start + moved, end: inside.end + moved }
 }
 
-/** What "clear" takes off. A picture is no format of its description. */
-const isCleared = (type: string) => type !== 'image' && isCommand(type)
+/** What "clear" takes off. A picture is no format of its description, and a formula none of its source. */
+const isCleared = (type: string) => type !== 'image' && type !== 'inline_math' && isCommand(type)
 
 /**
  * A caret takes off the format that it stands in, or begins one. Of a selection just the selected words change, to

@@ -67,6 +67,9 @@ const OTHER_NUMBER_REG = /^ {0,3}(?!1[.)])\d/
 /** What begins a block, with the space behind it. */
 const FIRST_MARKER_REG = /^ {0,3}(?:#{1,6}(?=\s|$)|>|(?:[*+-]|\d{1,9}[.)])(?= )) */
 
+/** It parts paragraphs, wherever it comes from. */
+const EMPTY_LINE_REG = /\S[ \t]*\n[ \t]*\n\s*\S/
+
 /** A place in a content that outlives the blocks around it. */
 interface ITypedCaret {
   content: Content
@@ -142,8 +145,7 @@ function takeRepeatedMarker(content: Format, caret: number): boolean {
   if (mark && item?.is('task-list-item')) checkboxOf(item)?.update(mark !== ' ', 'user')
   // The box comes behind the bullet.
   content.isContinued = isTask && !mark
-  content.text = content.text.slice(caret)
-  content.setCursor(0, 0, true)
+  content.write(content.text.slice(caret), 0)
   return true
 }
 
@@ -238,7 +240,8 @@ function convertOnce(place: ITypedCaret): ITypedCaret | null {
   const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
   const spelling = canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG
   const spelled = (MARKER_REG.test(content.text) && spelling.exec(spelledText(place))) || null
-  if (spelled && block.is('paragraph') && spellsSeveral(place, spelled)) return readAnew(place, block)
+  const isSeveral = EMPTY_LINE_REG.test(content.text) || (spelled && spellsSeveral(place, spelled))
+  if (block.is('paragraph') && isSeveral) return readAnew(place, block)
   const [, ...groups] = spelled ?? []
   const index = groups.findIndex((group) => group !== undefined)
   const marker = groups[index] ?? ''
@@ -381,8 +384,7 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
   if (index === 0 && number && delimiter && losesNumber(Number(number), delimiter, block)) {
     const end = text.indexOf(delimiter)
-    place.content.text = `${text.slice(0, end)}\\${text.slice(end)}`
-    place.content.setCursor(place.start + 1, place.end + 1, true)
+    place.content.write(`${text.slice(0, end)}\\${text.slice(end)}`, place.start + 1, place.end + 1)
     return null
   }
   const item: IListItemState = {

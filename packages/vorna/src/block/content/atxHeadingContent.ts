@@ -28,8 +28,7 @@ export class AtxHeadingContent extends Format {
     const isAlone = this._isCaretAt(1) && this.text === '#'
     if (!this._isCaretAt(0) && !isBeforeWords && !isAlone) return super.backspaceHandler(event)
     event.preventDefault()
-    this.text = this.text.replace(MARKER_REG, '')
-    this.setCursor(0, 0, true)
+    this.write(this.text.replace(MARKER_REG, ''), 0)
     this.convertToParagraph()
   }
 }

@@ -241,8 +241,7 @@ export class CodeBlockContent extends Content {
 
   #edit({ text, start, end }: IEditedCode, inputType: string, data: string | null = null) {
     this.markInput(inputType, data)
-    this.text = text
-    this.setCursor(start, end, true)
+    this.write(text, start, end)
   }
 
   /** The text tells whether there is another line, without a layout. */

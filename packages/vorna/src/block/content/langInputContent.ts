@@ -25,6 +25,11 @@ export class LangInputContent extends Content {
     this.domNode.replaceChildren(...piecesOf(this.text, plainRuns(this.text), marked).map((piece) => piece.paint()))
   }
 
+  override write(text: string, start: number, end = start) {
+    this.updateLanguage(text)
+    this.setCursor(start, end, true)
+  }
+
   updateLanguage(info: string) {
     const cursor = this.getCursor()
     this.text = info

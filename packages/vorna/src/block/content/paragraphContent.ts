@@ -1,7 +1,6 @@
 import { isKeyboardEvent } from '../../utils'
 import { joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
 import { Format } from '../base/format'
-import { isFormat } from '../base/formatText'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { createBlock } from '../registry'
@@ -181,7 +180,7 @@ export class ParagraphContent extends Format {
     const offset = joinNext(previous, this)
     removeWithEmptyContainers(paragraph)
     previous.setCursor(offset, offset, true)
-    if (isFormat(previous)) previous.checkInlineUpdate()
+    previous.checkInlineUpdate()
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -2,7 +2,6 @@ import { isOsx } from '../../config'
 import { textBeside } from '../../selection/enterText'
 import { revealInTable } from '../../selection/revealCaret'
 import { isKeyboardEvent } from '../../utils'
-import { replaceSelection } from '../base/breakText'
 import type { Content } from '../base/content'
 import { Format } from '../base/format'
 import type { Parent } from '../base/parent'
@@ -74,7 +73,7 @@ export class TableCellContent extends Format {
     const { table } = this
     const { rowOffset, columnOffset } = this._cell
     const isTablesStart = rowOffset === 0 && columnOffset === 0 && this._isCaretAt(0)
-    if (event.shiftKey) replaceSelection(this, '<br/>')
+    if (event.shiftKey) this.replaceSelected('<br/>')
     else if (isOsx ? event.metaKey : event.ctrlKey) table.insertRow(rowOffset + 1)?.enterWords()
     else if (this.text && isTablesStart && openAbove(this)) return
     else if (!this.vorna.suggestInitials && takeWrittenRow(this)) return

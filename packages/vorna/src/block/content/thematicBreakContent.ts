@@ -37,8 +37,7 @@ export class ThematicBreakContent extends Format {
   override backspaceHandler(event: Event) {
     if (!this._isCaretAt(0)) return super.backspaceHandler(event)
     event.preventDefault()
-    this.text = ''
-    this.setCursor(0, 0, true)
+    this.write('', 0)
     this.convertToParagraph()
   }
 }

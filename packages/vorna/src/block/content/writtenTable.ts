@@ -57,8 +57,7 @@ export function takeWrittenRow({ text, table, _cell: cell }: TableCellContent): 
   const aligns = rowOffset === 1 && text.startsWith('|') ? alignsOf(text, table.columnCount) : null
   if (first && aligns) {
     begin(table, aligns)
-    first.text = ''
-    first.setCursor(0, 0, true)
+    first.write('', 0)
     return true
   }
   if (!written.has(table)) return false

@@ -86,11 +86,10 @@ export function insertImage(vorna: Vorna, { src, alt }: Pick<IImageSource, 'src'
   if (!cursor) return
   const [start, end] = [cursor.start.offset, cursor.end.offset]
   const name = alt || (/([^./\\]+)\.[a-z]+$/i.exec(src)?.[1] ?? '')
-  const shown = content.text.slice(start, end) || name
+  const shown = content.textBetween(start, end) || name
   const address = URL_REG.test(src) ? encodeAddress(src) : encodeImageSrc(src)
-  content.text = `${content.text.slice(0, start)}![${shown}](${address})${content.text.slice(end)}`
+  content.replace({ start, end }, `![${shown}](${address})`)
   content.setCursor(start + 2, start + 2 + shown.length, true)
-  content.checkInlineUpdate()
 }
 
 // ---------------------------------------------------------------------------------------------
