@@ -152,7 +152,7 @@ test('pictures that are pasted or dropped are stored where the user wants them',
   await application.until(async () => /^!\[\]\(data:image\/png;base64,[^)]+\)$/.test((await markdown()) ?? ''))
 
   await application.evaluate(`new Promise((known) => {
-    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.on('ov::user-preference', () => known())
     desktop.ipc.send('ov::set-user-preference', {
       imageInsertAction: 'folder', imagePreferRelativeDirectory: true, imageRelativeDirectoryName: 'pictures' })
   })`)

@@ -277,7 +277,7 @@ it('writes on where it was after a click on the status bar has ended suggesting'
   const application = await open('start\n')
   await application.press('Control+End')
   await application.evaluate(`new Promise((known) => {
-    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.on('ov::user-preference', () => known())
     desktop.ipc.send('ov::set-user-preference', { reviewInitials: 'AB' })
   })`)
   await application.click('.tb-mode-option.suggesting')
@@ -321,7 +321,7 @@ const dot =
 it('puts a comment on a selected picture beside it', async () => {
   const application = await open(`one\n\n<img src="${dot}" width="40" height="40" />\n`)
   await application.evaluate(`new Promise((known) => {
-    desktop.ipc.once('ov::user-preference', () => known())
+    desktop.ipc.on('ov::user-preference', () => known())
     desktop.ipc.send('ov::set-user-preference', { reviewInitials: 'AB' })
   })`)
   await application.click('.vn-image-container img')

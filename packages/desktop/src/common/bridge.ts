@@ -3,7 +3,7 @@
  * answers are copied at the border: pass plain data, never reactive objects.
  */
 import type { InvokeChannels, PushChannels, SendChannels } from './channels'
-import type { BootInfo, FileStat, PopupMenuItem, SearchFileResult, SearchRequest, UploadRequest } from './records'
+import type { PopupMenuItem, SearchFileResult, SearchRequest, UploadRequest } from './records'
 
 type Unsubscribe = () => void
 
@@ -18,10 +18,7 @@ export interface BridgeIpc {
     channel: Channel,
     handler: (event: unknown, ...args: PushChannels[Channel]) => void,
   ): Unsubscribe
-  once<Channel extends keyof PushChannels>(
-    channel: Channel,
-    handler: (event: unknown, ...args: PushChannels[Channel]) => void,
-  ): Unsubscribe
+  /** For whoever wants to see what a page is told without the page acting on it. */
   removeAllListeners(channel: keyof PushChannels): void
 }
 
@@ -40,50 +37,27 @@ export interface BridgeDesktop {
   }
   frame: { setZoomFactor(factor: number): void }
   fileDrop: { getPathForFile(file: File): string }
-  process: {
-    platform: string
-    arch: string
-    versions: Record<string, string>
-    env: Record<string, string>
-    resourcesPath: string
-    cwd: string
-  }
-  paths: Partial<BootInfo['paths']>
+  process: BridgeProcess
   isUpdatable: boolean
   windowControl: {
-    minimize(): void
-    maximize(): void
-    unmaximize(): void
-    toggleMaximize(): void
     close(): void
-    setFullScreen(on: boolean): void
-    toggleFullScreen(): void
-    isMaximized(): Promise<boolean>
-    isFullScreen(): Promise<boolean>
     popupMenu(template: PopupMenuItem[], position: { x: number; y: number }): void
-    popupApplicationMenu(position: { x: number; y: number }): void
   }
 }
 
 interface BridgeProcess {
   platform: string
-  arch: string
-  versions: Record<string, string>
-  env: Record<string, string>
-  resourcesPath: string
-  cwd(): string
-  nextTick<Args extends unknown[]>(callback: (...args: Args) => void, ...args: Args): void
+  /** No other variable reaches a page. */
+  env: { HOME: string }
 }
 
 export interface BridgeFileUtils {
   isFile(path: string): Promise<boolean>
   isDirectory(path: string): Promise<boolean>
-  emptyDir(path: string): Promise<void>
   copy(source: string, target: string): Promise<void>
   ensureDir(path: string): Promise<void>
   outputFile(path: string, data: string | Uint8Array): Promise<void>
   move(source: string, target: string): Promise<void>
-  stat(path: string): Promise<FileStat>
   writeFile(path: string, data: string | Uint8Array): Promise<void>
   /** Text with an encoding, bytes without. */
   readFile(path: string): Promise<Uint8Array>
@@ -119,9 +93,7 @@ export interface BridgePath {
   isAbsolute(path: string): boolean
   normalize(path: string): string
   parse(path: string): ParsedPath
-  format(parts: Partial<ParsedPath>): string
   sep: '/'
-  delimiter: string
 }
 
 interface BridgeRipgrep {
@@ -135,11 +107,10 @@ interface BridgeRipgrep {
   onCancelled(handler: (message: { searchId: string }) => void): Unsubscribe
 }
 
-/** The ten globals, in the order in which they are published. */
+/** The globals, in the order in which they are published. */
 export interface BridgeGlobals {
   desktop: BridgeDesktop
   process: BridgeProcess
-  rgPath: string
   fileUtils: BridgeFileUtils
   path: BridgePath
   commandExists: { exists(name: string): Promise<boolean> }

@@ -4,15 +4,12 @@
  */
 import type {
   ApplicationMenuState,
-  BootInfo,
   BufferedState,
   DrawnPicture,
   EditorBootstrapConfig,
   ExportRequest,
   ExportType,
-  FileStat,
   ImagePathItem,
-  ImagePathRequest,
   Keybindings,
   KeyboardLayoutInfo,
   LineEnding,
@@ -42,19 +39,12 @@ type Settings = Record<string, unknown>
 /** Page to main process, one way: the arguments. */
 export interface SendChannels {
   'ov::rg::cancel': [searchId: string]
-  'ov::shell::open-external': [url: string]
   'ov::shell::show-item': [path: string]
   'ov::clipboard::write-text': [text: string]
   'ov::win::minimize': []
-  'ov::win::maximize': []
-  'ov::win::unmaximize': []
-  'ov::win::toggle-maximize': []
   'ov::win::close': []
-  'ov::win::set-fullscreen': [on: boolean]
   'ov::win::toggle-fullscreen': []
   'ov::menu::popup': [items: PopupMenuItem[], position: Position]
-  'ov::menu::popup-application': [position: Position]
-  'ov::window-initialized': []
   'ov::close-window': []
   'ov::open-file': [path: string, options: TabOptions]
   'ov::window-tab-closed': [path: string]
@@ -81,7 +71,6 @@ export interface SendChannels {
   'ov::response-print': []
   /** Null for one that cannot be drawn. */
   'ov::picture-drawn': [answer: { id: string; picture: DrawnPicture | null }]
-  'ov::ask-for-image-auto-path': [request: ImagePathRequest & { currentFile?: unknown }]
   'ov::ask-for-user-preference': []
   'ov::set-user-preference': [settings: Settings]
   'ov::cmd-toggle-autosave': []
@@ -92,11 +81,9 @@ export interface SendChannels {
   'ov::set-user-data': [data: Settings]
   'ov::ask-for-modify-image-folder-path': [path?: string]
   'ov::request-keybindings': []
-  'ov::open-keybindings-config': []
   /** All that the user has chosen, while some of it is not saved; else null. */
   'ov::keybindings-recorded': [bindings: Map<string, string> | null]
   'ov::keybinding-debug-dump-keyboard-info': []
-  'ov::add-recently-used-document': [path: string]
   'ov::update-line-ending-menu': [windowId: number, lineEnding: LineEnding]
   'ov::update-format-menu': [windowId: number, formats: SelectionFormatState]
   'ov::editor-selection-changed': [windowId: number, state: ApplicationMenuState]
@@ -126,16 +113,13 @@ export type PlainRequest = {
 
 /** Page to main process and back: arguments and answer. */
 export interface InvokeChannels {
-  'ov::boot-info-async': [args: [], answer: BootInfo]
   'ov::paths::is-image': [args: [path: string], answer: boolean]
   'ov::fs::is-file': [args: [path: string], answer: boolean]
   'ov::fs::is-directory': [args: [path: string], answer: boolean]
-  'ov::fs::empty-dir': [args: [path: string], answer: void]
   'ov::fs::copy': [args: [source: string, target: string], answer: void]
   'ov::fs::ensure-dir': [args: [path: string], answer: void]
   'ov::fs::output-file': [args: [path: string, data: string | Uint8Array], answer: void]
   'ov::fs::move': [args: [source: string, target: string], answer: void]
-  'ov::fs::stat': [args: [path: string], answer: FileStat]
   'ov::fs::write-file': [args: [path: string, data: string | Uint8Array], answer: void]
   'ov::fs::read-file': [args: [path: string, encoding?: string], answer: string | Uint8Array]
   'ov::fs::path-exists': [args: [path: string], answer: boolean]
@@ -147,15 +131,12 @@ export interface InvokeChannels {
   'ov::fonts::list': [args: [], answer: string[]]
   'ov::cmd::exists': [args: [command: string], answer: boolean]
   'ov::i18n::load': [args: [language: string], answer: Record<string, unknown> | null]
-  'ov::i18n::supported': [args: [], answer: string[]]
-  'ov::i18n::is-supported': [args: [language: string], answer: boolean]
   'ov::shell::open-external': [args: [url: string], answer: boolean]
   'ov::shell::open-path': [args: [path: string], answer: string]
   'ov::clipboard::read-text': [args: [], answer: string]
   'ov::clipboard::guess-file-path': [args: [], answer: string]
-  'ov::win::is-maximized': [args: [], answer: boolean]
-  'ov::win::is-fullscreen': [args: [], answer: boolean]
   'ov::ask-for-image-path': [args: [], answer: string]
+  'ov::ask-for-image-auto-path': [args: [pathname: string, src: string], answer: ImagePathItem[]]
   'update-buffer-state': [args: [state: SentBufferedState], answer: boolean]
   'ov::keybinding-get-pref-keybindings': [
     args: [],
@@ -185,7 +166,6 @@ export interface InvokeChannels {
 
 /** The page stops until the answer is there. */
 export interface SyncChannels {
-  'ov::boot-info': [args: [], answer: BootInfo]
   'ov::paths::is-same-sync': [args: [a: string, b: string], answer: boolean]
 }
 
@@ -225,11 +205,6 @@ export interface PushChannels {
   /** The application ended before all documents led to the moved files. */
   'ov::follow-move': [move: Move]
   'ov::ask-for-close': []
-  'ov::window-active-status': [{ status: boolean }]
-  'ov::window-maximize': []
-  'ov::window-unmaximize': []
-  'ov::window-enter-full-screen': []
-  'ov::window-leave-full-screen': []
   'ov::window-zoom': [factor: number]
   'ov::tab-saved': [id: string]
   'ov::set-pathname': [change: PathnameChange]
@@ -281,6 +256,4 @@ export interface PushChannels {
   'ov::spelling-replace-misspelling': [{ word: string; replacement: string }]
   'ov::cm-insert-paragraph': [location: 'before' | 'after']
   'ov::show-notification': [options: NotificationOptions]
-  /** One answer per request, on a channel of its own. */
-  [imagePaths: `ov::response-of-image-path-${string}`]: [items: ImagePathItem[]]
 }

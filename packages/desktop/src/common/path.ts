@@ -84,17 +84,11 @@ function parse(path: string): ParsedPath {
   }
 }
 
-function format({ root = '', dir = root, base, name = '', ext = '' }: Partial<ParsedPath>): string {
-  const file = base ?? name + (ext === '' || ext.startsWith('.') ? ext : `.${ext}`)
-  if (dir === '') return file
-  return dir === root ? dir + file : `${dir}/${file}`
-}
-
 /** `cwd` is what relative paths are resolved against. */
-export function createPath(cwd: () => string, delimiter: string): BridgePath {
+export function createPath(cwd: string): BridgePath {
   const resolve = (...parts: string[]): string => {
     const start = parts.findLastIndex(isAbsolute)
-    const resolved = start < 0 ? join(cwd(), ...parts) : join(...parts.slice(start))
+    const resolved = start < 0 ? join(cwd, ...parts) : join(...parts.slice(start))
     return resolved.length > 1 && !/^[A-Za-z]:\/$/.test(resolved) ? resolved.replace(/\/$/, '') : resolved
   }
 
@@ -119,8 +113,6 @@ export function createPath(cwd: () => string, delimiter: string): BridgePath {
     isAbsolute,
     normalize,
     parse,
-    format,
     sep: '/',
-    delimiter,
   }
 }

@@ -92,10 +92,8 @@ export interface TabOptions {
   keptText?: string
 }
 export interface WordCount {
-  paragraph: number
   word: number
   character: number
-  all: number
   /** What stands between white space, where that is not the same as the words: Chinese has no spaces. */
   pieces?: number
 }
@@ -194,23 +192,11 @@ export type WatcherChange =
 
 // Services
 
-export interface FileStat {
-  size: number
-  mtimeMs: number
-  ctimeMs: number
-  isFile: boolean
-  isDirectory: boolean
-  isSymbolicLink: boolean
-}
-
 export interface BootInfo {
   platform: string
-  arch: string
-  versions: Record<string, string>
-  env: Record<string, string>
-  paths: { ripgrepBinary: string; resources: string; userData: string; cwd: string }
+  home: string
+  cwd: string
   isUpdatable: boolean
-  MARKDOWN_INCLUSIONS: string[]
 }
 
 export interface SearchOptions {
@@ -271,11 +257,6 @@ export interface PopupMenuItem {
 export interface LinkClickRequest {
   data: { href: string | null; text?: string }
   dirname: string
-}
-export interface ImagePathRequest {
-  pathname: string
-  src: string
-  id: string
 }
 export interface ImagePathItem {
   file: string

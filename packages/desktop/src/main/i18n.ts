@@ -76,6 +76,4 @@ export function detectSystemLanguage(): string | null {
 
 export function registerI18nHandlers(): void {
   handleMessage('ov::i18n::load', (_win, language) => loadTranslations(language))
-  handleMessage('ov::i18n::supported', () => [...SUPPORTED_LANGUAGES])
-  handleMessage('ov::i18n::is-supported', (_win, language) => isLanguageSupported(language))
 }

@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserMissing } from 'runtime'
 import bridgeScript from '../bridge/index.ts?script'
-import { PRODUCT, VERSION, VERSION_STRING } from '../common/product'
+import { PRODUCT } from '../common/product'
 import type { App } from './app'
 import { firstWindow } from './app/firstWindow'
 import { cli, write } from './cli'
@@ -18,9 +18,6 @@ import { runtime } from './runtime'
 import { buildBootInfo } from './services/bootInfo'
 
 type Launch = [argv: string[], cwd: string]
-
-process.env.ORVELLA_VERSION = VERSION
-process.env.ORVELLA_VERSION_STRING = VERSION_STRING
 
 async function main(): Promise<void> {
   setupExceptionHandler()
@@ -36,13 +33,12 @@ async function main(): Promise<void> {
     process.exit(0)
   }
 
-  const boot = buildBootInfo(userDataPath)
   const icon = join(staticFolder, 'logo-96px.png')
   const browserStart = runtime.start({
     userData: userDataPath,
     appFolder: pageFolder,
     bridgeScript,
-    boot,
+    boot: buildBootInfo(),
     appName: PRODUCT.displayName,
     icon: existsSync(icon) ? icon : undefined,
     firstWindow: firstWindow(userDataPath),
@@ -53,7 +49,7 @@ async function main(): Promise<void> {
   browserStart.catch(() => {})
 
   const { App, registerDocumentHandlers, registerServices } = await import('./components')
-  registerServices(boot)
+  registerServices()
   registerDocumentHandlers()
   const app = await buildApplication(() => new App(paths, args), browserStart)
 

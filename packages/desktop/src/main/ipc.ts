@@ -27,7 +27,7 @@ export function answerSync<C extends keyof SyncChannels>(
   channel: C,
   handler: (win: Win, ...args: SyncChannels[C][0]) => SyncChannels[C][1],
 ): void {
-  runtime.ipc.onSync(channel, (win, ...args) => handler(win, ...(args as SyncChannels[C][0])))
+  runtime.ipc.onSync(channel, (win, ...args) => handler(win, ...(args as unknown[] as SyncChannels[C][0])))
 }
 
 /** Sends to the page of one window; nothing happens when the window has gone. */

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { createPath } from '../../src/common/path'
 
 const cwd = '/home/ada'
-const path = createPath(() => cwd, ':')
+const path = createPath(cwd)
 
 describe('path operations of the pages', () => {
   it('follow the rules of POSIX', () => {
@@ -31,7 +31,6 @@ describe('path operations of the pages', () => {
       expect([a, path.extname(a)]).toEqual([a, posix.extname(a)])
       expect([a, path.isAbsolute(a)]).toEqual([a, posix.isAbsolute(a)])
       expect([a, path.parse(a)]).toEqual([a, posix.parse(a)])
-      expect([a, path.format(path.parse(a))]).toEqual([a, posix.format(posix.parse(a))])
       for (const b of samples) {
         expect([a, b, path.join(a, b)]).toEqual([a, b, posix.join(a, b)])
         expect([a, b, path.resolve(a, b)]).toEqual([a, b, posix.resolve(cwd, a, b)])

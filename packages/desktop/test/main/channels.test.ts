@@ -8,7 +8,6 @@ import { setupEnvironment } from '../../src/main/environment'
 import { setupExceptionHandler } from '../../src/main/exceptionHandler'
 import { runtime } from '../../src/main/runtime'
 import { registerServices } from '../../src/main/services'
-import { buildBootInfo } from '../../src/main/services/bootInfo'
 import type { FakeRuntime } from './fakeRuntime'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
@@ -24,7 +23,7 @@ it('has a handler for every message of a page', () => {
   const folder = mkdtempSync(join(tmpdir(), 'folivane-channels-'))
   registerDocumentHandlers()
   setupExceptionHandler()
-  registerServices(buildBootInfo(folder))
+  registerServices()
   new App(setupEnvironment({ _: [], '--user-data-dir': folder }))
   rmSync(folder, { recursive: true })
 

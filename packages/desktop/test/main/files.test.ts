@@ -40,9 +40,8 @@ beforeEach(() => {
 afterAll(() => rmSync(folder, { recursive: true }))
 
 describe('files for the pages', () => {
-  it('tell a link from what it leads to', async () => {
+  it('tell a link from what it leads to', () => {
     expect([ask('ov::fs::is-file', at('link')), ask('ov::fs::is-file', at('a.txt'))]).toEqual([false, true])
-    expect(await ask('ov::fs::stat', at('link'))).toMatchObject({ size: 1, isFile: true, isSymbolicLink: false })
     expect(ask('ov::fs::is-directory', at('nothing'))).toBe(false)
     expect([ask('ov::paths::is-image', at('b.png')), ask('ov::paths::is-image', at('a.txt'))]).toEqual([true, false])
   })
@@ -116,16 +115,6 @@ describe('files for the pages', () => {
     expect(await ask('ov::fs::read-file', at('a.txt'), 'utf8')).toBe('a')
     await expect(ask('ov::fs::write-file', at('a.txt'), undefined)).rejects.toThrow()
     expect(text('a.txt')).toBe('a')
-  })
-
-  it('empty a folder, or make an empty one', async () => {
-    writeFileSync(at('folder', 'x'), 'x')
-    await ask('ov::fs::empty-dir', at('folder'))
-    await ask('ov::fs::empty-dir', at('fresh', 'one'))
-    expect([await ask('ov::fs::readdir', at('folder')), await ask('ov::fs::readdir', at('fresh'))]).toEqual([
-      [],
-      ['one'],
-    ])
   })
 
   it.runIf(process.platform !== 'win32')('know what can be run', () => {

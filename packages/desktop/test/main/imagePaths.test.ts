@@ -18,11 +18,8 @@ afterAll(() => {
 })
 
 async function complete(src: string): Promise<string[]> {
-  const win = openWindow()
-  await receive(win, 'ov::ask-for-image-auto-path', { pathname: join(folder, 'notes.md'), src, id: 'ov-7' })
-  const [[channel, items]] = win.sent as [[string, ImagePathItem[]]]
-  expect(channel).toBe('ov::response-of-image-path-ov-7')
-  return items.map(({ file, type }) => (type === 'directory' ? `${file}/` : file))
+  const items = await receive(openWindow(), 'ov::ask-for-image-auto-path', join(folder, 'notes.md'), src)
+  return (items as ImagePathItem[]).map(({ file, type }) => (type === 'directory' ? `${file}/` : file))
 }
 
 it('offers folders and images of the folder typed so far, and keeps up with it', async () => {

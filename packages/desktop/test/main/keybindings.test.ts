@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -178,9 +178,3 @@ it.runIf(process.platform === 'linux')(
     expect(readdirSync(folder)).toHaveLength(2)
   },
 )
-
-it('makes a file to edit where there is none', () => {
-  build().openConfigInFileManager()
-  expect(existsSync(file())).toBe(true)
-  expect(JSON.parse(readFileSync(file(), 'utf8'))).toEqual({})
-})

@@ -184,12 +184,12 @@ describe('a second launch', () => {
 })
 
 describe('the window manager', () => {
-  it('sends changed preferences to every page, but never the title-bar style', async () => {
+  it('sends changed preferences to every page', async () => {
     await start([])
     app.openSettings('theme')
     await expect.poll(() => desktop.windows).toHaveLength(2)
     const before = desktop.windows.map((win) => win.received('ov::user-preference').length)
-    app.preferences.setItems({ titleBarStyle: 'native', zoom: 1.5 })
+    app.preferences.setItem('zoom', 1.5)
     expect(desktop.windows.map((win, at) => win.received('ov::user-preference').slice(before[at]))).toEqual([
       [[{ zoom: 1.5 }]],
       [[{ zoom: 1.5 }]],

@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { MenuItemTemplate, MenuTemplate, WindowState } from 'runtime'
+import type { MenuItemTemplate, MenuTemplate } from 'runtime'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import type { PopupMenuItem, UploadRequest } from '../../src/common/records'
 import { log } from '../../src/main/logger'
@@ -44,23 +44,9 @@ describe('a page', () => {
     expect(win.sent).toEqual([['ov::menu::click', { windowId: win.id, id: 'b' }]])
   })
 
-  it('controls its own window', async () => {
-    const win = openWindow()
-    const setState = async (state: WindowState) => void Object.assign(win, { state })
-    Object.assign(win, { state: 'normal', setState })
-    await receive(win, 'ov::win::toggle-maximize')
-    await receive(win, 'ov::win::set-fullscreen', false)
-    expect(await receive(win, 'ov::win::is-maximized')).toBe(true)
-    await receive(win, 'ov::win::toggle-maximize')
-    await receive(win, 'ov::win::set-fullscreen', true)
-    expect([win.state, await receive(win, 'ov::win::is-maximized')]).toEqual(['fullscreen', false])
-    Object.assign(win, { isDestroyed: true })
-    expect(await receive(win, 'ov::win::is-fullscreen')).toBe(false)
-  })
-
   it('gets a neutral answer when the desktop fails', async () => {
     const failure = vi.spyOn(runtime.shell, 'openExternal').mockRejectedValue(new Error('no browser'))
-    expect(await receive(openWindow(), 'ov::shell::open-external', 'https://example.org')).toBeUndefined()
+    expect(await receive(openWindow(), 'ov::shell::open-external', 'https://example.org')).toBe(false)
     failure.mockRestore()
     const missing = vi.spyOn(runtime.shell, 'openPath').mockRejectedValue(new Error('no such file'))
     expect(await receive(openWindow(), 'ov::shell::open-path', '/nowhere')).toBe('no such file')

@@ -7,7 +7,7 @@ import { flags, patchEnvPath, pathsIn, setupEnvironment } from '../../src/main/e
 import { createGitHubIssueUrl } from '../../src/main/exceptionHandler'
 import { getTranslation, loadTranslations } from '../../src/main/i18n'
 import { getLogLevel } from '../../src/main/logger'
-import { computeIsUpdatable, pickEnv } from '../../src/main/services/bootInfo'
+import { computeIsUpdatable } from '../../src/main/services/bootInfo'
 
 vi.mock('../../src/main/runtime', async () => (await import('./fakeRuntime')).fakeRuntimeModule())
 
@@ -113,13 +113,6 @@ describe('the environment', () => {
     expect([debugs(), debugs({ '--debug': true })]).toEqual([false, true])
     vi.stubEnv('NODE_ENV', '')
     expect([debugs({ '--verbose': 2 }), getLogLevel()]).toEqual([true, 'debug'])
-  })
-
-  it('shows pages only some variables, and none that is not set', () => {
-    expect(pickEnv({ HOME: '/home/ada', SECRET: 'x', PERF_TESTING: '' })).toEqual({
-      HOME: '/home/ada',
-      PERF_TESTING: '',
-    })
   })
 
   it('counts as updatable only beside an update feed', () => {

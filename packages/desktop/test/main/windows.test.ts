@@ -77,8 +77,7 @@ describe('an editor window', () => {
     expect(win.sent).toEqual([])
     win.emit('ready')
     await expect.poll(() => tabs(win)).toHaveLength(2)
-    const others = ['ov::window-active-status', 'ov::update-object-tree']
-    expect(win.sent.map(([channel]) => String(channel)).filter((channel) => !others.includes(channel))).toEqual([
+    expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::update-object-tree')).toEqual([
       'ov::bootstrap-editor',
       'ov::open-directory',
       'ov::open-new-tab',
@@ -349,7 +348,6 @@ describe('the preferences window', () => {
       cfs: '14',
       hsb: '0',
       theme: 'folivane-day',
-      tbs: 'native',
     })
     win.close()
     await expect.poll(() => closed).toEqual([win.id])

@@ -113,17 +113,9 @@ const ipc = {
     return main.invoke[channel]?.(...(structuredClone(args) as never[]))
   },
   on: subscribe,
-  once(channel: string, listener: Listener) {
-    const remove = subscribe(channel, (...args) => {
-      remove()
-      listener(...args)
-    })
-    return remove
-  },
-  removeAllListeners: (channel: string) => listeners.delete(channel),
 } as unknown as BridgeIpc
 
-const path = createPath(() => '/', ':')
+const path = createPath('/')
 
 if (typeof window === 'undefined') {
   const storage = new Map<string, string>()

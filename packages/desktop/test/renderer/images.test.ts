@@ -146,13 +146,11 @@ test('a copy that fails is told of', async () => {
 })
 
 test('paths are offered with their icons', async () => {
-  const offered = imagePathAutoComplete('im')
-  const [[request]] = main.messages('ov::ask-for-image-auto-path') as [[{ id: string }]]
-  main.push(`ov::response-of-image-path-${request.id}`, [
+  main.invoke['ov::ask-for-image-auto-path'] = () => [
     { file: 'images', type: 'directory' },
     { file: 'i.png', type: 'image' },
-  ])
-  expect(await offered).toEqual([
+  ]
+  expect(await imagePathAutoComplete('im')).toEqual([
     { file: 'images', type: 'directory', iconClass: 'icon-folder', text: 'images/' },
     { file: 'i.png', type: 'image', iconClass: 'icon-image', text: 'i.png' },
   ])

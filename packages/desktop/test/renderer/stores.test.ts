@@ -134,7 +134,6 @@ describe('a new window', () => {
     expect(tab?.encoding.encoding).toBe('shiftjis')
     store.LISTEN_FOR_CONTENT_CHANGE({ id: tab!.id, markdown: '\n' })
     expect(tab?.isSaved).toBe(true)
-    expect(main.messages('ov::window-initialized')).toHaveLength(1)
     expect(main.messages('ov::request-keybindings')).toHaveLength(1)
   })
 

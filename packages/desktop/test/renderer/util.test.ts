@@ -18,12 +18,12 @@ import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
 
 test.for([
-  ['', 0, 0, 0],
-  ['one two\nthree\n\n\nfour', 2, 4, 15],
-  ['中文 and ab中cd', 1, 5, 10],
-  ['\n', 1, 0, 0],
-] as const)('%j is counted', ([text, paragraph, word, character]) => {
-  expect(wordCount(text)).toEqual({ paragraph, word, character, all: text.length })
+  ['', 0, 0],
+  ['one two\nthree\n\n\nfour', 4, 15],
+  ['中文 and ab中cd', 5, 10],
+  ['\n', 0, 0],
+] as const)('%j is counted', ([text, word, character]) => {
+  expect(wordCount(text)).toEqual({ word, character })
 })
 
 describe('trailing newlines', () => {

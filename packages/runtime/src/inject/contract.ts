@@ -18,6 +18,8 @@ export interface PageRuntime {
   sync(channel: string, ...args: unknown[]): unknown
   /** Gives the remover. What was pushed before a channel had its first listener is kept for it. */
   on(channel: string, listener: (...args: unknown[]) => void): () => void
+  /** Takes away all listeners of a channel. */
+  off(channel: string): void
   /** Path of a file that was dropped on the page or chosen in a file field; else the empty text. */
   pathForFile(file: File): string
   setZoom(factor: number): void

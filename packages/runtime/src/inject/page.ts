@@ -139,6 +139,7 @@ function open(post: (message: string) => void): void {
       }
       return () => listeners.get(channel)?.delete(own)
     },
+    off: (channel) => void listeners.delete(channel),
     pathForFile: (file) => paths.get(file) ?? '',
     setZoom: (factor) => {
       document.documentElement.style.zoom = String(factor)

@@ -1,6 +1,5 @@
 export * from './dom'
 export * from './logger'
-export * from './mixins'
 export * from './ranges'
 export * from './sanitize'
 export * from './text'

@@ -1,4 +1,3 @@
-import type { JSONOpComponent } from 'ot-json1/dist/types'
 import type { IHighlight, IRange } from '../types'
 
 /** The part of a highlight that lies in a token; null when they only touch. */
@@ -14,11 +13,6 @@ export function union({ start, end }: IRange, highlight: IHighlight): IHighlight
 /** Whether two closed ranges share a point: touching ranges do. */
 export function conflict([a0, a1]: [number, number], [b0, b1]: [number, number]): boolean {
   return !(a1 < b0 || b1 < a0)
-}
-
-/** Whether a component of a state operation takes a value away: by removal, replacement or a move. */
-export function hasPick(component: JSONOpComponent): boolean {
-  return component.p !== undefined || component.r !== undefined
 }
 
 /** How many entries two lists share at their beginning, and how many behind those at their end. */

@@ -10,56 +10,24 @@ export function getUniqueId(): string {
 }
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', "'": '&#39;', '"': '&quot;' }
-const CHARACTERS: Record<string, string> = Object.fromEntries(
-  Object.entries(ENTITIES).map(([char, ref]) => [ref, char]),
-)
 
 export function escapeHTML(text: string): string {
   return text.replace(/[&<>'"]/g, (char) => ENTITIES[char] ?? char)
 }
 
-/** Undoes `escapeHTML` and nothing else: other references stay. */
-export function unescapeHTML(text: string): string {
-  return text.replace(/&(?:amp|lt|gt|#39|quot);/g, (reference) => CHARACTERS[reference] ?? reference)
-}
-
-interface IWordCount {
-  word: number
-  paragraph: number
-  character: number
-  all: number
-}
-
-const LINE_FEED = 10
 /** The second half of a character that takes two UTF-16 units, and what only changes the one before it. */
 const isPartOfCharacter = (code: number): boolean =>
   (code >= 0xdc00 && code <= 0xdfff) || (code >= 0x300 && code <= 0x36f) || code === 0x200d || code === 0xfe0f
 const isWhiteSpace = (code: number): boolean =>
   code <= 32 ? code === 32 || (code >= 9 && code <= 13) : code >= 160 && /\s/.test(String.fromCharCode(code))
 
-/**
- * Each CJK character counts as a word; white space is no character. Paragraphs
- * are the pieces between blank lines. One pass, because hosts count whole books.
- */
-export function wordCount(markdown: string): IWordCount {
-  const { length } = markdown
-  let paragraph = 0
+/** Each CJK character counts as a word; white space is no character. One pass, because hosts count whole books. */
+export function wordCount(markdown: string): { word: number; character: number } {
   let word = 0
   let character = 0
-  let lineFeeds = 0
-  let isInParagraph = false
   let isInWord = false
-  for (let i = 0; i < length; i++) {
+  for (let i = 0; i < markdown.length; i++) {
     const code = markdown.charCodeAt(i)
-    if (code === LINE_FEED) {
-      lineFeeds += 1
-      isInWord = false
-      if (lineFeeds === 2) isInParagraph = false
-      continue
-    }
-    lineFeeds = 0
-    if (!isInParagraph) paragraph += 1
-    isInParagraph = true
     if (code >= 0x4e00 && code <= 0x9fa5) {
       word += 1
       character += 1
@@ -70,9 +38,7 @@ export function wordCount(markdown: string): IWordCount {
       isInWord = true
     }
   }
-  // A single line feed at the end belongs to its paragraph; alone it is one.
-  if (lineFeeds === 1 && !isInParagraph) paragraph += 1
-  return { word, paragraph, character, all: length }
+  return { word, character }
 }
 
 /** The language of a code block: the first word of its info string. */

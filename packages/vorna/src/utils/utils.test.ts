@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { CLASS_NAMES, HTML_TAGS, URL_REG, VORNA_DEFAULT_OPTIONS } from '../config'
-import { conflict, hasPick, mixins, union } from '.'
+import { conflict, union } from '.'
 import { escapeInBlockHtml } from './sanitize'
-import { escapeHTML, getUniqueId, unescapeHTML, wordCount } from './text'
+import { escapeHTML, getUniqueId, wordCount } from './text'
 
 test('carries its tables whole', () => {
   expect(Object.keys(VORNA_DEFAULT_OPTIONS)).toHaveLength(33)
@@ -13,12 +13,12 @@ test('carries its tables whole', () => {
   for (const [key, name] of names) expect(name).toBe(key.toLowerCase().replaceAll('_', '-'))
 })
 
-test('counts words, paragraphs and characters', () => {
-  expect(wordCount('hello world')).toEqual({ word: 2, paragraph: 1, character: 10, all: 11 })
-  expect(wordCount('漢字')).toEqual({ word: 2, paragraph: 1, character: 2, all: 2 })
+test('counts words and characters', () => {
+  expect(wordCount('hello world')).toEqual({ word: 2, character: 10 })
+  expect(wordCount('漢字')).toEqual({ word: 2, character: 2 })
   expect(wordCount('𠮷野 cafe\u0301 ❤️')).toMatchObject({ character: 7 })
-  expect(wordCount('a\n\n\nb\nc')).toMatchObject({ word: 3, paragraph: 2 })
-  expect(wordCount('')).toEqual({ word: 0, paragraph: 0, character: 0, all: 0 })
+  expect(wordCount('a\n\n\nb\nc')).toMatchObject({ word: 3 })
+  expect(wordCount('')).toEqual({ word: 0, character: 0 })
 })
 
 test('cuts highlights to tokens', () => {
@@ -29,35 +29,9 @@ test('cuts highlights to tokens', () => {
   expect(conflict([0, 4], [5, 8])).toBe(false)
 })
 
-test('a replaced "false" counts as taken away', () => {
-  expect(hasPick({ r: false, i: true })).toBe(true)
-  expect(hasPick({ i: true })).toBe(false)
-})
-
-test('mixes in methods and accessors, the later class first', () => {
-  class First {
-    name() {
-      return 'first'
-    }
-  }
-  class Second {
-    name() {
-      return 'second'
-    }
-    get size() {
-      return 2
-    }
-  }
-  class Target {}
-  mixins(First, Second)(Target)
-  const target: object & Partial<Second> = new Target()
-  expect([target.name?.(), target.size, target.constructor]).toEqual(['second', 2, Target])
-})
-
-test('escapes and brings back', () => {
+test('escapes', () => {
   const text = `<a href="b">'&amp;'</a>`
   expect(escapeHTML(text)).toBe('&lt;a href=&quot;b&quot;&gt;&#39;&amp;amp;&#39;&lt;/a&gt;')
-  expect(unescapeHTML(escapeHTML(text))).toBe(text)
   expect(escapeInBlockHtml('<p><title>a <b>b</b></title></p>')).toBe('<p>&lt;title&gt;a <b>b</b>&lt;/title&gt;</p>')
   expect([URL_REG.test('https://a.bc/d'), URL_REG.test('https://a.bc')]).toEqual([true, false])
   const [first, second] = [getUniqueId(), getUniqueId()].map((id) => Number(id.slice('vn-'.length)))

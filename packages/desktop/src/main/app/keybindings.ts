@@ -26,7 +26,6 @@ async function store(bindings: Bindings): Promise<boolean> {
 export function registerKeybindings(): void {
   const { keybindings } = app
   onMessage('ov::request-keybindings', (win) => push(win, 'ov::keybindings-response', toRecord(keybindings.keys)))
-  onMessage('ov::open-keybindings-config', () => keybindings.openConfigInFileManager())
   onMessage('ov::keybindings-recorded', (win, bindings) => {
     if (bindings) unsaved.set(win, bindings)
     else unsaved.delete(win)

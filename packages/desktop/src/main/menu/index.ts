@@ -108,7 +108,6 @@ export class AppMenu {
   }
 
   private listenToPages(): void {
-    onMessage('ov::add-recently-used-document', (_win, path) => this.addRecentlyUsedDocument(path))
     // A page speaks for its own window only.
     onMessage('ov::update-line-ending-menu', (win, _id, lineEnding) => this.report(win, { lineEnding }))
     onMessage('ov::update-format-menu', (win, _id, formats) => this.report(win, { formats }))

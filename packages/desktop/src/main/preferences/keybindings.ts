@@ -17,7 +17,6 @@ import { t } from '../i18n'
 import { push } from '../ipc'
 import { followKeyboardLayout, getKeyboardInfo, type KeyboardInfo } from '../keyboard'
 import { log } from '../logger'
-import { runtime } from '../runtime'
 
 /** From command id to accelerator; the empty text is a command without keys. */
 type Bindings = Map<string, string>
@@ -27,8 +26,6 @@ interface Complaint {
   about: 'refused' | 'duplicate' | 'unreadable'
   entries: string
 }
-
-const TEMPLATE = '{\n\n\n}\n'
 
 /** Characters of an accelerator that somebody can mean. A notice of millions would hold the window. */
 const LONGEST = 100
@@ -129,12 +126,6 @@ export class Keybindings {
       message: escapeHtml(t(`preferences.keybindings.${about}Message`, { entries })),
       time: 20_000,
     })
-  }
-
-  openConfigInFileManager(): void {
-    if (!isFile2(this.configPath)) writeSmallFile(this.configPath, TEMPLATE)
-    const failed = (reason: unknown) => console.error(`"${this.configPath}" could not be opened:`, reason)
-    runtime.shell.openPath(this.configPath).then((failure) => failure && failed(failure), failed)
   }
 
   /** Answers whether the bindings were stored; whatever the file holds then is in use. */

@@ -2,29 +2,13 @@
  * Files and paths for the pages, which have no access to the disk of their own. The tests answer false
  * on any error; everything else rejects with the system's message. Documents have channels of their own.
  */
-import { lstatSync, type Stats, statSync } from 'node:fs'
-import { access, cp, lstat, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, relative } from 'node:path'
-import type { FileStat } from '../../common/records'
+import { lstatSync, statSync } from 'node:fs'
+import { access, cp, lstat, mkdir, readdir, readFile, unlink, writeFile } from 'node:fs/promises'
+import { dirname, isAbsolute, relative } from 'node:path'
 import { movePath } from '../documents/fileTurns'
 import { isDirectory, isFile, isImageFile } from '../filesystem'
 import { moveEntry } from '../filesystem/move'
 import { answerSync, handleMessage } from '../ipc'
-
-const serializeStat = (status: Stats): FileStat => ({
-  size: status.size,
-  mtimeMs: status.mtimeMs,
-  ctimeMs: status.ctimeMs,
-  isFile: status.isFile(),
-  isDirectory: status.isDirectory(),
-  isSymbolicLink: status.isSymbolicLink(),
-})
-
-async function emptyDir(folder: string): Promise<void> {
-  await mkdir(folder, { recursive: true })
-  const names = await readdir(folder)
-  await Promise.all(names.map((name) => rm(join(folder, name), { recursive: true, force: true })))
-}
 
 /** True for two spellings of one entry, on a file system that ignores letter case. */
 function isSameEntry(a: string, b: string): boolean {
@@ -76,7 +60,6 @@ export function isChildOfDirectory(folder: string, path: string): boolean {
 export function registerFsHandlers(): void {
   handleMessage('ov::fs::is-file', (_win, path) => isFile(path))
   handleMessage('ov::fs::is-directory', (_win, path) => isDirectory(path))
-  handleMessage('ov::fs::empty-dir', (_win, path) => emptyDir(path))
   handleMessage('ov::fs::copy', (_win, source, target) =>
     // In a copied folder a link leads to the copy of its file; one that is copied alone leads where it led.
     cp(source, target, { recursive: true, verbatimSymlinks: isDirectory(source) }),
@@ -89,7 +72,6 @@ export function registerFsHandlers(): void {
     await writeFile(path, data)
   })
   handleMessage('ov::fs::move', (win, source, target) => movePath(win, source, target, () => move(source, target)))
-  handleMessage('ov::fs::stat', async (_win, path) => serializeStat(await stat(path)))
   handleMessage('ov::fs::write-file', (_win, path, data) => writeFile(path, data))
   handleMessage('ov::fs::read-file', (_win, path, encoding) =>
     // An encoding that Node lacks rejects.

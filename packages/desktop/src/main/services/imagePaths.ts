@@ -3,10 +3,9 @@ import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize, sep } from 'node:path'
 import Fuse from 'fuse.js'
-import type { Win } from 'runtime'
 import { IMAGE_EXTENSIONS } from '../../common/filesystem'
-import type { ImagePathItem, ImagePathRequest } from '../../common/records'
-import { onMessage, push } from '../ipc'
+import type { ImagePathItem } from '../../common/records'
+import { handleMessage } from '../ipc'
 import { log } from '../logger'
 
 const BLACK_LIST: readonly string[] = ['$RECYCLE.BIN']
@@ -19,13 +18,11 @@ interface ListedFolder {
 const folders = new Map<string, ListedFolder>()
 
 export function registerImagePathHandlers(): void {
-  onMessage('ov::ask-for-image-auto-path', async (win: Win, { pathname, src, id }: ImagePathRequest) => {
-    push(win, `ov::response-of-image-path-${id}`, await complete(pathname, src))
-  })
+  handleMessage('ov::ask-for-image-auto-path', (_win, pathname, src) => complete(pathname, src))
 }
 
-async function complete(pathname: string, src: unknown): Promise<ImagePathItem[]> {
-  if (typeof src !== 'string' || !src) return []
+async function complete(pathname: string, src: string): Promise<ImagePathItem[]> {
+  if (!src) return []
   const path = isAbsolute(src) ? normalize(src) : join(dirname(pathname), src)
   try {
     return path.endsWith(sep)

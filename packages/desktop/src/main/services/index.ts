@@ -1,6 +1,4 @@
-import type { BootInfo } from '../../common/records'
 import { registerI18nHandlers } from '../i18n'
-import { registerBootInfo } from './bootInfo'
 import { registerFsHandlers, registerPathHandlers } from './files'
 import { registerImagePathHandlers } from './imagePaths'
 import { registerRipgrepHandlers } from './search'
@@ -8,8 +6,7 @@ import { registerCmdHandlers, registerFontsHandlers, registerShellHandlers, regi
 import { registerUploaderHandlers } from './uploader'
 
 /** Everything that pages ask of the machine; registered before any page exists. */
-export function registerServices(bootInfo: BootInfo): void {
-  registerBootInfo(bootInfo)
+export function registerServices(): void {
   registerImagePathHandlers()
   registerFsHandlers()
   registerPathHandlers()

@@ -1,8 +1,7 @@
 /** Small services of the desktop for the pages. What fails is logged and answered with a neutral value. */
 import { existsSync } from 'node:fs'
-import { findProgram, type Menu, type MenuItemTemplate, type Win, type WindowState } from 'runtime'
+import { findProgram, type Menu, type MenuItemTemplate, type Win } from 'runtime'
 import type { PopupMenuItem } from '../../common/records'
-import { app } from '../application'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
@@ -24,9 +23,6 @@ const openExternal = (_win: Win, url: string): Promise<boolean> =>
 export function registerShellHandlers(): void {
   const { shell, clipboard } = runtime
   handleMessage('ov::shell::open-external', openExternal)
-  onMessage('ov::shell::open-external', async (win, url) => {
-    await openExternal(win, url)
-  })
   onMessage('ov::shell::show-item', (_win, path) => attempt('show item', () => shell.showItemInFolder(path), undefined))
   handleMessage('ov::shell::open-path', (_win, path) =>
     shell.openPath(path).catch((error: Error) => {
@@ -44,15 +40,6 @@ export function registerShellHandlers(): void {
 }
 
 export function registerWindowHandlers(): void {
-  const setState = (win: Win, state: WindowState) => attempt('window state', () => win.setState(state), undefined)
-  const leave = (win: Win, state: WindowState) => (win.state === state ? setState(win, 'normal') : undefined)
-  onMessage('ov::win::maximize', (win) => setState(win, 'maximized'))
-  onMessage('ov::win::unmaximize', (win) => leave(win, 'maximized'))
-  onMessage('ov::win::toggle-maximize', (win) => leave(win, 'maximized') ?? setState(win, 'maximized'))
-  onMessage('ov::win::set-fullscreen', (win, on) => (on ? setState(win, 'fullscreen') : leave(win, 'fullscreen')))
-  handleMessage('ov::win::is-maximized', (win) => !win.isDestroyed && win.state === 'maximized')
-  handleMessage('ov::win::is-fullscreen', (win) => !win.isDestroyed && win.state === 'fullscreen')
-
   onMessage('ov::menu::popup', (win, items, position) => {
     try {
       const closed = () => push(win, 'ov::menu::closed', { windowId: win.id })
@@ -60,10 +47,6 @@ export function registerWindowHandlers(): void {
     } catch (error) {
       log.error('menu popup failed:', error)
     }
-  })
-  onMessage('ov::menu::popup-application', (win, position) => {
-    const menu = app.menu.of(win)
-    if (menu) win.popup(menu, position?.x, position?.y)
   })
 }
 

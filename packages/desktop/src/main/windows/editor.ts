@@ -148,14 +148,6 @@ export class EditorWindow {
   }
 
   private followFrame(win: Win): void {
-    let shown = win.state
-    win.on('state', (state: Win['state']) => {
-      if (shown === 'maximized') push(win, 'ov::window-unmaximize')
-      if (shown === 'fullscreen') push(win, 'ov::window-leave-full-screen')
-      if (state === 'maximized') push(win, 'ov::window-maximize')
-      if (state === 'fullscreen') push(win, 'ov::window-enter-full-screen')
-      shown = state
-    })
     win.on('close-request', () => {
       // One window closes; when all are to go, the application says so afterwards.
       app.editorBufferStore.isQuitting = false

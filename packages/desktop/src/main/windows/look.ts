@@ -23,8 +23,6 @@ export function lookOfWindow(type: string): Pick<WindowOptions, 'title' | 'backg
         cfs: String(codeFontSize),
         hsb: hideScrollbar ? '1' : '0',
         theme,
-        // Whatever the preference says: with "custom" the page would draw a second title bar below the system's.
-        tbs: 'native',
       }).toString()
       return url.href
     },

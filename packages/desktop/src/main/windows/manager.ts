@@ -21,8 +21,8 @@ export class WindowManager {
   private readonly windowsOnTop = new WeakSet<Win>()
 
   constructor(preferences: Preference, dataCenter: DataCenter) {
-    preferences.on('changed', ({ titleBarStyle, ...changes }) => {
-      if (Object.keys(changes).length > 0) this.tellAll(changes)
+    preferences.on('changed', (changes) => {
+      this.tellAll(changes)
       if ('treePathExcludePatterns' in changes) void this.watcher.applyExclusions()
     })
     dataCenter.on('changed', (changes) => this.tellAll(changes))
@@ -38,9 +38,7 @@ export class WindowManager {
     this.byActivity.unshift(win)
     win.on('focus', () => {
       this.byActivity = [...this.byActivity.filter((other) => other !== win), win]
-      push(win, 'ov::window-active-status', { status: true })
     })
-    win.on('blur', () => push(win, 'ov::window-active-status', { status: false }))
     win.on('closed', () => this.forget(win))
   }
 
@@ -116,9 +114,6 @@ export class WindowManager {
   }
 
   private listenToPages(): void {
-    onMessage('ov::window-initialized', () => {
-      // Nothing here waits for a page's first tab.
-    })
     onMessage('ov::close-window', (win) => {
       app.editorBufferStore.handleClose(getRestoreBufferId(win), this.editors.size > 1)
       this.close(win)

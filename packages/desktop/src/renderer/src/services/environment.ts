@@ -7,7 +7,6 @@ export interface PageEnvironment {
     codeFontSize: string | null
     hideScrollbar: boolean
     theme: string | null
-    titleBarStyle: string | null
   }
   env: { debug: boolean; windowId: number; type: string | null }
   userDataPath: string | null
@@ -23,7 +22,6 @@ export function parseUrlArgs(search: string = globalThis.location.search): PageE
       codeFontSize: args.get('cfs'),
       hideScrollbar: args.get('hsb') === '1',
       theme: args.get('theme'),
-      titleBarStyle: args.get('tbs'),
     },
     env: { debug: args.get('debug') === '1', windowId, type: args.get('type') },
     userDataPath: args.get('udp'),

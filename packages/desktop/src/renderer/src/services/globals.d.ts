@@ -3,7 +3,6 @@ import type { PageEnvironment } from './environment'
 
 declare global {
   var desktop: BridgeGlobals['desktop']
-  var rgPath: BridgeGlobals['rgPath']
   var fileUtils: BridgeGlobals['fileUtils']
   var path: BridgeGlobals['path']
   var commandExists: BridgeGlobals['commandExists']

@@ -42,6 +42,8 @@ const startCollapsed = localStorage.getItem(COLLAPSED_KEY) === '1'
 
 export const useLayoutStore = defineStore('layout', {
   state: () => ({
+    /** The window knows what it is to show; until then it shows a placeholder. */
+    isStarted: false,
     rightColumn: 'files' as RightColumn,
     showSideBar: false,
     showTabBar: false,

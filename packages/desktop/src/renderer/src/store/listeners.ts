@@ -6,7 +6,6 @@ import { listenForCommands } from '../commands/run'
 import { followShortcuts } from '../commands/shortcuts'
 import { listenForLayoutAndProject } from './bufferedState'
 import { useEditorStore } from './editor'
-import { useMainStore } from './main'
 import { usePreferencesStore } from './preferences'
 import { useProjectStore } from './project'
 import { followNotifications, followUpdates } from './relays'
@@ -15,7 +14,6 @@ export function installListeners(): void {
   const preferences = usePreferencesStore()
   const { initialState } = globalThis.orvella
   if (initialState) preferences.SET_USER_PREFERENCE({ ...initialState })
-  useMainStore().LISTEN_WIN_STATUS()
   listenForCommands()
   followShortcuts()
   useProjectStore().listen()

@@ -23,7 +23,7 @@ const defaultFileState: Omit<IFileState, 'id'> = {
   trimTrailingNewline: 3,
   adjustLineEndingOnSave: false,
   cursor: null,
-  wordCount: { paragraph: 0, word: 0, character: 0, all: 0 },
+  wordCount: { word: 0, character: 0 },
   searchMatches: { index: -1, matches: [], value: '' },
   notifications: [],
 }

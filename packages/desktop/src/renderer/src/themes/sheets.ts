@@ -108,9 +108,7 @@ function paletteTheme(palette: Values, variant: Variant): Theme {
     else if (kind === 'fixed' && value) properties[name] = typeof value === 'string' ? value : value[variant]
     else properties[name] = get(kind === 'repeat' ? from : name)
   }
-  const { derivedFrom, alpha } = template.literals.titleButtonHover
-  const titleButtonHover = withAlpha(get(derivedFrom), alpha[variant])
-  return { properties, rules: template.rules, literals: { ...palette, ...properties, titleButtonHover } }
+  return { properties, rules: template.rules, literals: { ...palette, ...properties } }
 }
 
 const findIn = <Value>(table: Readonly<Record<string, Value>>, id: string): Value | undefined => table[id]

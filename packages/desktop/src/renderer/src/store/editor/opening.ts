@@ -5,7 +5,6 @@ import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { debouncedSendBufferedState } from '../bufferedState'
 import { useLayoutStore } from '../layout'
-import { useMainStore } from '../main'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState } from '../tabs'
 import type { AutoSave } from './autoSave'
@@ -174,12 +173,11 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     ipc.on('ov::bootstrap-editor', (_event, config) => {
       const { addBlankTab, markdownList, lineEnding, defaultEncoding } = config
       const { sideBarVisibility, tabBarVisibility, sourceCodeModeEnabled } = config
-      ipc.send('ov::window-initialized')
-      useMainStore().SET_INITIALIZED()
       const preferences = usePreferencesStore()
       // The first document does not wait for the other preferences.
       preferences.SET_USER_PREFERENCE({ endOfLine: lineEnding, defaultEncoding })
       const layout = useLayoutStore()
+      layout.isStarted = true
       layout.SET_LAYOUT({
         rightColumn: 'files',
         showSideBar: Boolean(sideBarVisibility),

@@ -6,7 +6,6 @@ import { t } from '../../i18n'
 import { desktop, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { zoomPage } from '../../services/pageZoom'
-import { getUniqueId } from '../../util/uniqueId'
 import { usePreferencesStore } from '../preferences'
 import type { EditorState } from './state'
 
@@ -59,11 +58,7 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
   async function ASK_FOR_IMAGE_AUTO_PATH(src: string): Promise<ImagePathItem[]> {
     const pathname = currentFile.value?.pathname
     if (!pathname) return []
-    const id = getUniqueId()
-    return new Promise((resolve) => {
-      ipc.once(`ov::response-of-image-path-${id}`, (_event, items) => resolve(items))
-      ipc.send('ov::ask-for-image-auto-path', { pathname, src, id })
-    })
+    return ipc.invoke('ov::ask-for-image-auto-path', pathname, src)
   }
   const ASK_FOR_IMAGE_PATH = (): Promise<string> => ipc.invoke('ov::ask-for-image-path')
 

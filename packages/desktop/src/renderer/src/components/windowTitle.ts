@@ -1,4 +1,10 @@
-import { desktop, path } from '../../services/bridge'
+/** What the system's frame says of a window. */
+import { watch } from 'vue'
+import { PRODUCT } from '../../../common/product'
+import { shownName } from '../../../common/shownName'
+import { desktop, path } from '../services/bridge'
+import { useEditorStore } from '../store/editor'
+import { useProjectStore } from '../store/project'
 
 interface Folder {
   name: string
@@ -16,4 +22,16 @@ function nameFolder(folder: string, project: Folder | null): string {
   const isInside = (root: string) => root !== '' && (folder === root || folder.startsWith(root + path.sep))
   if (project && isInside(project.pathname)) return project.name + folder.slice(project.pathname.length)
   return isInside(HOME) ? `~${folder.slice(HOME.length)}` : folder
+}
+
+export function followWindowTitle(): void {
+  const editor = useEditorStore()
+  const project = useProjectStore()
+  watch(
+    () => [editor.currentFile?.filename, editor.currentFile?.pathname],
+    () => {
+      // The system would show the address of a page without a title.
+      document.title = shownName(createWindowTitle(editor.currentFile, project.projectTree)) || PRODUCT.displayName
+    },
+  )
 }
