@@ -183,11 +183,11 @@ it.each(['\u0301', '\u0628\u0633\u0645'])(
 )
 
 it('a format around thousands of others is drawn in part', async () => {
-  const half = '*a* b '.repeat(2000)
+  const half = '*a* b '.repeat(4000)
   const editor = mount(`{++${half}wo|rd ${half}++}`)
   const drawn = () => editor.vorna.domNode.querySelectorAll('.vn-critic-addition em').length
   expect(drawn()).toBeGreaterThan(20)
-  expect(drawn()).toBeLessThan(1500)
+  expect(drawn()).toBeLessThan(3000)
   await editor.press('x')
   expect(editor.markdown).toBe(`{++${half}woxrd ${half}++}\n`)
   expect(editor.disagreement()).toBeNull()

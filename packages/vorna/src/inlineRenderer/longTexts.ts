@@ -15,8 +15,8 @@ import type { Renderer } from './renderer'
 export const LONG = {
   /** Hardly any text in real documents has more. */
   text: 6000,
-  /** What is drawn on either side of a caret, and at the start, before anything is known of the window. */
-  around: 1500,
+  /** What is drawn on either side of a caret, before anything is known of the window. */
+  around: 3000,
 }
 /** Of what fills the window: so much must be drawn beyond either end, and so much is when it has to be. */
 const MARGIN = { least: 0.07, most: 0.15 }
@@ -65,14 +65,16 @@ export class LongTexts {
     const fresh = document.createDocumentFragment()
     const counts = tokens.slice(head.length, tokens.length - tail.length).map((token) => {
       const drawn = this.renderer.output([token], block, cursor)
-      if (token.type === 'text') drawn.firstElementChild?.classList.add('vn-text-part')
+      if (token.type === 'text') drawn.firstElementChild?.classList.add(...classesOf(token))
       const { length } = drawn.childNodes
       fresh.append(drawn)
       return length
     })
     const between = () => {
-      const nodes = [...domNode.childNodes]
-      return nodes.slice(before ? nodes.indexOf(before) + 1 : 0, behind ? nodes.indexOf(behind) : undefined)
+      const nodes: ChildNode[] = []
+      let node = before ? before.nextSibling : domNode.firstChild
+      for (; node && node !== behind; node = node.nextSibling) nodes.push(node)
+      return nodes
     }
     morph(domNode, behind ? fresh : block.endOpen(fresh), between(), behind)
     const drawn = between()
@@ -83,14 +85,17 @@ export class LongTexts {
   /** The tokens that are near the window or a caret, and between them all that is far as plain text. */
   #select(block: Content, tokens: readonly IInlineToken[], places: readonly number[]): readonly IInlineToken[] {
     const { length } = block.text
-    const part = this.#parts.get(block) ?? { before: 0, behind: length - LONG.around, filling: LONG.around }
+    const first = 2 * LONG.around
+    const part = this.#parts.get(block) ?? { before: 0, behind: length - first, filling: first }
     this.#parts.set(block, part)
     const drawn = rangeOf(part, block.text)
     // A caret that has left the window: that is about to follow.
     const others = places.filter((place) => place < drawn.start || place > drawn.end)
     const ranges = [drawn, ...others.map((place) => ({ start: place - LONG.around, end: place + LONG.around }))]
     const isNear = ({ start, end }: IRange) => ranges.some((range) => start <= range.end && range.start <= end)
-    return joinFar(tokens, isNear).flatMap<IInlineToken>((token) => (token.type === 'text' ? partsOf(token) : token))
+    return joinFar(tokens, isNear).flatMap<IInlineToken>((token) =>
+      token.type === 'text' ? partsOf(token, isNear) : token,
+    )
   }
 
   /** Draws what has come near the window. Answers whether there was any. */
@@ -106,7 +111,7 @@ export class LongTexts {
   #follow(block: Content): boolean {
     const { domNode: element, text } = block
     const window = windowOf(block)
-    const keepLine = lineKeeper(block, window)
+    const line = steadyLine(block, window)
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const part = this.#parts.get(block)
       const seen = part && seenPart(block, window)
@@ -118,11 +123,12 @@ export class LongTexts {
       const topOf = (offset: number) => topOfLetter({ text: element, offset }) ?? 0
       const windows = (topOf(end) - topOf(start)) / (window.bottom - window.top)
       const filling = (end - start) / Math.max(windows, 1 / GROWTH)
-      const filled = { start: Math.min(seen.start, seen.end - filling), end: Math.max(seen.end, seen.start + filling) }
+      const first = line.offset - line.share * filling
+      const filled = { start: Math.min(seen.start, first), end: Math.max(seen.end, first + filling) }
       const drawn = widened(filled, MARGIN.most * filling, text)
       this.#parts.set(block, { before: drawn.start, behind: text.length - drawn.end, filling })
       block.refresh()
-      keepLine()
+      line.keep()
     }
     return true
   }
@@ -132,16 +138,25 @@ export class LongTexts {
 const PARTS = /.{1,500}(?:\s|$)|.{1,500}/gsu
 
 /** The browser's work on letters grows with the square of those that it shapes together: accents and Arabic took minutes. */
-function partsOf(token: ITextToken): ITextToken[] {
+function partsOf(token: ITextToken, isNear: (range: IRange) => boolean): ITextToken[] {
   let end = token.range.start
   return (token.raw.match(PARTS) ?? []).map((raw) => {
-    const start = end
-    end += raw.length
-    return { ...token, raw, content: raw, range: { start, end } }
+    const range = { start: end, end: end + raw.length }
+    end = range.end
+    return { ...token, raw, content: isNear(range) ? raw : '', range }
   })
 }
 
+/** Hebrew and Arabic letters keep the browser busy at each key. Where nobody sees them, they need no more than their room. */
+function classesOf(part: ITextToken): string[] {
+  if (!isFar(part) || !/[\u0590-\u08ff]/.test(part.raw)) return ['vn-text-part']
+  return ['vn-text-part', 'vn-far-letters', ...(/\s/.test(part.raw) ? [] : ['vn-far-word'])]
+}
+
 const NOTHING: { head: IDrawing['nodes']; tail: IDrawing['nodes'] } = { head: [], tail: [] }
+
+const isFar = (token: IInlineToken) => token.type === 'text' && token.content === ''
+const looksSame = (a: IInlineToken, b: IInlineToken) => a.type === b.type && a.raw === b.raw && isFar(a) === isFar(b)
 
 /** The nodes before and behind what differs from the last drawing. With the same text something else has changed. */
 function unchanged(
@@ -151,11 +166,7 @@ function unchanged(
 ) {
   const isMarked = ({ range, highlights }: IInlineToken, places: readonly number[]) =>
     Boolean(highlights?.length) || places.some((place) => range.start <= place && place <= range.end)
-  const same = sameEnds(
-    old,
-    tokens,
-    (a, b) => a.type === b.type && a.raw === b.raw && !isMarked(a, oldPlaces) && !isMarked(b, places),
-  )
+  const same = sameEnds(old, tokens, (a, b) => looksSame(a, b) && !isMarked(a, oldPlaces) && !isMarked(b, places))
   // What was typed at the border of a format may stand in the element beside it.
   const head = nodes.slice(0, Math.max(same.start - 1, 0))
   const tail = nodes.slice(Math.min(nodes.length - same.end + 1, nodes.length))
@@ -174,6 +185,7 @@ const widened = ({ start, end }: IRange, by: number, { length }: string): IRange
   end: Math.min(end + by, length),
 })
 
+/** What is far is one text, with nothing in it that would be read as its content. */
 function joinFar(tokens: readonly IInlineToken[], isNear: (range: IRange) => boolean): IInlineToken[] {
   const joined: IInlineToken[] = []
   let far: ITextToken | null = null
@@ -216,19 +228,23 @@ function seenPart({ domNode, text }: Content, { top, bottom }: IWindow): IRange 
   return start === undefined || end === undefined ? null : { start, end }
 }
 
-/** The line of the caret, or else the first one in the window, stays where it is though what stands above it is drawn. */
-function lineKeeper(block: Content, { top, bottom }: IWindow): () => void {
+/** The line of the caret, or else the first one in the window. */
+function steadyLine(block: Content, { top, bottom }: IWindow) {
   const text = block.domNode
-  const topOf = (offset?: number) => (offset === undefined ? undefined : topOfLetter({ text, offset }))
+  const topOf = (offset: number) => topOfLetter({ text, offset }) ?? top
   const caret = block.getCursor()?.focus.offset
-  const caretLine = topOf(caret)
-  const hasCaret = caretLine !== undefined && caretLine >= top && caretLine < bottom
-  const offset = hasCaret ? caret : letterAt(text, top)?.offset
+  const isSeen = caret !== undefined && topOf(caret) >= top && topOf(caret) < bottom
+  const offset = (isSeen ? caret : letterAt(text, top)?.offset) ?? 0
   const line = topOf(offset)
-  return () => {
-    const now = topOf(offset)
-    if (now === undefined || line === undefined || Math.abs(now - line) <= 1) return
-    const scroller = scrollerOf(block)
-    scroller.scrollTop += (now - line) / scroller.currentCSSZoom
+  return {
+    offset,
+    /** How far down the window, as a part of it. */
+    share: (line - top) / (bottom - top),
+    /** Takes it back to where it was: what stands above it has been drawn. */
+    keep() {
+      const moved = topOf(offset) - line
+      const scroller = scrollerOf(block)
+      if (Math.abs(moved) > 1) scroller.scrollTop += moved / scroller.currentCSSZoom
+    },
   }
 }

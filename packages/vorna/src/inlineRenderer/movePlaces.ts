@@ -1,12 +1,12 @@
 /** Where links, previews and review marks stand in the text. */
-const PLACES = ['start', 'end', 'criticStart'] as const
+const PLACES = ['data-start', 'data-end', 'data-critic-start']
 
 /** What is typed before links, previews and review marks moves them. */
 export function movePlaces(text: HTMLElement, from: number, by: number) {
-  for (const { dataset } of text.querySelectorAll<HTMLElement>('[data-start], [data-critic-start]')) {
-    for (const key of PLACES) {
-      const place = Number(dataset[key])
-      if (dataset[key] !== undefined && place >= from) dataset[key] = String(place + by)
+  for (const name of PLACES) {
+    for (const element of text.querySelectorAll(`[${name}]`)) {
+      const place = Number(element.getAttribute(name))
+      if (place >= from) element.setAttribute(name, String(place + by))
     }
   }
 }

@@ -13,7 +13,8 @@ import { firstIndex } from '../utils/firstIndex'
 export const PREVIEW_CLASSES: readonly string[] = [CLASS_NAMES.VN_MATH_RENDER, CLASS_NAMES.VN_RUBY_RENDER]
 export const PREVIEW_SELECTOR = PREVIEW_CLASSES.map((name) => `.${name}`).join(',')
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
-const UNLIKE_TEXT = `${PREVIEW_SELECTOR}, ${IMAGE_SELECTOR}`
+/** Looked for one by one: a list of selectors takes the browser ten times as long. */
+const UNLIKE_TEXT = [...PREVIEW_CLASSES, CLASS_NAMES.VN_INLINE_IMAGE].map((name) => `.${name}`)
 
 export interface IPagePosition {
   node: Node
@@ -37,7 +38,7 @@ export function getTextContent(node: Node, excluded: readonly string[] = []): st
   if (excluded.some((name) => node.classList.contains(name))) return ''
   if (node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return node.getAttribute('data-raw') ?? ''
   // Most elements hold neither, and a long text is read at each key.
-  if (!node.querySelector(UNLIKE_TEXT)) return node.textContent ?? ''
+  if (!UNLIKE_TEXT.some((selector) => node.querySelector(selector))) return node.textContent ?? ''
   let text = ''
   for (let child = node.firstChild; child; child = child.nextSibling) text += getTextContent(child, excluded)
   return text
@@ -53,13 +54,13 @@ export function getOffsetOfParagraph(node: Node, content: Node): number {
   before.setEndBefore(node)
   let offset = before.toString().length
   // One by one only what is not there as it is written: a long text has thousands of elements.
-  const unlike = isElement(content) ? [...content.querySelectorAll(UNLIKE_TEXT)] : []
-  const isBefore = (element: Element) => before.comparePoint(element, element.childNodes.length) === 0
-  for (const element of unlike.slice(
-    0,
-    firstIndex(unlike, (element) => !isBefore(element)),
-  ))
-    offset += lengthOf(element) - (element.textContent?.length ?? 0)
+  if (!isElement(content)) return offset
+  const isBehind = (element: Element) => before.comparePoint(element, element.childNodes.length) !== 0
+  for (const selector of UNLIKE_TEXT) {
+    const unlike = [...content.querySelectorAll(selector)]
+    for (const element of unlike.slice(0, firstIndex(unlike, isBehind)))
+      offset += lengthOf(element) - (element.textContent?.length ?? 0)
+  }
   return offset
 }
 

@@ -57,11 +57,10 @@ function buildRawHtmlTag(token: IHtmlTagToken, context: IRenderContext): Piece[]
   const { openTag, closeTag = '', children = [] } = token
   const { id, class: classes = '', ...attrs } = token.attrs
   const state = renderer.getClassName(context, token)
-  const seam = EVERYDAY_TAGS.includes(token.tag.toLowerCase()) ? 'vn-seamless' : undefined
   const tag = (from: number, to: number) =>
     h(
       'span',
-      [state === VN_HIDE ? VN_HIDE : VN_HTML_TAG, VN_OUTPUT_REMOVE, seam],
+      [state === VN_HIDE ? VN_HIDE : VN_HTML_TAG, VN_OUTPUT_REMOVE],
       renderer.highlight(context, token, from, to),
       { spellcheck: 'false' },
     )
