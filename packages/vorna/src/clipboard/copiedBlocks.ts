@@ -7,7 +7,7 @@ import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from
 import type { Parent } from '../block/base/parent'
 import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
-import { joinedTo } from '../editor/joinText'
+import { joined } from '../editor/joinText'
 import { copyStates } from '../state/copy'
 import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState, ILeafState } from '../types'
@@ -73,7 +73,7 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
   if (!(head ? flows || isTask : leaf.text)) return false
   if (anchorBlock.is('language-input') || !canContinue(wrapperBlock, leaf, head)) return false
 
-  const sewn = sewTail(states, tail)
+  const sewn = sewTail(states, tail, anchorBlock)
   const outermost = openings.length - 1
   openings[outermost] = sewn.states
   const items = openings[1] ?? []
@@ -82,7 +82,7 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
   const lowest = wrapperBlock.parent?.lastChild
   if (copied.isAdded && lowest?.isParent()) holders[0] = lowest
   if (head) {
-    anchorBlock.text = joinedTo(anchorBlock, start, flows ? leaf.text : '')
+    anchorBlock.text = joined(anchorBlock, head, flows ? leaf.text : '').text
     anchorBlock.update()
   } else {
     holders[0] = wrapperBlock.replaceWith(createBlock(vorna, leaf)) ?? wrapperBlock

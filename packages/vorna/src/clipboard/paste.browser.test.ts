@@ -56,6 +56,16 @@ describe('into a paragraph', () => {
   ])
 })
 
+describe('into a format, a formula or an address', () => {
+  testPastes([
+    ['**a‸b**', 'x\n\ny', '**a**x\n\ny‸**b**'],
+    ['**a‸b**', 'x\n\n**y**', '**a**x\n\n**y‸b**'],
+    ['$a‸b$', '$x$', '$ax‸b$'],
+    ['`a‸b`', '`x` *y*', '`ax *y*‸b`'],
+    ['[a](b‸c) d', 'x\n\ny', '[a](bc)x\n\ny‸ d'],
+  ])
+})
+
 describe('into a heading', () => {
   testPastes([
     ['# a‸b', 'x', '# ax‸b'],

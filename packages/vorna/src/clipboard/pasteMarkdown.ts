@@ -2,7 +2,7 @@
 import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
-import { joinedTo } from '../editor/joinText'
+import { joined } from '../editor/joinText'
 import { readMarkdown } from '../editor/readMarkdown'
 import { isList as isListState } from '../state/siblings'
 import type { IBlockState } from '../types'
@@ -65,13 +65,13 @@ function headingText(state: IBlockState): string {
 
 /** The text goes on with the one at the caret, and the blocks follow it with the rest of that. */
 function pasteInto({ anchorBlock, wrapperBlock, start, end, head, tail }: ISeam, text: string, others: IBlockState[]) {
-  if (others.length === 0) {
-    anchorBlock.replace({ start, end }, text)
-    return
-  }
-  anchorBlock.text = joinedTo(anchorBlock, start, text)
+  if (others.length === 0) return anchorBlock.replace({ start, end }, text)
+  anchorBlock.text = joined(anchorBlock, head, text).text
   anchorBlock.update()
-  insertWithTail(wrapperBlock, others, tail, head === '')
+  const sewn = sewTail(others, tail, anchorBlock, head === '')
+  const last = insertBlocksAfter(wrapperBlock, sewn.states)
+  last?.setCursor(sewn.offset, sewn.offset, true)
+  last?.checkInlineUpdate()
   if (anchorBlock.text) anchorBlock.checkInlineUpdate()
   else removeEmptyOriginWrapper(wrapperBlock)
 }
@@ -87,11 +87,4 @@ function removeEmptyOriginWrapper(block: Parent) {
   joinNeighborLists(next)
   // Items that have gone over to the list above have lost it.
   if (isList(next) && caret) caret.block.setCursor(caret.offset, caret.offset, true)
-}
-
-function insertWithTail(block: Parent, states: IBlockState[], tail: string, isWhole: boolean) {
-  const sewn = sewTail(states, tail, isWhole)
-  const content = insertBlocksAfter(block, sewn.states)
-  content?.setCursor(sewn.offset, sewn.offset, true)
-  if (content) content.checkInlineUpdate()
 }

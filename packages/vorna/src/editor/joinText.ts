@@ -1,7 +1,9 @@
 /** Text that joins the text of another block. */
 
+import { changeText, spliced } from '../block/base/changeText'
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
+import type { IChangedText } from '../block/base/writePieces'
 import type { LangInputContent } from '../block/content/langInputContent'
 import type { IBlockState } from '../types'
 import { insertBlocksAfter } from './insertStates'
@@ -40,9 +42,13 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
   return [end < 0 ? text : text.slice(0, end), rest.trim() ? readMarkdown(vorna, rest) : []]
 }
 
-/** The text up to a place, and another one that goes on there. */
-export const joinedTo = (content: Content, end: number, text: string): string =>
-  content.changed({ start: end, end: content.text.length }, content.read(text)).text
+/** Two texts of the content's kind as one: equal formats that meet become one. */
+export function joined(content: Content, before: string, after: string): IChangedText {
+  const seam = { start: before.length, end: before.length }
+  return isFormat(content)
+    ? changeText(content.source(before), seam, content.read(after))
+    : spliced(before, seam, after)
+}
 
 /** For a language that does not hold the caret. */
 export function setLanguage(content: LangInputContent, language: string) {

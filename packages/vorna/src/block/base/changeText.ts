@@ -130,9 +130,7 @@ export function changeText(
   // A format that has lost all its words is gone.
   const kept = new Set([...reading.formatsAt(end), ...(beside.before.at(-1)?.formats ?? [])])
   const outer = around.filter((format) => kept.has(format))
-  // In code and formulas signs stand for themselves.
-  const written = outer.some(({ isSource }) => isSource) ? [{ source, seen: source, formats: [] }] : inserted
-  const pieces = isWritten ? written.map((piece) => within(outer, piece)) : inserted
+  const pieces = isWritten ? within(outer, inserted) : inserted
   return writeChange({ ...beside, inserted: pieces, around }, read)
 }
 
@@ -172,10 +170,16 @@ function touchesOnlyText(tokens: readonly IInlineToken[], { start, end }: IRange
   return tokens.slice(first, next).every(({ type }) => type === 'text')
 }
 
-/** A piece that comes to stand in other formats. */
-function within(around: readonly ITextFormat[], piece: ITextPiece): ITextPiece {
-  const own = piece.formats.filter(({ look }) => !around.some((format) => format.look === look))
-  return { ...piece, formats: [...around, ...own] }
+/** Pieces that come to stand in other formats. In code and formulas all that they bring is characters. */
+function within(around: readonly ITextFormat[], pieces: readonly ITextPiece[]): ITextPiece[] {
+  const own = pieces.map((piece) => ({
+    ...piece,
+    formats: piece.formats.filter(({ look }) => !around.some((format) => format.look === look)),
+  }))
+  if (!around.some(({ isSource }) => isSource))
+    return own.map((piece) => ({ ...piece, formats: [...around, ...piece.formats] }))
+  const source = write(own).text
+  return source ? [{ source, seen: source, formats: around }] : []
 }
 
 /** Puts what is seen in a range into other formats. `outer` are those that go on beyond it. */
