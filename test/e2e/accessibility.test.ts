@@ -26,7 +26,7 @@ $$
 b^2
 $$
 
-{++added++}
+{++added++}{>>AB: why<<} here.
 
 [^1]: Note
 `
@@ -175,10 +175,13 @@ it('a text is heard as it is read, without its syntax and each thing once', asyn
   }
   const text = nodes.find(({ role, name }) => role?.value === 'textbox' && name?.value === 'all.md')
   expect(text && textsIn(text).join('')).toBe(
-    'Head oneSome bold text, a^2, smile, © and a link1.a taskHeadcelljscodeb^2added1Note↩︎',
+    'Head oneSome bold text, a^2, smile , © and a link1.a taskHeadcelljscodeb^2addedAB: why  here.1Note',
   )
   const named = nodes.filter(({ ignored }) => !ignored).map(({ role, name }) => `${role?.value} ${name?.value}`)
   expect(named).toEqual(expect.arrayContaining(['checkbox a task', 'columnheader Head', 'cell cell']))
+  // What speaks for itself in a cell is not heard with its row and column.
+  const cell = nodes.find(({ role }) => role?.value === 'cell')
+  expect(cell?.childIds?.filter((id) => !byId.get(id)?.ignored)).toEqual([])
 })
 
 it('nothing serious stands in the way of anybody, whatever is open', async () => {

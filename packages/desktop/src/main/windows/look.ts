@@ -10,6 +10,9 @@ import { flags, pageFolder } from '../environment'
 export function lookOfWindow(type: string): Pick<WindowOptions, 'title' | 'backgroundColor' | 'url'> {
   const { codeFontFamily, codeFontSize, hideScrollbar, theme } = app.preferences.getAll()
   const url = pathToFileURL(join(pageFolder, 'index.html'))
+  // Screen readers read a page aloud from its menu on as soon as it has loaded, unless its address names a place in it. An
+  // element of that name would take the focus from the text.
+  url.hash = 'text'
   return {
     title: PRODUCT.displayName,
     backgroundColor: getThemeBackgroundColor(theme),

@@ -221,7 +221,12 @@ export abstract class Content extends TreeNode {
 
   /** Brings the element in line with a rendering of the text. */
   show(content: DocumentFragment) {
-    morph(this.domNode, this.endOpen(content))
+    const { domNode, parent, text } = this
+    morph(domNode, this.endOpen(content))
+    // Of words that speak for themselves nobody would hear the column or the level.
+    const isPart = parent?.is('table.cell') || parent?.parent?.is('list-item')
+    if (isPart && text) domNode.removeAttribute('aria-busy')
+    else domNode.setAttribute('aria-busy', 'false')
   }
 
   /** Completes a rendering that ends with the text. */

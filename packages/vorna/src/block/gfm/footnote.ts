@@ -41,7 +41,10 @@ export class Footnote extends LongContainer<IFootnoteState> {
     label.textContent = this.meta.identifier
     // A caret in the label would take no letters.
     label.addEventListener('click', () => this.firstContentInDescendant()?.setCursor(0, 0))
-    const backlink = createDomNode('i', { classList: [CLASS_NAMES.VN_FOOTNOTE_BACKLINK] })
+    const backlink = createDomNode('i', {
+      classList: [CLASS_NAMES.VN_FOOTNOTE_BACKLINK],
+      attributes: { 'aria-hidden': 'true' },
+    })
     backlink.textContent = '\u21a9\ufe0e'
     // Nor would one in the sign: it stays where it is.
     backlink.addEventListener('mousedown', (event) => event.preventDefault())
