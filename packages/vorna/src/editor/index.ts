@@ -189,7 +189,7 @@ export class Editor {
       case 'input':
         return block.inputHandler(event)
       case 'keyup':
-        return this._moved(event, selection.anchor)
+        return block.keyupHandler(event)
       default:
         return block.composeHandler(event)
     }
@@ -210,27 +210,12 @@ export class Editor {
   keyInText(event: KeyboardEvent, place: ISelectionEndpoint) {
     place.block.endComposed()
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
-    if (event.repeat) this._moved(event, place)
+    if (event.repeat) place.block.keyupHandler(event)
     this.selection.column.begin(event, place.block, place.offset)
     const act = () => place.block.keydownHandler(event)
     // What was typed before a mistaken key stays when that is taken back.
     if (changesStructure(event, place)) this.history.asOneStep(act)
     else act()
-  }
-
-  /** The page may have moved the caret. */
-  private _moved(event: Event, { block, offset }: ISelectionEndpoint) {
-    const { column } = this.selection
-    if (isKeyboardEvent(event)) column.correct(event, block, offset)
-    block.keyupHandler(event)
-    if (!isKeyboardEvent(event)) return
-    // The syntax there hides and shows, too.
-    for (let pass = 0; pass < 3 && column.leaveLine(event, block); pass++) {
-      const place = this.selection.getSelection()
-      if (place) column.correct(event, block, place.focus.offset)
-      block.keyupHandler(event)
-    }
-    if (event.key === 'Home') column.keepLineStart(block)
   }
 
   /** Firefox sets no caret in an empty inline element. */

@@ -34,9 +34,16 @@ it.each([
 })
 
 it.each([
-  ['a| link<br/>:smile:  \nb', '{ArrowDown}x', 'a link<br/>x|:smile:  \nb'],
+  ['a| link<br/>:smile:  \nb', '{ArrowDown}x', 'a link<br/>:smile:x|  \nb'],
   ['one<br/>two wo|rds', '{ArrowUp}x', 'onex|<br/>two words'],
-])('Up and Down stop beside things, not in them: %j', async (text, keys, after) => {
+  [
+    'abo|ve\n\nit {>>AB: one two\nthree four<<} below',
+    '{ArrowDown}x',
+    'above\n\nit x|{>>AB: one two\nthree four<<} below',
+  ],
+  ['|it <ruby>漢<rt>kan</rt></ruby> &amp; :smile:', '{End}x', 'it <ruby>漢<rt>kan</rt></ruby> &amp; :smile:x|'],
+  ['|it {++by++}{>>AB<<} a', '{End}x', 'it {++by++}{>>AB<<} ax|'],
+])('keys that go by lines stop beside things, not in them: %j', async (text, keys, after) => {
   const editor = mount(text)
   await editor.press(keys)
   expect(editor.marked()).toBe(after)

@@ -4,8 +4,6 @@
  */
 import type { Format } from '../block/base/format'
 import { isOsx } from '../config'
-import { getCursorCoords } from './dom'
-import { lineEdge } from './lineEdge'
 import { revealCaret } from './revealCaret'
 import { letterBeside } from './seenText'
 import { wordBeside } from './seenWords'
@@ -29,8 +27,8 @@ export function stepSideways(content: Format, event: KeyboardEvent): boolean {
   const selected = { start: start.offset, end: end.offset }
   const passed = isEnd ? selected : isByWord ? wordBeside(content, focus.offset, isForward) : letter
   if (passed) {
-    const place = { ...focus, offset: isForward ? passed.end : passed.start }
-    content.follow({ ...cursor, anchor: event.shiftKey ? anchor : place, focus: place }, true)
+    const place = { offset: isForward ? passed.end : passed.start }
+    content.follow({ anchor: event.shiftKey ? anchor : place, focus: place }, true)
   } else if (!event.shiftKey) {
     content.leave(isForward, isByWord)
   }
@@ -43,14 +41,30 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
   const start = isLineKey && !event.altKey ? content.getCursor() : null
   if (!start) return
   const isEnd = event.key === 'End' || (isSideways(event) && leadsForward(event, content))
-  const line = getCursorCoords(start.isCollapsed ? isEnd : start.direction === 'forward')
-  if (!line) return
+  const { column } = content.selection
+  const line = column.lineOf(content, start.focus.offset)
   event.preventDefault()
-  document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', isEnd ? 'forward' : 'backward', 'lineboundary')
-  const found = content.getCursor()
-  if (!found) return
-  const edge = lineEdge(content, found.focus.offset, { from: start.focus.offset, line, isEnd })
-  const anchor = event.shiftKey ? start.anchor.offset : edge
-  if (edge !== found.focus.offset || anchor !== found.anchor.offset) content.setCursor(anchor, edge, true)
+  if (!line) return
+  // The marker of a heading is hidden, unless one stands before the words already.
+  const edge = isEnd
+    ? line.end
+    : start.focus.offset <= content.wordsOffset
+      ? line.start
+      : Math.max(line.start, content.wordsOffset)
+  content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
+  column.standAt(content, isEnd)
   revealCaret(content.vorna.domNode)
+}
+
+/** Up and Down of a caret. False when the key is none of these. */
+export function stepLine(content: Format, event: KeyboardEvent): boolean {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+  const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
+  const cursor = isVertical && !shiftKey && !altKey && !ctrlKey && !metaKey ? content.getCursor() : null
+  if (!cursor?.isCollapsed) return false
+  event.preventDefault()
+  const isUp = key === 'ArrowUp'
+  if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor.focus.offset)
+  revealCaret(content.vorna.domNode)
+  return true
 }

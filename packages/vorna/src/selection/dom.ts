@@ -5,7 +5,7 @@
  * source.
  */
 import { CLASS_NAMES } from '../config'
-import type { IFloatReference, IRange } from '../types'
+import type { IFloatReference } from '../types'
 import { isContentDOM, isElement } from '../utils'
 import { firstIndex } from '../utils/firstIndex'
 
@@ -229,19 +229,6 @@ export function isBehindLine(content: HTMLElement, end: number, { target, client
   // Between two lines a click means the letter below or above it.
   const isOnLine = clientY >= caret.top && clientY <= caret.bottom
   return clientX > caret.right + (isOnLine ? 0 : caret.height / 2)
-}
-
-/** Whether something of a part of the text is seen on a line. What is hidden has rectangles there too, without a size. */
-export function isOnLine(content: HTMLElement, { start, end }: IRange, line: DOMRect): boolean {
-  const part = document.createRange()
-  const [from, to] = [getNodeAndOffset(content, start), getNodeAndOffset(content, end)]
-  part.setStart(from.node, from.offset)
-  part.setEnd(to.node, to.offset)
-  // A fraction reaches into the line above, and a small number stands high in its own.
-  return [...part.getClientRects()].some(({ top, bottom, width, height }) => {
-    const common = Math.min(bottom, line.bottom) - Math.max(top, line.top)
-    return width > 1 && height > 1 && common > Math.min(height, line.height) / 2
-  })
 }
 
 /** What a floating tool is placed against: a rectangle of this moment that scrolls along with its text. */

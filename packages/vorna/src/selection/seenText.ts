@@ -20,6 +20,8 @@ export interface ISeen extends IRange {
   isOpen?: boolean
 }
 
+export const isThing = ({ start, end, text }: ISeen) => text.length !== end - start
+
 /**
  * Keys that go by words take a format or a thing beside the caret as it is read, those that go by letters as it stands
  * there: open. To arrows a comment is something to pass, while no letter of it is deleted from outside.
@@ -168,7 +170,7 @@ export function besideThing(content: Content, offset: number, caret: number): nu
 
 function letterOf(piece: ISeen, offset: number, isForward: boolean, by: SeenBy): ILetter {
   const { start, end, text } = piece
-  if (text.length !== end - start) return { ...piece, isThing: true, isAmongLetters: false }
+  if (isThing(piece)) return { ...piece, isThing: true, isAmongLetters: false }
   const from = isForward ? Math.max(start, offset) : Math.min(end, offset)
   const [before, after] = [text.slice(0, from - start), text.slice(from - start)]
   const letter = isForward

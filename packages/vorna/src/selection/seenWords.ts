@@ -2,7 +2,7 @@
 import type { Content } from '../block/base/content'
 import { isWin } from '../config'
 import type { IRange } from '../types'
-import { type ISeen, REACH, THING } from './seenText'
+import { type ISeen, isThing, REACH, THING } from './seenText'
 
 interface IUnit extends IRange {
   kind: 'word' | 'sign' | 'thing' | 'break'
@@ -85,8 +85,8 @@ function sourceOf(seen: readonly ISeen[], { start, end }: IRange): IRange {
   for (const piece of seen) {
     const from = Math.max(start - place, 0)
     const to = Math.min(end - place, piece.text.length)
-    const isThing = piece.text.length !== piece.end - piece.start
-    if (from < to) found.push(isThing ? piece.start : piece.start + from, isThing ? piece.end : piece.start + to)
+    const isWhole = isThing(piece)
+    if (from < to) found.push(isWhole ? piece.start : piece.start + from, isWhole ? piece.end : piece.start + to)
     place += piece.text.length
   }
   return { start: found[0] ?? 0, end: found.at(-1) ?? 0 }

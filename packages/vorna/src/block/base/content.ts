@@ -3,7 +3,6 @@ import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
 import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
-import { isAtWrap } from '../../selection/caretColumn'
 import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
@@ -388,8 +387,13 @@ export abstract class Content extends TreeNode {
 
     const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
     const isUp = event.key === 'ArrowUp'
-    if (isUp ? topOffset > 0 || isAtWrap(this, offset) : bottomOffset > 0) return
+    if ((isUp ? topOffset : bottomOffset) > 0) return
     event.preventDefault()
+    this.leaveLines(isUp, offset)
+  }
+
+  /** Up or down, to the next text. */
+  leaveLines(isUp: boolean, offset: number) {
     const target = textBeside(this, !isUp, isUp) ?? (isUp || !this.text ? null : this.appendParagraph())
     if (target) {
       const place = this.selection.column.find(target, isUp)

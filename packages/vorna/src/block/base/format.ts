@@ -3,7 +3,7 @@ import { LongTexts } from '../../inlineRenderer/longTexts'
 import { movePlaces } from '../../inlineRenderer/movePlaces'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import { goToLineEdge, stepSideways } from '../../selection/caretKeys'
+import { goToLineEdge, stepLine, stepSideways } from '../../selection/caretKeys'
 import { clickedPlace } from '../../selection/clickedPlace'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
@@ -302,7 +302,7 @@ export abstract class Format extends Content {
   }
 
   override arrowHandler(event: Event) {
-    if (!isKeyboardEvent(event) || !stepSideways(this, event)) super.arrowHandler(event)
+    if (isKeyboardEvent(event) && !stepSideways(this, event) && !stepLine(this, event)) super.arrowHandler(event)
   }
 
   /** A table cell holds text alone. */
@@ -462,7 +462,7 @@ export abstract class Format extends Content {
   }
 
   /** Commits a caret that was moved from where something was typed. */
-  follow(cursor: IContentCursor, needRender: boolean) {
+  follow(cursor: { anchor: ICaretOffset; focus: ICaretOffset }, needRender: boolean) {
     const gone = this._abandonTypedFormats()
     const [anchor, focus] = [cursor.anchor, cursor.focus].map(({ offset }) =>
       gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,

@@ -1,0 +1,210 @@
+/**
+ * The lines of a text as they are seen, and the places on them. The browser's own go by all that is in the page: they
+ * stop in pictures and previews, and a hidden address is as good as any word.
+ */
+import type { Content } from '../block/base/content'
+import { CLASS_NAMES } from '../config'
+import type { IRange } from '../types'
+import { isElement } from '../utils'
+import { getNodeAndOffset, getTextContent, PREVIEW_CLASSES, PREVIEW_SELECTOR } from './dom'
+import { type ISeen, isThing } from './seenText'
+
+/** Letters that stand together on a line, a thing, or the break that ends the line. */
+interface IPart extends ISeen {
+  rect: DOMRect
+  /** The text that holds the letters, and where it begins. */
+  letters?: ILeaf<Text>
+}
+export interface ILine extends IRange {
+  parts: readonly IPart[]
+}
+
+interface IPoint {
+  x: number
+  y: number
+}
+
+interface ILeaf<T extends Node = Node> extends IRange {
+  node: T
+}
+
+/** So much of a text is measured first, on either side of a place: a line, and the addresses that are hidden in it. */
+const REACH = 1000
+
+const lengthOf = (node: Node) => (node instanceof Text ? node.length : getTextContent(node, PREVIEW_CLASSES).length)
+
+/** The texts and pictures in an element, and where each stands in the source. */
+function leavesOf(content: Node): ILeaf[] {
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
+    if (!isElement(node) || node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return NodeFilter.FILTER_ACCEPT
+    return node.matches(PREVIEW_SELECTOR) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+  })
+  const leaves: ILeaf[] = []
+  for (let node = walker.nextNode(); node; ) {
+    const start = leaves.at(-1)?.end ?? 0
+    leaves.push({ node, start, end: start + lengthOf(node) })
+    // What a picture shows while it loads is no text.
+    const isImage = isElement(node)
+    node = isImage ? nextBeside(walker) : walker.nextNode()
+  }
+  return leaves
+}
+
+function nextBeside(walker: TreeWalker): Node | null {
+  const image = walker.currentNode
+  let node = walker.nextNode()
+  while (node && image.contains(node)) node = walker.nextNode()
+  return node
+}
+
+const rectsOf = ({ node, start }: ILeaf, from: number, to: number) => {
+  const range = document.createRange()
+  range.setStart(node, from - start)
+  range.setEnd(node, to - start)
+  return range.getClientRects()
+}
+
+/** Letters line by line. */
+function* linesOf(letters: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {
+  const text = piece.text.slice(start - piece.start, end - piece.start)
+  const rects = rectsOf(letters, start, end)
+  const feed = text.indexOf('\n')
+  const middle = feed < 0 ? (start + end) >> 1 : feed === 0 ? start + 1 : start + feed
+  const [rect] = rects
+  if (end - start > 1 && (rects.length > 1 || feed >= 0)) {
+    yield* linesOf(letters, piece, start, middle)
+    yield* linesOf(letters, piece, middle, end)
+  } else if (rect) {
+    yield { start, end, text, rect, letters }
+  }
+}
+
+/** Of a thing, the widest element that stands for a part of its source: all others are hidden. */
+function boxOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange): DOMRect {
+  const whole = (node: Node): Node => {
+    const { parentNode } = node
+    return parentNode && parentNode !== content && lengthOf(parentNode) <= end - start ? whole(parentNode) : node
+  }
+  const boxes = leaves.map((leaf) => {
+    const node = whole(leaf.node)
+    if (isElement(node)) return node.getBoundingClientRect()
+    return rectsOf(leaf, Math.max(start, leaf.start), Math.min(end, leaf.end))[0] ?? new DOMRect()
+  })
+  return boxes.reduce((widest, box) => (box.width > widest.width ? box : widest), new DOMRect())
+}
+
+/** What is seen of a part of a text, and where. */
+function partsIn(content: Content, { start, end }: IRange, caret: number): IPart[] {
+  const { domNode, text } = content
+  const leaves = leavesOf(domNode).filter((leaf) => leaf.start < end && start < leaf.end)
+  const parts = content
+    .seenBetween(start, end, caret, 'arrows')
+    .flatMap((piece): IPart[] => {
+      const own = leaves.filter((leaf) => leaf.start < piece.end && piece.start < leaf.end)
+      if (isThing(piece)) return [{ ...piece, rect: boxOf(domNode, own, piece) }]
+      return own
+        .filter(isText)
+        .flatMap((leaf) => [...linesOf(leaf, piece, Math.max(leaf.start, piece.start), Math.min(leaf.end, piece.end))])
+    })
+    .filter(({ rect, text }) => rect.width > 0 || text === '\n')
+  const last = parts.at(-1)
+  // A break that ends the text opens a line in which nothing is seen yet.
+  if (end === text.length && last?.text === '\n')
+    parts.push({ start: end, end, text: '', rect: new DOMRect(last.rect.left, last.rect.bottom, 0, last.rect.height) })
+  return parts
+}
+
+const isText = (leaf: ILeaf): leaf is ILeaf<Text> => leaf.node instanceof Text
+
+/** A small number stands high in its line, and a fraction reaches into the one above. */
+function isBeside({ rect: one }: IPart, { rect: other }: IPart): boolean {
+  const [small, large] = one.height < other.height ? [one, other] : [other, one]
+  const middle = small.top + small.height / 2
+  return large.top <= middle && middle <= large.bottom
+}
+
+/** What is hidden at either end of it belongs to the line: who goes there writes outside of its last format. */
+function lineAround(parts: readonly IPart[], found: IPart, { length }: string): ILine {
+  const isOnLine = (part: IPart) => isBeside(part, found)
+  const [first, last] = [parts.findIndex(isOnLine), parts.findLastIndex(isOnLine)]
+  const end =
+    parts[last]?.text === '\n' ? parts[last].start : last === parts.length - 1 ? length : (parts[last]?.end ?? 0)
+  return { parts: parts.filter(isOnLine), start: parts[first - 1]?.end ?? 0, end }
+}
+
+interface IPlace {
+  offset: number
+  /** Where a line wraps, its end is the start of the next one. */
+  isAtLineEnd?: boolean
+  /** Where syntax shows. */
+  caret?: number
+}
+
+/** The line that a place is on, or the one above or below. Null where the text ends. */
+export function lineAt(content: Content, place: IPlace, way: -1 | 0 | 1 = 0): ILine | null {
+  const { offset, isAtLineEnd = false, caret = -1 } = place
+  const { text } = content
+  for (let reach = REACH; ; reach *= 8) {
+    const range = { start: Math.max(offset - reach, 0), end: Math.min(offset + reach, text.length) }
+    const parts = partsIn(content, range, caret)
+    const before = parts.findLastIndex((part) => part.start < offset)
+    const behind = parts.findIndex((part) => part.end > offset || part.start === offset)
+    const own = (isAtLineEnd && before >= 0) || behind < 0 ? before : behind
+    const part = parts[own]
+    const isOther = (other: IPart) => part !== undefined && !isBeside(other, part)
+    const found = way === 0 ? part : way > 0 ? parts.slice(own).find(isOther) : parts.slice(0, own).findLast(isOther)
+    if (found) return lineAround(parts, found, text)
+    if (range.start === 0 && range.end === text.length) return null
+  }
+}
+
+const RTL = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
+
+type Shown = Pick<IPart, 'start' | 'end' | 'text' | 'rect'>
+
+/** The place on a line that is next to a column. */
+export function placeOn({ parts, start, end }: ILine, x: number, isRTL: boolean): number {
+  const distance = ({ rect: { left, right } }: Shown) => Math.max(left - x, x - right, 0)
+  const nearest = (shown: readonly Shown[]) =>
+    shown.reduce<Shown | undefined>((best, one) => (best && distance(best) <= distance(one) ? best : one), undefined)
+  const part = nearest(parts) as IPart | undefined
+  if (!part || distance(part) > 0) return part && x < part.rect.left !== isRTL ? start : end
+  const { letters } = part
+  const letter = letters ? (nearest(lettersOf(part, letters)) ?? part) : part
+  const isBehind = x > letter.rect.left + letter.rect.width / 2
+  return isBehind !== RTL.test(letter.text) && letter.text !== '\n' ? letter.end : letter.start
+}
+
+const lettersOf = ({ start, text, rect }: IPart, leaf: ILeaf<Text>): Shown[] =>
+  Array.from(new Intl.Segmenter().segment(text), ({ segment, index }) => {
+    const [from, to] = [start + index, start + index + segment.length]
+    return { start: from, end: to, text: segment, rect: rectsOf(leaf, from, to)[0] ?? rect }
+  })
+
+/** The place that is seen next to a point, near one that the page has found there. */
+export function placeNear(content: Content, offset: number, { x, y }: IPoint, caret?: number): number {
+  const range = { start: Math.max(offset - REACH, 0), end: Math.min(offset + REACH, content.text.length) }
+  const parts = partsIn(content, range, caret ?? -1)
+  const distance = ({ rect }: IPart) =>
+    1000 * Math.max(rect.top - y, y - rect.bottom, 0) + Math.max(rect.left - x, x - rect.right, 0)
+  const part = parts.toSorted((a, b) => distance(a) - distance(b))[0]
+  return part ? placeOn(lineAround(parts, part, content.text), x, content.isRTL) : offset
+}
+
+/**
+ * Where a line wraps, its end and the start of the next one are one place of the text: only the page tells them apart.
+ */
+export function chooseLine(content: Content, isAtLineEnd: boolean) {
+  const selection = document.getSelection()
+  const cursor = content.getCursor()
+  if (!selection || !cursor?.isCollapsed) return
+  const { offset } = cursor.focus
+  if (isAtLineEnd) {
+    selection.modify('move', 'backward', 'character')
+    selection.modify('move', 'forward', 'lineboundary')
+    if (content.getCursor()?.focus.offset !== offset) content.setCursor(offset, offset)
+  } else {
+    const next = getNodeAndOffset(content.domNode, offset + 1)
+    if (next.node instanceof Text && next.offset === 1) selection.collapse(next.node, 0)
+  }
+}
