@@ -513,6 +513,7 @@ export interface IVornaDefaults {
   focusMode: boolean
   markdown: string
   trimUnnecessaryCodeBlockEmptyLines: boolean
+  /** Lists made by typing or by commands are loose. */
   preferLooseListItem: boolean
   autoPairBracket: boolean
   autoPairMarkdownSyntax: boolean
@@ -523,13 +524,16 @@ export interface IVornaDefaults {
   codeBlockLineNumbers: boolean
   wrapCodeBlocks: boolean
   listIndentation: number | 'dfm' | 'tab'
+  /** Style of the front matter that the engine inserts: "+" is TOML, ";" and "{" are JSON. */
   frontmatterType: '-' | '+' | ';' | '{'
   mermaidTheme: string
   vegaTheme: string
+  /** Empty: no server is asked. */
   plantumlServer: string
   sequenceTheme: 'hand' | 'simple'
   hideQuickInsertHint: boolean
   hideLinkPopup: boolean
+  /** Ticking a task ticks those below it, and the one above once all are done. */
   autoCheck: boolean
   spellcheckEnabled: boolean
   spellcheckHideMarks: boolean
@@ -537,8 +541,10 @@ export interface IVornaDefaults {
   superSubScript: boolean
   footnote: boolean
   math: boolean
+  /** "math" fences are formulas. */
   isGitlabCompatibilityEnabled: boolean
   autoMoveCheckedToEnd: boolean
+  /** HTML blocks are shown as text. */
   disableHtml: boolean
   locale: ILocale
 }

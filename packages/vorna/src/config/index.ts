@@ -1,13 +1,12 @@
 /**
  * The engine's shared vocabulary: option defaults, class names, tag lists, inline formats, key names,
- * address patterns, and the settings of the sanitiser and of the HTML-to-Markdown converter. The tables
- * themselves are data (`../data`).
+ * address patterns, and the settings of the sanitiser and of the HTML-to-Markdown converter. The long tables are data
+ * (`../data`).
  */
 import type { Config as SanitizerProfile } from 'dompurify'
 import type { Options as ConverterOptions } from 'turndown'
 import addressPatterns from '../data/address-patterns.json'
 import classNames from '../data/class-names.json'
-import engineOptions from '../data/engine-options.json'
 import formatsAndPairs from '../data/formats-and-pairs.json'
 import htmlTags from '../data/html-tags.json'
 import english from '../i18n/locales/en.json'
@@ -15,19 +14,51 @@ import type { IVornaDefaults } from '../types'
 
 export type { ConverterOptions, SanitizerProfile }
 
-const optionDefaults = Object.fromEntries(
-  Object.entries(engineOptions.options).flatMap(([key, option]) =>
-    'default' in option ? [[key, option.default] as const] : [],
-  ),
-)
-/**
- * The options that the host does not set. The host's own lie over them, read live by every room. The
- * table ships with the engine, so its shape is held by a test and not checked again at each start.
- */
-export const VORNA_DEFAULT_OPTIONS = { ...optionDefaults, locale: english } as unknown as IVornaDefaults
+/** The options that the host does not set. The host's own lie over them, read live by every room. */
+export const VORNA_DEFAULT_OPTIONS: IVornaDefaults = {
+  fontSize: 16,
+  lineHeight: 1.6,
+  focusMode: false,
+  markdown: '',
+  trimUnnecessaryCodeBlockEmptyLines: false,
+  preferLooseListItem: true,
+  autoPairBracket: true,
+  autoPairMarkdownSyntax: true,
+  autoPairQuote: true,
+  bulletListMarker: '-',
+  orderListDelimiter: '.',
+  tabSize: 4,
+  codeBlockLineNumbers: false,
+  wrapCodeBlocks: false,
+  listIndentation: 1,
+  frontmatterType: '-',
+  mermaidTheme: 'default',
+  vegaTheme: 'latimes',
+  plantumlServer: '',
+  sequenceTheme: 'hand',
+  hideQuickInsertHint: false,
+  hideLinkPopup: false,
+  autoCheck: false,
+  spellcheckEnabled: false,
+  spellcheckHideMarks: false,
+  frontMatter: true,
+  superSubScript: true,
+  footnote: false,
+  math: true,
+  isGitlabCompatibilityEnabled: true,
+  autoMoveCheckedToEnd: false,
+  disableHtml: false,
+  locale: english,
+}
 
 /** Options whose change makes the engine read its Markdown again. */
-export const PARSE_AFFECTING_OPTIONS: readonly string[] = engineOptions.parseAffecting
+export const PARSE_AFFECTING_OPTIONS: readonly string[] = [
+  'isGitlabCompatibilityEnabled',
+  'math',
+  'footnote',
+  'frontMatter',
+  'trimUnnecessaryCodeBlockEmptyLines',
+] satisfies Array<keyof IVornaDefaults>
 
 export const CLASS_NAMES = classNames
 

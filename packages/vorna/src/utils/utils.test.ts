@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest'
-import { CLASS_NAMES, HTML_TAGS, URL_REG, VORNA_DEFAULT_OPTIONS } from '../config'
+import { CLASS_NAMES, HTML_TAGS, URL_REG } from '../config'
 import { conflict, union } from '.'
 import { escapeInBlockHtml } from './sanitize'
 import { escapeHTML, getUniqueId, wordCount } from './text'
 
 test('carries its tables whole', () => {
-  expect(Object.keys(VORNA_DEFAULT_OPTIONS)).toHaveLength(33)
-  expect(VORNA_DEFAULT_OPTIONS).toMatchObject({ bulletListMarker: '-', listIndentation: 1, locale: { name: 'en' } })
   expect(HTML_TAGS).toHaveLength(115)
   const names = Object.entries(CLASS_NAMES)
   expect(names).toHaveLength(99)
