@@ -1,4 +1,4 @@
-import type { IEngineEvents } from './types'
+import type { IEngineEvents } from './events'
 
 type DOMEvents = HTMLElementEventMap & DocumentEventMap & WindowEventMap
 /** Declared as a method, so that a listener for one kind of event can be stored as a listener for any. */

@@ -1,13 +1,8 @@
 /**
  * What the engine's rooms share: the document state, its operations, carets and selections, inline
- * tokens, options and events. Plain data wherever possible; live objects are named by type only.
+ * tokens and options. Plain data, which knows nothing of the parts that use it.
  */
 import type { JSONOp } from 'ot-json1'
-import type { Content } from './block/base/content'
-import type { Parent } from './block/base/parent'
-import type { KeptText } from './state/layout/authorsText'
-import type { IFloatTool } from './ui/ui'
-import type { Vorna } from './vorna'
 
 // ---------------------------------------------------------------------------------------------
 // Document state
@@ -168,13 +163,6 @@ export interface ICaretOffset {
   offset: number
 }
 
-export interface ISelectionEndpoint {
-  /** UTF-16 units of the content's Markdown text. */
-  offset: number
-  block: Content
-  path: JSONPath
-}
-
 export enum SelectionDirection {
   NONE = 'none',
   FORWARD = 'forward',
@@ -191,61 +179,14 @@ export enum SelectionType {
   IMAGE = 'image',
 }
 
-export interface ISelection {
-  anchor: ISelectionEndpoint
-  focus: ISelectionEndpoint
-  isCollapsed: boolean
-  isSelectionInSameBlock: boolean
-  direction: SelectionDirection
-  type: SelectionCaretType
-}
-
 /** A selection as an undo step keeps it: valid without live blocks. */
 export interface IHistorySelection {
-  anchor: ICaretOffset & { path: JSONPath; block?: Content }
-  focus: ICaretOffset & { path: JSONPath; block?: Content }
+  anchor: ICaretOffset & { path: JSONPath }
+  focus: ICaretOffset & { path: JSONPath }
   isCollapsed: boolean
   isSelectionInSameBlock: boolean
   direction: SelectionDirection
   type: SelectionCaretType
-}
-
-export interface IHistoryEntry {
-  operation: IStateOperation
-  /** Where the operation leads. */
-  selection: IHistorySelection | null
-  /** Where its inverse leads back to. None is known where the text had no caret. */
-  wayBack?: IHistorySelection | null
-  /** The text that it leads to, as its author has laid it out. */
-  text?: KeptText
-  rebuild?: true
-}
-
-/** No live blocks. The host keeps one per tab. */
-export interface IHistorySnapshot {
-  stack: { undo: IHistoryEntry[]; redo: IHistoryEntry[] }
-  lastRecorded: number
-  selectionStack: Array<IHistorySelection | null>
-  /** The document that the steps lead back from. */
-  state?: readonly IBlockState[]
-  /** How the text of that was laid out. */
-  text?: KeptText
-  /** The values of the options by which its text was read. */
-  readBy?: unknown[]
-}
-
-/** A caret by JSON paths. Either the first five fields or the last three. */
-export interface IPublicCursorInput {
-  anchor?: ICaretOffset | null
-  focus?: ICaretOffset | null
-  anchorPath?: JSONPath
-  focusPath?: JSONPath
-  anchorBlock?: Content
-  focusBlock?: Content
-  start?: ICaretOffset | null
-  end?: ICaretOffset | null
-  path?: JSONPath
-  block?: Content
 }
 
 export interface ILineColumn {
@@ -467,9 +408,6 @@ export interface IImageInfo {
   token: IImageToken | IHtmlTagToken
   imageId: string
 }
-export interface ISelectedImage extends IImageInfo {
-  block: Content
-}
 
 export interface ICriticMark {
   kind: CriticKind
@@ -563,15 +501,6 @@ export interface IVornaOptions extends IVornaDefaults {
   getPathForFile?: (file: File) => string
 }
 
-export interface IStoredImage {
-  documentId: string
-  /** Gives the document and its undo history with the stored picture in the place of the given one. */
-  replaceIn(document: { markdown: string; history?: IHistorySnapshot }): {
-    markdown: string
-    history?: IHistorySnapshot
-  }
-}
-
 /** What a copy writes. Every copy and cut of the platform is a normal one. */
 export enum CopyType {
   NORMAL = 'normal',
@@ -587,11 +516,6 @@ export enum PasteType {
 
 export interface IUiPluginInstance {
   destroy?(): void
-}
-/** A floating tool. The host registers it once per page, before the engine starts. */
-export interface IUiPlugin {
-  pluginName?: string
-  new (vorna: Vorna, options: Record<string, unknown>): IUiPluginInstance
 }
 
 /** A picture or a folder that the host offers for a path that is being typed. */
@@ -627,96 +551,3 @@ export type SuggestBlockedReason =
   | 'not-text'
   | 'locked-mark'
   | 'crosses-mark'
-
-export interface IAffiliationEntry {
-  type: string
-  blockName: string
-  listType?: 'bullet' | 'order' | 'task'
-  isLooseListItem?: boolean
-  listItemType?: 'bullet' | 'order' | 'task'
-}
-
-export interface IEndpointBlockInfo {
-  blockName: string
-  type: string
-  functionType?: 'codeContent' | 'cellContent' | 'languageInput' | 'paragraphContent'
-}
-
-export interface ITextSelectionChange {
-  anchor: ICaretOffset | null
-  focus: ICaretOffset | null
-  anchorBlock: Content | null
-  anchorPath: JSONPath
-  focusBlock: Content | null
-  focusPath: JSONPath
-  isCollapsed: boolean
-  isSelectionInSameBlock: boolean
-  direction: SelectionDirection
-  type: SelectionCaretType
-  kind: SelectionType.TEXT
-  selectedImage: ISelectedImage | null
-  cursorCoords: DOMRect | null
-  formats: IInlineToken[]
-  affiliation: IAffiliationEntry[]
-  anchorBlockInfo: IEndpointBlockInfo | null
-  focusBlockInfo: IEndpointBlockInfo | null
-}
-export type ISelectionChange = ITextSelectionChange | { kind: SelectionType.IMAGE } | { kind: SelectionType.TABLE }
-
-export interface ILinkInfo {
-  href: string | null
-  raw?: string
-  text?: string
-  range?: IRange | null
-}
-
-type Reference = IFloatReference | Element
-type Hide = { reference: null }
-
-/** Every event of the engine with its arguments. Synchronous, in subscription order. */
-export interface IEngineEvents {
-  'json-change': [change: IJsonChange]
-  'selection-change': [change: ISelectionChange]
-  'suggest-blocked': [reason: SuggestBlockedReason]
-  'heading-copy-link': [heading: { key: string; anchor: string }]
-  'format-click': [
-    click:
-      | { event: MouseEvent; formatType: 'link'; data: ILinkInfo }
-      | { event: MouseEvent; formatType: 'image'; data: string },
-  ]
-  'preview-image': [preview: { data: string }]
-  /** A picture has been stored whose document is not in the editor any more. */
-  'image-stored': [picture: IStoredImage]
-  focus: []
-  blur: []
-  'suggest-mode-change': [initials: string | null]
-  'content-change': [change: { block: Content }]
-  'vorna-float': [tool: IFloatTool, shown: boolean]
-  'vorna-float-button': [tool: IFloatTool, shown: boolean]
-  'vorna-format-picker': [Hide | { reference: Reference; block: Content }]
-  'vorna-emoji-picker': [{ reference?: Reference; emojiText: string; block?: Content }]
-  'vorna-link-tools': [Hide | { reference: Reference; linkInfo: ILinkInfo; block: Content }]
-  'vorna-footnote-tool': [
-    Hide | { reference: Reference; identifier: string; footnotes: ReadonlyMap<string, Parent>; block: Content },
-  ]
-  'vorna-image-toolbar': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
-  'vorna-transformer': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
-  'vorna-image-selector': [Hide | { block: Content; reference: Reference; imageInfo: IImageInfo }]
-  'vorna-image-picker': [
-    {
-      reference: Reference | null
-      list: IImagePath[]
-      cb?: (item: IImagePath) => void
-    },
-  ]
-  'vorna-table-picker': [
-    size: { row: number; column: number },
-    reference: Reference | null,
-    choose: (row: number, column: number) => void,
-  ]
-  /** Tab came to a cell: its tools take the focus, and give the next Tab on. */
-  'vorna-column-tools': [{ block: Parent; goOn: (event: KeyboardEvent) => void }]
-  'vorna-table-bar': [Hide | { reference: Reference; tableInfo: { barType: string }; block: Parent }]
-  'vorna-front-menu': [Hide | { reference: Reference; block: Parent }]
-  'vorna-review-tools': [Hide | { reference: Reference; block: Content; start: number }]
-}

@@ -20,10 +20,12 @@ import { isInPlace } from './selection/imageSelection'
 import { movedSelection } from './selection/movedPlace'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
 import { comparePaths } from './selection/textSelection'
+import type { IPublicCursorInput, ISelection, ISelectionEndpoint } from './selection/types'
 import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
 import { giveData, holdData } from './state/heldData'
 import { plainHistory, withoutBlocks } from './state/history'
+import type { IHistorySnapshot } from './state/historyEntry'
 import { replaceRun } from './state/historyTexts'
 import { sharedNames } from './state/notes'
 import { isEmptyOperation } from './state/operations'
@@ -33,14 +35,9 @@ import {
   type IBlockState,
   type ICriticMark,
   type IHistorySelection,
-  type IHistorySnapshot,
   type IIndexCursor,
   type ILocale,
-  type IPublicCursorInput,
-  type ISelection,
-  type ISelectionEndpoint,
   type ITocEntry,
-  type IUiPlugin,
   type IUiPluginInstance,
   type IVornaOptions,
   SelectionDirection,
@@ -49,6 +46,12 @@ import { Ui } from './ui/ui'
 
 /** Given by the page that bundles the engine. */
 declare const VORNA_VERSION: string | undefined
+
+/** A floating tool. The host registers it once per page, before the engine starts. */
+export interface IUiPlugin {
+  pluginName?: string
+  new (vorna: Vorna, options: Record<string, unknown>): IUiPluginInstance
+}
 
 /**
  * The one object through which a page creates, configures, reads, commands and ends an engine. It holds

@@ -3,7 +3,9 @@
  * how it hung together with what stood around it.
  */
 import { isEqual } from 'es-toolkit'
-import type { IBlockState, IHistoryEntry, ISelection } from '../types'
+import type { ISelection } from '../selection/types'
+import type { IHistoryEntry } from '../state/historyEntry'
+import type { IBlockState } from '../types'
 import type { Clipboard } from '.'
 import { recallBlocks } from './copiedBlocks'
 import { getClipboardData } from './copy'

@@ -4,7 +4,8 @@ import { choices } from '../../test/support/choices'
 import { copy, paste } from '../../test/support/clipboard'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
 import type { Content } from '../block/base/content'
-import type { IBlockState, ISelectionEndpoint } from '../types'
+import type { ISelectionEndpoint } from '../selection/types'
+import type { IBlockState } from '../types'
 
 afterEach(unmountAll)
 

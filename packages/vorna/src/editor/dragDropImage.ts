@@ -1,11 +1,12 @@
 /** Pictures that are dragged onto the text: files of the disk, and those of web pages. Each becomes a paragraph. */
 import type { Parent } from '../block/base/parent'
+import { getBlock } from '../block/base/treeNode'
 import { createBlock } from '../block/registry'
 import { takeLateSource } from '../clipboard/webHtml'
 import { IMAGE_EXT_REG, URL_REG } from '../config'
 import { checkImageContentType, encodeImageSrc } from '../inlineRenderer/images'
 import { findContentDOM } from '../selection/dom'
-import { getBlock, verticalPositionInRect } from '../utils'
+import { verticalPositionInRect } from '../utils'
 import type { Vorna } from '../vorna'
 import { outmostBlockAtCursor } from './commands/target'
 

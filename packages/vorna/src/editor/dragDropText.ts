@@ -3,8 +3,9 @@ import type { Clipboard } from '../clipboard'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
 import { comparePaths, readEndpoint } from '../selection/textSelection'
+import type { ISelectionEndpoint } from '../selection/types'
 import { giveData } from '../state/heldData'
-import { type ISelectionEndpoint, PasteType } from '../types'
+import { PasteType } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
 
 /** To be attached behind the handlers of pictures, which take what is theirs. */

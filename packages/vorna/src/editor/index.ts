@@ -1,5 +1,6 @@
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
+import { getBlock } from '../block/base/treeNode'
 import type { ParagraphContent } from '../block/content/paragraphContent'
 import { registerBlocks } from '../block/registerBlocks'
 import { ScrollPage } from '../block/scrollPage'
@@ -14,21 +15,20 @@ import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
+import type { ISelection, ISelectionEndpoint } from '../selection/types'
 import { changeOperation } from '../state/changeOperation'
 import { holdData } from '../state/heldData'
 import { History } from '../state/history'
+import type { IHistorySnapshot } from '../state/historyEntry'
 import { JSONState } from '../state/jsonState'
 import {
   type ChangeSource,
   type IBlockState,
   type IHistorySelection,
-  type IHistorySnapshot,
-  type ISelection,
-  type ISelectionEndpoint,
   type IStateOperation,
   SelectionType,
 } from '../types'
-import { getBlock, isElement, isInputEvent, isKeyboardEvent, isMouseEvent, namespace } from '../utils'
+import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent, namespace } from '../utils'
 import type { Vorna } from '../vorna'
 import { drop, pick } from './apply'
 import { attachDragDropImageHandlers } from './dragDropImage'

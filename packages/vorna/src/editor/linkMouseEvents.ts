@@ -1,8 +1,9 @@
+import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES } from '../config'
 import { findLinkWrapper, getLinkInfo, isModifierClick } from '../inlineRenderer/linkInfo'
 import { findContentDOM } from '../selection/dom'
 import { watchPointer } from '../ui/underPointer'
-import { getBlock, isHTMLElement } from '../utils'
+import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 const ANCHORS = `a.${CLASS_NAMES.VN_INLINE_RULE}`

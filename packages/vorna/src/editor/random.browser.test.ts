@@ -2,7 +2,8 @@ import { afterEach, it } from 'vitest'
 import { looseDisagreement } from '../../test/support/agree'
 import { choices } from '../../test/support/choices'
 import { drawInParts, mount, nextFrame, unmountAll } from '../../test/support/editor'
-import type { IBlockState, IHistorySnapshot } from '../types'
+import type { IHistorySnapshot } from '../state/historyEntry'
+import type { IBlockState } from '../types'
 
 afterEach(unmountAll)
 

@@ -2,11 +2,13 @@
  * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes,
  * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
  */
+
+import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES } from '../config'
 import { LINK_SELECTOR } from '../inlineRenderer/linkInfo'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState } from '../types'
-import { getBlock, isHTMLElement } from '../utils'
+import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { openLink, PREVIEW_LINKS } from './linkMouseEvents'
 

@@ -1,16 +1,12 @@
 /** From a written image source to a picture in the text, and back from the picture to its source. */
+
+import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES, DATA_URL_REG, IMAGE_EXT_REG, isWin, URL_REG } from '../config'
 import { getOffsetOfParagraph } from '../selection/dom'
+import type { ISelectedImage } from '../selection/types'
 import { urlOfHeld } from '../state/heldData'
-import type {
-  IHtmlTagToken,
-  IImageInfo,
-  IImageSource,
-  IImageToken,
-  IReferenceImageToken,
-  ISelectedImage,
-} from '../types'
-import { getBlock, getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
+import type { IHtmlTagToken, IImageInfo, IImageSource, IImageToken, IReferenceImageToken } from '../types'
+import { getUniqueId, isBalanced, isOnOtherMachine } from '../utils'
 import type { ILabelInfo } from '.'
 import { readAddress } from './destinations'
 import { h, type Piece } from './elements'

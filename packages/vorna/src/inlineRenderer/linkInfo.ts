@@ -1,5 +1,6 @@
 import { CLASS_NAMES } from '../config'
-import type { ILinkInfo, IRange } from '../types'
+import type { ILinkInfo } from '../events'
+import type { IRange } from '../types'
 
 /** The rendered links that carry their source. */
 export const LINK_SELECTOR = [

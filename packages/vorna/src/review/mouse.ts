@@ -1,6 +1,7 @@
+import { getBlock } from '../block/base/treeNode'
 import { findContentDOM } from '../selection/dom'
 import { watchPointer } from '../ui/underPointer'
-import { getBlock, isElement } from '../utils'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 const markAt = (target: EventTarget | null) =>

@@ -6,7 +6,8 @@
 import type { IReadText } from '../block/base/textPieces'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
-import type { ICriticToken, IRange, ISelection, SuggestBlockedReason } from '../types'
+import type { ISelection } from '../selection/types'
+import type { ICriticToken, IRange, SuggestBlockedReason } from '../types'
 import type { Vorna } from '../vorna'
 import {
   attributionOf,

@@ -4,7 +4,7 @@
  * at all: nobody sees what else would be cut off there.
  */
 import type { Content } from '../block/base/content'
-import type { ISelectionEndpoint } from '../types'
+import type { ISelectionEndpoint } from '../selection/types'
 
 /** They show something drawn in place of their source while the caret is elsewhere. */
 export const DRAWN_BLOCKS: ReadonlySet<string> = new Set(['html-block', 'math-block', 'diagram'])

@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
 import { isOsx } from '../config'
-import type { ISelection, ISelectionEndpoint } from '../types'
+import type { ISelection, ISelectionEndpoint } from '../selection/types'
 import type { Vorna } from '../vorna'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
 import { wordBeside } from './seenWords'

@@ -1,18 +1,13 @@
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { isImage, syntaxOf, tokensAround } from '../block/base/formatText'
+import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
 import { findLinkWrapper, isModifierClick } from '../inlineRenderer/linkInfo'
-import {
-  type IFloatReference,
-  type IImageInfo,
-  type IInlineToken,
-  type IRange,
-  type ISelectedImage,
-  SelectionType,
-} from '../types'
-import { getBlock, isHTMLElement } from '../utils'
+import type { ISelectedImage } from '../selection/types'
+import { type IFloatReference, type IImageInfo, type IInlineToken, type IRange, SelectionType } from '../types'
+import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import { findContentDOM } from './dom'

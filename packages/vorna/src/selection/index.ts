@@ -1,11 +1,9 @@
 import type { Content } from '../block/base/content'
 import { getImageInfo } from '../inlineRenderer/images'
+import type { ISelectedImage, ISelection, ISelectionEndpoint } from '../selection/types'
 import {
   type ICaretOffset,
   type IHistorySelection,
-  type ISelectedImage,
-  type ISelection,
-  type ISelectionEndpoint,
   type JSONPath,
   SelectionCaretType,
   SelectionDirection,

@@ -1,6 +1,6 @@
 import type { ScrollPage } from '../block/scrollPage'
 import { isOsx } from '../config'
-import type { ISelectionEndpoint } from '../types'
+import type { ISelectionEndpoint } from '../selection/types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords, positionFromPoint } from './dom'

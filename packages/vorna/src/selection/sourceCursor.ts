@@ -5,18 +5,11 @@
  */
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
+import type { IPublicCursorInput, ISelectionEndpoint } from '../selection/types'
 import { giveData, holdData } from '../state/heldData'
 import type { JSONState } from '../state/jsonState'
 import { told } from '../state/layout/parts'
-import type {
-  IBlockState,
-  ICaretOffset,
-  IIndexCursor,
-  ILineColumn,
-  IPublicCursorInput,
-  ISelectionEndpoint,
-  JSONPath,
-} from '../types'
+import type { IBlockState, ICaretOffset, IIndexCursor, ILineColumn, JSONPath } from '../types'
 import type { Vorna } from '../vorna'
 import { textAt } from './movedPlace'
 

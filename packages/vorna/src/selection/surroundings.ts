@@ -4,7 +4,8 @@ import type { Format } from '../block/base/format'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { isBlockName, KINDS } from '../block/kinds'
-import type { IAffiliationEntry, IEndpointBlockInfo, IInlineToken } from '../types'
+import type { IAffiliationEntry, IEndpointBlockInfo } from '../events'
+import type { IInlineToken } from '../types'
 
 const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
 

@@ -1,8 +1,9 @@
+import { getBlock } from '../block/base/treeNode'
 import type { Table } from '../block/gfm/table'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import { CLASS_NAMES } from '../config'
 import type { ICaretOffset, ITableState } from '../types'
-import { getBlock, isElement } from '../utils'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 /** Offsets of rows and columns, both ends included. */

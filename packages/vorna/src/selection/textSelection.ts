@@ -1,15 +1,9 @@
 import type { Content } from '../block/base/content'
+import { getBlock } from '../block/base/treeNode'
 import { showLinesAround } from '../code/codeView'
-import {
-  type ICaretOffset,
-  type ISelection,
-  type ISelectionEndpoint,
-  type JSONPath,
-  SelectionCaretType,
-  SelectionDirection,
-  SelectionType,
-} from '../types'
-import { getBlock, isElement } from '../utils'
+import type { ISelection, ISelectionEndpoint } from '../selection/types'
+import { type ICaretOffset, type JSONPath, SelectionCaretType, SelectionDirection, SelectionType } from '../types'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import {

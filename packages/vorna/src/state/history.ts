@@ -1,14 +1,8 @@
 import { isEqual, partition } from 'es-toolkit'
 import { type } from 'ot-json1'
 import { PARSE_AFFECTING_OPTIONS } from '../config'
-import type {
-  IBlockState,
-  IHistoryEntry,
-  IHistorySelection,
-  IHistorySnapshot,
-  IJsonChange,
-  IStateOperation,
-} from '../types'
+import type { IHistoryEntry, IHistorySnapshot } from '../state/historyEntry'
+import type { IBlockState, IHistorySelection, IJsonChange, IStateOperation } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import { changeOperation } from './changeOperation'

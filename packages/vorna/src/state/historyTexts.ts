@@ -1,5 +1,6 @@
 import type { JSONOpList } from 'ot-json1'
-import type { IBlockState, IHistoryEntry, IHistorySelection, IStateOperation, JSONPath } from '../types'
+import type { IHistoryEntry } from '../state/historyEntry'
+import type { IBlockState, IHistorySelection, IStateOperation, JSONPath } from '../types'
 import { sameEnds } from '../utils/ranges'
 import { applyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'

@@ -1,14 +1,8 @@
 /** Undo steps as texts: of a document that was edited as plain text, or is to be read in another way. */
 import { isEqual } from 'es-toolkit'
 import { changedPlace } from '../selection/changedPlace'
-import {
-  type IBlockState,
-  type IHistoryEntry,
-  type IHistorySelection,
-  type IHistorySnapshot,
-  SelectionCaretType,
-  SelectionDirection,
-} from '../types'
+import type { IHistoryEntry, IHistorySnapshot } from '../state/historyEntry'
+import { type IBlockState, type IHistorySelection, SelectionCaretType, SelectionDirection } from '../types'
 import { holdData } from './heldData'
 import { replaceRun } from './historyTexts'
 import type { KeptText } from './layout/authorsText'

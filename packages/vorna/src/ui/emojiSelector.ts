@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
+import type { IEngineEvents } from '../events'
 import { h } from '../inlineRenderer/elements'
-import type { IEngineEvents } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseScrollFloat } from './baseScrollFloat'
 import type { Emoji, EmojisByCategory, IEmoji } from './emojis'

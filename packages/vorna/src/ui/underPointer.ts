@@ -1,6 +1,7 @@
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
-import { getBlock, isElement } from '../utils'
+import { getBlock } from '../block/base/treeNode'
+import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
 
 /** Pixels to the right of the pointer where the text is looked for, so that the margin beside it counts too. */

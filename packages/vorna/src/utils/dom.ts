@@ -1,18 +1,6 @@
 /** Functions on elements and events. What turns page positions into text offsets stands in `selection/dom`. */
 
-import type { TreeNode } from '../block/base/treeNode'
-import { BLOCK_DOM_PROPERTY, isOsx } from '../config'
-
-declare global {
-  interface Node {
-    [BLOCK_DOM_PROPERTY]?: TreeNode
-  }
-}
-
-/** The block or content that drew an element. */
-export function getBlock(element: Node | null | undefined): TreeNode | undefined {
-  return element?.[BLOCK_DOM_PROPERTY]
-}
+import { isOsx } from '../config'
 
 /** The node itself when nothing up to the body scrolls. */
 export function findScrollContainer(node: HTMLElement): HTMLElement {

@@ -1,9 +1,9 @@
 import { isEqual } from 'es-toolkit'
 import { LongBlock } from '../../src/block/base/longBlock'
 import type { Parent } from '../../src/block/base/parent'
+import { getBlock } from '../../src/block/base/treeNode'
 import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
 import type { IBlockState } from '../../src/types'
-import { getBlock } from '../../src/utils/dom'
 import type { Vorna } from '../../src/vorna'
 
 /**

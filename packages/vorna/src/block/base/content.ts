@@ -7,12 +7,12 @@ import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selecti
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
+import type { ISelectionEndpoint } from '../../selection/types'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
   IHighlight,
   IRange,
-  ISelectionEndpoint,
   JSONPath,
   SelectionCaretType,
   SelectionDirection,

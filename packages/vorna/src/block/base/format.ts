@@ -8,6 +8,7 @@ import { clickedPlace } from '../../selection/clickedPlace'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
 import { besideThing, type ISeen, type SeenBy, seenIn } from '../../selection/seenText'
+import type { ISelectionEndpoint } from '../../selection/types'
 import type {
   ICaretOffset,
   IHighlight,
@@ -15,7 +16,6 @@ import type {
   IImageSource,
   IInlineToken,
   IRange,
-  ISelectionEndpoint,
   SuggestBlockedReason,
 } from '../../types'
 import { deleteImage, replaceImage, setEmoji, unlink, updateImage } from '../../ui/inlineEdits'

@@ -1,10 +1,9 @@
 import { sum } from 'es-toolkit'
 import { BLOCK_DOM_PROPERTY } from '../../config'
 import type { IContainerState } from '../../types'
-import { getBlock } from '../../utils/dom'
 import { IContainerQueryBlock } from './containerQueryBlock'
 import type { Parent } from './parent'
-import { createDomNode, type TreeNode } from './treeNode'
+import { createDomNode, getBlock, type TreeNode } from './treeNode'
 
 /** Numbers of children; a test makes them small. */
 export const LONG = {

@@ -8,6 +8,17 @@ import type { Content } from './content'
 import type { LinkedList } from './linkedList'
 import type { Parent } from './parent'
 
+declare global {
+  interface Node {
+    [BLOCK_DOM_PROPERTY]?: TreeNode
+  }
+}
+
+/** The block or content that drew an element. */
+export function getBlock(element: Node | null | undefined): TreeNode | undefined {
+  return element?.[BLOCK_DOM_PROPERTY]
+}
+
 export type AttributeValues = Readonly<Record<string, string | number | boolean>>
 
 interface IElementShape {

@@ -3,6 +3,7 @@ import { highlighter } from '../../code/highlighter'
 import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
 import type { LineNumbers } from '../../code/lineNumbers'
 import { getCursorCoords, getOffsetOfPosition } from '../../selection/dom'
+import type { ISelection } from '../../selection/types'
 import type {
   ICodeBlockState,
   IDiagramState,
@@ -10,7 +11,6 @@ import type {
   IHighlight,
   IHtmlBlockState,
   IMathBlockState,
-  ISelection,
 } from '../../types'
 import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
 import { namespace } from '../../utils/logger'
