@@ -13,7 +13,7 @@ import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LISTS } from './check'
 import type { FormerParts } from './formerParts'
 import { contentOf, formOf, type IItemForm, type IItemLines, itemsIn } from './items'
-import { editedLines, type ILine, inner, inTabs, isBlankLine, linesOf, outer } from './lines'
+import { editedLines, type ILine, inTabs, isBlankLine, isOneLine, linesOf } from './lines'
 import {
   boxOf,
   columnOfLists,
@@ -117,7 +117,7 @@ export class Arranger {
     const former = place.depth === 0 && this.former?.find(state)
     if (former) return former
     if (before && this.#anewFrom < 0)
-      return { ...before, state, lines: this.#carried(before.lines, [before.state], [state]) }
+      return { ...before, state, lines: this.#carried(before.lines, [before.state], [state], this.#anewFrom < -1) }
     if (!before || place.depth >= this.#anewFrom) return { ...before, state, lines: this.#written(state, place) }
     return { ...before, state, lines: this.#edited(before, state, place) }
   }
@@ -136,7 +136,7 @@ export class Arranger {
     // From the innermost blocks outwards.
     const anew = Array.from({ length: MOST_NESTED }, (_, index) => {
       // First line by line, however it is nested.
-      this.#anewFrom = index === 0 ? -1 : MOST_NESTED - index
+      this.#anewFrom = index < 2 ? -1 - index : MOST_NESTED - index
       return this.#arrange(old, next).slice(first, last)
     })
     this.#anewFrom = Number.POSITIVE_INFINITY
@@ -218,25 +218,35 @@ export class Arranger {
     if (isList(old) && isList(state)) return this.#list(old, lines, state, depth)
     if (old.name !== state.name) return null
     if (old.name === 'table' && state.name === 'table') return editedTable(lines, old, state)
-    if (old.name === 'block-quote' && state.name === 'block-quote')
-      return this.#quote(lines, old.children, state.children, depth)
-    if (old.name === 'footnote' && state.name === 'footnote')
-      return this.#footnote(lines, old.children, state.children, depth)
     // Others that hold blocks are written anew.
-    return 'children' in state ? null : this.#carried(lines, [old], [state])
+    return this.#carried(lines, [old], [state])
   }
 
-  #carried(lines: readonly ILine[], old: readonly IBlockState[], state: readonly IBlockState[]): ILine[] {
+  #carried(
+    lines: readonly ILine[],
+    old: readonly IBlockState[],
+    next: readonly IBlockState[],
+    isAnew = false,
+  ): ILine[] {
+    return editedLines(lines, this.#linesFor(old), this.#linesFor(next), isAnew)
+  }
+
+  /** As the writer has them, but without the widths of columns, which would change with each letter. */
+  #linesFor(states: readonly IBlockState[]): string[] {
+    const [first, ...others] = states
     // What only looks like another block while it is typed is closed when the text is read again.
-    const write = ([first, ...others]: readonly IBlockState[]) =>
-      first?.name === 'paragraph' && others.length === 0
-        ? first.text
-        : this.dialect.write(first ? [first, ...others] : []).replace(/\n$/, '')
-    return editedLines(lines, write(old).split('\n'), write(state).split('\n'))
+    if (first?.name === 'paragraph' && others.length === 0) return first.text.split('\n')
+    return this.dialect
+      .write(states)
+      .replace(/\n$/, '')
+      .split('\n')
+      .map((line) => (/^[ >]*\|.*\|$/.test(line) ? line.replace(/ +(?= \|)|-+(?=-{3})/g, '') : line))
   }
 
   /** What stands behind a marker, and begins there. */
   #inside(content: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], place: IPlace) {
+    const [before, after] = [old, next].map((states) => this.#linesFor(told(states))) as [string[], string[]]
+    if (place.depth < this.#anewFrom && isOneLine(before, after)) return editedLines(content, before, after)
     const start = content.findIndex((line) => !isBlankLine(line))
     // The line that waited for words is where they stand now.
     const { parts, tail } = start < 0 ? { parts: [], tail: [] } : partsOf(content.slice(start), this.dialect)
@@ -248,31 +258,6 @@ export class Arranger {
     const isFirstLine = first.lines[0]?.within && first.lines[0].within.line === content[start]?.within?.line
     const flushed = isFirstLine ? first : { ...first, lines: flush(first.lines) }
     return [...content.slice(0, Math.max(start, 0)), ...linesIn([flushed, ...others]), ...tail]
-  }
-
-  #quote(lines: readonly ILine[], old: readonly IBlockState[], next: readonly IBlockState[], depth: number): ILine[] {
-    const leads = lines.map(({ text }) => /^ {0,3}>[ ]?/.exec(text)?.[0] ?? '')
-    const content = this.#inside(
-      lines.map((line, index) => inner(line, leads[index]!)),
-      old,
-      next,
-      { depth },
-    )
-    const usual = leads.find((lead, index) => lead !== lines[index]!.text) ?? '> '
-    // The first space behind the mark belongs to it.
-    return content.map((line) => outer(line, line.text.startsWith(' ') ? '> ' : usual))
-  }
-
-  #footnote(
-    lines: readonly ILine[],
-    old: readonly IBlockState[],
-    next: readonly IBlockState[],
-    depth: number,
-  ): ILine[] | null {
-    const [label] = /^ {0,3}\[\^[^\]]+\]:[ \t]*/.exec(lines[0]!.text) ?? []
-    if (!label) return null
-    const form: IItemForm = { indent: '', marker: label, gap: '', box: '', width: 4 }
-    return marked(this.#inside(contentOf(lines, form), old, next, { depth }), form, lines[0])
   }
 
   #list(

@@ -1,6 +1,8 @@
 /** The lines of a text as those see them that stand in a list, quote or footnote: without what marks them as its own. */
+import { maxBy } from 'es-toolkit'
 import diff from 'fast-diff'
 import { changeBetween, sameEnds } from '../../utils/ranges'
+import { editedRow } from './table'
 
 export interface ILine {
   readonly text: string
@@ -56,51 +58,139 @@ export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly
   })
 }
 
-/** Also in a quote. */
-const hasWords = (line: string) => /[^ \t>]/.test(line)
+/** Also in a quote; the label of a note can stand alone on its line. */
+const hasWords = (line: string) => /[^ \t>]/.test(line) && !/^[ \t>]*\[\^[^\]]+\]:[ \t]*$/.test(line)
+
+/** The lines with words, and how many others stand above each. Last, what stands below all of them. */
+type Words = ReadonlyArray<{ text: string; place: number; gap: number }>
+const textsOf = (lines: Words) => lines.map(({ text }) => text)
+
+function wordsIn(lines: readonly string[]): Words {
+  const places = [...lines.keys()].filter((place) => hasWords(lines[place]!))
+  return [...places, lines.length].map((place, index) => ({
+    text: lines[place] ?? '',
+    place,
+    gap: place - 1 - (places[index - 1] ?? -1),
+  }))
+}
+
+/** What tells a line from others, however it is laid out. */
+const keyOf = (line: string) =>
+  line
+    .replace(/[ \t>]+/g, '')
+    .replace(/^(?:`{3,}|~{3,})/, '```')
+    .replace(/-+/g, '-')
+
+/** For each line the one that it was: the same, or the one that stood in its place. */
+function formerPlaces(before: readonly string[], after: readonly string[]): Array<number | undefined> {
+  const { start: head, end: tail } = sameEnds(before, after)
+  const signs = new Map<string, string>()
+  const encode = (lines: readonly string[]) =>
+    lines
+      .slice(head, lines.length - tail)
+      .map((line) => {
+        const sign = signs.get(line) ?? String.fromCharCode(1 + signs.size)
+        signs.set(line, sign)
+        return sign
+      })
+      .join('')
+  const places: Array<number | undefined> = Array.from({ length: head }, (_, place) => place)
+  let place = head
+  let free: number[] = []
+  for (const [kind, some] of diff(encode(before), encode(after))) {
+    if (kind === diff.EQUAL) free = []
+    for (const _ of some) {
+      if (kind === diff.DELETE) free.push(place++)
+      else places.push(kind === diff.EQUAL ? place++ : free.shift())
+    }
+  }
+  for (place = before.length - tail; place < before.length; place++) places.push(place)
+  return places
+}
+
+/** Whether somebody has no more than typed in one line. */
+export function isOneLine(before: readonly string[], after: readonly string[]): boolean {
+  const { start, end } = sameEnds(before, after)
+  const [line = '', next = ''] = [before[start], after[start]]
+  const isOther = before.length !== after.length || start !== before.length - end - 1
+  return !isOther && hasWords(line) && hasWords(next) && columnsOf(line)[1] === columnsOf(next)[1]
+}
 
 /**
  * What the writer has changed since `before`, carried over to the author's lines. The lines with words are the same ones
- * in the same order, however many empty ones stand between them.
+ * in the same order, however many empty ones stand between them. With `isAnew` the blocks that have changed are as the
+ * writer has them.
  */
-export function editedLines(own: readonly ILine[], before: readonly string[], after: readonly string[]): ILine[] {
-  const { end: tail } = sameEnds(before, after)
-  const [ownPlaces, places] = [own.map(({ text }) => text), before].map((lines) =>
-    [...lines.keys()].filter((place) => hasWords(lines[place]!)),
-  ) as [number[], number[]]
-  const surplus = ownPlaces.length - places.length
-  /** Where the author has a line of the writer's: counted from the nearer end where one has more than the other. */
-  const ownPlace = (place: number): number | undefined => {
-    const index = places.indexOf(place)
-    if (surplus === 0 || index < 0) return ownPlaces[index]
-    const isThere = (at: number | undefined) => at !== undefined && own[at]!.text.trim() === before[place]!.trim()
-    return [ownPlaces[index], ownPlaces[index + surplus]].find(isThere)
-  }
-  const lines: ILine[] = []
-  let last = { index: -1, place: -1, at: -1 }
-  const addGap = (index: number, place: number, at: number) => {
-    const isSame = index - last.index === place - last.place && at > last.at
-    const gap = isSame ? own.slice(last.at + 1, at).filter(({ text }) => !hasWords(text)) : null
-    lines.push(...(gap ?? after.slice(last.index + 1, index).map((text) => ({ text }))))
-  }
-  for (const [index, text] of after.entries()) {
-    if (!hasWords(text)) continue
-    const isTail = index >= after.length - tail
-    const place = isTail ? index - after.length + before.length : index
-    const at = isTail || place < before.length - tail ? ownPlace(place) : undefined
-    if (at === undefined) {
-      addGap(index, -1, -1)
-      lines.push({ text })
-      last = { index, place: -1, at: own.length }
-    } else {
-      addGap(index, place, at)
-      const line = own[at]!
-      lines.push(before[place] === text ? line : { ...line, text: editedLine(line.text, before[place]!, text) })
-      last = { index, place, at }
-    }
-  }
-  addGap(after.length, before.length, own.length)
-  return lines
+export function editedLines(
+  own: readonly ILine[],
+  before: readonly string[],
+  after: readonly string[],
+  isAnew = false,
+): ILine[] {
+  const [words, old, next] = [own.map(({ text }) => text), before, after].map(wordsIn) as [Words, Words, Words]
+  const keysOf = (lines: Words) => lines.map(({ text }) => keyOf(text))
+  let from = 0
+  // The author may lack a line of the writer's, and have some that the writer has not.
+  const given = formerPlaces(keysOf(words), keysOf(old)).map((index) => {
+    if (index === undefined) return undefined
+    const { place } = words[index]!
+    const gap = own.slice(from, place)
+    from = place + 1
+    return { gap, line: own[place] }
+  })
+  const places = formerPlaces(textsOf(old), textsOf(next))
+  const isKept = (index: number) => places[index] !== undefined && old[places[index]]!.text === next[index]!.text
+  let block = 0
+  const blocks = next.map(({ text, gap }) => (gap > 0 || columnsOf(text)[0] !== columnsOf(text)[1] ? ++block : block))
+  const edited = new Set(isAnew ? blocks.filter((_, index) => !isKept(index)) : [])
+  let isBelowChange = false
+  let last = -1
+  return next.flatMap(({ text, place: at, gap }, index) => {
+    const place = edited.has(blocks[index]!) ? undefined : places[index]
+    const former = old[place ?? last + 1]!
+    const author = given[place ?? last + 1]
+    const isSame = place !== undefined && isKept(index)
+    if (isSame && !author) return []
+    // A new line stands as near to the one above as that whose place it takes, unless that one has changed too.
+    const keepsGap = author && gap === former.gap && (!isBelowChange || (!isAnew && place !== undefined))
+    const space = keepsGap ? author.gap : after.slice(at - gap, at).map((text) => ({ text }))
+    const around = [last + 1, last].flatMap((near) =>
+      given[near]?.line ? [[old[near]!.text, given[near].line.text] as const] : [],
+    )
+    isBelowChange = !isSame
+    last = places[index] ?? last
+    if (at === after.length) return space
+    if (!author?.line || place === undefined) return [...space, { text: inColumns(text, around) }]
+    if (isSame) return [...space, author.line]
+    return [...space, { ...author.line, text: edit(author.line.text, former.text, text) }]
+  })
+}
+
+function edit(own: string, before: string, after: string): string {
+  const [[indent], [column]] = [columnsOf(own), columnsOf(before)]
+  const row = editedRow(own.slice(indent.length), before.slice(column.length), after.slice(column.length))
+  return row === null ? editedLine(own, before, after) : indent + row
+}
+
+/** Where a line begins, and where the text in its item does. */
+function columnsOf(line: string): [indent: string, inner: string] {
+  const [indent = ''] = /^[ \t>]*/.exec(line) ?? []
+  const [lead = ''] = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*/.exec(line) ?? []
+  // The first space behind the mark of a quote belongs to it.
+  return [indent, lead.replace(/>(?=[^ \t>])/, '> ').replace(/[^ \t>]/g, ' ')]
+}
+
+/** A new line as far in as those around it, of which each is given as the writer has it and as its author. */
+function inColumns(text: string, around: ReadonlyArray<readonly [before: string, own: string]>): string {
+  const columns = around.flatMap(([before, own]) => {
+    const given = columnsOf(own)
+    return columnsOf(before).map((column, index) => [column, given[index]!] as const)
+  })
+  const [column, given] = maxBy(
+    columns.filter(([column]) => text.startsWith(column)),
+    ([{ length }]) => length,
+  ) ?? ['', '']
+  return given + text.slice(column.length)
 }
 
 /** That a text begins no block is said by the file alone, and as long as it looks like one. */
@@ -109,6 +199,8 @@ const unescaped = (line: string) => line.replace(/^( *\d*)\\/, '$1')
 function editedLine(own: string, before: string, after: string): string {
   if (own === before || unescaped(own) === before) return after
   const { start, end, growth } = changeBetween(before, after)
+  // Another line, which has nothing of this one.
+  if (!hasWords(before.slice(0, start) + before.slice(end))) return inColumns(after, [[before, own]])
   const place = placesIn(before, own)
   return own.slice(0, place(start)) + after.slice(start, end + growth) + own.slice(place(end))
 }

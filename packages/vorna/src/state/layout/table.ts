@@ -89,6 +89,12 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
   return lines.every((line) => line !== null) ? lines : null
 }
 
+const ROW = /^\|.*\|$/
+
+/** The same for a row by itself, wherever it stands. Null for other lines, too. */
+export const editedRow = (own: string, before: string, after: string) =>
+  ROW.test(before) && ROW.test(after) && own.includes('|') ? inCellsOf(own, before, after, isTight(own)) : null
+
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
 function inCellsOf(given: string, before: string, written: string, isTight: boolean): string | null {
   const usual = cellsOf(before)
