@@ -90,6 +90,13 @@ test('the document for another program numbers its comments, and stays as it is 
   expect(vorna.editor.history.canUndo).toBe(false)
 })
 
+test('another program reads a formula between backticks, and no tag that is not seen here', () => {
+  const { vorna } = mount('|\n\n```math\nx\n```\n\n<my-tag>\n<b>bold</b>\n</my-tag>', {
+    isGitlabCompatibilityEnabled: true,
+  })
+  expect(vorna.getMarkdownForExport('accept-all')).toMatch(/^\$\$\nx\n\$\$\n+<b>bold<\/b>\n+$/)
+})
+
 test('a backslash before a blank reaches another program', () => {
   const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
   expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')

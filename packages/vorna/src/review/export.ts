@@ -1,6 +1,8 @@
 /** Review marks as pandoc reads them: its Word writer makes tracked changes and comments of these spans. */
 
 import { FORMATTED_BLOCKS } from '../block/kinds'
+import { HTML_TAGS } from '../config'
+import { SILENT_HTML_TAGS } from '../inlineRenderer/rules'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { Equations } from '../state/equations'
 import { giveData } from '../state/heldData'
@@ -134,6 +136,16 @@ function writeCellLines(text: string): string {
     .join('<br>')
 }
 
+const TAG = /<\/?([a-z][\w-]*)(?:\s[^<>]*|\/)?>/gi
+
+/** In a block of HTML no tag is ever text, and pandoc takes one for text that it does not know. */
+const dropUnknownTags = (html: string): string =>
+  /<(?:svg|math)\b/i.test(html)
+    ? html
+    : html.replace(TAG, (tag, name: string) =>
+        HTML_TAGS.includes(name.toLowerCase()) || SILENT_HTML_TAGS.has(name.toLowerCase()) ? tag : '',
+      )
+
 const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
 
 /** What the program does by itself that the document is for. */
@@ -165,6 +177,9 @@ export function getMarkdownForExport(
     for (const state of states) {
       if (state.name === 'table.cell') state.text = writeCellLines(state.text)
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
+      if (state.name === 'html-block') state.text = dropUnknownTags(state.text)
+      // Pandoc takes a formula between backticks for code.
+      if (state.name === 'math-block') state.meta.mathStyle = ''
       if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)
       if ('children' in state) walk(state.children)
     }

@@ -11,12 +11,15 @@ export function transformFootnotes(html: string): string {
   const numbers = new Map<string, number>()
   const refer = (part: string) => numberReferences(part, definitions, numbers)
   const body = refer(text)
-  if (numbers.size === 0) return body
   const notes: string[] = []
+  const write = (identifier: string, number: number, back = (note: string) => appendBackref(note, number)) =>
+    notes.push(`<li id="fn-${number}">${back(refer(definitions.get(identifier) ?? ''))}</li>`)
   // Those that only other notes refer to join in on the way.
-  for (const [identifier, number] of numbers) {
-    notes.push(`<li id="fn-${number}">${appendBackref(refer(definitions.get(identifier) ?? ''), number)}</li>`)
-  }
+  for (const [identifier, number] of numbers) write(identifier, number)
+  // What nothing refers to is there to be read all the same, and no way leads back from it.
+  const lone = [...definitions.keys()].filter((identifier) => !numbers.has(identifier))
+  for (const identifier of lone) numbers.set(identifier, numbers.size + 1)
+  for (const identifier of lone) write(identifier, numbers.get(identifier) ?? 0, (note) => note)
   return `${body.trimEnd()}\n\n<section class="footnotes">\n<ol>\n${notes.join('\n')}\n</ol>\n</section>\n`
 }
 

@@ -27,6 +27,7 @@ test('numbers footnotes as the text refers to them', async () => {
   expect(notes.map((note) => [note.id, note.textContent?.trim().replace(/\s+/g, ' ')])).toEqual([
     ['fn-1', 'xB. ↩'],
     ['fn-2', 'A. ↩'],
+    ['fn-3', 'D'],
   ])
   expect(notes[1]?.querySelector('p a')?.getAttribute('href')).toBe('#fnref-2')
   const nested = await render('b[^b] \\[^a]\n\n[^b]: B[^a]\n\n[^a]: A\n\nc[^b]\n\n[^b]: Other', { footnote: true })

@@ -73,3 +73,9 @@ test('a note in a note stands there in brackets, once, and others are named by t
   expect(sharedNames(states)).toEqual([])
   expect(sharedNames([...states, ...states])).toEqual(['a', 'in', 'deep', 'b'])
 })
+
+test('a note that nothing refers to becomes text, and what it refers to stays a note', () => {
+  const states = new MarkdownToState({ footnote: true }).generate('A[^a]\n\n[^a]: A\n\n[^b]: B[^c]\n\n[^c]: C\n')
+  const folded = new ExportMarkdown().generate(foldInnerNotes(states, true))
+  expect(folded).toBe('A[^a]\n\n[^a]: A\n\nB[^c]\n\n[^c]: C\n')
+})

@@ -54,9 +54,11 @@ export function sharedNames(states: readonly IBlockState[]): string[] {
 
 /**
  * Word processors have no notes in notes. What only a note refers to stands there in brackets, and a note of the text
- * is named by its number. So is one that was cited before, where references do not share their note.
+ * is named by its number. So is one that was cited before, where references do not share their note. They leave out what
+ * nothing refers to: it becomes a part of the text.
  */
-export function foldInnerNotes(states: IBlockState[], areShared: boolean): IBlockState[] {
+export function foldInnerNotes(given: IBlockState[], areShared: boolean): IBlockState[] {
+  const states = freeLoneNotes(given)
   const notes = new Map(listFootnotes(states).map((note) => [note.meta.identifier, note]))
   /** The number of the note in which each is to be read. */
   const places = new Map<string, number>()
@@ -95,6 +97,33 @@ export function foldInnerNotes(states: IBlockState[], areShared: boolean): IBloc
       return areShared || !FORMATTED_BLOCKS.has(state.name) ? state : { ...state, text: citeOnce(state.text) }
     })
   return visit(states)
+}
+
+/** Notes to which no way leads from the text give their words to it, and those that only these refer to stay notes. */
+function freeLoneNotes(states: IBlockState[]): IBlockState[] {
+  const notes = listFootnotes(states)
+  const reached = new Set<string>()
+  const reach = (blocks: readonly IBlockState[]) => {
+    for (const identifier of referencesIn(blocks)) {
+      if (reached.has(identifier)) continue
+      reached.add(identifier)
+      for (const note of notes) if (note.meta.identifier === identifier) reach(note.children)
+    }
+  }
+  reach(states)
+  const lone = new Set<IBlockState>()
+  for (const note of notes) {
+    if (reached.has(note.meta.identifier)) continue
+    lone.add(note)
+    reach(note.children)
+  }
+  const visit = (siblings: readonly IBlockState[]): IBlockState[] =>
+    siblings.flatMap((state) => {
+      if (!('children' in state)) return state
+      const children = visit(state.children)
+      return lone.has(state) ? children : Object.assign({}, state, { children })
+    })
+  return lone.size === 0 ? states : visit(states)
 }
 
 const listFootnotes = (states: readonly IBlockState[]): IFootnoteState[] =>
