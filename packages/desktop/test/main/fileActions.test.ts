@@ -406,6 +406,28 @@ describe('pandoc', () => {
     expect(references).toEqual(['a[^1]', 'b[^2]', 'c[^1]', 'd[^2]', 'd[^1]', '[^1]: X', '[^2]: Y'])
   })
 
+  it.runIf(hasPandoc())(
+    'loses nothing that a page has beside the items of its lists, and writes the words of a table once',
+    async () => {
+      const list = '<ul>\n<p>one</p><li>two</li><pre>three</pre><ul><li>four</li></ul><li>five</li></ul>'
+      file('lists.html', `${list}<table><caption>six</caption><tr><td>${list}</td><td>ü</td></tr></table>`)
+      await receive(win, 'ov::window::drop', [at('lists.html')])
+      const text = String(requests.pop()?.[1])
+      expect(text).toMatch(/^- {3}one\n\n- {3}two\n\n {8}three\n\n {4}- {3}four\n\n- {3}five\n/)
+      expect(text.match(/one|two|three|four|five|six|ü/g)?.join(' ')).toBe(
+        'one two three four five one two three four five ü six',
+      )
+    },
+  )
+
+  it.runIf(hasPandoc())('reads code that LaTeX shows in colours', async () => {
+    const code = "$ if [ -f \\$HOME/a_b ]; then echo '<~^|>' # `x` {%&}\n\nfi $x"
+    await pandocMarkdownToFile(`\`\`\`bash\n${code}\n\`\`\`\n`, 'latex', at('code.tex'))
+    expect(readFileSync(at('code.tex'), 'utf8')).toContain('Tok{')
+    await receive(win, 'ov::window::drop', [at('code.tex')])
+    expect(requests.pop()?.[1]).toBe(`${code.replace(/^(?=.)/gm, '    ')}\n`)
+  })
+
   it.runIf(hasPandoc())('reads neither the words above a table nor its head twice', async () => {
     const table = '|   a |\n|----:|\n|   1 |\n\nWords\n'
     for (const [name, type] of [

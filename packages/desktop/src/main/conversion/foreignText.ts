@@ -7,6 +7,8 @@ import { convertLineEndings } from '../filesystem'
 import { log } from '../logger'
 import importFilter from './filters/import.lua?raw'
 import { readableArchive } from './foreignArchive'
+import { readableLatex } from './foreignLatex'
+import { readablePage } from './foreignPage'
 import { pandocToMarkdown } from './pandoc'
 import { quote } from './pandocFilter'
 import { sizeOfPicture } from './sizeOfPicture'
@@ -23,6 +25,13 @@ const DIALECT = [
 ].join('')
 /** Pandoc takes a file whose ending it does not know for Markdown, and formulas of pages for words. */
 const READERS: Readonly<Record<string, string>> = { '.rest': 'rst', '.html': 'html+tex_math_single_backslash' }
+
+const READABLE: Readonly<Record<string, (text: string) => string | null>> = {
+  '.html': readablePage,
+  '.latex': readableLatex,
+  '.ltx': readableLatex,
+  '.tex': readableLatex,
+}
 
 /** Bytes of pictures that a text can hold without becoming slow. */
 const MOST_WITHIN = 8_000_000
@@ -54,10 +63,12 @@ export async function readForeignText(path: string): Promise<string> {
 /** The file, or a copy of which pandoc understands more. */
 async function prepare(path: string, folder: string): Promise<string> {
   try {
-    const archive = await readableArchive(path)
-    if (!archive) return path
+    const read = READABLE[extname(path)]
+    // Its signs can be those of any language: they stay the bytes that they are.
+    const readable = read ? read(await readFile(path, 'latin1')) : await readableArchive(path)
+    if (!readable) return path
     const copy = join(folder, `document${extname(path)}`)
-    await writeFile(copy, archive)
+    await writeFile(copy, readable, 'latin1')
     return copy
   } catch (error) {
     // Pandoc says why it cannot be read.

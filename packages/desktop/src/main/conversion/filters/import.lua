@@ -320,6 +320,11 @@ local function Table(cells)
     for _, row in ipairs(simple.rows) do
       for at, cell in ipairs(row) do row[at] = toLine(cell) end
     end
+  elseif simple ~= cells and #simple.caption > 0 then
+    -- There, its words would stand in the table and once more below it.
+    local words = pandoc.Para(simple.caption)
+    simple.caption = {}
+    return { pandoc.utils.from_simple_table(simple), words }
   end
   return simple == cells and cells or pandoc.utils.from_simple_table(simple)
 end
@@ -382,20 +387,15 @@ local function CodeBlock(code)
   return blocks
 end
 
--- With nothing but the tags of a page, its reader leaves out the boxes of tasks, and how words are read.
 local BOX = '<input[^>]*%stype="?checkbox[^>]*>'
 local box = function(tag) return tag:match('%schecked') and '☒' or '☐' end
 -- The style of one that was exported here says that its texts keep their lines.
 local KEEPS_LINES = '%.markdown%-body p,[^{}]*{%s*white%-space: pre%-wrap'
-local READER = 'html+tex_math_single_backslash'
 local function readPage(doc)
-  if KIND ~= 'html' or PANDOC_VERSION < '2.17' then return doc end
+  if KIND ~= 'html' then return doc end
   local file = assert(io.open(SOURCE, 'rb'))
   local page = file:read('a')
   file:close()
-  if page:match(BOX) or page:match('<ruby') then
-    doc = pandoc.read((page:gsub(BOX, box):gsub('<(/?r[ubytp]+)[^<>]*>', '\u{FDD0}&lt;%1&gt;\u{FDD1}')), READER)
-  end
   if not page:match(KEEPS_LINES) then return doc end
   local matter = doc.blocks[1]
   if matter and matter.t == 'CodeBlock' and matter.classes[1] == 'front-matter' then
