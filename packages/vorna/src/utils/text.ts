@@ -21,6 +21,9 @@ const isPartOfCharacter = (code: number): boolean =>
 const isWhiteSpace = (code: number): boolean =>
   code <= 32 ? code === 32 || (code >= 9 && code <= 13) : code >= 160 && /\s/.test(String.fromCharCode(code))
 
+/** What makes one sign of several: a family, the tone of a skin, a flag. */
+const JOINED = /\u200d\p{ExtPict}|\p{EMod}|\p{RI}\p{RI}/gu
+
 /** Each CJK character counts as a word; white space is no character. One pass, because hosts count whole books. */
 export function wordCount(markdown: string): { word: number; character: number } {
   let word = 0
@@ -38,7 +41,7 @@ export function wordCount(markdown: string): { word: number; character: number }
       isInWord = true
     }
   }
-  return { word, character }
+  return { word, character: character - (markdown.match(JOINED)?.length ?? 0) }
 }
 
 /** The language of a code block: the first word of its info string. */

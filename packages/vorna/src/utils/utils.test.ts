@@ -15,6 +15,7 @@ test('counts words and characters', () => {
   expect(wordCount('hello world')).toEqual({ word: 2, character: 10 })
   expect(wordCount('漢字')).toEqual({ word: 2, character: 2 })
   expect(wordCount('𠮷野 cafe\u0301 ❤️')).toMatchObject({ character: 7 })
+  expect(wordCount('ひらがな 👨‍👩‍👧 👍🏽 🇩🇪🇫🇷')).toMatchObject({ character: 8 })
   expect(wordCount('a\n\n\nb\nc')).toMatchObject({ word: 3 })
   expect(wordCount('')).toEqual({ word: 0, character: 0 })
 })
