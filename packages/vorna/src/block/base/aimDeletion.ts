@@ -4,6 +4,7 @@ import { authorOf, body, collectCritics, span, within } from '../../review/marks
 import { letterBeside } from '../../selection/seenText'
 import { type ISeenText, wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
+import { isAnchor } from './changeText'
 import type { Format } from './format'
 import { isImage, syntaxOf, tokensAround } from './formatText'
 
@@ -52,11 +53,22 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
   const isBeside = offset === (isForward ? range.start : range.end)
-  if (letter && !letter.isThing && isBeside && whole === range) return false
+  // Among letters the page deletes, and the text follows.
+  if (letter && !letter.isThing && isBeside && whole === range && !touchesBorder(tokens, letter)) return false
   event.preventDefault()
   content.deleteRange(whole, isForward)
   return true
 }
+
+/** Whether a letter stands right beside a format or a thing, or belongs to its syntax. */
+const touchesBorder = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokensAround(tokens, start, end).some(
+    (token) =>
+      token.type !== 'text' &&
+      (token.range.end === start ||
+        token.range.start === end ||
+        syntaxOf(token).some((syntax) => syntax.start < end && start < syntax.end)),
+  )
 
 /** Those that hold nothing but that letter or picture, the outermost first. */
 export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
@@ -73,9 +85,9 @@ export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange):
     .toReversed()
 }
 
-/** Without words a review mark is still signed, and others may lead to an anchor. */
+/** Without words a review mark is still signed, and links may lead to an anchor. */
 const hasOwnMeaning = (token: IInlineToken) =>
-  token.type === 'critic' || (token.type === 'html_tag' && /\s(?:id|name)\s*=/i.test(token.openTag))
+  token.type === 'critic' || (token.type === 'html_tag' && isAnchor(token.openTag))
 
 /** A text as it reads once one's own suggestions are accepted. */
 function withoutStruck(content: Format): ISeenText {

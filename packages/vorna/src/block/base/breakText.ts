@@ -2,7 +2,6 @@
 import { CLASS_NAMES } from '../../config'
 import { getImageInfo } from '../../inlineRenderer/images'
 import { isCritic, span } from '../../review/marks'
-import type { IInlineToken } from '../../types'
 import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
@@ -10,43 +9,20 @@ import type { Format } from './format'
 import { isFormat, isImage, tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
-import { changesFormat } from './typedText'
 
 const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
-/** Tokens without hidden syntax: what the page shows of them is all there is. */
-const VISIBLE_TYPES: ReadonlyArray<IInlineToken['type']> = ['text', 'hr', 'code_fence', 'multiple_math']
-
-/**
- * Deletes backwards where the caret stands at the edge of a token: markers may be hidden there, and the page
- * would delete something else. Everywhere else the deletion is the page's, and arrives as input.
- */
+/** The page parks its caret on an image, and the first press only selects it. All else is deleted before (`aimDeletion`). */
 export function deleteBackward(content: Format, event: Event) {
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return
-  content.markInput('deleteContentBackward')
-
   const offset = caretOffsetOnInlineImage(content) ?? cursor.start.offset
   const tokens = content.inlineRenderer.tokensOf(content)
   const image = tokensAround(tokens, offset).find((inner) => isImage(inner) && inner.range.end === offset)
-  if (image) {
-    const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
-    const wrapper =
-      wrappers.find((shown) => getImageInfo(shown).token.range.start === image.range.start) ?? wrappers.at(-1)
-    if (wrapper) selectInlineImage(content, event, wrapper)
-    return
-  }
-  const token = tokens.find(({ range }) => range.end === offset || range.start === offset - 1)
-  if (!token) return
-  const { text } = content
-  const { start, end } = token.range
-  const isAtEnd = end === offset
-  const letter = { start: offset - deletedLength(text.slice(0, offset)), end: offset }
-  const isThing = isAtEnd && token.type === 'reference_image'
-  const isBesideSyntax = !VISIBLE_TYPES.includes(token.type) || (isAtEnd && end < text.length)
-  if (!isThing && !isBesideSyntax && !changesFormat(content.source(), letter, '')) return
-  event.preventDefault()
-  event.stopPropagation()
-  content.replace(isThing ? { start, end } : letter, '')
+  if (!image) return
+  const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
+  const wrapper =
+    wrappers.find((shown) => getImageInfo(shown).token.range.start === image.range.start) ?? wrappers.at(-1)
+  if (wrapper) selectInlineImage(content, event, wrapper)
 }
 
 /** What one Backspace deletes: an emoji whole, of other characters one code point, as the page does. */
@@ -85,14 +61,7 @@ export function deleteForward(content: Format, event: Event) {
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return
   const { offset } = cursor.start
-  if (offset < content.text.length) {
-    const [letter] = new Intl.Segmenter().segment(content.text.slice(offset, offset + 64))
-    const range = { start: offset, end: offset + (letter?.segment.length ?? 0) }
-    if (!changesFormat(content.source(), range, '')) return
-    event.preventDefault()
-    content.markInput('deleteContentForward')
-    return content.replace(range, '')
-  }
+  if (offset < content.text.length) return
   event.preventDefault()
   const block = content.parent
   const next = content.nextContentInContext()

@@ -85,6 +85,9 @@ function besideNotes(tokens: readonly IInlineToken[], { start, end }: IRange): I
   return { start: noteAround(start, end)?.end ?? start, end: noteAround(end, start)?.start ?? end }
 }
 
+/** Whether a tag names its place for links. */
+export const isAnchor = (tag: string) => /^<\w+\s(?:.*\s)?(?:id|name)\s*=/is.test(tag)
+
 const WORDS = /^[\p{L}\p{M}\p{N} ]*$/u
 
 export function changeText(
@@ -127,11 +130,18 @@ export function changeText(
   }
   const around = reading.formatsAt(start)
   const beside = reading.beside({ start, end })
-  // A format that has lost all its words is gone.
+  // A format that has lost all its words is gone, but for an anchor.
   const kept = new Set([...reading.formatsAt(end), ...(beside.before.at(-1)?.formats ?? [])])
   const outer = around.filter((format) => kept.has(format))
   const pieces = isWritten ? within(outer, inserted) : inserted
-  return writeChange({ ...beside, inserted: pieces, around }, read)
+  const used = new Set([beside.before.at(-1), ...pieces, beside.after[0]].flatMap((piece) => piece?.formats ?? []))
+  const anchors = around.flatMap((format, depth): ITextPiece[] => {
+    const [open = '', close = ''] = format.forms[0] ?? []
+    const source = open + close
+    const isLeft = !used.has(format) && isAnchor(open)
+    return isLeft ? [{ source, seen: source, whole: 'html_tag', formats: around.slice(0, depth) }] : []
+  })
+  return writeChange({ ...beside, inserted: [...anchors, ...pieces], around }, read)
 }
 
 export function spliced(text: string, { start, end }: IRange, source: string): IChangedText {

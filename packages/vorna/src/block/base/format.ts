@@ -386,16 +386,13 @@ export abstract class Format extends Content {
       this.setCursor(anchor.offset, anchor.offset, true)
       return this._type(typed, anchor.offset)
     }
-    // A word typed over a bold one is bold. The formats are to hold beside a letter, which then gives way to the typed one.
-    const letter = typed ? this.read('x') : []
-    const { text, inner } = this.changed({ start: start.offset, end: end.offset }, letter, { isWritten: true })
     event.preventDefault()
     const { history } = this.vorna.editor
-    history.asOneStep(() => {
-      this.write(text.slice(0, inner.start) + text.slice(inner.end), inner.start)
-      if (!typed) this.checkInlineUpdate()
-    })
-    if (!typed) return
+    const range = { start: start.offset, end: end.offset }
+    if (!typed) return history.asOneStep(() => this.replace(range, ''))
+    // A word typed over a bold one is bold: the formats hold beside a letter, which then gives way to it.
+    const { text, inner } = this.changed(range, this.read('x'), { isWritten: true })
+    history.asOneStep(() => this.write(text.slice(0, inner.start) + text.slice(inner.end), inner.start))
     history.continueStep()
     this._type(typed, inner.start)
   }

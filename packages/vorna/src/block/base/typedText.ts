@@ -3,7 +3,7 @@ import { isAuthorTag, isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { changeText, cutsFormat, spliced } from './changeText'
 import { syntaxOf, tokensAround } from './formatText'
-import { type IReadText, isInside, isWhole, piecesOf } from './textPieces'
+import { type IReadText, isInside, piecesOf } from './textPieces'
 import { type IChangedText, isFlanking } from './writePieces'
 
 /**
@@ -23,7 +23,6 @@ export function typedOver(source: IReadText, range: IRange, typed: string): ICha
 export function changesFormat(source: IReadText, range: IRange, typed: string): boolean {
   const { text, read } = source
   if (cutsThing(source, range, typed)) return true
-  if (typed === '') return isParting(tokensAround(read(text), range.start, range.end), range)
   return /^[\p{L}\p{M}\p{N}]+$/u.test(typed) && lostEmphasis({ text, range, typed }, read, false) !== undefined
 }
 
@@ -35,10 +34,6 @@ export function cutsThing(source: IReadText, range: IRange, typed: string): bool
     tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
   )
 }
-
-/** Without the letter something else comes to stand beside a format, which may not be read there. */
-const isParting = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
-  tokens.some((token) => isWhole(token) && (token.range.end === start || token.range.start === end))
 
 /** Without its words such a link leads nowhere. Who goes on at the end of "[jones" may be about to name another one. */
 function isNamedBy(token: IInlineToken, { start, end }: IRange, typed: string): boolean {
