@@ -1,5 +1,5 @@
 /** Which marks make an emphasis together, by the published rules: what a whole text says, read once. */
-import { isBoundary, isPunctuation, isWhitespace, lastCodePointChar } from './emphasis'
+import { CJK_REG, PUNCTUATION_REG, UNICODE_WHITESPACE_REG } from './rules'
 
 type Mark = '*' | '_'
 
@@ -22,6 +22,17 @@ export interface IEmphasis {
 
 /** By the place where each begins. */
 export type Emphases = ReadonlyMap<number, IEmphasis>
+
+const isWhitespace = (char: string) => UNICODE_WHITESPACE_REG.test(char)
+const isPunctuation = (char: string) => PUNCTUATION_REG.test(char)
+/** CJK text is written without spaces, so its characters bound a word like white space does. */
+const isBoundary = (char: string) => isWhitespace(char) || isPunctuation(char) || CJK_REG.test(char)
+
+/** The last whole character: a surrogate pair is one. */
+export function lastCodePointChar(text: string): string {
+  const isPair = (text.codePointAt(text.length - 2) ?? 0) > 0xffff
+  return text.slice(isPair ? -2 : -1)
+}
 
 export function readRuns(text: string): IRun[] {
   const runs: IRun[] = []

@@ -61,10 +61,14 @@ function wordAt(height: number): number {
   return Number(/\D(\d{4})/.exec(range.toString())?.[1])
 }
 
-const numbered = () => Array.from({ length: 3000 }, (_, index) => `[${index + 1000}](b)`).join(' ')
+const numbered = (write = (number: number) => `[${number}](b)`) =>
+  Array.from({ length: 3000 }, (_, index) => write(index + 1000)).join(' ')
 
-it('nobody who scrolls sees the source of what comes, or what he reads move', async () => {
-  const editor = mount(`|${numbered()}`)
+it.each<[string, string]>([
+  ['links', numbered()],
+  ['two directions', numbered((number) => `\u05e9\u05dc\u05d5\u05dd ${number} abc`)],
+])('nobody who scrolls sees the source of what comes, or what he reads move: %s', async (_, text) => {
+  const editor = mount(`|${text}`)
   for (const step of [100, 100, 100, 400, 400, 3000, -100, -100, -900, -2000]) {
     const expected = wordAt(step > 0 ? 115 : 15)
     scroller(editor).scrollTop += step

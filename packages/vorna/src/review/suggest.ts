@@ -8,6 +8,7 @@ import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ISelection } from '../selection/types'
 import type { ICriticToken, IRange, SuggestBlockedReason } from '../types'
+import { changeBetween } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import {
   attributionOf,
@@ -53,9 +54,7 @@ export function editRegion(old: string, next: string, caret: number): IEditRegio
   }
   const before = old.slice(0, old.length - suffix)
   const after = next.slice(0, next.length - suffix)
-  const longest = Math.min(before.length, after.length)
-  let at = 0
-  while (at < longest && before.charAt(at) === after.charAt(at)) at++
+  let at = changeBetween(before, after).start
   if (isLowSurrogate(before, at) || isLowSurrogate(after, at)) at--
   return { at, removed: before.slice(at), inserted: after.slice(at) }
 }

@@ -9,13 +9,16 @@ export const markersInARow = (count: number) => `^(?:[ \\t]*(?:>|(?:[*+-]|\\d{1,
 // Such lines can stand in code, where they are harmless, so only those count that the lexer itself cannot take.
 const DEEP_LINE = new RegExp(markersInARow(1000), 'm')
 const DEEP_INDENT = /^[ \t]{1000,}(?:[*+-]|\d{1,9}[.)])[ \t]/m
+/** Holds for both, and takes a tenth of the time to rule out. */
+const LONG_BEGINNING = /(?:^|\n)[ \t>*+\-\d.)]{1000}/
 
 /**
  * Whether a text would keep the lexer busy for minutes or overflow its stack. None of these is a document; they are
  * accidents, such as a log file, or attacks.
  */
 export function isUnreadable(markdown: string): boolean {
-  return DEEP_LINE.test(markdown) || DEEP_INDENT.test(markdown) || hasEndlessItem(markdown)
+  const mayBeDeep = LONG_BEGINNING.test(markdown)
+  return (mayBeDeep && (DEEP_LINE.test(markdown) || DEEP_INDENT.test(markdown))) || hasEndlessItem(markdown)
 }
 
 const LONG_STRETCH = 100_000

@@ -85,7 +85,7 @@ export abstract class LongBlock<
     const children = [...this.children]
     const isMany = children.length >= this.longFrom
     // Each of many counts as a line, however high it is.
-    const sizes = isMany ? [] : children.map((child) => this.expectSize(child).lines)
+    const sizes = children.map((child) => (isMany ? 1 : this.expectSize(child).lines))
     if (!isMany && sum(sizes) < LONG.lines) return super.drawChildren()
     for (const child of this.childrenToKeep(children)) kept.add(child)
     const elements: HTMLElement[] = []
@@ -94,7 +94,7 @@ export abstract class LongBlock<
       if (far.length > 0) elements.push(this.#createStretch(far).element)
       far = []
     }
-    const [start, end] = isMany ? [LONG.ends, children.length - LONG.ends] : middleOf(sizes)
+    const [start, end] = middleOf(sizes)
     let lines = 0
     for (const [index, child] of children.entries()) {
       if (index < start || index >= end || kept.has(child)) {
@@ -104,7 +104,7 @@ export abstract class LongBlock<
       }
       if (far.length === 0) lines = 0
       far.push(child)
-      lines += sizes[index] ?? 1
+      lines += sizes[index]!
       if (far.length === LONG.stretch || lines >= 2 * LONG.stretch) close()
     }
     close()

@@ -1,6 +1,6 @@
 /** Writes pieces so that they read as what is then shown. */
 
-import { lastCodePointChar } from '../../inlineRenderer/emphasis'
+import { lastCodePointChar } from '../../inlineRenderer/emphasisRuns'
 import type { IRange } from '../../types'
 import { type IBeside, type IReadText, type ITextFormat, type ITextPiece, Reading, sharedLength } from './textPieces'
 

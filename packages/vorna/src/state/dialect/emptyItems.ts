@@ -33,9 +33,9 @@ export function readEmptyItems(tokens: readonly BlockToken[], isInItem = false):
     result.push(token)
     if (isInItem && (token.type === 'text' || token.type === 'paragraph')) {
       const start = startOfEmptyItems(token.text)
-      const lines = token.text.slice(start).split('\n').slice(1)
+      if (start === token.text.length) continue
+      for (const line of token.text.slice(start + 1).split('\n')) addEmptyItem(result, line.trim())
       token.text = token.text.slice(0, start)
-      for (const line of lines) addEmptyItem(result, line.trim())
     }
   }
   return result
