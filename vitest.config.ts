@@ -7,9 +7,8 @@ import { themeSheets } from './scripts/themeSheets'
 /** Set by `npm test`; a bare `vitest` takes Debian's. */
 const executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium'
 
-/** Tests wait for what they mean, however long it takes; a second try is for what nobody has foreseen. */
+/** Tests wait for what they mean, however long it takes. */
 const PATIENCE = {
-  retry: 1,
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 40_000 } },
