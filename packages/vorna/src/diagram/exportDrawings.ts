@@ -6,9 +6,8 @@ import type { DiagramType } from '../types'
 import type { Vorna } from '../vorna'
 import { renderDiagram } from './render'
 
-/** Milliseconds for all that take longer than diagrams do. */
+/** Milliseconds for all that come to nothing. The others have theirs, however busy the machine is. */
 const PATIENCE = 15_000
-const USUAL = 1000
 
 export class ExportDrawings {
   #patience = PATIENCE
@@ -23,9 +22,9 @@ export class ExportDrawings {
     const start = performance.now()
     try {
       await renderDiagram({ type, code, target, plantumlServer, ...themes, leavesMachine: true })
-    } finally {
-      const duration = performance.now() - start
-      if (duration > USUAL) this.#patience -= duration
+    } catch (error) {
+      this.#patience -= performance.now() - start
+      throw error
     }
   }
 }

@@ -35,9 +35,17 @@ HTMLImageElement.prototype.decode = function () {
 /** Arrow heads, each of which is drawn once for a page: later drawings refer to it. */
 const arrows = document.createElement('div')
 
+/** Each takes a while to begin, and most documents need one. */
+const RENDERERS = {
+  sequence: () => import('./sequence'),
+  flowchart: () => import('flowchart.js'),
+  mermaid: () => import('mermaid'),
+}
+
 async function draw(request: IDrawingRequest): Promise<string> {
   document.body.style.font = request.font
-  await Promise.all(request.fonts.map(addFont))
+  await Promise.all([RENDERERS[request.type](), ...request.fonts.map(addFont)])
+  tell({ t: 'ready' })
   const stage = document.createElement('div')
   stage.style.width = `${request.width}px`
   document.body.replaceChildren(arrows, stage)
@@ -61,20 +69,19 @@ async function addFont({ family, bytes, descriptors }: IDrawingRequest['fonts'][
 }
 
 async function drawOn(stage: HTMLElement, { type, code, theme, fontFamily }: IDrawingRequest): Promise<void> {
-  // Each renderer takes a while to begin, and most documents need one.
   if (type === 'sequence') {
-    const { sequence } = await import('./sequence')
+    const { sequence } = await RENDERERS.sequence()
     return sequence.parse(code).drawSVG(stage, { theme })
   }
   if (type === 'flowchart') {
-    const { default: flowchart } = await import('flowchart.js')
+    const { default: flowchart } = await RENDERERS.flowchart()
     try {
       return flowchart.parse(code).drawSVG(stage, {})
     } catch {
       throw findFlowchartError(code)
     }
   }
-  const { default: mermaid } = await import('mermaid')
+  const { default: mermaid } = await RENDERERS.mermaid()
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',

@@ -8,7 +8,7 @@ import type { DrawingAnswer, IDrawing, IDrawingRequest } from './messages'
 
 /** Milliseconds in which a diagram is drawn. */
 const PATIENCE = 5000
-/** For the frame to arrive, on a machine that has much to do. */
+/** For the frame and what draws in it to arrive, on a machine that has much to do. */
 const START_PATIENCE = 20_000
 /** Nobody who draws stops for so long. The frame takes as much memory as a page. */
 const IDLE = 60_000
@@ -54,9 +54,9 @@ async function draw(drawing: IDrawing): Promise<string> {
   if (frame?.mayAsk !== drawing.mayAsk) endFrame()
   try {
     const [{ port }, request] = await Promise.all([frame ?? openFrame(drawing.mayAsk), withFonts(drawing)])
-    const answer = nextAnswer(port, PATIENCE)
     port.postMessage(request)
-    return readMarkup(await answer)
+    const answer = await nextAnswer(port, START_PATIENCE)
+    return readMarkup(answer.t === 'ready' ? await nextAnswer(port, PATIENCE) : answer)
   } finally {
     idle = setTimeout(endFrame, IDLE)
   }
