@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { COMMANDS, type CommandId, defaultKeys } from '../../packages/desktop/src/common/commands'
 import { findProgram } from '../../packages/runtime/src/programs'
 import { hasVirtualDisplay, startDisplay } from '../../packages/runtime/test/display'
@@ -39,20 +39,11 @@ describe.skipIf(!hasKeys)('each default key', () => {
   /** Windows of the X server in the order of their opening. */
   const frames = () => x('search', '--onlyvisible', '--class', 'folivane').split('\n')
 
-  const start = async () => {
-    writeFileSync(join(folder, 'notes.md'), 'one two\n')
-    application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
-  }
-
   beforeAll(async () => {
     endDisplay = await startDisplay()
     folder = mkdtempSync(join(tmpdir(), 'folivane-keys-'))
-    await start()
-  })
-  beforeEach(async ({ task }) => {
-    if (!task.result?.retryCount) return
-    await endApplications()
-    await start()
+    writeFileSync(join(folder, 'notes.md'), 'one two\n')
+    application = await startApplication({ args: [join(folder, 'notes.md')], env: { FOLIVANE_HEADLESS: '' } })
   })
   afterAll(async () => {
     await endApplications()

@@ -13,10 +13,10 @@ beforeAll(async () => {
   for (const name of ['notes', 'notes/deep']) mkdirSync(join(folder, name))
   for (const name of ['a.md', 'b.txt', 'c.md', 'notes/new\nline.md']) writeFileSync(join(folder, name), name)
   started = await start()
+  win = await started.open()
 })
-beforeEach(async (test) => {
+beforeEach(() => {
   started.runtime.dialog.answer = undefined
-  win = await started.share(win, test)
 })
 
 afterAll(() => started.end())

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { asPage, dropFiles, evaluate, waitFor } from '../src/testing'
 import { makeFolder, type Started, start } from './harness'
@@ -15,9 +15,7 @@ beforeAll(async () => {
   writeFileSync(paths[1]!, 'text')
   mkdirSync(paths[2]!)
   started = await start()
-})
-beforeEach(async (test) => {
-  win = await started.share(win, test)
+  win = await started.open()
 })
 
 afterAll(() => started.end())

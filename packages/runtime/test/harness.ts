@@ -3,7 +3,6 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { TestContext } from 'vitest'
 import { createRuntime, type Runtime, type StartOptions, type Win, type WindowOptions } from '../src'
 import { evaluate, waitFor } from '../src/testing'
 
@@ -18,8 +17,6 @@ export interface Started {
   runtime: Runtime
   userData: string
   open(o?: Partial<WindowOptions>): Promise<Win>
-  /** The window that the tests of a file share; a new one for a second try, whatever the first has left behind. */
-  share(win: Win | undefined, test: TestContext, o?: Partial<WindowOptions>): Promise<Win>
   end(): Promise<void>
 }
 
@@ -54,13 +51,6 @@ export async function start(o: Partial<StartOptions> = {}): Promise<Started> {
     runtime,
     userData,
     open,
-    share: async (win, { task }, options) => {
-      if (win && !task.result?.retryCount) return win
-      const old = [...runtime.windows]
-      const fresh = await open(options)
-      for (const other of old) await other.destroy()
-      return fresh
-    },
     end: async () => {
       await runtime.quit()
       // The browser's helpers write for a moment longer.

@@ -11,12 +11,12 @@ const chosen: string[] = []
 
 beforeAll(async () => {
   started = await start()
+  win = await started.open()
 })
 
 afterAll(() => started.end())
 
-beforeEach(async (test) => {
-  win = await started.share(win, test)
+beforeEach(async () => {
   chosen.length = 0
   const note = (item: MenuItem, from: Win | null) => {
     chosen.push(`${item.label}${item.checked ? ' on' : ''}${from === win ? '' : ' elsewhere'}`)

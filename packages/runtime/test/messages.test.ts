@@ -30,13 +30,11 @@ beforeAll(async () => {
     throw Object.assign(new Error('no such file'), { code: 'ENOENT' })
   })
   ipc.handle('unsendable', () => () => 1)
+  win = await started.open()
+  await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
 })
 
-beforeEach(async (test) => {
-  const before = win
-  win = await started.share(before, test)
-  if (win !== before)
-    await evaluate(win, `void runtime.on('bounce', (...values) => runtime.send('bounced', ...values))`)
+beforeEach(() => {
   for (const list of [counted, bounced, lengths]) list.length = 0
 })
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once as heard } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { findBrowser, type Win } from '../src'
 import { findProgram, run } from '../src/programs'
 import { asPage, clickDrawn, drawnText, evaluate, waitFor } from '../src/testing'
@@ -24,9 +24,7 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     const script = `case "$1" in http*) echo "$1" >> '${shown}';; *) exec '${findBrowser()}' "$@";; esac`
     writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
     started = await start({ headless: false, firstWindow: bounds, browser: program })
-  })
-  beforeEach(async (test) => {
-    win = await started.share(win, test, bounds)
+    win = await started.open(bounds)
   })
 
   afterAll(async () => {

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Win } from '../src'
 import { asPage, click, evaluate, waitFor } from '../src/testing'
 import { listen, loaded, once, pageUrl, type Started, start } from './harness'
@@ -26,9 +26,7 @@ async function askToClose(heard: string[]): Promise<void> {
 
 beforeAll(async () => {
   started = await start()
-})
-beforeEach(async (test) => {
-  win = await started.share(win, test)
+  win = await started.open()
 })
 
 afterAll(() => started.end())
