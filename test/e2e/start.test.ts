@@ -52,14 +52,17 @@ describe('the application', () => {
     expect(version.stdout).toMatch(/^Folivane: v[\d.]+\nNode\.js: [\d.]+\nRuntime: [\d.]+\n\w+: [\d.]+\nOS: .+\n$/)
   })
 
-  it('keeps what is typed while a window is still loading', async () => {
+  it('does every key in its order that is pressed while a window is still loading', async () => {
     const application = await startApplication({ userData: at('data') })
     await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
     await application.press('Control+N')
     await application.until(async () => (await application.windows()).length === 2)
     const id = (await application.windows()).at(-1)?.id
-    for (const key of ['a', 'x', 'Backspace', 'b', 'Enter', 'c', 'd']) await application.press(key, id)
-    await shows(application, 'ab\ncd', id)
+    const typed = ['a', 'x', 'Backspace', 'b', 'Enter', 'c']
+    const searched = ['Control+F', 'q', 'Escape']
+    const asked = ['Control+Shift+P', 'd', 'u', 'ArrowDown', 'Escape']
+    for (const key of [...typed, ...searched, 'x', ...asked, 'y']) await application.press(key, id)
+    await shows(application, 'ab\ncxy', id)
   })
 
   it('types into no document what was typed before there was one', async () => {

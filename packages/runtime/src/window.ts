@@ -205,8 +205,9 @@ export class PageWindow extends EventEmitter implements Win {
       session.send('Inspector.enable'),
       session.send('Runtime.addBinding', { name: PAGE_BINDING }),
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: HOST_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      // It hears keys before the page, which tells it from its first line on when it cannot take them.
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: hostScript, worldName: HOST_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
     ])
     installed.catch(ignoreGone)
   }
@@ -383,6 +384,12 @@ export class PageWindow extends EventEmitter implements Win {
         break
       case 'key':
         this.#askKey(message.input)
+        break
+      case 'press':
+        this.session
+          .send('Input.dispatchKeyEvent', message.key)
+          .catch(ignoreGone)
+          .finally(() => this.tellHost({ t: 'pressed' }))
         break
       case 'menu-click':
         this.#menus.choose(message.key, this)

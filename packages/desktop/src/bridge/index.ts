@@ -7,7 +7,6 @@ import { isEndlessDrawing } from 'vorna/endlessDrawing'
 import type { BridgeDesktop, BridgeFileUtils, BridgeGlobals, BridgeIpc, BridgePath } from '../common/bridge'
 import type { SyncChannels } from '../common/channels'
 import { hasMarkdownExtension, MARKDOWN_INCLUSIONS } from '../common/filesystem'
-import { keepFirstKeys } from '../common/firstKeys'
 import { createPath } from '../common/path'
 import type { BootInfo } from '../common/records'
 
@@ -82,7 +81,7 @@ function createDesktop(runtime: PageRuntime, ipc: BridgeIpc, boot: BootInfo | nu
       readText: () => ipc.invoke('ov::clipboard::read-text'),
       guessFilePath: () => ipc.invoke('ov::clipboard::guess-file-path'),
     },
-    frame: { setZoomFactor: (factor) => runtime.setZoom(factor) },
+    frame: { setZoomFactor: (factor) => runtime.setZoom(factor), holdKeys: (on) => runtime.holdKeys(on) },
     fileDrop: { getPathForFile: (file) => runtime.pathForFile(file) },
     process: { platform: boot?.platform ?? '', env: { HOME: boot?.home ?? '' } },
     isUpdatable: boot?.isUpdatable ?? false,
@@ -126,7 +125,8 @@ function deepFreeze<T extends object>(value: T): T {
 
 // A framed document has no runtime, and gets nothing.
 if (window.__runtime) {
-  keepFirstKeys()
+  // Whoever opens a window goes on typing while its document is still on the way.
+  if (new URLSearchParams(location.search).get('type') === 'editor') window.__runtime.holdKeys(true)
   window.__runtime.refuseDrawings(isEndlessDrawing)
   try {
     for (const [name, value] of Object.entries(createGlobals(window.__runtime)))

@@ -35,7 +35,11 @@ export interface BridgeDesktop {
     /** Path of a file that was copied in the file manager; empty when there is none. */
     guessFilePath(): Promise<string>
   }
-  frame: { setZoomFactor(factor: number): void }
+  frame: {
+    setZoomFactor(factor: number): void
+    /** Keys wait until nobody holds them, and come in their order. */
+    holdKeys(on: boolean): void
+  }
   fileDrop: { getPathForFile(file: File): string }
   process: BridgeProcess
   isUpdatable: boolean

@@ -197,6 +197,8 @@ export interface PushChannels {
   'ov::menu::click': [{ windowId: number; id: string }]
   'ov::menu::closed': [{ windowId: number }]
   'ov::bootstrap-editor': [config: EditorBootstrapConfig]
+  /** All that the window was opened for. */
+  'ov::content-shown': []
   'ov::open-new-tab': [document: RawDocument, options: TabOptions, selected: boolean]
   'ov::new-untitled-tab': [selected?: boolean, markdown?: string]
   'ov::switch-tab-by-file_path': [path: string, anchor?: string]

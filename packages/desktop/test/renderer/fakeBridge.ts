@@ -138,6 +138,7 @@ Object.assign(globalThis, {
     shell: { showItemInFolder: () => {}, openExternal: (address: string) => main.sent.push(['open', address]) },
     clipboard: { writeText: () => {} },
     frame: {
+      holdKeys: () => {},
       setZoomFactor: (factor: number) => {
         document.documentElement.style.zoom = String(factor)
       },

@@ -8,7 +8,6 @@ import { bus, type PaletteCommand } from '../../src/renderer/src/bus'
 import { palette } from '../../src/renderer/src/commands/palette'
 import { followShortcuts } from '../../src/renderer/src/commands/shortcuts'
 import CommandPalette from '../../src/renderer/src/components/commandPalette/commandPalette.vue'
-import { keepEarlyKeys } from '../../src/renderer/src/components/earlyKeys'
 import Toolbar from '../../src/renderer/src/components/toolbar/toolbar.vue'
 import { keepFocus } from '../../src/renderer/src/services/keptFocus'
 import { useEditorStore } from '../../src/renderer/src/store/editor'
@@ -78,20 +77,6 @@ test('the palette runs what is typed, and gives the focus back', async () => {
   await userEvent.keyboard('und{ArrowDown}{Enter}')
   expect(events).toEqual(['editor-focus', 'Underline'])
   expect($('dialog')?.hasAttribute('open')).toBe(false)
-})
-
-test('what is typed before the palette has loaded is not lost', async () => {
-  keepEarlyKeys('show-command-palette')
-  const command = choices(() => {})
-  bus.emit('show-command-palette', command)
-  await userEvent.keyboard('un')
-  mount(CommandPalette)
-  bus.emit('show-command-palette', command)
-  await userEvent.keyboard('de')
-  await expect.poll(rows).toEqual(['Underline'])
-  await userEvent.keyboard('z')
-  await expect.poll(() => $('.command-palette [role=status]')?.textContent).toBe('No results found.')
-  expect($('.early-keys')).toBeNull()
 })
 
 test('Enter waits for the list that belongs to the query, and late answers change nothing', async () => {

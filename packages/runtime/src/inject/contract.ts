@@ -2,6 +2,7 @@
  * What the scripts that the layer puts into a page share with the main process and with the
  * application's bridge script.
  */
+import type { Params } from '../pipe'
 import type { BoxAnswer, BoxOptions, ContextMenuInfo, DialogTexts, FileFilter, KeyInput } from '../types'
 
 /**
@@ -23,6 +24,8 @@ export interface PageRuntime {
   /** Path of a file that was dropped on the page or chosen in a file field; else the empty text. */
   pathForFile(file: File): string
   setZoom(factor: number): void
+  /** Keys wait while the page cannot take them yet, and come in their order when it can. */
+  holdKeys(on: boolean): void
   /** Asked about each drawing that a picture's address leads to, before the browser begins to draw it. */
   refuseDrawings(isEndless: (drawing: string) => boolean): void
 }
@@ -60,6 +63,8 @@ export const HOST_WORLD = 'runtime'
  * application says because of that shortcut: "Select All" would come after the letter that was to replace all.
  */
 export const UNREAD_EVENT = 'runtime-unread'
+/** From the page's own world, so that the very next key is held. */
+export const HOLD_KEYS_EVENT = 'runtime-hold-keys'
 /** Requests to this address never reach a network: the main process answers them. */
 export const SYNC_URL = 'https://bridge.invalid/'
 /** Where a long message is asked for, by its number, that could not wait in a file. */
@@ -110,6 +115,8 @@ export interface ChooserFolder {
 /** The states of items with a mark. */
 export type MenuWords = Pick<DialogTexts, 'checked' | 'notChecked'>
 
+export type PressedKey = Params<'Input.dispatchKeyEvent'>
+
 export type ToHost =
   | { t: 'bar'; items: MenuEntry[] | null; words: MenuWords }
   | { t: 'menu-change'; changes: MenuChange[] }
@@ -125,6 +132,8 @@ export type ToHost =
   | { t: 'zoom'; factor: number }
   | { t: 'scheme'; scheme: 'system' | 'light' | 'dark' }
   | { t: 'named-keys'; on: boolean }
+  /** The page has had the key that was to be pressed. */
+  | { t: 'pressed' }
 
 export type FromHost =
   | { t: 'hello' }
@@ -138,6 +147,7 @@ export type FromHost =
   | { t: 'zoom-gesture'; direction: 'in' | 'out' }
   /** Only the key AltGraph, which no question precedes. */
   | { t: 'key'; input: KeyInput }
+  | { t: 'press'; key: PressedKey }
   | { t: 'menu-click'; key: number }
   | { t: 'popup-closed'; id: number }
   | { t: 'box-answer'; id: number; answer: BoxAnswer }

@@ -8,6 +8,7 @@ import boxCss from './box.css?inline'
 import { showBox } from './boxView'
 import { Chooser } from './chooserView'
 import { type FromHost, HOST_BINDING, type MenuChange, type MenuEntry, type ToHost } from './contract'
+import { HeldKeys } from './heldKeys'
 import { type KeyRoad, watchKeys } from './keys'
 import menuCss from './menu.css?inline'
 import { MenuBar } from './menuBar'
@@ -111,6 +112,9 @@ function start(tell: (message: FromHost) => void): void {
           document.documentElement.style.zoom = String(message.factor)
         })
         return
+      case 'pressed':
+        held.pressNext()
+        return
       case 'named-keys':
         keys.asksNamed = message.on
         return
@@ -122,6 +126,7 @@ function start(tell: (message: FromHost) => void): void {
   tell({ t: 'hello' })
   addEventListener('DOMContentLoaded', () => tell({ t: 'loaded', hasFocus: document.hasFocus() }), { once: true })
 
+  const held = new HeldKeys(tell)
   const keys: KeyRoad = {
     tell,
     asksNamed: false,
@@ -132,6 +137,7 @@ function start(tell: (message: FromHost) => void): void {
       event.stopImmediatePropagation()
       return true
     },
+    holds: (event) => held.take(event),
     bar: (event) => bar.key(event),
   }
   watchKeys(keys)

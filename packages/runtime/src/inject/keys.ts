@@ -119,6 +119,8 @@ export interface KeyRoad {
   asksNamed: boolean
   /** A menu or box that is open takes every key. */
   modal?(event: KeyboardEvent): boolean
+  /** The page cannot take it yet. */
+  holds?(event: KeyboardEvent): boolean
   /** Keys of the menu bar, after the application's own. */
   bar?(event: KeyboardEvent): boolean
 }
@@ -138,6 +140,10 @@ export function watchKeys(road: KeyRoad): void {
     }
     if (event.type === 'keydown' && isBrowserKey(event)) event.preventDefault()
     if (road.modal?.(event)) return
+    if (road.holds?.(event)) {
+      stop(event)
+      return
+    }
     const isShortcut =
       event.type === 'keydown' &&
       !MODIFIERS.has(event.key) &&

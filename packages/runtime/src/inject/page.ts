@@ -7,6 +7,7 @@ import { PartWriter } from '../parts'
 import { SharedData } from '../sharedData'
 import { decode, encode, fromWireError, type MainMessage, type PageMessage, type SyncAnswer } from '../wire'
 import {
+  HOLD_KEYS_EVENT,
   LONG_MESSAGE_URL,
   PAGE_BINDING,
   type PageEnd,
@@ -144,6 +145,7 @@ function open(post: (message: string) => void): void {
     setZoom: (factor) => {
       document.documentElement.style.zoom = String(factor)
     },
+    holdKeys: (on) => void dispatchEvent(new CustomEvent(HOLD_KEYS_EVENT, { detail: on })),
     refuseDrawings: (isEndless) => {
       isEndlessDrawing = isEndless
     },

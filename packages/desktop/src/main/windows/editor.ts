@@ -177,6 +177,8 @@ export class EditorWindow {
       this.isRestoring = false
     }
     if (this.lifecycle === 'ready') for (const show of this.waiting.splice(0)) show()
+    await this.lastOpening
+    push(win, 'ov::content-shown')
   }
 
   private whenReady(show: () => void): void {

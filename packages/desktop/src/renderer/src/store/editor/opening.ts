@@ -188,6 +188,8 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
       if (addBlankTab) NEW_UNTITLED_TAB()
       else for (const [index, markdown] of markdownList.entries()) NEW_UNTITLED_TAB({ markdown, selected: index === 0 })
     })
+    // A document takes the keys when it is there.
+    ipc.on('ov::content-shown', () => currentFile.value || desktop.frame.holdKeys(false))
     ipc.on('ov::open-new-tab', (_event, markdownDocument, options, selected) => {
       if (markdownDocument) NEW_TAB_WITH_CONTENT({ markdownDocument, options, selected })
       else NEW_UNTITLED_TAB()
