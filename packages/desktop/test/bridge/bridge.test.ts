@@ -23,13 +23,14 @@ const runtime = {
   },
   pathForFile: () => '',
   setZoom: () => {},
+  holdKeys: () => {},
   refuseDrawings: () => {},
 }
 const page = { __runtime: runtime } as unknown as BridgeGlobals & { __runtime: unknown }
 
 beforeAll(async () => {
   vi.stubGlobal('window', page)
-  vi.stubGlobal('addEventListener', () => {})
+  vi.stubGlobal('location', { search: '?type=editor' })
   await import('../../src/bridge')
   vi.unstubAllGlobals()
 })

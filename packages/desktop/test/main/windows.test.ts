@@ -76,12 +76,13 @@ describe('an editor window', () => {
     expect(editor.holds(at('a.md'))).toBe(true)
     expect(win.sent).toEqual([])
     win.emit('ready')
-    await expect.poll(() => tabs(win)).toHaveLength(2)
+    await expect.poll(() => win.received('ov::content-shown')).toHaveLength(1)
     expect(win.sent.map(([channel]) => channel).filter((channel) => channel !== 'ov::update-object-tree')).toEqual([
       'ov::bootstrap-editor',
       'ov::open-directory',
       'ov::open-new-tab',
       'ov::open-new-tab',
+      'ov::content-shown',
     ])
     expect(win.received('ov::bootstrap-editor')).toMatchObject([[{ addBlankTab: false, markdownList: [] }]])
     expect(app.preferences.getItem('lastOpenedFolder')).toBe(folder)

@@ -65,9 +65,10 @@ async function play(seed: number) {
   }
   editor.destroy()
 }
-test('what is typed beside and in formats leaves all else as it was, also for another program', async () => {
-  for (let seed = 0; seed < 25; seed++) await play(seed)
-})
+test.each(Array.from({ length: 25 }, (_, seed) => seed))(
+  'what is typed beside and in formats leaves all else as it was, also for another program (%i)',
+  play,
+)
 
 /** "<strong>" stands for the command. */
 test.each([
