@@ -15,8 +15,8 @@ import type { Renderer } from './renderer'
 export const LONG = {
   /** Hardly any text in real documents has more. */
   text: 6000,
-  /** What is drawn on either side of a caret, before anything is known of the window. */
-  around: 3000,
+  /** What is drawn on either side of a caret, and at the start, before anything is known of the window. */
+  around: 1500,
 }
 /** Of what fills the window: so much must be drawn beyond either end, and so much is when it has to be. */
 const MARGIN = { least: 0.07, most: 0.15 }
@@ -85,8 +85,7 @@ export class LongTexts {
   /** The tokens that are near the window or a caret, and between them all that is far as plain text. */
   #select(block: Content, tokens: readonly IInlineToken[], places: readonly number[]): readonly IInlineToken[] {
     const { length } = block.text
-    const first = 2 * LONG.around
-    const part = this.#parts.get(block) ?? { before: 0, behind: length - first, filling: first }
+    const part = this.#parts.get(block) ?? { before: 0, behind: length - LONG.around, filling: LONG.around }
     this.#parts.set(block, part)
     const drawn = rangeOf(part, block.text)
     // A caret that has left the window: that is about to follow.
