@@ -274,7 +274,7 @@ function applyLiteralPaste({ anchorBlock, start, end }: IPasteContext, text: str
   const inserted = anchorBlock.is('language-input')
     ? line
     : anchorBlock.is('table.cell.content')
-      ? toCellText(text.trim())
+      ? toCellText(text.includes('\n') ? text.trim() : text)
       : text
   anchorBlock.replace({ start, end }, inserted)
 }

@@ -38,13 +38,6 @@ import { attachLinkMouseHandlers } from './linkMouseEvents'
 
 const debug = namespace('editor:')
 
-/** The selection that an edit of the page is about to replace while suggest mode is on. */
-interface IPendingSuggestRange {
-  block: Content
-  from: number
-  to: number
-}
-
 /** Characters that are read in one go. */
 const STRETCH = 50_000
 /** Milliseconds for the first window to be painted, then of reading, and those that are left for frames and keys. */
@@ -68,7 +61,6 @@ export class Editor {
   history: History
   /** Null until `init`. */
   scrollPage: ScrollPage | null = null
-  pendingSuggestRange: IPendingSuggestRange | null = null
   private _activeContentBlock: Content | null = null
   private _readTimer: ReturnType<typeof setTimeout> | null = null
 

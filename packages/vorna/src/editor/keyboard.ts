@@ -98,8 +98,8 @@ function handleInput(vorna: Vorna, event: InputEvent) {
     return
   }
   if (vorna.suggestInitials) guardSuggestion(vorna, event, selected)
-  else if (isInOneContent) selected.anchor.block.beforeInputHandler(event)
   else if (selected && !selected.isSelectionInSameBlock) inputOverBlocks(vorna, event)
+  if (isInOneContent) selected.anchor.block.beforeInputHandler(event)
   if (isInOneContent) deleteWhole(selected, event)
 }
 

@@ -104,6 +104,7 @@ export function composeOverBlocks(vorna: Vorna) {
   if (vorna.suggestInitials) {
     // The browser counts on from there, wherever the caret has gone.
     first.setCursor(start, start)
+    first.refusedOver = selected
     vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   } else {
     cutAsStep(vorna, true)

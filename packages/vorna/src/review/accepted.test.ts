@@ -56,8 +56,7 @@ test('accepted suggestions leave what the same edits make of the text, and rejec
       const isStill = [suggested, edited].every((text) => text.startsWith(given.slice(0, end)))
       if (!isStill) continue
       const region = { at: start, removed: given.slice(start, end), inserted: typed }
-      const typedText = suggested.slice(0, start) + typed + suggested.slice(end)
-      const result = suggestEdit(suggested, typedText, start + typed.length, 'AB', 'backward', region)
+      const result = suggestEdit(suggested, region, { initials: 'AB', direction: 'backward' })
       edits++
       if (result.blocked) {
         refused++

@@ -196,7 +196,9 @@ function* placesFor(text: string, { start, end }: IRange, tokens: readonly IInli
   if (behind !== undefined) return yield { start: behind, end: behind }
   yield words
   // It would take one of two blanks along, and a backslash the brace.
-  if (/[ \\]/.test(text.charAt(words.start - 1)))
-    yield { start: words.start - 1, end: isCaret ? words.start - 1 : words.end }
+  const [before = ''] = /(?: +|\\)$/.exec(text.slice(0, words.start)) ?? []
+  const from = words.start - before.length
+  if (before) yield { start: from, end: isCaret ? from : words.end }
   for (const range of widened(tokens, words)) yield isCaret ? { start: range.end, end: range.end } : range
+  yield { start: text.length, end: text.length }
 }

@@ -95,9 +95,8 @@ test('whatever is suggested, rejecting all of it gives the text back, and accept
       const from = below(text.length + 1)
       const to = below(2) ? from : Math.min(text.length, from + 1 + below(6))
       const inserted = from < to && below(2) ? '' : pick(TYPED)
-      const next = text.slice(0, from) + inserted + text.slice(to)
       const region = { at: from, removed: text.slice(from, to), inserted }
-      const result = suggestEdit(text, next, from + inserted.length, 'AB', below(2) ? 'forward' : 'backward', region)
+      const result = suggestEdit(text, region, { initials: 'AB', direction: below(2) ? 'forward' : 'backward' })
       if (result.blocked || result.text === text) continue
       seen.recorded++
       const told = JSON.stringify({ seed, text, region, result: result.text })

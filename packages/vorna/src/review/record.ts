@@ -1,103 +1,66 @@
 /**
  * Writes an edit as review marks.
  *
- * A suggestion is the edit itself, made in the text as it stands once all marks are accepted, and written as marks
- * around what it changes. Accepted they must leave that text, and rejected the one before: both are tried by the
- * functions that will decide them. Where they do not, because a mark is none in code or takes one of two markers, the
- * marks are put around more, up to whole formats.
+ * A suggestion is the edit itself, made in the text as it stands once all marks are accepted, by what makes it there
+ * without them, and written as marks around what has changed. Accepted they must leave that text, and rejected the one
+ * before: both are tried by the functions that will decide them. Where they do not, because a mark is none in code or
+ * takes one of two markers, the marks are put around more, up to whole formats.
  */
 
-import { spliced } from '../block/base/changeText'
-import type { IReadText } from '../block/base/textPieces'
-import { changesFormat, typedOver } from '../block/base/typedText'
+import type { IPressed } from '../block/base/typedText'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
 import { changeBetween, type IChange } from '../utils/ranges'
 import { cutsOf, placeBefore, placeWithout, resolveAllCritics, without } from './decide'
 import { formatsIn, widened } from './markPlaces'
-import { attributionOf, authorOf, isCriticChange, noteOf, span } from './marks'
-
-export interface ISuggestion {
-  blocked: false
-  text: string
-  caret: number
-}
-export interface IRefusal {
-  blocked: true
-  reason: 'crosses-mark' | 'locked-mark' | 'structure'
-}
-
-export const suggestion = (text: string, caret: number): ISuggestion => ({ blocked: false, text, caret })
-export const refuse = (reason: IRefusal['reason']): IRefusal => ({ blocked: true, reason })
+import { attributionOf, authorOf, body, isCriticChange, noteOf, span, within } from './marks'
+import type { Reviewed } from './reviewed'
 
 export interface IReviewer {
   initials: string
-  /** Those in the text already, their signatures folded in. */
-  marks: readonly ICriticToken[]
   /** The way in which a deletion moves the caret. */
   direction: 'forward' | 'backward'
 }
 
-/** An edit of the text, beside or in a mark of one's own that it goes on with. */
-export interface IAimedEdit extends IRange {
-  inserted: string
-  isSelected: boolean
-  mark?: ICriticToken | undefined
+/** A part of the marked text, and what the edit has made of the accepted one. */
+export interface IMadeEdit extends IRange {
+  made: IPressed
+  isTyped: boolean
 }
 
-/** A mark that the edit only touches from outside is not reached, nor is it by what is typed before its signature. */
-export const isReached = (mark: ICriticToken, { start, end }: IRange): boolean =>
-  [mark, attributionOf(mark)].some((token) => token && token.range.start < end && start < token.range.end)
+export const isOwnChange = (mark: ICriticToken, initials: string) => isCriticChange(mark) && authorOf(mark) === initials
 
-export function record(
-  { text: old, read }: IReadText,
-  tokens: readonly IInlineToken[],
-  edit: IAimedEdit,
-  { initials, marks, direction }: IReviewer,
-): ISuggestion | IRefusal {
-  const [accepted, rejected] = [cutsOf(tokens, 'accept'), cutsOf(tokens, 'reject')]
-  const [given, original] = [without(old, accepted), without(old, rejected)]
-  const now = (place: number) => placeWithout(accepted, place)
-  const range = { start: now(edit.start), end: now(edit.end) }
-  const source = { text: given, read }
-  // A single character goes as the page takes it, unless a format would not be read any more.
-  const isKey = !edit.inserted && !edit.isSelected && !changesFormat(source, range, '')
-  const plain = isKey ? spliced(given, range, '') : typedOver(source, range, edit.inserted)
+/** A mark is not reached by what touches it from outside, nor are words that somebody has commented on by a part of them. */
+export function isReached(mark: ICriticToken, { start, end }: IRange): boolean {
+  const whole = span(mark)
+  const words = body(mark)
+  const isAtEdge = start === end && (start === words.start || end === words.end)
+  const isCommentedOn = mark.kind === 'highlight' && within(start, end, words) && !isAtEdge
+  return whole.start < end && start < whole.end && !isCommentedOn
+}
+
+/** The marked text after the edit, with the caret in it. Null if no marks can tell what has changed. */
+export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, direction }: IReviewer) {
+  const { text: old, read, tokens, marks, accepted: given } = reviewed
+  const { made, isTyped } = edit
+  const rejected = cutsOf(tokens, 'reject')
+  const original = without(old, rejected)
+  const before = resolveAllCritics(old, 'reject', 'all', tokens)
   const tag = `{>>${initials}<<}`
 
-  /** The marks around a part of the text, which may hold some of one's own already. */
-  const around = (part: IRange): IWritten[] => {
-    const held = marks.filter((mark) => mark === edit.mark || isReached(mark, part))
-    const start = Math.min(part.start, ...held.map((mark) => span(mark).start))
-    const end = Math.max(part.end, ...held.map((mark) => span(mark).end))
-    const isOwn = held.every((mark) => isCriticChange(mark) && authorOf(mark) === initials)
-    const [head, tail] = [given.slice(0, now(start)), given.slice(now(end))]
-    if (!isOwn || !plain.text.startsWith(head) || !plain.text.endsWith(tail)) return []
-    const was = original.slice(placeWithout(rejected, start), placeWithout(rejected, end))
-    const is = plain.text.slice(head.length, plain.text.length - tail.length)
-    const notes = held.filter((mark) => noteOf(mark).note).map((mark) => attributionOf(mark)?.raw ?? '')
-    if (notes.length > 1) return []
-    const isReplaced = held.some(({ kind }) => kind === 'substitution')
-    return written(was, is, notes[0] ?? tag, isReplaced).map(({ mark, words }) => ({
-      text: old.slice(0, start) + mark + old.slice(end),
-      place: start + (words ?? (direction === 'backward' ? 0 : mark.length)),
-    }))
-  }
-
-  const before = resolveAllCritics(old, 'reject', 'all', tokens)
   for (const { text, place } of ways()) {
     const marked = read(text)
     const cuts = cutsOf(marked, 'accept')
     const isSound =
-      without(text, cuts) === plain.text &&
+      without(text, cuts) === made.text &&
       resolveAllCritics(text, 'reject', 'all', marked) === before &&
       formatsIn(marked) === formatsIn(tokens) &&
       isFoundInOrder(text, marked)
     if (!isSound) continue
     // What is written next comes to where it would without the marks.
-    const caret = edit.inserted ? plain.inner.end : plain.start
-    return suggestion(text, Math.max(placeBefore(cuts, caret), Math.min(placeBefore(cuts, caret, true), place)))
+    const [first, last] = [placeBefore(cuts, made.offset), placeBefore(cuts, made.offset, true)]
+    return { text, caret: Math.max(first, Math.min(last, place)) }
   }
-  return refuse('structure')
+  return null
 
   /** Whoever accepts one mark after the other must find the next one: a single backtick of the last would hide it. */
   function isFoundInOrder(text: string, marked: readonly IInlineToken[]): boolean {
@@ -106,24 +69,65 @@ export function record(
     const isUpToHere = (mark: ICriticToken) => mark.range.start < end + growth
     return [isBefore, isUpToHere].every((isMeant) => {
       const left = without(text, cutsOf(marked, 'accept', isMeant))
-      return without(left, cutsOf(read(left), 'accept')) === plain.text
+      return without(left, cutsOf(read(left), 'accept')) === made.text
     })
   }
 
   function* ways(): Generator<IWritten> {
-    yield* around(edit)
-    // A blank between others would go with the word that is typed behind it, and a backslash would take the brace.
-    if (/[ \\]/.test(old.charAt(edit.start - 1))) yield* around({ start: edit.start - 1, end: edit.end })
+    yield* around(withTouching(edit))
+    yield* besideBlank(edit)
     yield* betweenSyntax()
-    for (const range of widened(tokens, edit)) yield* around(range)
+    const changed = reviewed.toMarked(changeBetween(given, made.text))
+    yield* besideBlank(changed)
+    const whole = { start: Math.min(edit.start, changed.start), end: Math.max(edit.end, changed.end) }
+    yield* around(whole)
+    for (const range of widened(tokens, whole)) yield* around(range)
+  }
+
+  /** A blank between others would go with the word that is typed behind it, and a backslash would take the brace. */
+  function* besideBlank({ start, end }: IRange): Generator<IWritten> {
+    yield* around({ start, end })
+    if (/[ \\]/.test(old.charAt(start - 1))) yield* around({ start: start - 1, end })
+  }
+
+  /** One's own mark of the same kind goes on. */
+  function withTouching({ start, end }: IRange): IRange {
+    const kind = isTyped ? (start === end ? 'addition' : null) : 'deletion'
+    const own = marks.filter((mark) => mark.kind === kind && isOwnChange(mark, initials)).map(span)
+    return {
+      start: own.find((mark) => mark.end === start)?.start ?? start,
+      end: own.find((mark) => mark.start === end)?.end ?? end,
+    }
+  }
+
+  /** The marks around a part of the text, which may hold some of one's own already. */
+  function* around(part: IRange): Generator<IWritten> {
+    const held = marks.filter((mark) => isReached(mark, part))
+    const start = Math.min(part.start, ...held.map((mark) => span(mark).start))
+    const end = Math.max(part.end, ...held.map((mark) => span(mark).end))
+    const [head, tail] = [given.slice(0, reviewed.toAccepted(start)), given.slice(reviewed.toAccepted(end))]
+    const isWhole =
+      made.text.length >= head.length + tail.length && made.text.startsWith(head) && made.text.endsWith(tail)
+    if (!isWhole || !held.every((mark) => isOwnChange(mark, initials))) return
+    const was = original.slice(placeWithout(rejected, start), placeWithout(rejected, end))
+    const is = made.text.slice(head.length, made.text.length - tail.length)
+    const notes = held.filter((mark) => noteOf(mark).note).map((mark) => attributionOf(mark)?.raw ?? '')
+    if (notes.length > 1) return
+    const isReplaced = held.some(({ kind }) => kind === 'substitution')
+    for (const { mark, words } of written(was, is, notes[0] ?? tag, isReplaced))
+      yield {
+        text: old.slice(0, start) + mark + old.slice(end),
+        place: start + (words ?? (direction === 'backward' ? 0 : mark.length)),
+      }
   }
 
   /** Marks on both sides of the markers that stay: the formats stand as they did around the other words. */
   function* betweenSyntax(): Generator<IWritten> {
-    const change = changeBetween(given, plain.text)
-    const from = placeBefore(accepted, change.start, true) - change.start
-    if (placeBefore(accepted, change.end) - from !== change.end) return
-    const parts = partsBetweenSigns(given, plain.text, change)
+    const change = changeBetween(given, made.text)
+    const { start, end } = reviewed.toMarked(change)
+    if (end - start !== change.end - change.start) return
+    const from = start - change.start
+    const parts = partsBetweenSigns(given, made.text, change)
     let text = old
     let place = from + change.start
     for (const { start, end, inserted } of parts.toReversed()) {
@@ -148,7 +152,17 @@ function written(was: string, is: string, tag: string, isReplaced = false): Arra
   const deletion = `{--${was}--}${tag}`
   if (!is && !isReplaced) return [{ mark: deletion }]
   const replacement = { mark: `{~~${was}~>${is}~~}${tag}`, words: was.length + 5 }
-  return is ? [replacement, { mark: `${deletion}{++${is}++}${tag}`, words: deletion.length + 3 }] : [replacement]
+  if (!is) return [replacement]
+  const { start, end, growth } = changeBetween(was, is)
+  const inner = start > 0 || end < was.length ? written(was.slice(start, end), is.slice(start, end + growth), tag) : []
+  return [
+    replacement,
+    { mark: `${deletion}{++${is}++}${tag}`, words: deletion.length + 3 },
+    ...inner.map(({ mark, words = 0 }) => ({
+      mark: was.slice(0, start) + mark + was.slice(end),
+      words: start + words,
+    })),
+  ]
 }
 
 /** What has changed between the signs that both texts have there. */

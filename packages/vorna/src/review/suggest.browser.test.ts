@@ -56,6 +56,14 @@ test.each([
   ['[a |b]\n\n[a b]: /c', 'x ', '{~~[a b]~>[a x |b][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['**a [b|c]** d\n\n[bc]: /e', '{Control>}{Delete}{/Control}x', '**a {~~[bc]~>[bx|][bc]~~}{>>AB<<}** d\n\n[bc]: /e'],
+  // A blank ends bold words, and the next letter goes on in them.
+  ['**one|** b', ' x ', '**one{++ x++}{>>AB<<}**{-- --}{>>AB<<}{++ | ++}{>>AB<<}b'],
+  ['a **b|** c', '{Backspace}x', 'a {++**x|**++}{>>AB<<}{--**b**--}{>>AB<<} c'],
+  // Over words that are partly struck, and over nothing but a hidden marker
+  ['a |{--b--}{>>AB<<}c| d', 'x', 'a {--b--}{>>AB<<}{~~c~>x|~~}{>>AB<<} d'],
+  ['a `b|`| c', 'x', 'a {~~`b`~>`bx|`~~}{>>AB<<} c'],
+  // In words that somebody has commented on
+  ['a {==b |c| d==}{>>XY: why<<}', 'x', 'a {==b {~~c~>x|~~}{>>AB<<} d==}{>>XY: why<<}'],
   // What is written next stands where it would without the marks.
   ['a |b [c| d](e.f)', '{Delete}x', 'a {--b --}{>>AB<<}{++x|++}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
 ])('%s, typing %s', async (before, keys, after) => {
@@ -71,7 +79,8 @@ test.each([
   ['## a|\n\nb', '{Home}{Home}{ArrowRight}x', 'structure'],
   ['a|b', '{Enter}', 'split-paragraph'],
   ['[a]: http://b.c/d|e', 'x', 'structure'],
-  ['## {--a--}{>>AB<<}|b', '{Backspace}', 'structure'],
+  ['## {--a--}{>>AB<<}|b', '{Backspace}', 'join-paragraph'],
+  ['a{++b|++}{>>AB<<}\n\nc', '{Delete}', 'join-paragraph'],
   ['```\na|\n```', 'x', 'not-text'],
   ['a|b\n\nc|d', 'x', 'cross-paragraph'],
 ])('%j refuses %s', async (before, keys, reason) => {
@@ -83,11 +92,12 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
-test('what is composed over several texts is written where they begin', async () => {
+test('what is composed over several texts is refused, and not shown either', async () => {
   const { editor, refusals } = suggesting('ab|c\n\nd|ef')
   await editor.compose(['に', 'にほ', '日本'])
-  expect(editor.marked()).toBe('ab{++日本|++}{>>AB<<}c\n\ndef')
+  expect(editor.marked()).toBe('ab|c\n\nd|ef')
   expect(refusals).toEqual(['cross-paragraph'])
+  expect(editor.disagreement()).toBeNull()
 })
 
 test('a corrected word is one step of its own', () => {

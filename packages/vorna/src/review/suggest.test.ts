@@ -8,9 +8,8 @@ function suggest(marked: string, typed: string, direction: 'forward' | 'backward
   let from = before.length
   let to = after === undefined ? from : from + inside.length
   if (from === to && typed === '') direction === 'backward' ? from-- : to++
-  const next = text.slice(0, from) + typed + text.slice(to)
   const region = { at: from, removed: text.slice(from, to), inserted: typed }
-  const result = suggestEdit(text, next, from + typed.length, 'AB', direction, region)
+  const result = suggestEdit(text, region, { initials: 'AB', direction })
   return result.blocked ? result.reason : `${result.text.slice(0, result.caret)}|${result.text.slice(result.caret)}`
 }
 
@@ -29,13 +28,13 @@ test.each([
   ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
   // As without suggesting, a key beside a marker takes of that
   ['a **bc**| d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<} d'],
-  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc** ~>**bc*|~~}{>>AB<<}d'],
+  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<}{-- --}{>>AB<<}d'],
   ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*|c**~~}{>>AB<<} d'],
   // No mark stands in code or a formula: all of it is replaced
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
   ['run `build |it|` now', '', 'run {~~`build it`~>`build |`~~}{>>AB<<} now'],
   ['run| `build| it` now', '', 'run{~~ `build it`~>|` it`~~}{>>AB<<} now'],
-  ['run `build |it` |{--now--}{>>AB<<}', '', 'run {~~`build it` now~>`build |`~~}{>>AB<<}'],
+  ['run `build |it` |{--now--}{>>AB<<}', '', 'run {~~`build it` ~>`build |`~~}{>>AB<<}{--now--}{>>AB<<}'],
   ['is ~~a |word| b~~', 'x', 'is ~~a {--word--}{>>AB<<}{++x|++}{>>AB<<} b~~'],
   // One's own marks
   ['a{++b|++}{>>AB<<}', 'c', 'a{++bc|++}{>>AB<<}'],
@@ -73,7 +72,7 @@ test('deleting forwards', () => {
 test('deleting out of what one has just added takes what is beyond it', () => {
   expect(suggest('a{++bc|++}{>>AB<<}de', '', 'forward')).toBe('a{++bc++}{>>AB<<}{--d--}{>>AB<<}|e')
   expect(suggest('ab{++|cd++}{>>AB<<}', '')).toBe('a|{--b--}{>>AB<<}{++cd++}{>>AB<<}')
-  expect(suggest('a{++b|++}{>>AB<<}', '', 'forward')).toBe('a{++b++}{>>AB<<}|')
+  expect(suggest('a{++b|++}{>>AB<<}', '', 'forward')).toBe('join-paragraph')
 })
 
 test('the caret tells where one of several equal characters was typed', () => {

@@ -3,34 +3,21 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
+import { emptiedFormats } from '../block/base/aimDeletion'
+import { changeText, spliced } from '../block/base/changeText'
 import type { IReadText } from '../block/base/textPieces'
+import { emptied } from '../block/base/typedFormats'
+import { changesFormat, goOnAtEdge, type IPressed, type ITypedAtEdge, pressed } from '../block/base/typedText'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { type ILetter, letterBeside } from '../selection/seenText'
 import type { ISelection } from '../selection/types'
 import type { ICriticToken, IRange, SuggestBlockedReason } from '../types'
 import { changeBetween } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import {
-  attributionOf,
-  authorOf,
-  body,
-  collectCritics,
-  isAttribution,
-  isCriticChange,
-  newSide,
-  span,
-  within,
-} from './marks'
-import {
-  type IAimedEdit,
-  type IRefusal,
-  type IReviewer,
-  type ISuggestion,
-  isReached,
-  record,
-  refuse,
-  suggestion,
-} from './record'
+import { attributionOf, authorOf, body, isAuthorTag, newSide, span, within } from './marks'
+import { type IMadeEdit, type IReviewer, isOwnChange, isReached, record } from './record'
+import { Reviewed } from './reviewed'
 
 /** An edit as one replacement at an offset of the old text. */
 export interface IEditRegion {
@@ -40,6 +27,21 @@ export interface IEditRegion {
   /** Selected, or taken by a key that takes words, be it a single letter: its formats go along. */
   by?: 'selection' | 'word'
 }
+
+export interface ISuggestion {
+  blocked: false
+  text: string
+  caret: number
+  /** Undefined if it is what it was. */
+  atEdge?: ITypedAtEdge | null | undefined
+}
+export interface IRefusal {
+  blocked: true
+  reason: 'crosses-mark' | 'locked-mark' | 'structure' | 'join-paragraph'
+}
+
+const suggestion = (text: string, caret: number): ISuggestion => ({ blocked: false, text, caret })
+const refuse = (reason: IRefusal['reason']): IRefusal => ({ blocked: true, reason })
 
 const isLowSurrogate = (text: string, index: number) => /[\uDC00-\uDFFF]/.test(text.charAt(index))
 
@@ -59,138 +61,156 @@ export function editRegion(old: string, next: string, caret: number): IEditRegio
   return { at, removed: before.slice(at), inserted: after.slice(at) }
 }
 
-/** What the text holds after an edit. `caret` is the caret after the page's edit, in the new text. */
-export function suggestEdit(
-  old: string,
-  next: string,
-  caret: number,
-  initials: string,
-  direction: IReviewer['direction'] = 'backward',
-  region: IEditRegion = editRegion(old, next, caret),
-  read: IReadText['read'] = tokenizer,
-): ISuggestion | IRefusal {
-  if (region.removed === '' && region.inserted === '') return suggestion(next, caret)
-  const tokens = read(old)
-  // With a mark in it, a definition would be none, and its links were broken until somebody decides.
-  if (tokens.some(({ type }) => type === 'reference_definition')) return refuse('structure')
-  const marks = collectCritics(tokens).filter((mark) => !isAttribution(mark))
-  const reviewer = { initials, marks, direction }
-  if (isOwnNote(region, reviewer)) return writtenInNote(next, region)
-  const aimed = aim(old, region, reviewer)
-  return 'blocked' in aimed ? aimed : record({ text: old, read }, tokens, aimed, reviewer)
+/** What the last key has left to go on with: a format that ends beside the caret, or the first of two markers. */
+interface IBegun {
+  atEdge: ITypedAtEdge | null
+  isMarker: boolean
 }
 
-/** Who writes a comment does not suggest. */
-function isOwnNote({ at, removed }: IEditRegion, { initials, marks }: IReviewer): boolean {
-  const notes = marks.map((mark) => (mark.kind === 'comment' ? mark : attributionOf(mark)))
-  return notes.some((note) => note && authorOf(note) === initials && within(at, at + removed.length, body(note)))
+/** What the text holds after an edit. */
+export function suggestEdit(
+  text: string,
+  region: IEditRegion,
+  reviewer: IReviewer,
+  read: IReadText['read'] = tokenizer,
+  begun: IBegun = { atEdge: null, isMarker: false },
+): ISuggestion | IRefusal {
+  if (region.removed === '' && region.inserted === '') return suggestion(text, region.at)
+  const { initials } = reviewer
+  const reviewed = new Reviewed(text, read)
+  // With a mark in it, a definition would be none, and its links were broken until somebody decides.
+  if (reviewed.tokens.some(({ type }) => type === 'reference_definition')) return refuse('structure')
+  if (isOwnNote(region, initials, reviewed.marks)) return writtenInNote(text, region)
+  const edit = region.inserted ? typed(reviewed, region, initials, begun) : deleted(reviewed, region, reviewer, begun)
+  if ('blocked' in edit) return edit
+  const recorded = record(reviewed, edit, reviewer)
+  return recorded ? { blocked: false, ...recorded, atEdge: edit.made.atEdge } : refuse('structure')
+}
+
+/** Who writes a comment does not suggest. A signature is no part of it. */
+function isOwnNote({ at, removed }: IEditRegion, initials: string, marks: readonly ICriticToken[]): boolean {
+  return marks.some((mark) => {
+    const note = mark.kind === 'comment' ? mark : attributionOf(mark)
+    if (!note || authorOf(note) !== initials) return false
+    const { start, end } = body(note)
+    const signed = note.content.indexOf(':') + 1
+    return signed > 0 && within(at, at + removed.length, { start: start + signed, end })
+  })
 }
 
 /** What would end the note is no part of it. */
-function writtenInNote(text: string, { at, inserted }: IEditRegion): ISuggestion {
+function writtenInNote(text: string, { at, removed, inserted }: IEditRegion): ISuggestion {
   const start = at - '<<'.length
-  const end = at + inserted.length
-  const written = text.slice(start, end).replaceAll('<<}', '<< }')
-  return suggestion(text.slice(0, start) + written + text.slice(end), start + written.length)
+  const written = (text.slice(start, at) + inserted).replaceAll('<<}', '<< }')
+  return suggestion(text.slice(0, start) + written + text.slice(at + removed.length), start + written.length)
 }
 
-/** What one has written into a mark, and can take back. */
-function addedBy(mark: ICriticToken): IRange | null {
-  if (mark.kind === 'substitution') return newSide(mark)
-  return mark.kind === 'addition' ? body(mark) : null
-}
-
-/** No brace is seen: whoever writes at the edge of words that are not theirs to change stands beside the mark. */
-function besideWords(mark: ICriticToken, place: number, added: IRange | null): number | null {
+/** Where words come to stand that are typed in a mark, of which nobody sees the braces. Null if it is not theirs to change. */
+function placeIn(mark: ICriticToken, place: number, initials: string): number | null {
+  const { start, end } = span(mark)
+  const last = newSide(mark)
+  if (isOwnChange(mark, initials) && mark.kind !== 'deletion') {
+    const added = mark.kind === 'addition' ? body(mark) : last
+    return Math.max(added.start, Math.min(added.end, place))
+  }
   if (mark.kind === 'comment') return null
-  const old = body(mark)
-  if (place === old.start) return span(mark).start
-  if (place === newSide(mark).end) return span(mark).end
-  return added && place === old.end ? added.start : null
+  if (place <= body(mark).start) return start
+  const note = attributionOf(mark)
+  const isInNote = note && !isAuthorTag(note) && note.range.start < place
+  return isInNote || (place < last.end && mark.kind !== 'deletion') ? null : end
 }
 
-/** What an edit of the page means where there are marks: their braces and signatures are none of the text. */
-function aim(text: string, region: IEditRegion, reviewer: IReviewer): IAimedEdit | ISuggestion | IRefusal {
-  const { initials, marks, direction } = reviewer
-  const { at: start, removed, inserted } = region
-  const end = start + removed.length
-  const isSelected = region.by !== undefined || charactersOf(removed).length > 1
-  const isOwn = (mark: ICriticToken) => authorOf(mark) === initials
-  const reached = marks.filter((each) => isReached(each, { start, end }))
-  const [mark, ...others] = reached
-  // To whoever reads on, what is struck does not part the letters of a word.
-  const isWord = region.by === 'word' && reached.every((each) => isOwn(each) && isCriticChange(each))
-  if (mark && isWord) return { start, end, inserted, isSelected, mark }
-  if (others.length > 0) return refuse('crosses-mark')
-  if (!mark) return { ...besideMarks({ start, end }, inserted, reviewer), inserted, isSelected }
-
-  const added = isOwn(mark) ? addedBy(mark) : null
-  const whole = span(mark)
-  const isInMark = within(start, end, whole)
-  if (added && within(start, end, added)) return { start, end, inserted, isSelected, mark }
-  const edge = start === end ? besideWords(mark, start, added) : null
-  if (edge !== null) return aim(text, { ...region, at: edge }, reviewer)
-  // Of what is selected, the rest is struck already, or cannot be seen.
-  const shared = added && { start: Math.max(start, added.start), end: Math.min(end, added.end) }
-  if (shared && isInMark && isSelected && shared.start < shared.end) return { ...shared, inserted, isSelected, mark }
-  const isStruck = isOwn(mark) && isCriticChange(mark) && within(start, end, body(mark))
-  if (isStruck && !inserted) return suggestion(text, direction === 'backward' ? start : end)
-  const isOnSyntax = ![body(mark), newSide(mark)].some((side) => within(start, end, side))
-  if (inserted || !isInMark || !isOnSyntax) return refuse(isInMark ? 'locked-mark' : 'crosses-mark')
-
-  // The page has taken a brace or a part of the signature: what is meant is the character beside it.
-  const isBackward = direction === 'backward'
-  const past = suggestion(text, isBackward ? whole.start : whole.end)
-  if (!isOwn(mark) || !isCriticChange(mark)) return past
-  const isLeaving = !added || added.start === added.end || (isBackward ? end <= added.start : start >= added.end)
-  const inner = isLeaving ? whole : { start: added.end, end: added.start }
-  const beside = characterBeside(text, isBackward ? inner.start : inner.end, direction)
-  if (!beside || marks.some((other) => !isOwn(other) && within(beside.at, beside.at + 1, span(other)))) return past
-  return aim(text, beside, reviewer)
+/** Which of the marks that are not one's own stand in the way of a change. */
+function refusalBy({ marks }: Reviewed, range: IRange, initials: string): IRefusal | null {
+  const mark = marks.find((each) => isReached(each, range) && !isOwnChange(each, initials))
+  return mark ? refuse(within(range.start, range.end, span(mark)) ? 'locked-mark' : 'crosses-mark') : null
 }
 
-/** Where an edit that reaches no mark is made, and the mark of one's own that it makes longer. */
-function besideMarks({ start, end }: IRange, inserted: string, { initials, marks }: IReviewer) {
-  const signed = start === end && marks.find((mark) => mark.range.end === start && attributionOf(mark))
-  const place = signed ? span(signed) : { start, end }
-  const kind = start < end && inserted ? null : inserted ? 'addition' : 'deletion'
-  const own = marks.filter((mark) => mark.kind === kind && authorOf(mark) === initials)
-  const before = own.find((mark) => span(mark).end === (signed ? place.end : start))
-  const mark = before ?? own.find(({ range }) => range.start === place.end)
-  if (!inserted) return { start, end, mark }
-  if (start < end) return { start, end }
-  const offset = mark ? (mark === before ? body(mark).end : body(mark).start) : place.end
-  return { start: offset, end: offset, mark }
+type IEdit = IMadeEdit | ISuggestion | IRefusal
+
+function typed(reviewed: Reviewed, region: IEditRegion, initials: string, { atEdge, isMarker }: IBegun): IEdit {
+  const { read, marks, accepted: text } = reviewed
+  const { at, removed, inserted } = region
+  const range = { start: reviewed.toAccepted(at), end: reviewed.toAccepted(at + removed.length) }
+  if (range.start < range.end) {
+    const part = reviewed.toMarked(range)
+    const made = pressed({ text, range, typed: inserted }, read, false)
+    return refusalBy(reviewed, part, initials) ?? { ...part, made, isTyped: true }
+  }
+  const mark = marks.findLast((each) => isReached(each, { start: at, end: at }))
+  const place = mark ? placeIn(mark, at, initials) : at
+  if (place === null) return refuse('locked-mark')
+  const offset = reviewed.toAccepted(place)
+  const goneOn = atEdge && inserted.trim() && goOnAtEdge(atEdge, { text, offset })
+  const input = goneOn || { text, range: { start: offset, end: offset }, typed: '' }
+  const made = pressed({ ...input, typed: input.typed + inserted }, read, isMarker)
+  return { start: place, end: place, made, isTyped: true }
 }
 
-/** As people count them: a flag, a family or a letter with its accents is one. */
-const charactersOf = (text: string) => [...new Intl.Segmenter().segment(text)].map(({ segment }) => segment)
-/** No character is longer. */
-const NEAR = 64
+function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, { atEdge, isMarker }: IBegun): IEdit {
+  const { text, read, marks, accepted } = reviewed
+  const { initials, direction } = reviewer
+  const [start, end] = [region.at, region.at + region.removed.length]
+  const source = { text: accepted, read }
+  const isForward = direction === 'forward'
+  if (region.by || lettersIn(region.removed) > 1) {
+    const range = { start: reviewed.toAccepted(start), end: reviewed.toAccepted(end) }
+    if (range.start === range.end) return suggestion(text, isForward ? end : start)
+    const part = reviewed.toMarked(range)
+    const left = changeText(source, range)
+    const made = { text: left.text, offset: left.start }
+    return refusalBy(reviewed, part, initials) ?? { ...part, made, isTyped: false }
+  }
 
-/** The character beside a place, as the removal of it; null at an end of the text. */
-function characterBeside(text: string, place: number, direction: IReviewer['direction']): IEditRegion | null {
-  const isBackward = direction === 'backward'
-  const near = isBackward ? text.slice(0, place).slice(-NEAR) : text.slice(place, place + NEAR)
-  const removed = charactersOf(near).at(isBackward ? -1 : 0)
-  return removed ? { at: isBackward ? place - removed.length : place, removed, inserted: '' } : null
+  // The page may have taken a brace or a part of a signature: what is meant is the letter beside the caret.
+  const place = isForward ? start : end
+  const isIn = (mark: ICriticToken, side: IRange) => isReached(mark, { start, end }) && within(start, end, side)
+  // What is struck already stays so.
+  if (marks.some((mark) => /^(?:deletion|substitution)$/.test(mark.kind) && isIn(mark, body(mark))))
+    return suggestion(text, isForward ? end : start)
+  const caret = { text: accepted, offset: reviewed.toAccepted(place) }
+  const goneOn = atEdge && !isForward && goOnAtEdge(atEdge, caret)
+  // The markers that waited for a letter go.
+  if (goneOn && !goneOn.typed) return { ...suggestion(text, place), atEdge: null }
+  if (goneOn) {
+    const made = pressed({ ...goneOn, typed: goneOn.typed.slice(0, -1) }, read, isMarker)
+    return { start: place, end: place, made, isTyped: false }
+  }
+  const letter = letterBeside(reviewed.seen, caret.offset, isForward, 'letters')
+  if (!letter) return refuse('join-paragraph')
+  const part = reviewed.toMarked(letter)
+  // A mark of somebody else, or a comment, is passed as a whole.
+  const way = { start: Math.min(place, part.start), end: Math.max(place, part.end) }
+  const other = marks.find((mark) => isReached(mark, way) && !isOwnChange(mark, initials))
+  if (!other) return { ...part, made: withoutLetter(source, letter, caret.offset), isTyped: false }
+  if ([body(other), newSide(other)].some((side) => isIn(other, side))) return refuse('locked-mark')
+  return suggestion(text, isForward ? span(other).end : span(other).start)
 }
 
-/** Refuses what cannot be recorded, and notes the selection that every other edit is about to replace. */
+const lettersIn = (text: string) => [...new Intl.Segmenter().segment(text)].length
+
+/** As the keys delete without marks: a format that has lost its last letter waits for the next one. */
+function withoutLetter(source: IReadText, letter: ILetter, caret: number): IPressed {
+  const formats = emptiedFormats(source.read(source.text), letter)
+  const [written, ...steps] = emptied(source.text, formats)
+  const waiting = steps.at(-1)
+  if (written && waiting) {
+    const range = { start: waiting.offset, end: waiting.offset }
+    return { ...written, atEdge: { text: waiting.text, range, typed: '', written, goesOn: formats[0]!.type } }
+  }
+  const isBeside = caret === letter.start || caret === letter.end
+  const isLetter = isBeside && !letter.isThing && !changesFormat(source, letter, '')
+  const left = isLetter ? spliced(source.text, letter, '') : changeText(source, letter)
+  return { text: left.text, offset: left.start }
+}
+
+/** Refuses what cannot be recorded. */
 export function guardSuggestion(vorna: Vorna, event: InputEvent, selection: ISelection | null) {
   if (event.inputType === 'historyUndo' || event.inputType === 'historyRedo') return
   const reason = refusal(selection?.isSelectionInSameBlock ? selection.anchor.block : null, event.inputType)
-  if (reason || !selection) {
-    event.preventDefault()
-    vorna.eventCenter.emit('suggest-blocked', reason ?? 'cross-paragraph')
-    return
-  }
-  const { anchor, focus } = selection
-  vorna.editor.pendingSuggestRange = {
-    block: anchor.block,
-    from: Math.min(anchor.offset, focus.offset),
-    to: Math.max(anchor.offset, focus.offset),
-  }
+  if (!reason) return
+  event.preventDefault()
+  vorna.eventCenter.emit('suggest-blocked', reason)
 }
 
 function refusal(content: { acceptsSuggestions: boolean } | null, inputType: string): SuggestBlockedReason | null {

@@ -28,6 +28,8 @@ export const isThing = ({ start, end, text }: ISeen) => text.length !== end - st
  */
 export type SeenBy = 'words' | 'letters' | 'arrows'
 
+export type ISeenText = Pick<Content, 'text' | 'seenBetween'>
+
 /** What is read in place of a thing. */
 export const THING = '\ufffc'
 
@@ -145,7 +147,7 @@ export interface ILetter extends ISeen {
 
 /** What a key passes or deletes, without what is hidden before it. Null where nothing is seen on its way. */
 export function letterBeside(
-  content: Content,
+  content: ISeenText,
   offset: number,
   isForward: boolean,
   by: SeenBy = 'arrows',

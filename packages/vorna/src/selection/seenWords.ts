@@ -2,7 +2,7 @@
 import type { Content } from '../block/base/content'
 import { isWin } from '../config'
 import type { IRange } from '../types'
-import { type ISeen, isThing, REACH, THING } from './seenText'
+import { type ISeen, type ISeenText, isThing, REACH, THING } from './seenText'
 
 interface IUnit extends IRange {
   kind: 'word' | 'sign' | 'thing' | 'break'
@@ -40,8 +40,6 @@ function wordEnd(text: string, isForward: boolean): number {
   // There the keys go on to the next word.
   return isWin ? (second?.start ?? text.length) : first.end
 }
-
-export type ISeenText = Pick<Content, 'text' | 'seenBetween'>
 
 /** What a word key passes, marks or deletes, without what is hidden beside it. Null where nothing is seen on its way. */
 export function wordBeside(content: ISeenText, offset: number, isForward: boolean): IRange | null {

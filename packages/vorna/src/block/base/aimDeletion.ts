@@ -1,8 +1,9 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
-import { authorOf, body, collectCritics, span, within } from '../../review/marks'
+import { body, collectCritics, span, within } from '../../review/marks'
+import { Reviewed } from '../../review/reviewed'
 import { letterBeside } from '../../selection/seenText'
-import { type ISeenText, wordBeside } from '../../selection/seenWords'
+import { wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
 import { isAnchor } from './changeText'
 import type { Format } from './format'
@@ -22,8 +23,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
 
   const isSuggesting = content.vorna.suggestInitials !== null
   const letter = isByWord ? null : letterBeside(content, offset, isForward, 'letters')
-  const range =
-    letter ?? (isByWord ? wordBeside(isSuggesting ? withoutStruck(content) : content, offset, isForward) : null)
+  const range = letter ?? (isByWord ? (isSuggesting ? wordPastMarks : wordBeside)(content, offset, isForward) : null)
   if (!range && isByWord && isSuggesting) {
     // The page would take the signature of a mark for a word.
     event.preventDefault()
@@ -89,17 +89,11 @@ export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange):
 const hasOwnMeaning = (token: IInlineToken) =>
   token.type === 'critic' || (token.type === 'html_tag' && isAnchor(token.openTag))
 
-/** A text as it reads once one's own suggestions are accepted. */
-function withoutStruck(content: Format): ISeenText {
-  const struck = collectCritics(content.inlineRenderer.tokensOf(content)).filter(
-    (mark) =>
-      (mark.kind === 'deletion' || mark.kind === 'substitution') && authorOf(mark) === content.vorna.suggestInitials,
-  )
-  const isStruck = ({ start, end }: IRange) => struck.some((mark) => within(start, end, body(mark)))
-  return {
-    text: content.text,
-    seenBetween: (...range) => content.seenBetween(...range).filter((piece) => !isStruck(piece)),
-  }
+/** Whoever suggests takes the word as it reads once all marks are accepted. */
+function wordPastMarks(content: Format, offset: number, isForward: boolean): IRange | null {
+  const reviewed = new Reviewed(content.text, content.source().read)
+  const word = wordBeside(reviewed.seen, reviewed.toAccepted(offset), isForward)
+  return word && reviewed.toMarked(word)
 }
 
 /** A mark of which nothing is left goes with its braces and its signature. */

@@ -11,7 +11,7 @@
 import { body, isCriticComment, within as isPartOf, newSide } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
-import { tokensAround } from './formatText'
+import { placeOverEdge, tokensAround } from './formatText'
 import {
   beforeEscape,
   type IReadText,
@@ -104,6 +104,9 @@ export function changeText(
     ) as [number, number]
     return changeText({ text: bare, read }, { start, end }, inserted, { isWritten })
   }
+  // Whoever writes over the end of a format does not mean to break it.
+  const place = isWritten && inserted.length > 0 && range.start < range.end ? placeOverEdge(read(text), range) : null
+  if (place !== null) return changeText({ text, read }, { start: place, end: place }, inserted, { isWritten })
   const source = write(inserted).text
   const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
   if (typed) return typed

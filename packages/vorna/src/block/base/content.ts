@@ -7,7 +7,7 @@ import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selecti
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
-import type { ISelectionEndpoint } from '../../selection/types'
+import type { ISelection, ISelectionEndpoint } from '../../selection/types'
 import { diffToTextOp } from '../../state/jsonState'
 import type {
   ICaretOffset,
@@ -71,6 +71,8 @@ export abstract class Content extends TreeNode {
   _text: string
   /** An input method is composing. */
   isComposed = false
+  /** What is composed here was meant for a selection that cannot be written over. */
+  refusedOver: ISelection | null = null
   /** The pairs that typing has completed. */
   private _typedPairs: readonly ITypedPair[] = []
 
@@ -342,11 +344,15 @@ export abstract class Content extends TreeNode {
   composeHandler(event: Event) {
     this.isComposed = event.type === 'compositionstart'
     if (event.type !== 'compositionend') return
-    if (!this.vorna.suggestInitials || this.acceptsSuggestions) return this.inputHandler(event)
+    const { refusedOver } = this
+    this.refusedOver = null
+    const isText = !this.vorna.suggestInitials || this.acceptsSuggestions
+    if (isText && !refusedOver) return this.inputHandler(event)
     // It could not be prevented before.
     const { offset } = this.selection.anchor ?? { offset: 0 }
     this.setCursor(offset, offset, true)
-    this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
+    if (refusedOver) this.selection.setSelection(refusedOver.anchor, refusedOver.focus)
+    else this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
   }
 
   /** Records what is being composed, for whoever saves the document now. The composition goes on. */

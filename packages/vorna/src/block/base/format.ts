@@ -34,20 +34,11 @@ import {
 } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import {
-  closingOf,
-  formatsInRange,
-  type IFormatsInRange,
-  isEdge,
-  isImage,
-  syntaxOf,
-  tokensAround,
-  touching,
-} from './formatText'
+import { closingOf, formatsInRange, type IFormatsInRange, isImage, tokensAround, touching } from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
-import { TypedFormats } from './typedFormats'
+import { emptied, TypedFormats } from './typedFormats'
 import { cutsThing, goOnAtEdge, type ITyped, type ITypedAtEdge, typedAtEdge, typedOver, withTyped } from './typedText'
 import type { IChangedText } from './writePieces'
 
@@ -207,7 +198,7 @@ export abstract class Format extends Content {
   override beforeInputHandler(event: InputEvent) {
     const { inputType, data } = event
     const cursor = this.getCursor()
-    if (!cursor) return
+    if (!cursor || event.defaultPrevented) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
     if (inputType !== 'insertText' || !data) return
     if (data.trim() && this._goOn()) {
@@ -240,7 +231,7 @@ export abstract class Format extends Content {
     const typedOn = this._typedOn
     this._typedOn = null
     if (this.vorna.suggestInitials) {
-      const suggested = this._suggest(text, start.offset, inputType)
+      const suggested = this._suggest(editRegion(this.text, text, start.offset), inputType)
       start.offset = suggested.caret
       end.offset = suggested.caret
       return { text: suggested.text, needRender: true }
@@ -273,7 +264,7 @@ export abstract class Format extends Content {
 
   /** What a letter would go on with that is typed behind the last one at the edge of emphasis. */
   private get _goneOn(): ITyped | null {
-    const cursor = this._atEdge && this.getCursor()
+    const cursor = this._atEdge && !this.vorna.suggestInitials ? this.getCursor() : null
     return this._atEdge && cursor?.isCollapsed
       ? goOnAtEdge(this._atEdge, { text: this.text, offset: cursor.end.offset })
       : null
@@ -369,22 +360,22 @@ export abstract class Format extends Content {
     const inputType = isForward ? 'deleteContentForward' : 'deleteContentBackward'
     this.markInput(inputType)
     if (this.vorna.suggestInitials) {
-      const next = text.slice(0, range.start) + text.slice(range.end)
-      const region = { at: range.start, removed: text.slice(range.start, range.end), inserted: '', by: 'word' as const }
-      const suggested = this._suggest(next, range.start, inputType, region)
-      return this.write(suggested.text, suggested.caret)
+      const removed = text.slice(range.start, range.end)
+      return void this._suggestRegion({ at: range.start, removed, inserted: '', by: 'word' }, inputType)
     }
     this.replace(range, '')
   }
 
   /** The page would leave half of a format behind, or a picture. */
-  private _editSelected(event: InputEvent, { start, end, anchor }: IContentCursor) {
+  private _editSelected(event: InputEvent, { start, end }: IContentCursor) {
     if (!event.cancelable) return
     const typed = /^insert/.test(event.inputType) ? (event.data ?? event.dataTransfer?.getData('text/plain') ?? '') : ''
-    if (typed && isEdge(this.inlineRenderer.tokensOf(this), { start: start.offset, end: end.offset })) {
+    if (this.vorna.suggestInitials) {
       event.preventDefault()
-      this.setCursor(anchor.offset, anchor.offset, true)
-      return this._type(typed, anchor.offset)
+      this.markInput(event.inputType, typed)
+      const removed = this.text.slice(start.offset, end.offset)
+      const region = { at: start.offset, removed, inserted: typed, by: 'selection' } as const
+      return void this._suggestRegion(region, event.inputType)
     }
     event.preventDefault()
     const { history } = this.vorna.editor
@@ -528,19 +519,11 @@ export abstract class Format extends Content {
 
   /** Their last letter goes. They stay for what is typed next, as if a command had begun them, the outermost first. */
   emptyFormats(formats: readonly IInlineToken[]) {
-    const { text } = this
-    const { start = 0, end = 0 } = formats[0]?.range ?? {}
-    let left = { text: text.slice(0, start) + text.slice(end), offset: start }
+    const steps = emptied(this.text, formats)
     this._typedFormats = new TypedFormats()
-    for (const format of formats) {
-      const [opening = '', end = ''] = syntaxOf(format).map((part) => text.slice(part.start, part.end))
-      const closing = format.type === 'reference_link' ? `][${format.label}]` : end
-      const [before, after] = [left.text.slice(0, left.offset), left.text.slice(left.offset)]
-      const next = { text: before + opening + closing + after, offset: left.offset + opening.length }
-      this._typedFormats.begin(format.type, left, next)
-      left = next
-    }
-    this.write(left.text, left.offset)
+    for (const [index, { type }] of formats.entries()) this._typedFormats.begin(type, steps[index]!, steps[index + 1]!)
+    const { text, offset } = steps.at(-1)!
+    this.write(text, offset)
   }
 
   /** The caret has gone elsewhere. Gives the place of empty markers that went with it. */
@@ -587,53 +570,43 @@ export abstract class Format extends Content {
   // ---------------------------------------------------------------------------------------------
   // Suggest mode
 
-  /** What was typed over a selection, if the page has replaced just that. */
-  private _typedOverSelection(next: string, caret: number): IEditRegion | undefined {
-    const { editor } = this.vorna
-    const pending = editor.pendingSuggestRange
-    editor.pendingSuggestRange = null
-    if (pending?.block !== this || pending.from === pending.to) return
-    const { from, to } = pending
-    const { text } = this
-    const isIntact = text.slice(0, from) === next.slice(0, from) && text.slice(to) === next.slice(caret)
-    return isIntact
-      ? { at: from, removed: text.slice(from, to), inserted: next.slice(from, caret), by: 'selection' }
-      : undefined
-  }
-
   /** The text with the edit as a review mark. A refused edit leaves the old text, and the caret where the key was pressed. */
-  private _suggest(
-    next: string,
-    caret: number,
-    inputType: string,
-    known?: IEditRegion,
-  ): { text: string; caret: number } {
+  private _suggest(region: IEditRegion, inputType: string): { text: string; caret: number } {
     const { text } = this
     const { suggestInitials, eventCenter } = this.vorna
     const direction = inputType.endsWith('Forward') ? 'forward' : 'backward'
-    const region = known ?? this._typedOverSelection(next, caret) ?? editRegion(text, next, caret)
     const refuse = (reason: SuggestBlockedReason) => {
       eventCenter.emit('suggest-blocked', reason)
       return { text, caret: region.at + (direction === 'forward' ? 0 : region.removed.length) }
     }
     if (region.at < this.wordsOffset) return refuse('structure')
-    const result = suggestEdit(text, next, caret, suggestInitials ?? '', direction, region, this.source().read)
-    return result.blocked ? refuse(result.reason) : result
+    const begun = { atEdge: this._atEdge, isMarker: this._markedText === text }
+    const reviewer = { initials: suggestInitials ?? '', direction } as const
+    const result = suggestEdit(text, region, reviewer, this.source().read, begun)
+    if (result.blocked) return refuse(result.reason)
+    if (result.atEdge !== undefined) this._atEdge = result.atEdge
+    return result
+  }
+
+  /** False if nothing has changed. */
+  private _suggestRegion(region: IEditRegion, inputType: string): boolean {
+    const old = this.text
+    const { text, caret } = this._suggest(region, inputType)
+    // What was selected stays so.
+    if (text === old && region.by === 'selection') return false
+    this.write(text, caret)
+    return text !== old
   }
 
   override suggestReplace(from: number, to: number, insert: string): boolean {
-    const { text } = this
-    const next = text.slice(0, from) + insert + text.slice(to)
-    const region = { at: from, removed: text.slice(from, to), inserted: insert, by: 'selection' as const }
-    const inputType = insert ? 'insertText' : 'deleteContentBackward'
-    const suggested = this._suggest(next, from + insert.length, inputType, region)
-    if (suggested.text === text) return false
+    const { history } = this.vorna.editor
     this.vorna.flush()
-    this.vorna.editor.history.cutoff()
-    this.write(suggested.text, suggested.caret)
+    history.cutoff()
+    const region = { at: from, removed: this.text.slice(from, to), inserted: insert, by: 'selection' } as const
+    const isChanged = this._suggestRegion(region, insert ? 'insertText' : 'deleteContentBackward')
     this.vorna.flush()
-    this.vorna.editor.history.cutoff()
-    return true
+    history.cutoff()
+    return isChanged
   }
 
   // ---------------------------------------------------------------------------------------------

@@ -97,11 +97,15 @@ export function syntaxOf(token: IInlineToken): IRange[] {
   }
 }
 
-/** Whether a part of a text holds no words, but what begins or ends formats that reach beyond it. */
-export function isEdge(tokens: readonly IInlineToken[], { start, end }: IRange): boolean {
+/** Where words come that are written over what begins or ends formats, and nothing else: in those. Null over more. */
+export function placeOverEdge(tokens: readonly IInlineToken[], { start, end }: IRange): number | null {
   const cut = tokensAround(tokens, start, end).filter(({ range }) => range.start < start || end < range.end)
   const marks = cut.flatMap(syntaxOf).filter((mark) => start <= mark.start && mark.end <= end)
-  return marks.reduce((length, mark) => length + mark.end - mark.start, 0) === end - start
+  const isEdge = marks.reduce((length, mark) => length + mark.end - mark.start, 0) === end - start
+  const isOpening = cut.some(
+    (token) => token.range.start >= start && marks.some((mark) => mark.start === token.range.start),
+  )
+  return isEdge ? (isOpening ? end : start) : null
 }
 
 /** What follows the words of a token and is not shown among them; empty where nothing does. */

@@ -1,4 +1,5 @@
-import type { IRange } from '../../types'
+import type { IInlineToken, IRange } from '../../types'
+import { syntaxOf } from './formatText'
 import type { ICaretInText } from './typedText'
 
 interface ITypedFormat {
@@ -62,6 +63,19 @@ export class TypedFormats {
     for (const format of this._open) if (format.start > start) format.start++
     return { text: `${text.slice(0, start)} ${text.slice(start, offset - 1)}${text.slice(offset)}`, offset }
   }
+}
+
+/** A text without formats that have lost their last letter, and with ever more of them, the outermost first. */
+export function emptied(text: string, formats: readonly IInlineToken[]): ICaretInText[] {
+  const { start = 0, end = 0 } = formats[0]?.range ?? {}
+  let [before, after] = [text.slice(0, start), text.slice(end)]
+  const steps = formats.map((format) => {
+    const [opening = '', end = ''] = syntaxOf(format).map((part) => text.slice(part.start, part.end))
+    before += opening
+    after = (format.type === 'reference_link' ? `][${format.label}]` : end) + after
+    return { text: before + after, offset: before.length }
+  })
+  return [{ text: text.slice(0, start) + text.slice(end), offset: start }, ...steps]
 }
 
 function emptyMarkers(text: string, format: ITypedFormat | undefined): IRange | null {

@@ -97,6 +97,28 @@ export function typedAtEdge(input: ITyped, read: IReadText['read'], isBegun: boo
   return { ...input, written: { text: next, offset: inner.end }, goesOn }
 }
 
+/** What was made of a text, and what holds at the edge of emphasis for the next letter. */
+export interface IPressed extends ICaretInText {
+  atEdge?: ITypedAtEdge | null
+}
+
+/** What a letter, or one typed over a selection, makes of a text in which no pairs are completed. */
+export function pressed({ text, range, typed }: ITyped, read: IReadText['read'], isBegun: boolean): IPressed {
+  const source = { text, read }
+  if (typed && range.start < range.end) {
+    // A word typed over a bold one is bold: the formats hold beside a letter, which then gives way.
+    const { text: held, inner } = changeText(source, range, piecesOf({ text: 'x', read }), { isWritten: true })
+    const place = { start: inner.start, end: inner.start }
+    return pressed({ text: spliced(held, inner, '').text, range: place, typed }, read, isBegun)
+  }
+  if (cutsThing(source, range, typed)) {
+    const { text: next, inner } = typedOver(source, range, typed)
+    return { text: next, offset: inner.end }
+  }
+  const atEdge = typedAtEdge({ text, range, typed }, read, isBegun)
+  return atEdge ? { ...atEdge.written, atEdge } : withTyped({ text, range, typed })
+}
+
 /** The emphasis around or beside a place that is read as such, but not once this is typed there. */
 function lostEmphasis({ text, range, typed }: ITyped, read: IReadText['read'], isBegun: boolean) {
   const tokens = tokensAround(read(text), range.start, range.end)
