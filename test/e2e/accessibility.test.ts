@@ -184,6 +184,13 @@ it('a text is heard as it is read, without its syntax and each thing once', asyn
   expect(cell?.childIds?.filter((id) => !byId.get(id)?.ignored)).toEqual([])
 })
 
+it('the cell that Tab leads to is heard with its column', async () => {
+  await application.click('.vn-table-cell .vn-content')
+  await application.press('Tab')
+  const said = "document.querySelector('.announcer').textContent"
+  await application.until(async () => (await application.evaluate(said)) === 'Head: cell')
+})
+
 it('nothing serious stands in the way of anybody, whatever is open', async () => {
   const faults: Record<string, string[]> = {}
   const look = async (view: string, part: string, windowId?: number) => {

@@ -1,6 +1,7 @@
 /** Everything that connects the engine with the window. A new capability is a file here and a line below. */
 import type { ViewPlugin } from '../view'
 import { caret } from './caret'
+import { cells } from './cells'
 import { contents } from './contents'
 import { documents } from './documents'
 import { editing } from './editing'
@@ -21,6 +22,7 @@ export const VIEW_PLUGINS: readonly ViewPlugin[] = [
   links,
   pictures,
   editing,
+  cells,
   find,
   review,
   contents,
