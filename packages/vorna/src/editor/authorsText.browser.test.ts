@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { mount, nextFrame, unmountAll } from '../../test/support/editor'
-import { saysSame } from '../state/layout/sameBlocks'
+import { walk } from '../../test/support/walk'
 
 afterEach(unmountAll)
 
@@ -12,40 +12,25 @@ const DOCUMENTS = [
   '* [link](/a "b") *\n* $x^2$ and ![](missing.png)\n\n  more\n\n~~~ js\nlet a = {\n  b: 1,\n}\n~~~\nThe\nlast\nlines',
 ]
 const NOTES = 'one[^1]\n\n\n[^1]: note\n\n    goes on\n[^2]:\n    other\n\nend\n'
+const NESTED =
+  '---\ntitle: a\n---\n1)  one\n\n    *   two\n    *   three\n\n2)  four\n\n-\t[ ] five\n-\t[x] six\n\n>seven\n>\n>|eight|nine|\n>|-|:-:|\n>|ten||\n\n<!-- eleven\n- twelve\n-->\n'
 const WORDS = ['word', ' and ', 'é', '漢字', '. ', 's']
 const KEYS = ['Enter', 'Enter', 'Backspace', 'Delete', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']
 
-it.each([1, 2, 3])(
-  'what would be saved reads as what is shown, and all undone, it is the given text (%i)',
+it.each([1, 2, 3, 4])(
+  'what would be saved reads as what is shown, leaves all other lines alone, and all undone, it is the given text (%i)',
   async (seed) => {
-    const { below, pick } = choices(seed)
     for (let round = 0; round < 6; round++) {
-      const given = pick(DOCUMENTS)
-      const editor = mount(given, { caret: '‸' })
-      const { vorna } = editor
-      const { jsonState, history } = vorna.editor
-      const content = pick(
-        vorna.editor.scrollPage?.drawnContents().filter((each) => each.autoPairType === 'format') ?? [],
-      )
-      const offset = content.wordsOffset + below(content.text.length - content.wordsOffset + 1)
-      content.setCursor(offset, offset, true)
-
-      const done = [`${content.text.slice(0, offset)}|${content.text.slice(offset)}`]
-      for (let step = 0; step < 12; step++) {
-        const format = below(8) === 0 ? pick(['strong', 'em', 'inline_code']) : null
-        const key = below(2) === 0 ? pick(WORDS) : `{${pick(KEYS)}}`
-        if (format) vorna.format(format)
-        else await editor.press(key)
-        done.push(format ?? key)
-        await nextFrame()
-        vorna.settle()
-        vorna.flush()
-        const saved = vorna.getText()
-        if (!saysSame(jsonState.markdownToState(saved), jsonState.state))
-          throw new Error(`${done.join(' · ')}\n${saved}`)
-      }
-      while (history.canUndo) vorna.undo()
-      expect(vorna.getText(), done.join(' · ')).toBe(given)
+      const { vorna, press } = mount(choices(seed * 100 + round).pick([...DOCUMENTS, NOTES, NESTED]), {
+        caret: '‸',
+        footnote: true,
+      })
+      await walk(vorna, seed * 100 + round, 12, async (key) => {
+        if (!key) return nextFrame()
+        const [name = '', ...held] = key.length > 1 ? key.split('+').reverse() : [key.replace(/[[{]/, '$&$&')]
+        const keys = name.length > 2 || held.length > 0 ? `{${name}}` : name
+        await press(held.reduce((all, modifier) => `{${modifier}>}${all}{/${modifier}}`, keys))
+      })
       unmountAll()
     }
   },

@@ -3,6 +3,7 @@
  * damages that end while he writes must not lose all that follows: it is written with another one.
  */
 import type { IBlockState } from '../types'
+import { lexBlock } from './dialect/lexBlock'
 
 const ELEMENT = /^ {0,3}<(script|pre|style|textarea)(?=[\s>]|$)/i
 const MARKS: ReadonlyArray<readonly [RegExp, string]> = [
@@ -17,7 +18,16 @@ function missingEnd(text: string): string {
   const [, name] = ELEMENT.exec(text) ?? []
   if (name) return /<\/(?:script|pre|style|textarea)>/i.test(text) ? '' : `\n</${name}>`
   const end = MARKS.find(([opening]) => opening.test(text))?.[1] ?? ''
-  return text.includes(end) ? '' : `\n${end}`
+  return text.includes(end) ? missingFence(text) : `\n${end}`
+}
+
+/** Code that has come into HTML ends with it. */
+function missingFence(text: string): string {
+  if (!/^ {0,3}(?:`{3}|~{3})/m.test(text)) return ''
+  const last = lexBlock(text).at(-1)
+  const [, fence] = /^ {0,3}(`{3,}|~{3,})/.exec(last?.type === 'code' ? last.raw : '') ?? []
+  const isClosed = fence && last?.raw.trimEnd().split('\n').slice(1).at(-1)?.trim().startsWith(fence)
+  return fence && !isClosed ? `\n${fence}` : ''
 }
 
 const holdsOpen = (state: IBlockState): boolean =>

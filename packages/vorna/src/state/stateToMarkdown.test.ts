@@ -206,6 +206,8 @@ test.each([
   ['<!-- a --', '\n-->'],
   ['<pre>\na\n</pre>', ''],
   ['<div>', ''],
+  ['<div>\n\n```\na\n</div>', '\n```'],
+  ['```\na\n```\n<br>', ''],
 ])('HTML hides nothing that follows it: %j', (text, end) => {
   const states: IBlockState[] = [
     { name: 'html-block', text },

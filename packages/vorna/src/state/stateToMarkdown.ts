@@ -275,7 +275,8 @@ const BOX_LIKE = /^\[[ xX]\](?=[ \t]|$)/
 function escapeStart(lead: string, text: string): string {
   const [line = ''] = text.split('\n', 1)
   if (/[-+*] $/.test(lead) && BOX_LIKE.test(trimStart(line))) return `\\${trimStart(text)}`
-  // A single "-" is a marker that somebody is just typing.
+  // A single "-" is a marker that somebody is just typing, unless more text follows.
+  if (/^[ \t]*[-+*][ \t]*\n/.test(text)) return `\\${trimStart(text)}`
   if (!/^[-*_ \t]+$/.test(line) || trim(line).length < 2) return text
   const start = breakStart(lead + line)
   return start >= 0 && start <= lead.length ? `\\${trimStart(text)}` : text

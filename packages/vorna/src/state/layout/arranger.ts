@@ -148,7 +148,7 @@ export class Arranger {
       ),
     )
     // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
-    const statesOf = (text: string) => read(`\n${text}`).flatMap(({ states }) => states)
+    const statesOf = (text: string) => read(first > 0 ? `\n${text}` : text).flatMap(({ states }) => states)
     const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
     for (const isFine of [isRight, isAsWritten]) {
       for (const [start, end] of [cluster, [first, last] as const]) {

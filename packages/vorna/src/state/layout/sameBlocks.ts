@@ -75,5 +75,8 @@ function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string
 function meaningOf(state: IBlockState): unknown {
   if (!('meta' in state)) return null
   if (state.name === 'code-block') return trim(state.meta.lang)
-  return 'loose' in state.meta ? { ...state.meta, loose: null, repeatsNumber: null } : state.meta
+  if (!isList(state)) return state.meta
+  // Without words a dash would underline the text above it, and another marker stands there.
+  const isUnderline = 'marker' in state.meta && state.children[0]?.children.every(isBlank)
+  return { ...state.meta, loose: null, repeatsNumber: null, ...(isUnderline && { marker: null }) }
 }

@@ -1,0 +1,192 @@
+/**
+ * What people do to a document, at random: keys, commands, pastes and moves. After each the text that would be saved
+ * must read as what is shown, with the author's lines where nothing was edited; all undone, it is the given one.
+ */
+import diff from 'fast-diff'
+import { saysSame } from '../../src/state/layout/sameBlocks'
+import type { IBlockState } from '../../src/types'
+import { moveBlock } from '../../src/ui/blockDrag'
+import { sameEnds } from '../../src/utils/ranges'
+import type { Vorna } from '../../src/vorna'
+import { choices } from './choices'
+import { clipboardEvent } from './clipboard'
+
+const WORDS = [
+  'word',
+  ' and ',
+  'é',
+  '漢字',
+  '. ',
+  '- ',
+  '1. ',
+  '# ',
+  '> ',
+  '**b**',
+  '`',
+  '$',
+  '|',
+  '<',
+  '[x',
+  '---',
+  '    ',
+]
+const KEYS = `Enter Enter Enter Backspace Backspace Delete Delete Tab Shift+Tab Shift+Enter Control+Enter Control+Delete
+  Control+Backspace ArrowLeft ArrowRight ArrowUp ArrowDown Home End Shift+ArrowDown Shift+ArrowUp Shift+ArrowRight`.split(
+  /\s+/,
+)
+const COMMANDS =
+  `paragraph|hr|heading 1|heading 3|mathblock|html|pre|blockquote|ol-order|ul-bullet|ul-task|upgrade heading
+  |degrade heading|loose-list-item|reset-to-paragraph`.split(/\s*\|/)
+const FORMATS = ['strong', 'em', 'inline_code', 'del', 'link', 'clear']
+const PASTES = [
+  'words',
+  'a\n\nb',
+  '- a\n- b',
+  '1. x\n2. y',
+  '# Head',
+  '```\ncode\n```',
+  '> q',
+  '| a |\n|---|\n| c |',
+  'a\nb',
+]
+
+/** The texts of a document, each with the blocks that it stands in. */
+const textsIn = (states: readonly IBlockState[], around = ''): string[] =>
+  states.flatMap((state) => {
+    const place = `${around} ${state.name}`
+    if ('text' in state) return `${place}\n${state.name === 'code-block' ? state.meta.lang : ''}\n${state.text}`
+    return state.name === 'table'
+      ? textsIn(state.children.flatMap((row) => row.children)).join('\n')
+      : textsIn(state.children, place)
+  })
+
+const wordsOf = (line: string) =>
+  line.replace(/^[\s>*+-]*\d+[.)]/, '').replace(/\[[xX]\]|\[\^[^\]]+\]:|[^\p{L}\p{N}]/gu, '')
+
+/** The lines that are in one text and not in the other. */
+function goneLines(before: string, after: string): string[] {
+  const lines = [...new Set(`${before}\n${after}`.split('\n'))]
+  const signs = new Map(lines.map((line, index) => [line, String.fromCharCode(0x4e00 + index)]))
+  const [from = '', to = ''] = [before, after].map((text) =>
+    text
+      .split('\n')
+      .map((line) => signs.get(line))
+      .join(''),
+  )
+  return diff(from, to).flatMap(([kind, some]) =>
+    kind === diff.DELETE ? [...some].map((sign) => lines[sign.charCodeAt(0) - 0x4e00] ?? '') : [],
+  )
+}
+
+/** HTML, definitions and markers that are just being typed are read again when the caret leaves them. */
+const UNFINISHED = /^\s*(?:\[.+\]:|<|[-+*]\s*$|\d+[.)]\s*$)/
+
+function whenRead(states: readonly IBlockState[], read: (state: IBlockState) => IBlockState[]): IBlockState[] {
+  return states.flatMap((state) => {
+    const text = textsIn([state]).at(-1)?.split('\n').slice(2).join('\n') ?? ''
+    const isUnfinished = UNFINISHED.test(text) && (state.name === 'paragraph' || /^\W*$/.test(text))
+    if (isUnfinished || state.name === 'html-block' || state.name === 'thematic-break') return read(state)
+    if (!('children' in state) || state.name === 'table') return [state]
+    return [Object.assign({}, state, { children: whenRead(state.children, read) })]
+  })
+}
+
+/** Throws with what was done. `press` takes a character or a key such as "Shift+Tab", and waits for the next frame. */
+export async function walk(vorna: Vorna, seed: number, steps: number, press: (key: string) => Promise<void>) {
+  const { below, pick } = choices(seed)
+  const { jsonState, history, scrollPage, clipboard } = vorna.editor
+  if (!scrollPage) throw new Error('The engine did not start')
+  const write = (states: readonly IBlockState[]) => jsonState.getMarkdownFromState(states)
+  const done: string[] = []
+  let copied = ''
+
+  const place = () => {
+    const content = pick(scrollPage.drawnContents())
+    const offset = content.wordsOffset + below(Math.max(0, content.text.length - content.wordsOffset) + 1)
+    content.setCursor(offset, offset, true)
+    return `${content.text.slice(0, offset)}‸${content.text.slice(offset)}`
+  }
+  const type = async () => {
+    const word = pick(WORDS)
+    for (const sign of word) await press(sign)
+    return JSON.stringify(word)
+  }
+  const pressKey = async () => {
+    const key = pick(KEYS)
+    await press(key)
+    return key
+  }
+  const acts: Array<() => string | Promise<string>> = [
+    ...Array.from({ length: 12 }, () => type),
+    ...Array.from({ length: 10 }, () => pressKey),
+    place,
+    () => {
+      const name = pick(COMMANDS)
+      vorna.updateParagraph(name)
+      return name
+    },
+    () => {
+      const name = pick(FORMATS)
+      vorna.format(name)
+      return name
+    },
+    () => {
+      const name = pick(['duplicate', 'deleteParagraph', 'insertParagraph', 'undo'] as const)
+      vorna[name]()
+      return name
+    },
+    () => {
+      const [block, target] = [pick([...scrollPage.children]), pick([...scrollPage.children])]
+      if (block === target || block.is('frontmatter') || target.is('frontmatter')) return ''
+      const name = `move ${scrollPage.offset(block)} to ${scrollPage.offset(target)}`
+      moveBlock(block, { target, position: pick(['up', 'down'] as const) })
+      return name
+    },
+    () => {
+      const event = clipboardEvent('cut', {})
+      vorna.domNode.dispatchEvent(event)
+      copied = event.clipboardData?.getData('text/plain') || copied
+      return 'cut'
+    },
+    async () => {
+      const text = (below(2) === 0 && copied) || pick(PASTES)
+      await clipboard.pasteHandler(clipboardEvent('paste', { text }))
+      return `paste ${JSON.stringify(text)}`
+    },
+  ]
+
+  const given = vorna.getText()
+  let [saved, before] = [given, jsonState.state]
+  const fail = (what: string, text: string) => {
+    throw new Error(`${what}\n${done.join(' · ')}\n--- before\n${saved}\n--- after\n${text}`)
+  }
+  done.push(place())
+  for (let step = 0; step < steps; step++) {
+    done.push(await pick(acts)())
+    await press('')
+    vorna.settle()
+    const [text, { state }] = [vorna.getText(), jsonState]
+    const again = jsonState.markdownToState(text)
+    const shown = whenRead(jsonState.dialect.hide?.(state) ?? state, (block) =>
+      jsonState.markdownToState(write([block])),
+    )
+    if (!saysSame(again, state) && !saysSame(again, shown)) fail('The text says something else', text)
+
+    // What belongs to the edit, stands beside it, or changes for the writer too.
+    const [old, next] = [textsIn(before), textsIn(state)]
+    const { start, end } = sameEnds(old, next)
+    const near = [old, next].flatMap((all) => all.slice(Math.max(0, start - 1), all.length - end + 1))
+    const known = [...near.join('\n').split('\n'), ...goneLines(write(before), write(state))]
+      .map(wordsOf)
+      .filter(Boolean)
+    const foreign = goneLines(saved, text).filter((line) => {
+      const words = wordsOf(line)
+      return words && !known.some((some) => words.endsWith(some) || some.endsWith(words))
+    })
+    if (foreign.length > 0) fail(`Other lines have changed: ${foreign.join('\n')}`, text)
+    saved = text
+    before = state
+  }
+  while (history.canUndo) vorna.undo()
+  if (vorna.getText() !== given) fail('All undone, it is another text', vorna.getText())
+}
