@@ -95,6 +95,9 @@ async function play(seed: number) {
   editor.destroy()
 }
 
-it('cuts and pastes at random leave one document, and are undone as one step', async () => {
-  for (let seed = 0; seed < 300; seed++) await play(seed)
-}, 120_000)
+it.each([0, 50, 100, 150, 200, 250])(
+  'cuts and pastes at random leave one document, and are undone as one step (%i)',
+  async (first) => {
+    for (let seed = first; seed < first + 50; seed++) await play(seed)
+  },
+)

@@ -161,13 +161,15 @@ async function play(seed: number, action: Action) {
   editor.destroy()
 }
 
-test.each<Action>(['copy', 'cut', 'type over'])(
-  '%s takes what is marked as it looks, and nothing else',
-  async (action) => {
-    for (let seed = 0; seed < (action === 'type over' ? 60 : 300); seed++) await play(seed, action)
-  },
-  120_000,
-)
+test.each<[Action, number]>([
+  ...[0, 60, 120, 180, 240].flatMap((first): [Action, number][] => [
+    ['copy', first],
+    ['cut', first],
+  ]),
+  ['type over', 0],
+])('%s takes what is marked as it looks, and nothing else (%i)', async (action, first) => {
+  for (let seed = first; seed < first + 60; seed++) await play(seed, action)
+})
 
 describe('what is marked goes, and the rest stays as it looks', () => {
   testKeys([
