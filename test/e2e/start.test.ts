@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import {
   type Application,
@@ -53,6 +52,7 @@ describe('the application', () => {
   })
 
   it('does every key in its order that is pressed while a window is still loading', async () => {
+    writeFileSync(at('data/preferences.json'), '{ "sideBarVisibility": false }')
     const application = await startApplication({ userData: at('data') })
     await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
     await application.press('Control+N')
@@ -63,6 +63,11 @@ describe('the application', () => {
     const asked = ['Control+Shift+P', 'd', 'u', 'ArrowDown', 'Escape']
     for (const key of [...typed, ...searched, 'x', ...asked, 'y']) await application.press(key, id)
     await shows(application, 'ab\ncxy', id)
+    // The side bar loads when it is first asked for.
+    await application.press('Control+Shift+F', id)
+    await application.type('z', id)
+    await application.until(() => application.evaluate('document.activeElement.value === "z"', id))
+    expect(await application.shownText(id)).toBe('ab\ncxy')
   })
 
   it('types into no document what was typed before there was one', async () => {
@@ -71,7 +76,6 @@ describe('the application', () => {
     const application = await startApplication({ args: [at('empty')], userData })
     await application.until(() => application.evaluate('document.querySelector(".recent-files-projects") !== null'))
     await application.press('j')
-    await sleep(1500)
     await runLauncher({ args: [at('notes.md')], userData })
     await shows(application, '# Notes\nFirst')
   })
