@@ -181,7 +181,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['<u>a <sub>b</sub></u> c', 'line{a \\textsubscript{b}} c'],
     ['a\\\nb', 'a\\\\\nb'],
     // The window shows them, too.
-    ['a <your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
+    ['a \\<your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
     ['[b]: c d\n\n[e][f]\n\n[f]: /g "h"', '{[}b{]}: c d\n\n\\href{/g}{e}'],
     ['```\n[b]: c d\n```', '\n[b]: c d\n'],
     ['<pre>\nb  <i>c</i>\n</pre>', 'b  c\n\\end{verbatim}'],

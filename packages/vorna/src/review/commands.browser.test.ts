@@ -97,6 +97,12 @@ test('another program reads a formula between backticks, and no tag that is not 
   expect(vorna.getMarkdownForExport('accept-all')).toMatch(/^\$\$\nx\n\$\$\n+<b>bold<\/b>\n+$/)
 })
 
+test('what is no tag here reaches another program as text', () => {
+  const text = '`<i>` <output file> <b>bold</b> a<b <my-tag>x</my-tag> **<T>** <https://a.b> <br> <small>c'
+  const { vorna } = mount(text, { caret: '¦' })
+  expect(vorna.getMarkdownForExport('accept-all').trim()).toBe(text.replace(/<(?=output|b <|T)/g, '\\<'))
+})
+
 test('a backslash before a blank reaches another program', () => {
   const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
   expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')

@@ -2,6 +2,7 @@
 
 import { FORMATTED_BLOCKS } from '../block/kinds'
 import { HTML_TAGS } from '../config'
+import { isShownTag } from '../inlineRenderer/renderers/htmlTag'
 import { SILENT_HTML_TAGS } from '../inlineRenderer/rules'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { Equations } from '../state/equations'
@@ -97,13 +98,17 @@ export function criticToPandoc(
   return { text, nextCommentId }
 }
 
-/** Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. */
-function keepBackslashes(text: string, tokens: readonly IInlineToken[]): string {
+/**
+ * Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. Of "<output file>",
+ * which is no tag here, it would leave nothing.
+ */
+function keepText(text: string, tokens: readonly IInlineToken[]): string {
   const add = (token: IInlineToken): number[] => {
-    if ('children' in token && token.children) return token.children.flatMap(add)
     const { start, end } = token.range
+    if (token.type === 'html_tag' && isShownTag(token)) return [start]
+    if ('children' in token && token.children) return token.children.flatMap(add)
     if (token.type !== 'text') return []
-    return [...text.slice(start, end + 1).matchAll(/\\(?= )/g)].map(({ index }) => start + index)
+    return [...text.slice(start, end + 1).matchAll(/\\(?= )|<(?=[a-z/])/gi)].map(({ index }) => start + index)
   }
   const places = tokens.flatMap(add)
   return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
@@ -165,7 +170,7 @@ export function getMarkdownForExport(
   const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
-    const text = given.includes('\\ ') ? keepBackslashes(given, tokenizer(given, { options })) : given
+    const text = /\\ |<[a-z/]/i.test(given) ? keepText(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)

@@ -32,6 +32,8 @@ function lineBreak({ range }: IHtmlTagToken, { block }: IRenderContext, source: 
 
 /** Of other tags that nothing closes, such as "<T>" or "<your-name>", the name is mostly meant to be read. */
 const isSilent = (name: string) => name === '<!---->' || SILENT_HTML_TAGS.has(name)
+export const isShownTag = ({ tag, closeTag }: IHtmlTagToken): boolean =>
+  !closeTag && !/^(?:br|img)$/i.test(tag) && !isSilent(tag.toLowerCase())
 const tagState = (token: IHtmlTagToken, context: IRenderContext) =>
   context.renderer.getClassName(context, token) === VN_HIDE ? VN_HIDE : VN_HTML_TAG
 

@@ -344,25 +344,6 @@ local function Div(div)
   return div.content
 end
 
--- Of other tags that nothing closes, such as "<T>" or "<your-name>", the name is meant to be read.
-local SILENT_TAGS = setOf([[
-  a abbr address area article aside b base bdi bdo big blockquote br center cite code col dd del details dfn div
-  dl dt em embed figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img input ins kbd li link main mark
-  meta nav nobr ol p picture pre q rp rt ruby s samp section small source span strike strong sub summary sup
-  table tbody td tfoot th thead time tr track tt u ul var wbr
-]])
-
--- The names that stand in both an opening and a closing tag.
-local function findPairs(inlines)
-  local opened, pairs = {}, {}
-  for _, inline in ipairs(inlines) do
-    local slash, name = (inline.t == 'RawInline' and inline.text or ''):match('^<(/?)(%a[%w-]*)')
-    if slash == '' then opened[name:lower()] = true
-    elseif slash then pairs[name:lower()] = opened[name:lower()] end
-  end
-  return pairs
-end
-
 local function isPlain(inlines)
   for _, inline in ipairs(inlines) do
     local kind = inline.t
@@ -374,15 +355,12 @@ end
 local function Inlines(inlines)
   -- Most are, and to hand them back costs more than to look.
   if isPlain(inlines) then return nil end
-  local done, starts, last, pairs = {}, {}, nil, findPairs(inlines)
+  local done, starts, last = {}, {}, nil
   for _, inline in ipairs(inlines) do
     local kind = inline.t
     local html = kind == 'RawInline' and inline.format == 'html' and inline.text:gsub('^</?%a+', string.lower) or ''
     local opened, closed = html:match('^<(%a+)>$'), html:match('^</(%a+)>$')
-    local name = html:match('^</?(%a[%w-]*)')
-    if name and not SILENT_TAGS[name:lower()] and not pairs[name:lower()] then
-      table.insert(done, pandoc.Str(inline.text))
-    elseif opened and FORMATS[opened] then
+    if opened and FORMATS[opened] then
       starts[opened] = #done + 1
     elseif closed and starts[closed] then
       local content = table.move(done, starts[closed], #done, 1, {})
