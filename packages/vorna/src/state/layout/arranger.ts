@@ -1,6 +1,7 @@
 /**
  * Each block keeps the lines that its author wrote, with the empty lines before it, and takes them along when it moves.
- * What a block holds is laid out like a document of its own: only what has changed is written anew.
+ * What has changed in the writer's text is carried over to these lines, and items are laid out like the others of their
+ * list. Then the text is read again: where it says something else, the writer's form stands, for the innermost blocks first.
  */
 
 import { isEqual } from 'es-toolkit'
