@@ -4,17 +4,13 @@ import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { touching } from '../block/base/formatText'
-import type { IBlockState, ICriticMark, ICriticToken, IInlineToken } from '../types'
+import type { IBlockState, ICriticMark, ICriticToken } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { type Decision, insertCriticComment, resolveAllCritics, resolveCritic } from './decide'
 import { criticStartingAt, findCriticAt, normalizeInitials, type ReviewScope, summarizeCritics } from './marks'
 
 /** As the text is shown: a label that is defined elsewhere makes a link of what would be a mark. */
-const readerOf =
-  (content: Content) =>
-  (text: string): readonly IInlineToken[] =>
-    content.inlineRenderer.tokensOf(content, text)
-const tokensOf = (content: Content) => readerOf(content)(content.text)
+const tokensOf = (content: Content) => content.inlineRenderer.tokensOf(content)
 
 /** The live selection; a trip into a menu or a dialog leaves the stored one. */
 const selectedRange = (vorna: Vorna): IOrderedRange | null =>
@@ -101,7 +97,7 @@ export function resolveCriticInBlock(content: Content, start: number, decision: 
 
 function decide(content: Format, mark: ICriticToken, decision: Decision) {
   content.vorna.editor.history.asOneStep(() => {
-    const { text, caret } = resolveCritic(content.text, mark, decision, readerOf(content))
+    const { text, caret } = resolveCritic(content.text, mark, decision, content.source().read)
     content.write(text, caret)
     settle(content, decision)
   })
@@ -151,7 +147,14 @@ export function addComment(vorna: Vorna, input: string): boolean {
   const marker = content.wordsOffset
   const end = Math.max(range.lastOffset, marker)
   const start = range.first === content ? Math.max(range.firstOffset, marker) : end
-  const { text, caret } = insertCriticComment(content.text, start, end, initials, tokensOf(content), readerOf(content))
+  const { text, caret } = insertCriticComment(
+    content.text,
+    start,
+    end,
+    initials,
+    tokensOf(content),
+    content.source().read,
+  )
   content.write(text, caret)
   return true
 }

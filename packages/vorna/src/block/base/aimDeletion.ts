@@ -1,7 +1,9 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
 import { isOsx } from '../../config'
+import { getImageInfo } from '../../inlineRenderer/images'
 import { body, collectCritics, span, within } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
+import { findImageWrapper } from '../../selection/imageSelection'
 import { letterBeside } from '../../selection/seenText'
 import { wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
@@ -39,10 +41,15 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   }
   const tokens = content.inlineRenderer.tokensOf(content)
   const isPicture = (token: IInlineToken) => isImage(token) && token.range.start === letter?.start
-  if (!isForward && tokensAround(tokens, range.start).some(isPicture)) {
+  if (!isForward && !isSuggesting && tokensAround(tokens, range.start).some(isPicture)) {
     // The first press selects it.
-    content.setCursor(range.end, range.end)
-    return false
+    const image = findImageWrapper(content, range.start)
+    if (!image) return false
+    event.preventDefault()
+    event.stopPropagation()
+    content.selection.selectImage({ ...getImageInfo(image), block: content })
+    content.update()
+    return true
   }
   const emptied = letter && !isSuggesting ? emptiedFormats(tokens, letter) : []
   if (emptied.length > 0) {

@@ -1,59 +1,17 @@
-/** Backspace, Delete and Enter in formatted text, where the page's own deletion cannot be trusted. */
-import { CLASS_NAMES } from '../../config'
-import { getImageInfo } from '../../inlineRenderer/images'
+/** Where formatted texts are parted, and where they become one. */
 import { isCritic, span } from '../../review/marks'
-import { isElement } from '../../utils'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
-import { isFormat, isImage, tokensAround } from './formatText'
+import { isFormat, tokensAround } from './formatText'
 import { blocksAfter, joinNeighborLists, loosenAround, moveAfter, tightenAfter } from './lists'
 import type { Parent } from './parent'
-
-const IMAGE_SELECTOR = `.${CLASS_NAMES.VN_INLINE_IMAGE}`
-/** The page parks its caret on an image, and the first press only selects it. All else is deleted before (`aimDeletion`). */
-export function deleteBackward(content: Format, event: Event) {
-  const cursor = content.getCursor()
-  if (!cursor?.isCollapsed) return
-  const offset = caretOffsetOnInlineImage(content) ?? cursor.start.offset
-  const tokens = content.inlineRenderer.tokensOf(content)
-  const image = tokensAround(tokens, offset).find((inner) => isImage(inner) && inner.range.end === offset)
-  if (!image) return
-  const wrappers = [...content.domNode.querySelectorAll<HTMLElement>(IMAGE_SELECTOR)]
-  const wrapper =
-    wrappers.find((shown) => getImageInfo(shown).token.range.start === image.range.start) ?? wrappers.at(-1)
-  if (wrapper) selectInlineImage(content, event, wrapper)
-}
 
 /** What one Backspace deletes: an emoji whole, of other characters one code point, as the page does. */
 export function deletedLength(text: string): number {
   const [cluster = ''] = [...new Intl.Segmenter().segment(text.slice(-32))].slice(-1).map(({ segment }) => segment)
   const isEmoji = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u.test(cluster)
   return isEmoji ? cluster.length : ([...cluster].at(-1) ?? '').length
-}
-
-/** The page parks its caret on an image when nothing follows it. */
-function caretOffsetOnInlineImage({ domNode }: Format): number | undefined {
-  const selection = document.getSelection()
-  if (!selection?.isCollapsed) return
-  const { anchorNode } = selection
-  const element = isElement(anchorNode) ? anchorNode : anchorNode?.parentElement
-  const wrapper = element?.closest<HTMLElement>(IMAGE_SELECTOR)
-  if (!wrapper || !domNode.contains(wrapper) || !isTrailing(wrapper)) return
-  return getImageInfo(wrapper).token.range.end
-}
-
-function isTrailing(wrapper: HTMLElement): boolean {
-  for (let node = wrapper.nextSibling; node; node = node.nextSibling) if (node.textContent) return false
-  return true
-}
-
-/** The next Backspace is the image selection's, which deletes the image. */
-function selectInlineImage(content: Format, event: Event, wrapper: HTMLElement) {
-  event.preventDefault()
-  event.stopPropagation()
-  content.selection.selectImage({ ...getImageInfo(wrapper), block: content })
-  content.update()
 }
 
 /** At the end of the text, the next paragraph joins it. */

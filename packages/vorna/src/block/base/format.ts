@@ -24,14 +24,7 @@ import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../ut
 import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
-import {
-  closeOpenedLine,
-  deleteBackward,
-  deleteForward,
-  insertLineBreak,
-  openEmptiedLine,
-  splitParagraph,
-} from './breakText'
+import { closeOpenedLine, deleteForward, insertLineBreak, openEmptiedLine, splitParagraph } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, isImage, tokensAround, touching } from './formatText'
@@ -39,7 +32,16 @@ import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { emptied, TypedFormats } from './typedFormats'
-import { cutsThing, goOnAtEdge, type ITyped, type ITypedAtEdge, typedAtEdge, typedOver, withTyped } from './typedText'
+import {
+  cutsThing,
+  goOnAtEdge,
+  type ITyped,
+  type ITypedAtEdge,
+  roomFor,
+  typedAtEdge,
+  typedOver,
+  withTyped,
+} from './typedText'
 import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
@@ -316,7 +318,7 @@ export abstract class Format extends Content {
   override backspaceHandler(event: Event) {
     const cursor = this._typedFormats ? this.getCursor() : null
     const gone = cursor && this._typedFormats?.isUntouched(cursor.end.offset) ? this._abandonTypedFormats() : null
-    if (!gone) return deleteBackward(this, event)
+    if (!gone) return
     event.preventDefault()
     this.setCursor(gone.start, gone.start, true)
   }
@@ -381,11 +383,10 @@ export abstract class Format extends Content {
     const { history } = this.vorna.editor
     const range = { start: start.offset, end: end.offset }
     if (!typed) return history.asOneStep(() => this.replace(range, ''))
-    // A word typed over a bold one is bold: the formats hold beside a letter, which then gives way to it.
-    const { text, inner } = this.changed(range, this.read('x'), { isWritten: true })
-    history.asOneStep(() => this.write(text.slice(0, inner.start) + text.slice(inner.end), inner.start))
+    const { text, offset } = roomFor(this.source(), range)
+    history.asOneStep(() => this.write(text, offset))
     history.continueStep()
-    this._type(typed, inner.start)
+    this._type(typed, offset)
   }
 
   private _noteAround(offset: number): IInlineToken | undefined {

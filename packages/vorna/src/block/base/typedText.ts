@@ -6,17 +6,21 @@ import { syntaxOf, tokensAround } from './formatText'
 import { type IReadText, isInside, piecesOf } from './textPieces'
 import { type IChangedText, isFlanking } from './writePieces'
 
-/**
- * Types over a range, or deletes it if that is nothing. A word typed over a bold one is bold: the formats hold beside a
- * letter, which then gives way to it.
- */
+/** A word typed over a bold one is bold: the formats hold beside a letter, which then gives way to what is typed. */
+export function roomFor(source: IReadText, range: IRange): ICaretInText {
+  const letter = piecesOf({ text: 'x', read: source.read })
+  const { text, inner } = changeText(source, range, letter, { isWritten: true })
+  return { text: text.slice(0, inner.start) + text.slice(inner.end), offset: inner.start }
+}
+
+/** Types over a range, or deletes it if that is nothing. */
 export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
   if (!typed) return changeText(source, range)
   if (range.start === range.end && !changesFormat(source, range, typed)) return spliced(source.text, range, typed)
-  const letter = piecesOf({ text: 'x', read: source.read })
-  const { text, inner } = changeText(source, range, letter, { isWritten: true })
+  const { text, offset } = roomFor(source, range)
   // What would end a note is no part of one.
-  return spliced(text, inner, endsNote(source, range, typed) ? typed.replace('}', ' }') : typed)
+  const written = endsNote(source, range, typed) ? typed.replace('}', ' }') : typed
+  return spliced(text, { start: offset, end: offset }, written)
 }
 
 /** Whether a format, a link or a note around or beside the place might not be read any more. */
