@@ -1,6 +1,5 @@
 /** Text that joins the text of another block. */
 
-import { changeText, spliced } from '../block/base/changeText'
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
 import type { IChangedText } from '../block/base/writePieces'
@@ -43,12 +42,8 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
 }
 
 /** Two texts of the content's kind as one: equal formats that meet become one. */
-export function joined(content: Content, before: string, after: string): IChangedText {
-  const seam = { start: before.length, end: before.length }
-  return isFormat(content)
-    ? changeText(content.source(before), seam, content.read(after))
-    : spliced(before, seam, after)
-}
+export const joined = (content: Content, before: string, after: string): IChangedText =>
+  content.changed({ start: before.length, end: before.length }, content.read(after), { text: before })
 
 /** For a language that does not hold the caret. */
 export function setLanguage(content: LangInputContent, language: string) {

@@ -1,10 +1,8 @@
 import type { Diff } from 'fast-diff'
-import { changeText } from '../block/base/changeText'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
-import { piecesOf } from '../block/base/textPieces'
 import { revealInTable } from '../selection/revealCaret'
 import {
   type IBlockState,
@@ -361,12 +359,10 @@ function parted(edits: readonly IEdit[]): [plain: IEdit[], others: IEdit[]] {
 
 function textWith(content: Content, edits: readonly IEdit[]): string {
   const [plain, others] = parted(edits)
-  const text = edited(content.text, plain)
-  if (!(content instanceof Format)) return text
-  return others.reduce((text, edit) => {
-    const source = content.source(text)
-    return changeText(source, edit, piecesOf({ ...source, text: edit.text }), { isWritten: true }).text
-  }, text)
+  return others.reduce(
+    (text, edit) => content.changed(edit, content.read(edit.text), { isWritten: true, text }).text,
+    edited(content.text, plain),
+  )
 }
 
 /** The edits are in the order of the text. */

@@ -28,6 +28,8 @@ import { type IChangedText, write, writeChange, writePieces } from './writePiece
 export interface IChangeOptions {
   /** As if it were written there: in a bold word it is bold. Else it keeps its look. */
   isWritten?: boolean
+  /** Another text of the same content, in place of its own. */
+  text?: string
 }
 
 /** The address in "<" and ">" that a range cuts in two: neither bracket makes sense alone. */

@@ -24,7 +24,7 @@ import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
 import { type ITypedPair, pairInput } from './autoPair'
-import type { IChangeOptions } from './changeText'
+import { type IChangeOptions, spliced } from './changeText'
 import type { Parent } from './parent'
 import type { ITextPiece } from './textPieces'
 import { type AttributeValues, TreeNode } from './treeNode'
@@ -164,10 +164,8 @@ export abstract class Content extends TreeNode {
     return false
   }
   /** The text with pieces in the place of a range: the one way to change it other than by typing. */
-  changed({ start, end }: IRange, pieces: readonly ITextPiece[] = [], _options?: IChangeOptions): IChangedText {
-    const source = pieces.map((piece) => piece.source).join('')
-    const inner = { start, end: start + source.length }
-    return { text: this.text.slice(0, start) + source + this.text.slice(end), ...inner, inner }
+  changed(range: IRange, pieces: readonly ITextPiece[] = [], { text = this.text }: IChangeOptions = {}): IChangedText {
+    return spliced(text, range, pieces.map((piece) => piece.source).join(''))
   }
 
   /** Where the document state keeps the text. */

@@ -351,9 +351,10 @@ export abstract class Format extends Content {
     return cutsFormat(this.source(), range)
   }
 
-  override changed(range: IRange, pieces: readonly ITextPiece[] = [], options?: IChangeOptions): IChangedText {
-    const whole = pieces.length > 0 ? range : withEmptiedMark(this.inlineRenderer.tokensOf(this), range)
-    return changeText(this.source(), whole, pieces, options)
+  override changed(range: IRange, pieces: readonly ITextPiece[] = [], options: IChangeOptions = {}): IChangedText {
+    const source = this.source(options.text)
+    const whole = pieces.length > 0 ? range : withEmptiedMark(source.read(source.text), range)
+    return changeText(source, whole, pieces, options)
   }
 
   /** What a key takes that the page would not take alone. */

@@ -29,29 +29,21 @@ function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
   }
 }
 
-function insertAround({ text, start, end }: ISelectedText, open: string, close: string): ISelectedText {
-  return {
-    text: text.slice(0, start) + open + text.slice(start, end) + close + text.slice(end),
-    start: start + open.length,
-    end: end + open.length,
-  }
-}
-
 function syntaxFor(type: string): { open: string; close: string } {
   const markers: Record<string, string> = FORMAT_MARKER_MAP
   const tags: Record<string, { open: string; close: string }> = FORMAT_TAG_MAP
   const marker = markers[type] ?? ''
-  return type === 'link' ? { open: '[', close: ']()' } : (tags[type] ?? { open: marker, close: marker })
+  if (type === 'link' || type === 'image') return { open: type === 'link' ? '[' : '![', close: ']()' }
+  return tags[type] ?? { open: marker, close: marker }
 }
 
-function addFormat(selected: ISelectedText, type: string): ISelectedText {
-  if (type === 'link' || type === 'image') {
-    const inserted = insertAround(selected, type === 'link' ? '[' : '![', ']()')
-    const destination = inserted.end + 2
-    return { text: inserted.text, start: destination, end: destination }
-  }
+function addFormat({ text, start, end }: ISelectedText, type: string): ISelectedText {
   const { open, close } = syntaxFor(type)
-  return insertAround(selected, open, close)
+  const formatted = text.slice(0, start) + open + text.slice(start, end) + close + text.slice(end)
+  const moved = end + open.length
+  // The caret waits where the address goes.
+  if (close === ']()') return { text: formatted, start: moved + 2, end: moved + 2 }
+  return { text: formatted, start: start + open.length, end: moved }
 }
 
 const isSource = (type: string) => type === 'inline_code' || type === 'inline_math'
