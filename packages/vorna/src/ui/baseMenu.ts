@@ -1,13 +1,13 @@
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 
 /** Items to choose from, with the mouse or with keys that are pressed in the text. Each item is a "menuitem". */
 export abstract class BaseMenu extends BaseFloat {
   override capturesContentKeydown = true
 
-  constructor(vorna: Vorna, name: string, options: Partial<IFloatOptions> = {}) {
-    super(vorna, name, { placement: 'bottom', offsetOptions: 0, ...options })
+  constructor(vorna: Vorna, name: string) {
+    super(vorna, name, { placement: 'bottom', offsetOptions: 0 })
     this.container.setAttribute('role', 'menu')
     this.container.addEventListener('click', ({ target }) => {
       const index = this._items.findIndex((item) => isHTMLElement(target) && item.contains(target))

@@ -8,7 +8,6 @@ import type { ILanguageItem } from '../code/languages'
 import { h } from '../inlineRenderer/elements'
 import type { IBlockState, IVornaOptions } from '../types'
 import type { Vorna } from '../vorna'
-import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
 
 /** An opening fence with its language. Backticks behind it would make it a code span. */
@@ -20,8 +19,8 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
 
   private _block: Content | null = null
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0 })
     const { eventCenter } = this.vorna
     eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._offer(block, FENCE.exec(block.text)?.groups?.lang)

@@ -4,7 +4,7 @@ import { createBlock } from '../block/registry'
 import { h } from '../inlineRenderer/elements'
 import { labelKey } from '../inlineRenderer/tokenizer'
 import type { Vorna } from '../vorna'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 
 const PREVIEW_MAX_LENGTH = 100
 const HIDE_DELAY = 500
@@ -19,8 +19,8 @@ export class FootnoteTool extends BaseFloat {
   private _text = h('span', ['text'], [])
   private _button = h('button', ['btn'], [], { type: 'button' })
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-footnote-tool', { placement: 'bottom', offsetOptions: 5, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-footnote-tool', { placement: 'bottom', offsetOptions: 5 })
     this.floatBox.classList.add('vn-footnote-tool-container')
     this.container.append(h('div', [], [this._text, this._button]))
     this._button.addEventListener('click', () => this._handleButtonClick())

@@ -7,13 +7,13 @@ import type { ISelectedImage } from '../selection/types'
 import type { IImagePath, IImageSource, IVornaOptions } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 import { ImagePathPicker } from './imagePathPicker'
 import { putInPlace } from './inlineEdits'
 
 const debug = namespace('imageEditTool:')
 
-interface IImageEditOptions extends IFloatOptions {
+interface IImageEditOptions {
   /** Stores a picture and answers the source to write. */
   imageAction?: IVornaOptions['imageAction']
   /** The host's dialog for picture files; empty when nothing was chosen. */
@@ -46,7 +46,7 @@ export class ImageEditTool extends BaseFloat {
   static pluginName = 'imageSelector'
 
   override capturesContentKeydown = true
-  private _host: Partial<IImageEditOptions>
+  private _host: IImageEditOptions
   private _state: IImageSource = { alt: '', src: '', title: '' }
   private _tab: (typeof TABS)[number]['value'] = 'link'
   private _isFullMode = false
@@ -60,8 +60,8 @@ export class ImageEditTool extends BaseFloat {
   /** Where a picture was written: the characters behind it stay while its source is replaced. */
   private _written: { block: Content; rest: number } | null = null
 
-  constructor(vorna: Vorna, options: Partial<IImageEditOptions> = {}) {
-    super(vorna, 'vn-image-selector', { placement: 'bottom', offsetOptions: 0, ...options })
+  constructor(vorna: Vorna, options: IImageEditOptions = {}) {
+    super(vorna, 'vn-image-selector', { placement: 'bottom', offsetOptions: 0 })
     this._host = options
     this.floatBox.classList.add('vn-image-selector-wrapper')
     this.container.append(this._panel)

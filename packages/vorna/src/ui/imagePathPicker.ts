@@ -2,7 +2,6 @@ import { Folder, Image } from 'lucide'
 import { h } from '../inlineRenderer/elements'
 import type { IImagePath } from '../types'
 import type { Vorna } from '../vorna'
-import type { IFloatOptions } from './baseFloat'
 import { BaseScrollFloat } from './baseScrollFloat'
 import { drawIcon } from './icons'
 
@@ -10,8 +9,8 @@ import { drawIcon } from './icons'
 export class ImagePathPicker extends BaseScrollFloat<IImagePath> {
   static pluginName = 'imagePathPicker'
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-list-picker', { placement: 'bottom-start', offsetOptions: 0 })
     this.floatBox.classList.add('vn-image-picker-wrapper')
     this.vorna.eventCenter.subscribe('vorna-image-picker', ({ reference, list, cb }) => {
       if (!reference || list.length === 0) return this.hide()

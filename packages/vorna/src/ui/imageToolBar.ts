@@ -5,7 +5,7 @@ import type { ISelectedImage } from '../selection/types'
 import type { IFloatReference } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import type { FloatReference, IFloatOptions } from './baseFloat'
+import type { FloatReference } from './baseFloat'
 
 const BUTTONS: readonly IBarButton[] = [
   { type: 'edit', icon: Pencil, label: 'Edit Image' },
@@ -23,8 +23,8 @@ export class ImageToolBar extends BaseBar {
   private _reference: FloatReference | null = null
   private _image: ISelectedImage | null = null
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-image-toolbar', { placement: 'top', offsetOptions: 10, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-image-toolbar', { placement: 'top', offsetOptions: 10 })
     this.vorna.eventCenter.subscribe('vorna-image-toolbar', (event) => {
       this._reference = event.reference
       if (event.reference === null) return this.hide()

@@ -18,7 +18,6 @@ import toolbar from '../data/format-toolbar.json'
 import type { IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import type { IFloatOptions } from './baseFloat'
 import type { IShortcutOptions } from './quickInsertItems'
 
 const ICONS: Readonly<Record<string, IconNode>> = {
@@ -47,8 +46,8 @@ export class InlineFormatToolbar extends BaseBar {
 
   private _shortcutOf: IShortcutOptions['shortcutOf']
 
-  constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
-    super(vorna, 'vn-format-picker', { placement: 'top', offsetOptions: 5, ...options })
+  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
+    super(vorna, 'vn-format-picker', { placement: 'top', offsetOptions: 5 })
     this._shortcutOf = shortcutOf
     vorna.ui.hasHostKeys = shortcutOf !== undefined
     const { eventCenter } = this.vorna

@@ -5,9 +5,8 @@ import { CLASS_NAMES } from '../config'
 import type { ILinkInfo } from '../events'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import type { IFloatOptions } from './baseFloat'
 
-interface ILinkToolsOptions extends Partial<IFloatOptions> {
+interface ILinkToolsOptions {
   /** Opens the link. */
   jumpClick?: (link: ILinkInfo | null) => void
 }
@@ -28,8 +27,8 @@ export class LinkTools extends BaseBar {
   private _linkBlock: Content | null = null
   private _jumpClick: ILinkToolsOptions['jumpClick']
 
-  constructor(vorna: Vorna, { jumpClick, ...options }: ILinkToolsOptions = {}) {
-    super(vorna, 'vn-link-tools', { placement: 'bottom', offsetOptions: 5, ...options })
+  constructor(vorna: Vorna, { jumpClick }: ILinkToolsOptions = {}) {
+    super(vorna, 'vn-link-tools', { placement: 'bottom', offsetOptions: 5 })
     this._jumpClick = jumpClick
     this.vorna.eventCenter.subscribe('vorna-link-tools', (event) => {
       if (event.reference === null) return this.later(() => this.hide(), HIDE_DELAY)

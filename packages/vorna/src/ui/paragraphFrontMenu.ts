@@ -6,7 +6,6 @@ import { turnBlockInto } from '../editor/commands/paragraph'
 import { h } from '../inlineRenderer/elements'
 import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
-import type { IFloatOptions } from './baseFloat'
 import { BaseMenu } from './baseMenu'
 import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
@@ -43,8 +42,8 @@ export class ParagraphFrontMenu extends BaseMenu {
 
   private _shortcutOf: IShortcutOptions['shortcutOf']
 
-  constructor(vorna: Vorna, { shortcutOf, ...options }: Partial<IFloatOptions> & IShortcutOptions = {}) {
-    super(vorna, 'vn-front-menu', options)
+  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
+    super(vorna, 'vn-front-menu')
     this._shortcutOf = shortcutOf
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-front-menu', (event) => {

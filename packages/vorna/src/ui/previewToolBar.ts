@@ -5,7 +5,6 @@ import type { TreeNode } from '../block/base/treeNode'
 import { createBlock } from '../block/registry'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import type { IFloatOptions } from './baseFloat'
 import { findAt, isOverText } from './underPointer'
 
 const BUTTONS: readonly IBarButton[] = [
@@ -25,10 +24,10 @@ export class PreviewToolBar extends BaseBar {
   private _block: Parent | null = null
   private _follow = throttle((event: MouseEvent) => this._showAt(event), PACE)
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
+  constructor(vorna: Vorna) {
     // Inside the block's corner.
     const offsetOptions = { mainAxis: -95, crossAxis: 5 }
-    super(vorna, 'vn-preview-tools', { placement: 'right-start', offsetOptions, ...options })
+    super(vorna, 'vn-preview-tools', { placement: 'right-start', offsetOptions })
     this.vorna.eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
   }
 

@@ -5,7 +5,7 @@ import type { Decision } from '../review/decide'
 import { authorColor, criticStartingAt, isCriticChange, noteOf } from '../review/marks'
 import type { CriticKind, ICriticToken } from '../types'
 import type { Vorna } from '../vorna'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 
 const KIND_LABEL: Readonly<Record<CriticKind, string>> = {
   addition: 'Added',
@@ -31,8 +31,8 @@ export class ReviewTools extends BaseFloat {
   private _start = -1
   private _content = document.createElement('div')
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-review-tools', { placement: 'bottom', offsetOptions: 6, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-review-tools', { placement: 'bottom', offsetOptions: 6 })
     this.floatBox.classList.add('vn-review-tools-container')
     this.container.append(this._content)
     vorna.eventCenter.subscribe('vorna-review-tools', (event) => {

@@ -4,7 +4,7 @@ import type { TreeNode } from '../block/base/treeNode'
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 import { isRightToLeft } from './tableLineDrag'
 import { CONTENT_NAV_KEYS } from './ui'
 import { findAt, isOverText } from './underPointer'
@@ -33,8 +33,8 @@ export class TableColumnToolbar extends BaseBar {
   private _block: TableBodyCell | null = null
   private _follow = throttle((event: MouseEvent) => this._look(event), PAUSE)
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-table-column-tools', { placement: 'top', offsetOptions: 0, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-table-column-tools', { placement: 'top', offsetOptions: 0 })
     const { eventCenter, domNode } = this.vorna
     eventCenter.attachDOMEvent(document.body, 'mousemove', this._follow)
     let goOn: (event: KeyboardEvent) => void = () => {}

@@ -1,7 +1,7 @@
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import { isElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { BaseFloat, type IFloatOptions } from './baseFloat'
+import { BaseFloat } from './baseFloat'
 import { HoldDrag } from './holdDrag'
 import { isCell } from './tableColumnToolbar'
 import { type BarType, TableLineDrag } from './tableLineDrag'
@@ -21,8 +21,8 @@ export class TableDragBar extends BaseFloat {
   private _drag: TableLineDrag | null = null
   private _hold: HoldDrag
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-table-drag-bar', { offsetOptions: 0, ...options })
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-table-drag-bar', { offsetOptions: 0 })
     this.floatBox.classList.add('vn-table-drag-container')
     this.container.role = 'button'
     this._hold = new HoldDrag(vorna, this.container, (press) => {

@@ -1,7 +1,6 @@
 import type { TableBodyCell } from '../block/gfm/tableBodyCell'
 import { h } from '../inlineRenderer/elements'
 import type { Vorna } from '../vorna'
-import type { IFloatOptions } from './baseFloat'
 import { BaseMenu } from './baseMenu'
 
 const ITEMS = [
@@ -16,8 +15,8 @@ export class TableRowColumMenu extends BaseMenu {
 
   private _block: TableBodyCell | null = null
 
-  constructor(vorna: Vorna, options: Partial<IFloatOptions> = {}) {
-    super(vorna, 'vn-table-bar-tools', options)
+  constructor(vorna: Vorna) {
+    super(vorna, 'vn-table-bar-tools')
     this.vorna.eventCenter.subscribe('vorna-table-bar', (event) => {
       if (event.reference === null || !event.block.is('table.cell')) return this.hide()
       this._block = event.block
