@@ -4,7 +4,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { escape as escapeHtml, zip } from 'es-toolkit'
 import { PrintTooLong, type Win } from 'runtime'
-import pandocFormats from '../../common/data/pandoc.json'
+import { EXPORT_FORMATS, type ExportFormat } from '../../common/exportFormats'
 import type { ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/quit'
 import { confirmReplacement } from '../documents/targetPath'
@@ -28,8 +28,6 @@ import { addressOf, type Picture, PictureFinder } from './pictures'
 import { registerPictureHandlers } from './redrawnPictures'
 import { askReviewExportChoice, contentForChoice } from './reviewExport'
 import { makeWorkFolder } from './workFolder'
-
-type Format = (typeof pandocFormats.exportTypes)[number]
 
 export function registerExportHandlers(): void {
   onMessage('ov::response-export', handleResponseForExport)
@@ -60,7 +58,7 @@ async function handleResponseForPrint(win: Win): Promise<void> {
 }
 
 async function handleResponseForExport(win: Win, request: ExportRequest): Promise<void> {
-  const format = pandocFormats.exportTypes.find(({ type }) => type === request.type)
+  const format = EXPORT_FORMATS.find(({ type }) => type === request.type)
   if (!format) return
   const { type, referenceDocx, review } = request
   let { content } = request
@@ -75,7 +73,7 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
       return
     }
     if (review && review.marks > 0) {
-      const choice = await askReviewExportChoice(win, type, review)
+      const choice = await askReviewExportChoice(win, format, review)
       if (choice === 'cancel') return
       content = contentForChoice(review, choice)
     }
@@ -93,7 +91,7 @@ async function handleResponseForExport(win: Win, request: ExportRequest): Promis
   await work
 }
 
-async function write(win: Win, request: ExportRequest, format: Format, filePath: string): Promise<void> {
+async function write(win: Win, request: ExportRequest, format: ExportFormat, filePath: string): Promise<void> {
   const { type } = request
   const patience = setTimeout(() => tellWork(win, format, filePath), PATIENCE)
   try {
@@ -110,15 +108,13 @@ async function write(win: Win, request: ExportRequest, format: Format, filePath:
 
 /** Milliseconds after which a user wonders whether anything is happening. */
 const PATIENCE = 1000
-const MENU_NAMES: Readonly<Record<string, string>> = { styledHtml: 'Html' }
 
-function tellWork(win: Win, { type }: Format, filePath: string): void {
-  const name = MENU_NAMES[type] ?? type.charAt(0).toUpperCase() + type.slice(1)
-  const title = `${t(`menu.file.export${name}`)} …`
+function tellWork(win: Win, { labelKey }: ExportFormat, filePath: string): void {
+  const title = `${t(labelKey)} …`
   push(win, 'ov::show-notification', { title, type: 'info', message: escapeHtml(basename(filePath)), time: 5000 })
 }
 
-async function askForTarget(win: Win, { pathname, title }: ExportRequest, format: Format): Promise<string> {
+async function askForTarget(win: Win, { pathname, title }: ExportRequest, format: ExportFormat): Promise<string> {
   const folder = pathname ? dirname(pathname) : runtime.folder('documents')
   const name = pathname ? basename(pathname, '.md') : toFileName(title) || 'Untitled'
   const chosen = await runtime.dialog.save(win, {
@@ -136,13 +132,13 @@ async function askForTarget(win: Win, { pathname, title }: ExportRequest, format
 async function produce(
   win: Win,
   request: ExportRequest,
-  format: Format,
+  format: ExportFormat,
   filePath: string,
 ): Promise<string | Uint8Array> {
   const { type, content, pageOptions } = request
   if (!content) throw new Error(format.pandocWriter ? 'No markdown content found.' : 'No HTML content found.')
   if (type === 'pdf') return print(win, withPaper(content, pageOptions))
-  return format.pandocWriter ? convert(win, request, format.pandocWriter, filePath) : content
+  return format.pandocWriter ? convert(win, request, format, filePath) : content
 }
 
 async function print(win: Win, page: string): Promise<Uint8Array> {
@@ -214,8 +210,9 @@ const runsFromRight = (text: string, direction = 'ltr'): boolean =>
     ? /^\P{L}*[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(text)
     : direction === 'rtl'
 
-async function convert(win: Win, request: ExportRequest, writer: string, filePath: string): Promise<Uint8Array> {
+async function convert(win: Win, request: ExportRequest, format: ExportFormat, filePath: string): Promise<Uint8Array> {
   const { content, pathname, referenceDocx, type } = request
+  const { pandocWriter: writer = '', namesPictures = false, listsContents } = format
   const title = request.title || parse(filePath).name
   const work = await makeWorkFolder()
   const finder = new PictureFinder(win, {
@@ -227,14 +224,11 @@ async function convert(win: Win, request: ExportRequest, writer: string, filePat
     const [folder, wanted] = [join(work, 'pictures'), join(work, 'wanted')]
     await mkdir(folder)
     await mkdir(wanted)
-    const namesPictures = pandocFormats.namesPictures.includes(type)
     const name = namesPictures ? `${parse(filePath).name}-pictures` : 'pictures'
     const keepsFiles = namesPictures && pathname !== '' && dirname(pathname) === dirname(filePath)
     const pictures = new ExportPictures(win, type, { folder, name, keepsFiles }, finder)
     const diagrams = await pictures.placeDiagrams(request.diagrams ?? [])
-    const { text, hasContents } = pandocFormats.listsContents.includes(type)
-      ? { text: content, hasContents: false }
-      : cutContentsMarker(content)
+    const { text, hasContents } = listsContents ? { text: content, hasContents: false } : cutContentsMarker(content)
     const marked = type === 'docx' && request.footnote ? markSharedNotes(text) : text
     const sharesNotes = marked !== text
     const isRightToLeft = runsFromRight(text, request.textDirection)

@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
-import pandocFormats from '../../common/data/pandoc.json'
 import { openFileOrFolder, openMarkdown, tellRefused } from '../documents/open'
 import { normalizeMarkdownPath } from '../filesystem'
 import { t } from '../i18n'
@@ -12,7 +11,7 @@ import { tellFailure } from '../tellFailure'
 import { readForeignText } from './foreignText'
 import { hasPandoc, noticePandocNotFound } from './pandoc'
 
-const PANDOC_EXTENSIONS = pandocFormats.importExtensions
+const PANDOC_EXTENSIONS = 'html docx odt latex tex ltx rst rest org wiki dokuwiki textile opml epub'.split(' ')
 /** Milliseconds after which a user wonders whether anything is happening. */
 const PATIENCE = 1000
 

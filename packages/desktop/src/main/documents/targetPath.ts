@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import type { Win } from 'runtime'
-import pandocFormats from '../../common/data/pandoc.json'
-import type { ExportType } from '../../common/records'
+import { EXPORT_FORMATS } from '../../common/exportFormats'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { runtime } from '../runtime'
@@ -57,9 +56,9 @@ async function choosePath(win: Win, defaultPath: string): Promise<string> {
   const chosen = win.isDestroyed ? '' : await runtime.dialog.save(win, { defaultPath })
   if (!chosen) return ''
   const path = completeName(chosen)
-  const format = pandocFormats.exportTypes.find(({ extension }) => path.toLowerCase().endsWith(extension))
+  const format = EXPORT_FORMATS.find(({ extension }) => path.toLowerCase().endsWith(extension))
   if (format) {
-    if (await confirmExport(win, path)) push(win, 'ov::show-export-dialog', format.type as ExportType)
+    if (await confirmExport(win, path)) push(win, 'ov::show-export-dialog', format.type)
     return ''
   }
   // The dialog has asked about the name that was typed, not about the one with ".md".

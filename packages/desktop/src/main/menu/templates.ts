@@ -1,8 +1,9 @@
 /** The menus of the windows, for the present language, keys and preferences. */
 import type { MenuItemTemplate, MenuTemplate, Win } from 'runtime'
+import { EXPORT_FORMATS } from '../../common/exportFormats'
 import { PAGE_WIDTHS } from '../../common/pageWidth'
 import { docsUrl, PRODUCT } from '../../common/product'
-import type { ExportType, LineEnding } from '../../common/records'
+import type { LineEnding } from '../../common/records'
 import { shownName } from '../../common/shownName'
 import { isDarkThemeId, THEMES } from '../../common/theme'
 import { app } from '../application'
@@ -19,17 +20,6 @@ export interface MenuContext extends MenuSources {
 }
 
 const isMac = process.platform === 'darwin'
-
-const EXPORTS: ReadonlyArray<[ExportType, labelKey: string]> = [
-  ['styledHtml', 'menu.file.exportHtml'],
-  ['pdf', 'menu.file.exportPdf'],
-  ['docx', 'menu.file.exportDocx'],
-  ['rtf', 'menu.file.exportRtf'],
-  ['odt', 'menu.file.exportOdt'],
-  ['latex', 'menu.file.exportLatex'],
-  ['mediawiki', 'menu.file.exportMediawiki'],
-  ['epub', 'menu.file.exportEpub'],
-]
 
 /** Labels mark access keys with "&", which names of files can hold. */
 const asLabel = (text: string): string => text.replaceAll('&', '&&')
@@ -113,7 +103,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
       'file.import-file',
       submenu(
         'menu.file.export',
-        EXPORTS.map(([type, labelKey]) =>
+        EXPORT_FORMATS.map(({ type, labelKey }) =>
           type === 'pdf'
             ? command('file.export-file.pdf', labelKey)
             : item(labelKey, tell(['ov::show-export-dialog', type])),

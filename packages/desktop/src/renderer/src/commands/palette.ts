@@ -1,8 +1,9 @@
 /** What the palette offers: what the menus do, and lists to choose from. It is made anew whenever the palette opens. */
 import { sortBy } from 'es-toolkit'
 import { COMMANDS, type CommandId } from '../../../common/commands'
+import { EXPORT_FORMATS } from '../../../common/exportFormats'
 import { docsUrl } from '../../../common/product'
-import type { ExportType, LineEnding, TrailingNewline } from '../../../common/records'
+import type { LineEnding, TrailingNewline } from '../../../common/records'
 import { takesCommand } from '../../../common/selectionRules'
 import { THEMES } from '../../../common/theme'
 import { bus, type PaletteCommand } from '../bus'
@@ -53,13 +54,7 @@ const choice = (id: string, choices: readonly Choice[], isEnabled?: () => boolea
     })),
   })
 
-const EXPORTS: ReadonlyArray<[ExportType, labelKey: string]> = [
-  ['styledHtml', 'menu.file.exportHtml'],
-  ['pdf', 'menu.file.exportPdf'],
-  ['docx', 'menu.file.exportDocx'],
-  ['rtf', 'menu.file.exportRtf'],
-  ['odt', 'menu.file.exportOdt'],
-]
+const OFFERED_EXPORTS = ['styledHtml', 'pdf', 'docx', 'rtf', 'odt']
 const ZOOM_FACTORS = Array.from({ length: 12 }, (_, step) => 0.625 + step * 0.125)
 const OFFERED_THEMES = ['light', 'dark', 'graphite', 'material-dark', 'one-dark', 'ulysses']
 
@@ -121,7 +116,11 @@ function listCommands(): PaletteCommand[] {
     visit('docs.markdown-syntax', 'markdown-syntax'),
     choice(
       'file.export-file',
-      EXPORTS.map(([type, labelKey]) => [type, t(labelKey), () => bus.emit('showExportDialog', type)]),
+      EXPORT_FORMATS.filter(({ type }) => OFFERED_EXPORTS.includes(type)).map(({ type, labelKey }) => [
+        type,
+        t(labelKey),
+        () => bus.emit('showExportDialog', type),
+      ]),
       hasDocument,
     ),
     choice(

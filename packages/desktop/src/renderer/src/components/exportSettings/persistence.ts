@@ -1,12 +1,11 @@
 /** The choices of the last export, which the next one starts from. All windows share them. */
-import settingsTable from '../../data/export-settings.json'
 
-const EXPORT_SETTINGS_STORAGE_KEY = settingsTable.storageKey
+const STORAGE_KEY = 'export-settings'
 
 /** Nothing that stands there may keep the dialog from opening. */
 export function loadExportSettings(): Record<string, unknown> {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(EXPORT_SETTINGS_STORAGE_KEY) ?? '')
+    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '')
     return typeof stored === 'object' && stored !== null ? { ...stored } : {}
   } catch {
     return {}
@@ -15,7 +14,7 @@ export function loadExportSettings(): Record<string, unknown> {
 
 export function saveExportSettings(settings: object): void {
   try {
-    localStorage.setItem(EXPORT_SETTINGS_STORAGE_KEY, JSON.stringify(settings))
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(settings))
   } catch {
     // They hold for this window, then.
   }

@@ -1,62 +1,64 @@
 /** The options of an export: what can be chosen, and what the export is told of it. */
+import { pickBy } from 'es-toolkit'
 import type { ExportOptions, HeaderFooter } from '../../bus'
-import settingsTable from '../../data/export-settings.json'
 import { t } from '../../i18n'
 
-export interface ExportSettings {
-  htmlTitle: string
-  pageSize: string
-  pageSizeWidth: number
-  pageSizeHeight: number
-  isLandscape: boolean
-  pageMarginTop: number
-  pageMarginRight: number
-  pageMarginBottom: number
-  pageMarginLeft: number
-  fontSettingsOverwrite: boolean
-  fontFamily: string
-  fontSize: number
-  lineHeight: number
-  autoNumberingHeadings: boolean
-  showFrontMatter: boolean
-  theme: string
-  headerType: number
-  headerTextLeft: string
-  headerTextCenter: string
-  headerTextRight: string
-  footerType: number
-  footerTextLeft: string
-  footerTextCenter: string
-  footerTextRight: string
-  headerFooterCustomize: boolean
-  headerFooterStyled: boolean
-  headerFooterFontSize: number
-  tocTitle: string
-  tocIncludeTopHeading: boolean
+/** What is chosen until somebody has chosen. Lengths are millimetres, font sizes pixels. */
+const USUAL = {
+  htmlTitle: '',
+  pageSize: 'Letter',
+  pageSizeWidth: 216,
+  pageSizeHeight: 279,
+  isLandscape: false,
+  pageMarginTop: 20,
+  pageMarginRight: 15,
+  pageMarginBottom: 20,
+  pageMarginLeft: 15,
+  fontSettingsOverwrite: false,
+  fontFamily: 'Default',
+  fontSize: 14,
+  lineHeight: 1.5,
+  autoNumberingHeadings: false,
+  showFrontMatter: false,
+  theme: 'default',
+  headerType: 0,
+  headerTextLeft: '',
+  headerTextCenter: '',
+  headerTextRight: '',
+  footerType: 0,
+  footerTextLeft: '',
+  footerTextCenter: '',
+  footerTextRight: '',
+  headerFooterCustomize: false,
+  headerFooterStyled: true,
+  headerFooterFontSize: 12,
+  tocTitle: '',
+  tocIncludeTopHeading: true,
 }
+export type ExportSettings = typeof USUAL
 
 /** What is stored may be of an older version, or edited by hand: a value of another kind counts as none. */
 export function exportSettings(stored: Readonly<Record<string, unknown>>): ExportSettings {
-  const values = settingsTable.settings.map(({ name, default: usual }) => {
-    const value = stored[name]
-    return [name, typeof value === typeof usual ? value : usual]
-  })
-  return Object.fromEntries(values)
+  const known = pickBy(stored, (value, name) => typeof value === typeof USUAL[name as keyof ExportSettings])
+  return { ...USUAL, ...known }
 }
 
 export interface Choice<Value> {
   value: Value
   label: string
 }
-const labelled = <Value>(entries: ReadonlyArray<{ value: Value; labelKey: string }>): Choice<Value>[] =>
-  entries.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))
+const PAGE_SIZES = ['A3', 'A4', 'A5', 'Legal', 'Letter', 'Tabloid', 'custom'] as const
+const isPageSize = (value: string): value is ExportOptions['pageSize'] => PAGE_SIZES.some((size) => size === value)
 
-export const getPageSizeList = (): Choice<string>[] => labelled(settingsTable.pageSizes)
-export const getHeaderFooterTypes = (): Choice<number>[] => labelled(settingsTable.headerFooterTypes)
-export const getExportThemeList = (): Choice<string>[] => labelled(settingsTable.themes)
-
-const isPageSize = (value: string): value is ExportOptions['pageSize'] =>
-  settingsTable.pageSizes.some((size) => size.value === value)
+export const getPageSizeList = (): Choice<string>[] =>
+  PAGE_SIZES.map((value) => ({ value, label: t(`exportSettings.options.pageSizes.${value.toLowerCase()}`) }))
+export const getHeaderFooterTypes = (): Choice<number>[] =>
+  ['none', 'singleCell', 'threeCells'].map((name, value) => ({
+    value,
+    label: t(`exportSettings.options.headerFooterTypes.${name}`),
+  }))
+export const getExportThemeList = (): Choice<string>[] =>
+  ['academic', 'default', 'liber'].map((value) => ({ value, label: t(`exportSettings.options.themes.${value}`) }))
 
 type Texts = Pick<HeaderFooter, 'left' | 'center' | 'right'>
 const headerOrFooter = (type: number, texts: Texts): HeaderFooter | undefined =>

@@ -1,23 +1,20 @@
 /** The style of an exported page, as the export dialog has it. */
 import type { ExportOptions } from '../../../bus'
-import exportThemes from '../../../data/export-themes.json'
 import { fileUtils, path } from '../../../services/bridge'
+import academic from './academic.css?raw'
 import headingNumbers from './headingNumbers.css?raw'
+import liber from './liber.css?raw'
+import paperThemes from './paperThemes.css?raw'
 
 const FALLBACK_FONT_FAMILIES =
   '"Open Sans","Segoe UI","Helvetica Neue",Helvetica,Arial,sans-serif,"Apple Color Emoji","Segoe UI Emoji"'
 /** They repeat on each sheet, and are smaller than the text. */
 const HEADER_AND_FOOTER = ['.page-header', '.page-footer-fake', '.page-footer'].map((part) => `${part} .hf-container`)
 
-type Rule = { selector: string; declarations: Readonly<Record<string, string | undefined>> }
-
-const toCss = (rules: readonly Rule[]): string =>
-  rules.map(({ selector, declarations }) => `${selector}{${toDeclarations(declarations)}}`).join('\n')
-
-const toDeclarations = (declarations: Rule['declarations']): string =>
-  Object.entries(declarations)
-    .map(([name, value]) => `${name}:${value};`)
-    .join('')
+const THEMES = new Map([
+  ['academic', academic],
+  ['liber', liber],
+])
 
 const COMMENT_STRING_OR_BRACE = /\/\*.*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|[{}]/gs
 
@@ -38,7 +35,8 @@ function closeSheet(css: string): string {
 
 /** A theme whose file has gone, or cannot be read, leaves the usual look. */
 async function readTheme(theme: string): Promise<string> {
-  if (theme === 'academic' || theme === 'liber') return toCss(exportThemes[theme])
+  const own = THEMES.get(theme)
+  if (own) return paperThemes + own
   const userDataPath = globalThis.orvella?.userDataPath
   if (!userDataPath || theme === 'default') return ''
   const file = path.join(userDataPath, 'themes/export', theme)

@@ -2,7 +2,7 @@
 
 import { drawPictures, type IExportReader } from 'vorna'
 import { escapeHTML } from 'vorna/utils'
-import pandocFormats from '../../../../../common/data/pandoc.json'
+import { EXPORT_FORMATS } from '../../../../../common/exportFormats'
 import type { ExportRequest, PandocExportType } from '../../../../../common/records'
 import type { ExportOptions } from '../../../bus'
 import { t } from '../../../i18n'
@@ -15,7 +15,8 @@ import { getCssForOptions } from './exportStyles'
 import { MarkdownPrint } from './markdownPrint'
 import { exportStyledHTML } from './styledPage'
 
-const isPandocType = (type: string): type is PandocExportType => pandocFormats.pandocExportTypes.includes(type)
+const isPandocType = (type: string): type is PandocExportType =>
+  EXPORT_FORMATS.some((format) => format.type === type && format.pandocWriter)
 
 export class ExportRoad {
   readonly #printer = new MarkdownPrint()
