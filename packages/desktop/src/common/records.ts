@@ -332,20 +332,8 @@ export interface ViewLayout {
 export type ViewMode = 'sourceCode' | 'typewriter' | 'focus'
 
 /** One open tab. The template and its constructors stand in the pages' `store/tabs`. */
-export interface IFileState {
-  id: string
-  isSaved: boolean
-  pathname: string
-  filename: string
-  markdown: string
-  encoding: EncodingInfo
-  lineEnding: LineEnding
-  trimTrailingNewline: TrailingNewline
-  adjustLineEndingOnSave: boolean
-  cursor: TabCursor | null
-  wordCount: WordCount
+export interface IFileState extends Omit<BufferedTabState, 'toDisk'> {
   searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
-  readingPlace?: IReadingPlace
   notifications: TabNotification[]
 }
 export interface TabNotification {

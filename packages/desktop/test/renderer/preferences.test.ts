@@ -113,7 +113,7 @@ describe('the shortcuts', () => {
   })
   const open = (own: Array<[string, string]> = []) => new KeybindingConfigurator(defaults, new Map(own))
   const keysOf = (configurator: KeybindingConfigurator, id: string) =>
-    configurator.getKeybindings().find((entry) => entry.id === id)?.accelerator
+    configurator.keybindingList.find((entry) => entry.id === id)?.accelerator
 
   it('refuse keys that any command has, and keep what was chosen beside the defaults', async () => {
     const configurator = open()

@@ -4,10 +4,9 @@
  * (`../data`).
  */
 import type { Config as SanitizerProfile } from 'dompurify'
+import { invert } from 'es-toolkit'
 import type { Options as ConverterOptions } from 'turndown'
-import addressPatterns from '../data/address-patterns.json'
 import classNames from '../data/class-names.json'
-import formatsAndPairs from '../data/formats-and-pairs.json'
 import htmlTags from '../data/html-tags.json'
 import english from '../i18n/locales/en.json'
 import type { IVornaDefaults } from '../types'
@@ -74,23 +73,34 @@ export const BLOCK_TYPE6 = htmlTags.blockType6
 /** Tags that count as paragraphs when copying. */
 export const PARAGRAPH_TYPES = htmlTags.paragraphTypes
 
-export const FORMAT_MARKER_MAP = formatsAndPairs.formatMarkers
-export const FORMAT_TAG_MAP = formatsAndPairs.formatTags
-export const FORMAT_TYPES = formatsAndPairs.formatTypes
+export const FORMAT_MARKER_MAP = { em: '*', inline_code: '`', strong: '**', del: '~~', inline_math: '$' }
+export const FORMAT_TAG_MAP = {
+  u: { open: '<u>', close: '</u>' },
+  sub: { open: '<sub>', close: '</sub>' },
+  sup: { open: '<sup>', close: '</sup>' },
+  mark: { open: '<mark>', close: '</mark>' },
+}
+export const FORMAT_TYPES = ['strong', 'em', 'del', 'inline_code', 'link', 'image', 'inline_math']
 
 /** Opening character → its partner. */
-export const BRACKET_HASH: Readonly<Record<string, string>> = formatsAndPairs.bracketPairs
+export const BRACKET_HASH: Readonly<Record<string, string>> = {
+  '{': '}',
+  '[': ']',
+  '(': ')',
+  '*': '*',
+  _: '_',
+  '"': '"',
+  "'": "'",
+  $: '$',
+  '~': '~',
+}
 /** Closing character → its partner. */
-export const BACK_HASH: Readonly<Record<string, string>> = Object.fromEntries(
-  Object.entries(formatsAndPairs.bracketPairs).map(([open, close]) => [close, open]),
-)
+export const BACK_HASH: Readonly<Record<string, string>> = invert(BRACKET_HASH)
 
-const pattern = ({ source, flags }: { source: string; flags: string }) => new RegExp(source, flags)
-
-export const IMAGE_EXT_REG = pattern(addressPatterns.imageExtension)
+export const IMAGE_EXT_REG = /\.(?:jpeg|jpg|png|gif|svg|webp)(?=\?|$)/i
 /** A web address with a path: a bare host does not match. */
-export const URL_REG = pattern(addressPatterns.webAddressWithPath)
-export const DATA_URL_REG = pattern(addressPatterns.imageDataAddress)
+export const URL_REG = /^https?:\/\/(?:[a-z\d\-._~]+\.[a-z]{2,}|[\d.]+|localhost|\[[a-f\d.:]+\])(?::\d{1,5})?\/\S+/i
+export const DATA_URL_REG = /^data:image\/[\w+-]+(?:;[^;,=]+=[^;,]+|;base64)*,[a-z\d+/]+={0,2}$/i
 
 /** Read once; empty outside a page. */
 const userAgent = typeof navigator === 'undefined' ? '' : navigator.userAgent

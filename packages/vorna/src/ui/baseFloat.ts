@@ -8,7 +8,6 @@ import {
   shift,
   size,
 } from '@floating-ui/dom'
-import formatToolbar from '../data/format-toolbar.json'
 import type { IFloatReference, IUiPluginInstance } from '../types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
@@ -25,7 +24,7 @@ export interface IFloatOptions {
 const BUTTON_GROUP: readonly string[] = ['vn-table-drag-bar', 'vn-front-button']
 
 /** These change neither the text nor the caret. */
-const NON_EDITING_KEYS: readonly string[] = formatToolbar.keysThatKeepItOpen
+const NON_EDITING_KEYS: readonly string[] = ['Shift', 'Control', 'Meta', 'Alt', 'Tab']
 
 /** Pixels that stay free between a tool and the edges of the window. */
 const EDGE = { padding: 4 }

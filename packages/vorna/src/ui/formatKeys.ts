@@ -1,10 +1,21 @@
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
-import { shortcuts, shortcutsWithShift } from '../data/format-toolbar.json'
 import type { Vorna } from '../vorna'
 
-const FORMAT_SHORTCUTS = new Map(Object.entries(shortcuts))
-const FORMAT_SHORTCUTS_SHIFT = new Map(Object.entries(shortcutsWithShift))
+const FORMAT_SHORTCUTS = new Map([
+  ['b', 'strong'],
+  ['i', 'em'],
+  ['u', 'u'],
+  ['d', 'del'],
+  ['e', 'inline_code'],
+  ['l', 'link'],
+])
+const FORMAT_SHORTCUTS_SHIFT = new Map([
+  ['h', 'mark'],
+  ['e', 'inline_math'],
+  ['i', 'image'],
+  ['r', 'clear'],
+])
 
 /** The engine's own shortcuts for formats, where the host has none: true when the key was one. */
 export function formatByKey(vorna: Vorna, event: KeyboardEvent, block: Content): boolean {

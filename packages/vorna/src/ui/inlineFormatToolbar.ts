@@ -1,37 +1,25 @@
-import {
-  Bold,
-  Code,
-  Eraser,
-  Highlighter,
-  type IconNode,
-  Image,
-  Italic,
-  Link,
-  Sigma,
-  Strikethrough,
-  Underline,
-} from 'lucide'
+import { Bold, Code, Eraser, Highlighter, Image, Italic, Link, Sigma, Strikethrough, Underline } from 'lucide'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { isOsx } from '../config'
-import toolbar from '../data/format-toolbar.json'
 import type { IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import type { IShortcutOptions } from './quickInsertItems'
 
-const ICONS: Readonly<Record<string, IconNode>> = {
-  strong: Bold,
-  em: Italic,
-  u: Underline,
-  del: Strikethrough,
-  mark: Highlighter,
-  inline_code: Code,
-  inline_math: Sigma,
-  link: Link,
-  image: Image,
-  clear: Eraser,
-}
+/** The keys stand there where the host names none. */
+const FORMATS: ReadonlyArray<IBarButton & { key: string; shift?: true }> = [
+  { type: 'strong', icon: Bold, label: 'Emphasize', key: 'B' },
+  { type: 'em', icon: Italic, label: 'Italic', key: 'I' },
+  { type: 'u', icon: Underline, label: 'Underline', key: 'U' },
+  { type: 'del', icon: Strikethrough, label: 'Strikethrough', key: 'D' },
+  { type: 'mark', icon: Highlighter, label: 'Highlight', key: 'H', shift: true },
+  { type: 'inline_code', icon: Code, label: 'Inline Code', key: '`' },
+  { type: 'inline_math', icon: Sigma, label: 'Inline Math', key: 'M', shift: true },
+  { type: 'link', icon: Link, label: 'Link', key: 'L' },
+  { type: 'image', icon: Image, label: 'Image', key: 'I', shift: true },
+  { type: 'clear', icon: Eraser, label: 'Eliminate', key: 'R', shift: true },
+]
 
 /** The bar over selected words. */
 export class InlineFormatToolbar extends BaseBar {
@@ -87,11 +75,10 @@ export class InlineFormatToolbar extends BaseBar {
 
   render() {
     const { i18n } = this.vorna
-    const buttons = toolbar.items.flatMap(({ type, tooltip, shortcut }) => {
-      const icon = ICONS[type]
-      const own = [...(shortcut.shift ? ['⇧'] : []), isOsx ? '⌘' : i18n.t('Ctrl'), shortcut.key].join('+')
-      const title = `${i18n.t(tooltip)}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
-      return icon ? [{ type, icon, label: tooltip, title, isActive: this._isActive(type) }] : []
+    const buttons = FORMATS.map(({ type, icon, label, key, shift }) => {
+      const own = [...(shift ? ['⇧'] : []), isOsx ? '⌘' : i18n.t('Ctrl'), key].join('+')
+      const title = `${i18n.t(label)}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
+      return { type, icon, label, title, isActive: this._isActive(type) }
     })
     this.draw(buttons)
   }

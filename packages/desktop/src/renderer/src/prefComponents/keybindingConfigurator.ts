@@ -30,10 +30,6 @@ export class KeybindingConfigurator {
     this.keybindingList = this._buildList(userKeybindings)
   }
 
-  getKeybindings(): UiKeybinding[] {
-    return this.keybindingList
-  }
-
   /** In the language that the page speaks now. */
   rebuildKeybindingList(): UiKeybinding[] {
     this.keybindingList = this._buildList(this._getUserKeybindings())
