@@ -120,8 +120,6 @@ it('keeps the reader in place when all lines break anew', async () => {
   const { domNode } = editor.vorna
   await surroundings()
   domNode.scrollTop = domNode.scrollHeight / 2
-  await nextFrame()
-  await nextFrame()
   const read = () => {
     const { left, top, width } = domNode.getBoundingClientRect()
     return document
@@ -129,6 +127,9 @@ it('keeps the reader in place when all lines break anew', async () => {
       ?.closest('p')
       ?.textContent?.slice(0, 14)
   }
+  // What was far is drawn first.
+  await expect.poll(read).toBeDefined()
+  await nextFrame()
   const before = read()
   domNode.style.width = '400px'
   await nextFrame()
