@@ -48,7 +48,7 @@ describe('composition', () => {
 
 describe('arrows, Home and End', () => {
   it.each([
-    ['a **b|old** c', '{ArrowLeft}{ArrowLeft}x', 'a *x|*bold** c'],
+    ['a **b|old** c', '{ArrowLeft}{ArrowLeft}x', 'a x|**bold** c'],
     ['a| **bold** c', '{End}x', 'a **bold** cx|'],
     ['a **bold** c|', '{Home}x', 'xa **bold** c|'],
     ['a **bold**|', '{Home}{End}x', 'a **bold**x|'],

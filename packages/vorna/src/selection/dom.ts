@@ -219,18 +219,6 @@ export function getCursorYOffset(paragraph: Element): { topOffset: number; botto
   }
 }
 
-/** Whether the blank behind the caret's line was clicked, when that line ends with the offset. */
-export function isBehindLine(content: HTMLElement, end: number, { target, clientX, clientY }: MouseEvent): boolean {
-  const caret = getCursorCoords()
-  const { node } = getNodeAndOffset(content, end)
-  const last = [...((isElement(node) ? node : node.parentElement)?.getClientRects() ?? [])].at(-1)
-  const isBlank = target === content || !(target instanceof Node && content.contains(target))
-  if (!caret || !last || !isBlank || last.top + last.height / 2 > caret.bottom + 1) return false
-  // Between two lines a click means the letter below or above it.
-  const isOnLine = clientY >= caret.top && clientY <= caret.bottom
-  return clientX > caret.right + (isOnLine ? 0 : caret.height / 2)
-}
-
 /** What a floating tool is placed against: a rectangle of this moment that scrolls along with its text. */
 export function getRectReference(rect: DOMRect, text: Element): IFloatReference {
   const { x, y } = text.getBoundingClientRect()

@@ -129,6 +129,9 @@ export class Selection {
   finishClick(event: MouseEvent) {
     this._text.finishClick(event)
   }
+  meantEnds(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    return this._text.meantEnds(anchor, focus)
+  }
 
   /** Commits what the page has selected, unless that is known. */
   follow(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {

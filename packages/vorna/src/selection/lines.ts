@@ -64,18 +64,20 @@ const rectsOf = ({ node, start }: ILeaf, from: number, to: number) => {
   return range.getClientRects()
 }
 
+const LETTERS = new Intl.Segmenter()
+
 /** Letters line by line. */
-function* linesOf(letters: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {
+function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {
   const text = piece.text.slice(start - piece.start, end - piece.start)
-  const rects = rectsOf(letters, start, end)
+  const rects = rectsOf(leaf, start, end)
   const feed = text.indexOf('\n')
-  const middle = feed < 0 ? (start + end) >> 1 : feed === 0 ? start + 1 : start + feed
-  const [rect] = rects
-  if (end - start > 1 && (rects.length > 1 || feed >= 0)) {
-    yield* linesOf(letters, piece, start, middle)
-    yield* linesOf(letters, piece, middle, end)
-  } else if (rect) {
-    yield { start, end, text, rect, letters }
+  const letter = LETTERS.segment(text).containing(feed < 0 ? text.length >> 1 : feed)
+  const middle = letter ? start + (letter.index || letter.segment.length) : end
+  if (middle < end && (rects.length > 1 || feed >= 0)) {
+    yield* linesOf(leaf, piece, start, middle)
+    yield* linesOf(leaf, piece, middle, end)
+  } else if (rects[0]) {
+    yield { start, end, text, rect: rects[0], letters: leaf }
   }
 }
 
@@ -86,7 +88,8 @@ function boxOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange):
     return parentNode && parentNode !== content && lengthOf(parentNode) <= end - start ? whole(parentNode) : node
   }
   const boxes = leaves.map((leaf) => {
-    const node = whole(leaf.node)
+    const isPart = leaf.start < start || end < leaf.end
+    const node = isPart ? leaf.node : whole(leaf.node)
     if (isElement(node)) return node.getBoundingClientRect()
     return rectsOf(leaf, Math.max(start, leaf.start), Math.min(end, leaf.end))[0] ?? new DOMRect()
   })
@@ -176,7 +179,7 @@ export function placeOn({ parts, start, end }: ILine, x: number, isRTL: boolean)
 }
 
 const lettersOf = ({ start, text, rect }: IPart, leaf: ILeaf<Text>): Shown[] =>
-  Array.from(new Intl.Segmenter().segment(text), ({ segment, index }) => {
+  Array.from(LETTERS.segment(text), ({ segment, index }) => {
     const [from, to] = [start + index, start + index + segment.length]
     return { start: from, end: to, text: segment, rect: rectsOf(leaf, from, to)[0] ?? rect }
   })

@@ -3,8 +3,8 @@ import { isOsx } from '../config'
 import type { ISelectionEndpoint } from '../selection/types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM, getCursorCoords, positionFromPoint } from './dom'
-import { readEndpoint } from './textSelection'
+import { findContentDOM, getCursorCoords } from './dom'
+import { endpointAt } from './textSelection'
 
 /** Lines that stay in view from one page to the next. */
 const OVERLAP = 2
@@ -120,12 +120,9 @@ function endpointOnLine(x: number, y: number, end: number): ISelectionEndpoint |
     const { left, top, bottom } = text.getBoundingClientRect()
     // At its very edge the page finds the start of the text.
     const inside = Math.min(Math.max(y, top + 1), bottom - 1)
-    return endpointAt(Math.max(x, left), inside) ?? endpointAt(column, inside)
+    return (
+      endpointAt({ clientX: Math.max(x, left), clientY: inside }) ?? endpointAt({ clientX: column, clientY: inside })
+    )
   }
   return null
-}
-
-function endpointAt(x: number, y: number): ISelectionEndpoint | null {
-  const position = positionFromPoint(x, y)
-  return position && readEndpoint({ node: position.offsetNode, offset: position.offset })
 }

@@ -5,10 +5,10 @@ import type { ISelectionEndpoint } from '../selection/types'
 import type { IRange } from '../types'
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM, getCursorCoords, PREVIEW_SELECTOR, positionFromPoint } from './dom'
+import { findContentDOM, getCursorCoords, PREVIEW_SELECTOR } from './dom'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
-import { comparePaths, readEndpoint, selectInPage } from './textSelection'
+import { comparePaths, endpointAt, selectInPage } from './textSelection'
 
 /**
  * A double click takes the word, or the thing, that is seen there, a triple click its line, and a drag from there on goes
@@ -29,9 +29,10 @@ export function attachRepeatedClicks(vorna: Vorna) {
     }
     if (!clicked || event.detail < 2 || event.button !== 0 || event.shiftKey) return
     if (event.detail === 2) {
-      const selection = vorna.editor.selection.getSelection()
+      const { selection: selected } = vorna.editor
+      const selection = selected.getSelection()
       if (selection?.anchor.block !== clicked) return
-      place = selection.anchor
+      place = selected.meantEnds(selection.anchor, selection.focus).focus
       // The first click on a formula has selected its source.
       if (!selection.isCollapsed) return
     }
@@ -71,11 +72,10 @@ const rangeOf = (block: Content, { start, end }: IRange): Ends => [endOf(block, 
 function dragged(
   marked: Ends,
   [start, end]: Ends,
-  { clientX, clientY }: MouseEvent,
+  move: MouseEvent,
   partAt: (content: Content, offset: number) => IRange,
 ): Ends {
-  const position = positionFromPoint(clientX, clientY)
-  const under = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+  const under = endpointAt(move)
   if (!under) return marked
   const [from, to] = rangeOf(under.block, partAt(under.block, under.offset))
   const isBefore = under.block === start.block ? from.offset < start.offset : comparePaths(under.path, start.path) < 0

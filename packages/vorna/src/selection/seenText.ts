@@ -121,7 +121,10 @@ export function seenIn(
       if (isCritic(token)) return coveredByMark(token, caret, by)
       if (by === 'words' || !opensAt(token, caret))
         return coveredBy(token, text, by).filter((cover) => caret <= cover.start || cover.end <= caret)
-      return hasPictureBelow(token) ? [{ ...token.range, text: token.raw, isOpen: true }] : []
+      if (hasPictureBelow(token)) return [{ ...token.range, text: token.raw, isOpen: true }]
+      // Between two stars nothing can be written but what ends the format.
+      const isPassed = by === 'arrows' && /^(?:strong|del)$/.test(token.type)
+      return isPassed ? syntaxOf(token).map((marker) => ({ ...marker, text: THING })) : []
     })
     .filter((cover) => cover.start < cover.end && cover.start < end)
     .sort((a, b) => a.start - b.start || b.end - a.end)

@@ -1,4 +1,5 @@
 import type { Content } from '../block/base/content'
+import { isFormat } from '../block/base/formatText'
 import { getBlock } from '../block/base/treeNode'
 import { showLinesAround } from '../code/codeView'
 import type { ISelection, ISelectionEndpoint } from '../selection/types'
@@ -13,9 +14,11 @@ import {
   getNodeAndOffset,
   getOffsetOfPosition,
   type IPagePosition,
+  positionFromPoint,
 } from './dom'
 import { wholeEnds } from './enterText'
 import { isInPlace } from './imageSelection'
+import { placeNear } from './lines'
 import { buildSelectionAffiliation, endpointBlockInfo, formatsAround } from './surroundings'
 
 /**
@@ -32,7 +35,9 @@ export class TextSelection {
 
   /** The mouse is extending a selection. */
   private _isSelecting = false
-  private _isPressedOnRange = false
+  /** Where the mouse was pressed last, and where it was released. What shows there by then may have moved. */
+  private _pressed: ISelectionEndpoint | null = null
+  private _released: ISelectionEndpoint | null = null
 
   constructor(
     public vorna: Vorna,
@@ -110,7 +115,6 @@ export class TextSelection {
   /** Beside a table the mouse leaves the caret, or an end of the selection, on the table's edge, where there is no text. */
   finishClick({ clientX, clientY }: MouseEvent) {
     const selection = document.getSelection()
-    if (this._isPressedOnRange && selection?.isCollapsed) this._enterAt(selection, clientX, clientY)
     const { anchorNode, focusNode } = selection ?? {}
     const table = selection?.isCollapsed ? focusNode?.parentElement?.closest('.vn-table') : null
     const { left = clientX, right = clientX } = table?.getBoundingClientRect() ?? {}
@@ -128,12 +132,11 @@ export class TextSelection {
     if (ends[0] && ends[1]) this.setSelection(ends[0], ends[1])
   }
 
-  /** In a text with things in it the browser takes a click into the selection to the start of the text. */
-  private _enterAt(selection: globalThis.Selection, clientX: number, clientY: number) {
-    const position = document.caretPositionFromPoint(clientX, clientY)
-    const isInText = position && findContentDOM(position.offsetNode) === findContentDOM(selection.focusNode)
-    if (isInText && readEndpoint({ node: position.offsetNode, offset: position.offset }))
-      selection.collapse(position.offsetNode, position.offset)
+  /** Both ends of what the mouse has selected, at places that are seen: the page's may lie in a hidden source. */
+  meantEnds(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+    const meant = (end: ISelectionEndpoint, noted: ISelectionEndpoint | null) =>
+      noted?.block === end.block ? { ...end, offset: noted.offset } : end
+    return { anchor: meant(anchor, this._pressed), focus: meant(focus, this._released) }
   }
 
   private _enterRow(table: Element, clientX: number, clientY: number) {
@@ -276,17 +279,21 @@ export class TextSelection {
    */
   private _listenSelectActions() {
     const { eventCenter, domNode } = this.vorna
-    const release = ({ detail, target }: MouseEvent) => {
-      if (detail > 1) leaveBreak(target)
+    const release = (event: MouseEvent) => {
+      if (event.detail > 1) leaveBreak(event.target)
+      this._released = event.detail > 1 ? null : endpointAt(event)
       const selection = this._isSelecting ? this.getSelection() : null
       this._isSelecting = false
-      if (selection && !selection.isSelectionInSameBlock) this.setSelection(selection.anchor, selection.focus)
+      if (selection && !selection.isSelectionInSameBlock) {
+        const { anchor, focus } = this.meantEnds(selection.anchor, selection.focus)
+        this.setSelection(anchor, focus)
+      }
     }
     eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
       const { shiftKey } = event
       if (shiftKey) this._beginAtImage(event)
       this._isSelecting = shiftKey
-      this._isPressedOnRange = !shiftKey && document.getSelection()?.isCollapsed === false
+      this._pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
     })
     eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {
       if (buttons === 1) this._isSelecting = true
@@ -323,6 +330,23 @@ export function readEndpoint(position: IPagePosition): ISelectionEndpoint | null
   const block = getBlock(element)
   if (!element || !block?.isContent() || !block.outMostBlock) return null
   return { offset: getOffsetOfPosition(position, element), block, path: block.path }
+}
+
+/** What is seen next to a point of the page. */
+export function endpointAt({
+  clientX: x,
+  clientY: y,
+}: Pick<MouseEvent, 'clientX' | 'clientY'>): ISelectionEndpoint | null {
+  const position = positionFromPoint(x, y)
+  const found = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+  if (!found || !isFormat(found.block)) return found
+  const { block } = found
+  const { focusBlock, focus } = block.selection
+  const caret = focusBlock === block ? focus?.offset : undefined
+  const offset = placeNear(block, found.offset, { x, y }, caret)
+  // Nobody means the marker that is hidden before the words of a heading.
+  const isOpen = caret !== undefined && caret < block.wordsOffset
+  return { ...found, offset: isOpen ? offset : Math.max(offset, block.wordsOffset) }
 }
 
 /**

@@ -4,11 +4,9 @@ import { movePlaces } from '../../inlineRenderer/movePlaces'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { goToLineEdge, stepLine, stepSideways } from '../../selection/caretKeys'
-import { clickedPlace } from '../../selection/clickedPlace'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
 import { besideThing, type ISeen, type SeenBy, seenIn } from '../../selection/seenText'
-import type { ISelectionEndpoint } from '../../selection/types'
 import type {
   ICaretOffset,
   IHighlight,
@@ -425,12 +423,11 @@ export abstract class Format extends Content {
       if (event.shiftKey && anchorBlock && anchorBlock !== this) return
       const live = this.getCursor()
       if (!live) return
-      const caret = anchorBlock === this ? this.selection.focus?.offset : undefined
-      const meant = (end: ISelectionEndpoint) => ({ ...end, offset: clickedPlace(this, end.offset, event, caret) })
+      const { anchor, focus } = this.selection.meantEnds(live.anchor, live.focus)
+      const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
       // Nobody marks a hidden marker by itself.
-      const isSeen = this.seenBetween(live.start.offset, live.end.offset, caret, 'arrows').length > 0
-      const focus = meant(live.focus)
-      const cursor = { ...live, anchor: isSeen ? meant(live.anchor) : focus, focus }
+      const isSeen = this.seenBetween(start, end, this.selection.focus?.offset, 'arrows').length > 0
+      const cursor = { anchor: isSeen ? anchor : focus, focus }
       this.follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
     })
   }
